@@ -6,8 +6,8 @@ import type { RoomDispatcher } from '../room-ops/index.ts';
 import type { PeerWait, ScheduledSend, Store } from '../store/index.ts';
 import type { Delivery } from './deliver.ts';
 
-/** Each record may hold 64 envelopes. */
-const PAGE = 10;
+/** A message for silent servers may take minutes, and nobody else's waits for it. Each may hold 64 envelopes. */
+const SENDS = { perOwner: 1, total: 30, maxWaiting: Number.POSITIVE_INFINITY };
 /** Whoever writes to many silent servers waits for them alone. */
 const QUESTIONS = { perOwner: 5, total: 200, maxWaiting: Number.POSITIVE_INFINITY };
 /** A pass does not wait longer for other servers to tell who is online. */
@@ -16,7 +16,7 @@ const PASS_MS = 10_000;
 const MAX_TRIES = 4000;
 
 interface ScheduledSendsOptions {
-  store: Pick<Store, 'dueScheduled' | 'peerWaits' | 'bumpScheduled' | 'endScheduled'>;
+  store: Pick<Store, 'dueScheduled' | 'dueSenders' | 'peerWaits' | 'bumpScheduled' | 'endScheduled'>;
   delivery: Pick<Delivery, 'deliver' | 'dlvNotify' | 'isBlockedBy'>;
   peerOnline: Presence['peerOnline'];
   rooms: Pick<RoomDispatcher, 'mayPost'>;
@@ -32,7 +32,17 @@ export function createScheduledSends({
   log,
   now,
 }: ScheduledSendsOptions) {
-  const underway = new Set<string>();
+  const running = new Set<string>();
+  /** What an earlier pass still works on is not begun again. */
+  async function once(name: string, work: () => Promise<void>): Promise<void> {
+    if (running.has(name)) return;
+    running.add(name);
+    try {
+      await work();
+    } finally {
+      running.delete(name);
+    }
+  }
 
   /** Gives those that are neither stored nor wait for another server. */
   async function deliverAll({ userId, envelopes }: ScheduledSend): Promise<Envelope[]> {
@@ -61,8 +71,6 @@ export function createScheduledSends({
   /** Sent twice, a message is shown once: recipients know its id. False when the store took no note of the try. */
   async function send(record: ScheduledSend): Promise<boolean> {
     const { id, tries } = record;
-    if (underway.has(id)) return false;
-    underway.add(id);
     try {
       if (!store.bumpScheduled(id)) return true;
       const left = await deliverAll(record);
@@ -75,18 +83,18 @@ export function createScheduledSends({
     } catch (error) {
       log(`отложенная отправка: ${errorMessage(error)}`);
       return false;
-    } finally {
-      underway.delete(id);
     }
   }
 
-  async function sendDue(over: readonly PeerWait[]): Promise<void> {
+  const sendInTurn = createShares(SENDS);
+  /** Each message is read when its turn has come: it may have been cancelled, and all together may be heavy. */
+  async function sendDue(userId: string, over: readonly PeerWait[] = []): Promise<void> {
     const began = now();
-    for (;;) {
-      let taken = 0;
-      for (const record of store.dueScheduled(began, PAGE, over)) if (await send(record)) taken++;
-      if (taken === 0) return;
-    }
+    const sendNext = async (): Promise<boolean> => {
+      const [record] = store.dueScheduled(began, 1, over, userId);
+      return record !== undefined && (await send(record));
+    };
+    while (await sendInTurn(userId, sendNext));
   }
 
   /**
@@ -98,23 +106,15 @@ export function createScheduledSends({
   }
 
   const inTurn = createShares(QUESTIONS);
-  const asking = new Set<string>();
-  async function sendIfOver(wait: PeerWait): Promise<void> {
-    const name = `${wait.userId} ${wait.peer}`;
-    if (asking.has(name)) return;
-    asking.add(name);
-    try {
-      if (await inTurn(wait.userId, () => isOver(wait))) await sendDue([wait]);
-    } finally {
-      asking.delete(name);
-    }
-  }
+  const sendIfOver = (wait: PeerWait): Promise<void> =>
+    once(`${wait.userId} ${wait.peer}`, async () => {
+      if (await inTurn(wait.userId, () => isOver(wait))) await sendDue(wait.userId, [wait]);
+    });
 
   return {
-    /** What has reached its time does not wait for the answers of other servers. */
     async drainScheduled() {
-      await sendDue([]);
-      await within(PASS_MS, Promise.all(store.peerWaits(now()).map(sendIfOver)));
+      const due = store.dueSenders(now()).map((userId) => once(userId, () => sendDue(userId)));
+      await within(PASS_MS, Promise.all([...due, ...store.peerWaits(now()).map(sendIfOver)]));
     },
   };
 }

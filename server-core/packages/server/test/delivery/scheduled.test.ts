@@ -70,16 +70,22 @@ test('records go out at their time, or as soon as the peer is here, and only onc
   assert.deepEqual(await home.drain(), ['nobody']);
 });
 
-test('who waits for people of silent servers holds up nobody else', async (t) => {
+test('who writes to people of silent servers holds up nobody else', async (t) => {
   const home = await startScheduling(t);
   const at = home.clock.now + 90_000;
   for (let i = 0; i < 300; i++)
     home.schedule(`${i}`, { userId: 'eve:here', mode: 'online', peer: `${i}:silent`, at }, {});
+  home.elsewhere.send = async () => {
+    await home.silence.promise;
+    return { ok: false };
+  };
+  home.schedule('slow', { userId: 'eve:here' }, { to: 'far:away' });
+  home.schedule('due', {}, {});
   const first = home.drain();
   home.schedule('hello', { mode: 'online', peer: BOB, at }, {});
   home.presence.markActive(BOB, 'd', true);
   const second = home.drain();
-  await until(() => historyOf(home.store, BOB).length === 1);
+  await until(() => historyOf(home.store, BOB).length === 2);
   home.silence.resolve(false);
   await Promise.all([first, second]);
 });

@@ -29,6 +29,9 @@ type NewScheduled = Pick<ScheduledSend, 'id' | 'userId' | 'at'> &
 
 /** The mode of a record that is on its way: its owner no longer sees it. One that a crash left so goes out again. */
 const SENDING = 'sending';
+/** Whatever stands in the way of a message with a time: also of one that waits for a peer until then. */
+const DUE = `(mode IN ('time', 'online') AND at <= ?1) OR (mode = '${SENDING}' AND lastTry < ?1)`;
+
 const ITEM = 'id, at, mode, peer, roomId, msgId, selfBlob, createdAt';
 const text = (value: Row[string] | undefined): string => textOrNull(value) ?? '';
 
@@ -124,20 +127,33 @@ export function scheduledOps(core: StoreCore) {
      * What is due, earliest first, with everything that waits for a peer. Given the waits that are over, only what may
      * really go out now, so that the others fill no place. A try that ended halfway is due again.
      */
-    dueScheduled(now = core.now(), limit = 200, over: readonly PeerWait[] | null = null): ScheduledSend[] {
-      const waits = JSON.stringify(over?.map(({ userId, peer }) => `${userId} ${peer}`));
+    dueScheduled(
+      now = core.now(),
+      limit = 200,
+      over: readonly PeerWait[] | null = null,
+      userId: string | null = null,
+    ): ScheduledSend[] {
+      const waits = over && JSON.stringify(over.map((wait) => `${wait.userId} ${wait.peer}`));
       const due = over
-        ? `(mode = 'time' AND at <= ?1) OR (mode = '${SENDING}' AND lastTry < ?1)
-             OR (mode = 'online' AND (at <= ?1 OR userId || ' ' || peer IN (SELECT value FROM json_each(?3))))`
+        ? `${DUE} OR (mode = 'online' AND userId || ' ' || peer IN (SELECT value FROM json_each(?3)))`
         : "(mode = 'time' AND at <= ?1) OR mode = 'online'";
       return readWithin(
-        core._p(`SELECT * FROM scheduled WHERE ${due} ORDER BY at LIMIT ?2 + 0`),
-        over ? [now, limit, waits] : [now, limit],
+        core._p(
+          `SELECT * FROM scheduled WHERE (${due}) AND (?4 IS NULL OR userId = ?4) ORDER BY at LIMIT ?2 + 0`,
+        ),
+        [now, limit, waits, userId],
         PAGE_BYTES,
         ({ envelopes }) => String(envelopes).length,
         toScheduled,
       );
     },
+
+    /** Whose messages are due. */
+    dueSenders: (now = core.now()): string[] =>
+      core
+        ._p(`SELECT DISTINCT userId FROM scheduled WHERE ${DUE}`)
+        .all(now)
+        .map((row) => text(row.userId)),
 
     /** Who waits for whose coming online. */
     peerWaits: (now = core.now()): PeerWait[] =>
