@@ -28,6 +28,12 @@ const answered = (answer: { ok: boolean }): Reply => new Reply(answer.ok ? 200 :
 const header = ({ req }: ServiceRequest, name: string): string => String(req.headers[name] ?? '');
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+/** For whom a request speaks; nothing without a name that fits. */
+function ownerIn(request: ServiceRequest): string | undefined {
+  const owner = header(request, 'x-drive-owner');
+  return owner.length <= MAX_OWNER ? given(owner) : undefined;
+}
+
 /** Nothing for what is missing or empty. */
 const given = (value: unknown): string | undefined => textOf(value) || undefined;
 
@@ -55,8 +61,8 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
   async function put(request: ServiceRequest): Promise<Answer> {
     const bytes = await request.rawBody(MAX_CHUNK_BYTES);
     if (bytes.length === 0) return refusal(400, 'empty');
-    const owner = given(header(request, 'x-drive-owner'));
-    if (owner && owner.length > MAX_OWNER) return badRequest();
+    const owner = ownerIn(request);
+    if (!owner && header(request, 'x-drive-owner')) return badRequest();
     const chunk = chunkOf(bytes);
     const pin = given(header(request, 'x-drive-pin').trim().toLowerCase());
     const name = owner && underKey(owner, keyIn(request));
@@ -117,7 +123,7 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
   }
 
   async function release(request: ServiceRequest): Promise<Answer> {
-    const owner = header(request, 'x-drive-owner');
+    const owner = ownerIn(request);
     const body = (await fieldsIn(request, 4 * MIB)) ?? {};
     if (!owner) return refusal(400, 'no-owner');
     const names = await hub.ownerProof.provenNames(owner, request.path, body, keyIn(request));
@@ -127,14 +133,14 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
 
   async function reconcile(request: ServiceRequest): Promise<Answer> {
     const askedAt = Date.now();
-    const owner = header(request, 'x-drive-owner');
+    const owner = ownerIn(request);
     const body = await fieldsIn(request, 16 * MIB);
     if (!owner) return refusal(400, 'no-owner');
     if (!Array.isArray(body?.keep)) return badRequest();
     const names = await hub.ownerProof.provenNames(owner, request.path, body, keyIn(request));
     if (names.length === 0) return refusal(403, 'bad-sig');
     const graceSec = Number(body.graceSec) || 0;
-    return hub.reconcile(names, new Set(chunkIds(body.keep)), { askedAt, graceSec });
+    return hub.reconcile(names, new Set(chunkIds(body.keep)), { askedAt, graceSec, from: senderOf(request) });
   }
 
   async function deleteReplica(request: ServiceRequest): Promise<Answer> {

@@ -75,7 +75,13 @@ test('bodies, ids and owners that are none are refused before anything is touche
     const answer = await ask(node.url, path, { method, ...(body !== undefined && { body }) });
     assert.deepEqual([answer.status, answer.body.reason], [status, reason], path);
   }
-  assert.equal((await put(node.url, randomBytes(10), 'a'.repeat(321))).status, 400);
+  const headers = { 'x-drive-owner': 'a'.repeat(321) };
+  for (const [path, method, body] of [
+    ['put', 'PUT', 'x'],
+    ['reconcile', 'POST', '{"keep":[]}'],
+    ['delete', 'POST', '{"ids":[]}'],
+  ] as const)
+    assert.equal((await ask(node.url, path, { method, headers, body })).status, 400, path);
   const unstored = await put(node.url, randomBytes(10), ALICE);
   assert.deepEqual([unstored.status, unstored.body.ok, unstored.body.stored], [503, false, 0]);
   assert.equal((await node.hub.health()).chunks.total, 0, 'what nobody stored is not counted as lost');
@@ -120,6 +126,17 @@ test('a network brings so many new owners in a day', async (t) => {
   );
   assert.deepEqual(refused.flat(), ['too-many-owners']);
   assert.deepEqual(await refusalOf('u:x', '203.0.113.6'), []);
+});
+
+test('nobody claims a chunk under any number of names before it is here', async (t) => {
+  const { hub } = await startHubNode(t);
+  const chunk = chunkOf(randomBytes(8));
+  for (let n = 0; n < 9; n++) await hub.reconcile(`u${n}:x`, new Set([chunk.id]), { askedAt: Date.now() });
+  await hub.coordinate(chunk, { owner: ALICE });
+  assert.deepEqual(
+    ['u0:x', 'u1:x', 'u2:x', ALICE].map((name) => hub.usage(name)),
+    [8, 8, 0, 8],
+  );
 });
 
 test('a node that was killed knows everything that it confirmed', async (t) => {

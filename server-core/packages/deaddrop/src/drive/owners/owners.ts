@@ -13,6 +13,8 @@ export interface ReconcileOptions {
   askedAt: number;
   /** Spares what was put within so many seconds: another device of the owner may still be storing it. */
   graceSec?: number;
+  /** The network that asks; none for this machine. */
+  from?: string | undefined;
 }
 
 export function createOwners(hub: HubState, deletions: Deletions) {
@@ -32,9 +34,9 @@ export function createOwners(hub: HubState, deletions: Deletions) {
   async function reconcile(
     owner: string | readonly string[],
     keep: ReadonlySet<string>,
-    { askedAt, graceSec = 0 }: ReconcileOptions,
+    { askedAt, graceSec = 0, from }: ReconcileOptions,
   ) {
-    const { attribution, backstop, catalog } = hub;
+    const { attribution, backstop, catalog, shares } = hub;
     const isHere = (chunkId: string) => catalog.get(chunkId) !== undefined || backstop?.has(chunkId) === true;
     const result = { deleted: 0, freed: 0 };
     const names = [owner].flat();
@@ -42,7 +44,8 @@ export function createOwners(hub: HubState, deletions: Deletions) {
     let bootstrapped = 0;
     let seen = 0;
     for (const chunkId of keep) {
-      if (attribution.claim(chunkId, first, isHere)) bootstrapped++;
+      const isWelcome = () => shares.mayBringOwner(from);
+      if (attribution.claim(chunkId, first, isHere, isWelcome)) bootstrapped++;
       if (++seen % CHUNKS_A_TURN === 0) await nextTurn();
     }
     const sparedFrom = Math.min(askedAt, Date.now() - Math.max(0, graceSec) * 1000);

@@ -25,6 +25,8 @@ export type Released = 'not-held' | 'still-held' | 'last';
 const MAX_CLAIMED_AHEAD = 100_000;
 /** Chunks are sealed for one account each. Each record is written whole, and anybody can make up owners. */
 const MAX_OWNERS = 64;
+/** Of a chunk that nobody has put here. */
+const MAX_OWNERS_AHEAD = 2;
 
 export class Attribution {
   readonly #chunks = new Map<string, AttributionRecord>();
@@ -105,19 +107,28 @@ export class Attribution {
     return owner;
   }
 
-  #mayHold(chunkId: string, owner: string): boolean {
+  #mayHold(chunkId: string, owner: string, most = MAX_OWNERS): boolean {
     const owners = this.#chunks.get(chunkId)?.owners ?? [];
-    return owners.length < MAX_OWNERS || owners.some((held) => held.owner === owner);
+    return owners.length < most || owners.some((held) => held.owner === owner);
   }
 
   /**
    * Makes sure that the owner holds the chunk. True when it didn't. Anybody can name chunks that are not `isHere`, and
-   * honest owners name those of all other nodes: they are noted only up to a number.
+   * honest owners name those of all other nodes: they are noted only up to a number. `isWelcome` is asked for an owner who has
+   * nothing here yet.
    */
-  claim(chunkId: string, name: string, isHere: (chunkId: string) => boolean): boolean {
+  claim(
+    chunkId: string,
+    name: string,
+    isHere: (chunkId: string) => boolean,
+    isWelcome: () => boolean,
+  ): boolean {
     const owner = this.#nameFor(chunkId, name);
-    if (this.isHeldBy(chunkId, owner) || !this.#mayHold(chunkId, owner)) return false;
+    const isSized = this.sizeOf(chunkId) > 0;
+    const most = isSized ? MAX_OWNERS : MAX_OWNERS_AHEAD;
+    if (this.isHeldBy(chunkId, owner) || !this.#mayHold(chunkId, owner, most)) return false;
     if (this.#unsized >= MAX_CLAIMED_AHEAD && !this.has(chunkId) && !isHere(chunkId)) return false;
+    if (isSized && !this.isOwner(owner) && !isWelcome()) return false;
     this.#add(this.#recordOf(chunkId), owner);
     this.#table.changed(chunkId);
     return true;
