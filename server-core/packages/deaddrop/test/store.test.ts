@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -87,6 +87,17 @@ test('one address fills a quarter of the store, in bytes and in number', async (
   const put = async (from: string, size = 10) => (await store.put({ ...recipient().packet(size), from })).ok;
   assert.deepEqual([await put('a'), await put('a'), await put('a')], [true, true, false]);
   assert.deepEqual([await put('b', 1001), await put('b', 1000)], [false, true]);
+});
+
+test('a small machine takes no more packets than its memory holds', () => {
+  const url = new URL('../src/store/store.ts', import.meta.url);
+  const script = `import { STORE_LIMITS } from '${url}'; console.log(STORE_LIMITS.maxEntries)`;
+  const mostWith = (mib: number) =>
+    Number(
+      execFileSync(process.execPath, [`--max-old-space-size=${mib}`, '--input-type=module', '-e', script]),
+    );
+  assert.ok(mostWith(256) < 100_000);
+  assert.equal(mostWith(2048), 200_000);
 });
 
 test('in a full store, and in a full mailbox, whoever has most gives way to those who have little', async () => {

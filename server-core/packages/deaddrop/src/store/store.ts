@@ -1,4 +1,5 @@
 /** Keeps sealed packets in blind mailboxes until their recipients confirm them, or until they expire. */
+import { getHeapStatistics } from 'node:v8';
 import { BoundedMap, DAY_MS, OwnerBook } from '@tarvesk/basics';
 import { isMsgId, mailboxOf, msgIdOf, verifyAck, verifyReturn } from '@tarvesk/network';
 import { runPaced } from '@tarvesk/platform';
@@ -25,12 +26,15 @@ export interface StoreLimits {
   maxEntries: number;
 }
 
+/** Of memory, for a blob and an ACK. They take a quarter of it; the rest is for other work, above all for a start. */
+const ENTRY_BYTES = 8192;
+
 export const STORE_LIMITS: StoreLimits = {
   maxBytes: 2 * 1024 ** 3,
   maxPerMailboxBytes: 64 * 1024 ** 2,
   maxBlobBytes: 16 * 1024 ** 2,
   ackTtlMs: 7 * DAY_MS,
-  maxEntries: 200_000,
+  maxEntries: Math.min(200_000, Math.floor(getHeapStatistics().heap_size_limit / ENTRY_BYTES)),
 };
 
 const DEFAULT_EXPIRY_MS = 7 * DAY_MS;
