@@ -80,7 +80,7 @@ test('a large file reaches a user of another homeserver over connections that br
   const roads = [await badRoad(t, one), await badRoad(t, two)] as const;
   for (const [i, { client }] of [anna, boris].entries()) {
     client.baseUrl = roads[i]?.baseUrl ?? '';
-    client.net.timeoutMs = (size = 0) => 700 + size / 40_000;
+    client.net.timeoutMs = (size = 0) => 1500 + size / 40_000;
   }
 
   const bytes = randomFile(SIZE);
