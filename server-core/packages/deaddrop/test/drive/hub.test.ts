@@ -238,6 +238,20 @@ test('a put at the moment of a removal is not confirmed and then erased', async 
   assert.deepEqual([isStored, backstop.has(chunk.id), backstop.count], [true, true, 1]);
 });
 
+test('a copy that was confirmed too late does not stay on its drive for ever', async (t) => {
+  const node = await startHubNode(t, { rf: 1, timing: { REQ_TIMEOUT: 100 } });
+  const slow = await node.worker({ tamper: (answer) => (answer.t === 'put-ok' ? undefined : answer) });
+  const bytes = randomBytes(100);
+  assert.equal((await put(node.url, bytes, ALICE)).body.placed, 0);
+  assert.ok(slow.chunks.get(idOf(bytes)));
+  const other = await node.worker();
+  await until(async () => {
+    await node.hub.heal();
+    return slow.chunks.get(idOf(bytes)) === undefined;
+  });
+  assert.ok(other.chunks.get(idOf(bytes)));
+});
+
 test('a drive that does not answer makes a chunk neither lost nor slow to read', async (t) => {
   const timing = { REQ_TIMEOUT: 400, HAVE_TIMEOUT: 200, NEXT_HOLDER_MS: 50 };
   const node = await startHubNode(t, { hasBackstop: false, timing, rf: 1 });

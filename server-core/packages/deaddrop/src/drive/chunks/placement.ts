@@ -86,12 +86,12 @@ export async function coordinate(hub: Needs, chunk: Chunk, { owner, pin, from }:
 
   const isNew = !catalog.get(id);
   const isPinned = pin !== undefined && pin === nodeId;
-  const [local, placed, unowned] = await Promise.all([
+  const [local, { placed, missed }, unowned] = await Promise.all([
     shares.hasRoomOnDisk(from, bytes.length) ? (backstop?.put(chunk) ?? false) : false,
     placeAcrossFleet(hub, chunk, isPinned),
     failureOf(attribution.commit()),
   ]);
-  if (local || placed.length > 0 || !isNew) remember(hub, chunk, placed, from);
+  if (local || placed.length > 0 || !isNew) remember(hub, chunk, { placed, missed, from });
   catalog.commitSoon();
   // The owner's record and the backstop's file are enough to find the chunk again, and to heal it.
   const failure = unowned ?? (local && owner ? undefined : await failureOf(catalog.commit()));
@@ -145,8 +145,14 @@ function targetsFor(hub: Needs, { id, bytes }: Chunk, isPinned: boolean): FleetC
   return [roomiest, ...entriesOf(pickTargets({ id, size }, others, rf - 1, [roomiest]))];
 }
 
-/** The drives that confirmed, in that order. */
-async function placeAcrossFleet(hub: Needs, chunk: Chunk, isPinned: boolean): Promise<string[]> {
+interface Placed {
+  /** The drives that confirmed, in that order. */
+  readonly placed: readonly string[];
+  /** Those that didn't. On a slow line the copy may be there all the same. */
+  readonly missed: readonly string[];
+}
+
+async function placeAcrossFleet(hub: Needs, chunk: Chunk, isPinned: boolean): Promise<Placed> {
   const targets = targetsFor(hub, chunk, isPinned);
   const drives = targets.map(({ id }) => id);
   const parcel = parcelOf(chunk, () => hub.notary.keep(chunk.id, drives));
@@ -157,14 +163,13 @@ async function placeAcrossFleet(hub: Needs, chunk: Chunk, isPinned: boolean): Pr
       if (drive) confirmed.add(drive);
     }),
   );
-  return [...confirmed];
+  return { placed: [...confirmed], missed: drives.filter((id) => !confirmed.has(id)) };
 }
 
 function remember(
   { catalog, fleet }: Needs,
   { id, bytes }: Chunk,
-  placed: readonly string[],
-  from?: string,
+  { placed, missed, from }: Placed & Pick<PutOptions, 'from'>,
 ): void {
   const { targets: former = [], gone: replaced = [] } = catalog.get(id) ?? {};
   const live = new Set(fleet.entries().map((drive) => drive.id));
@@ -172,6 +177,8 @@ function remember(
   const gone = new Map(replaced);
   // Not forgotten: one that is only away may have the only copy.
   for (const drive of former) gone.set(drive, Date.now());
+  // Healing has it deleted once there are enough.
+  for (const drive of missed) gone.set(drive, -Date.now());
   for (const drive of targets) gone.delete(drive);
   catalog.set(id, { size: bytes.length, targets, gone, from });
 }

@@ -44,6 +44,8 @@ export async function healChunk(
   const holders = entriesOf(live, view);
   const sources = [...holders, ...entriesOf(doubted, view)];
   const made = await makeCopies(hub, chunkId, entriesOf(picks, view), sources);
+  const missed = picks.filter((id) => !made.includes(id));
+  if (missed.length > 0) change(hub, chunkId, [], missed, -Date.now());
   if (made.length === 0) {
     const empty = await copies.emptyHolders(chunkId, holders);
     // Not forgotten: one of these drives may only have left its node a moment ago.
