@@ -2,6 +2,7 @@
 import { isIP } from 'node:net';
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { type HttpClient, isPublicAddress } from '@tarvesk/platform';
+import { parseJson } from '@tarvesk/wire';
 import type { Live } from '../realtime/index.ts';
 import type { Store } from '../store/index.ts';
 
@@ -13,7 +14,8 @@ const WAKE_SPACING_MS = 4000;
 const WAKE_TIMEOUT_MS = 6000;
 const MAX_REPLY_BYTES = 64 * 1024;
 const MAX_RECENT_WAKES = 100_000;
-const ENDPOINTS_KEY = 'push:endpoints';
+/** The endpoints of all users in one text, as older versions keep them. */
+const OLDER_KEY = 'push:endpoints';
 
 interface PushEndpoint {
   endpoint: string;
@@ -29,39 +31,44 @@ interface PushWakeOptions {
   now: () => number;
 }
 
+type Endpoints = Map<string, PushEndpoint>;
+
 const pushKey = (userId: string, deviceId: string): string => `${userId}\u0000${deviceId}`;
 
 export function createPushWake({ store, live, http, allowPrivate = false, now }: PushWakeOptions) {
-  const pushEndpoints = loadEndpoints(store);
+  const older = loadOlder(store);
   const _pushLast = new BoundedMap<string, true>({ max: MAX_RECENT_WAKES, ttlMs: WAKE_SPACING_MS, now });
 
-  let isSaved = true;
+  function endpointsOf(userId: string): Endpoints {
+    const saved = parseJson(store._meta(`wake:${userId}`) ?? '');
+    return new Map(Array.isArray(saved) ? (saved as [string, PushEndpoint][]) : older.get(userId));
+  }
 
-  function savePushEndpoints(): void {
-    isSaved = false;
-    const flat: Record<string, PushEndpoint> = {};
-    for (const [userId, devices] of pushEndpoints) {
-      for (const [deviceId, record] of devices) flat[pushKey(userId, deviceId)] = record;
-    }
-    store._meta(ENDPOINTS_KEY, JSON.stringify(flat));
-    isSaved = true;
+  const save = (userId: string, devices: Endpoints): void =>
+    store._meta(`wake:${userId}`, JSON.stringify([...devices]));
+
+  /** Of an account that has ended nothing stays, nor comes back with an older version. */
+  function forgetOlder(userId: string): void {
+    if (!older.delete(userId)) return;
+    const all = [...older].flatMap(([user, devices]) =>
+      [...devices].map(([deviceId, record]) => [pushKey(user, deviceId), record]),
+    );
+    store._meta(OLDER_KEY, JSON.stringify(Object.fromEntries(all)));
   }
 
   /** After a device was revoked, or for the whole account when no device is named. */
   function forgetPush(userId: string, deviceId?: string): void {
-    const devices = pushEndpoints.get(userId);
-    if (!devices) return;
-    if (deviceId === undefined) devices.clear();
-    else if (!devices.delete(deviceId)) return;
-    if (devices.size === 0) pushEndpoints.delete(userId);
-    savePushEndpoints();
+    if (deviceId === undefined) forgetOlder(userId);
+    const devices = endpointsOf(userId);
+    if (deviceId === undefined ? devices.size === 0 : !devices.delete(deviceId)) return;
+    save(userId, deviceId === undefined ? new Map() : devices);
   }
 
   /** After the logins of all devices but one have ended. */
   function forgetOtherPush(userId: string, keepDevice: string | null): void {
-    for (const deviceId of [...(pushEndpoints.get(userId)?.keys() ?? [])]) {
-      if (deviceId !== keepDevice) forgetPush(userId, deviceId);
-    }
+    const devices = endpointsOf(userId);
+    const kept = new Map([...devices].filter(([deviceId]) => deviceId === keepDevice));
+    if (kept.size < devices.size) save(userId, kept);
   }
 
   /** Throws an `AppError` for an endpoint that can't be used; an empty one only removes the device's. */
@@ -73,16 +80,12 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
       return;
     }
     checkEndpoint(endpoint, allowPrivate);
-    const devices = pushEndpoints.get(userId) ?? new Map<string, PushEndpoint>();
-    pushEndpoints.set(userId, devices);
-    const isKnown = devices.get(deviceId)?.endpoint === endpoint;
+    const devices = endpointsOf(userId);
+    // Phones register at every start.
+    if (devices.get(deviceId)?.endpoint === endpoint) return;
     devices.delete(deviceId);
     devices.set(deviceId, { endpoint, ts: now() });
-    // Phones register at every start, and all endpoints are written on each change.
-    if (isKnown && isSaved) return;
-    const [oldest] = devices.keys();
-    if (devices.size > MAX_DEVICES_PER_USER && oldest !== undefined) devices.delete(oldest);
-    savePushEndpoints();
+    save(userId, new Map([...devices].slice(-MAX_DEVICES_PER_USER)));
   }
 
   async function wake(endpoint: string): Promise<void> {
@@ -103,8 +106,8 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
 
   /** Wakes the devices without an open socket, or only the named one of them. */
   function wakePush(userId: string, onlyDevice?: string): void {
-    const devices = pushEndpoints.get(userId);
-    if (!devices) return;
+    const devices = endpointsOf(userId);
+    if (devices.size === 0) return;
     const open = live.openDevices(userId);
     for (const [deviceId, { endpoint }] of devices) {
       if (open.has(deviceId) || (onlyDevice !== undefined && deviceId !== onlyDevice)) continue;
@@ -130,11 +133,11 @@ function checkEndpoint(endpoint: string, allowPrivate: boolean): void {
   if (!allowPrivate && isIP(host) && !isPublicAddress(host)) throw refuse('Некорректный endpoint');
 }
 
-function loadEndpoints(store: Pick<Store, '_meta'>): Map<string, Map<string, PushEndpoint>> {
-  const endpoints = new Map<string, Map<string, PushEndpoint>>();
+function loadOlder(store: Pick<Store, '_meta'>): Map<string, Endpoints> {
+  const endpoints = new Map<string, Endpoints>();
   let flat: Record<string, PushEndpoint>;
   try {
-    flat = JSON.parse(store._meta(ENDPOINTS_KEY) ?? '{}') as Record<string, PushEndpoint>;
+    flat = JSON.parse(store._meta(OLDER_KEY) ?? '{}') as Record<string, PushEndpoint>;
   } catch {
     // Devices register again at their next start.
     return endpoints;

@@ -122,7 +122,7 @@ test('a user leaves for good after a week, and nothing of the account comes back
     [[bob.userId, { type: 'peer-gone', userId: ann.userId, state: 'user-deleted', at: deleteAt }]],
   );
   assert.ok(closed.includes(ann.userId));
-  assert.equal(store._meta('push:endpoints')?.includes(ann.userId), false);
+  assert.equal(store._meta(`wake:${ann.userId}`), null);
   assert.equal(await outcome(post('account/delete-cancel', ann.token)), 401);
   for (const [path, expected] of [
     ['login', '410 user-deleted'],

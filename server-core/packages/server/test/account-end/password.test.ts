@@ -82,7 +82,7 @@ test('a change moves the account to the newer scheme, and ends the other logins 
   assert.equal(server.store.getKeyBackup(here.userId), 'v2:new');
   assert.equal(server.store.getToken(other.token), null);
   assert.ok(server.store.getToken(here.token) && closed.includes(here.userId));
-  const endpoints = server.store._meta('push:endpoints') ?? '';
+  const endpoints = server.store._meta(`wake:${here.userId}`) ?? '';
   assert.deepEqual([endpoints.includes('/here'), endpoints.includes('/other')], [true, false]);
   assert.equal(await change(here.token, { deviceId: 'here' }), '426 upgrade-required');
   assert.equal(await change(here.token, { deviceId: 'here', oldAuthKey: KEY }), '426 upgrade-required');

@@ -184,7 +184,7 @@ test('a device is announced once, and ends with its logins, sockets and wake-ups
   assert.deepEqual((await post('devices/revoke', { deviceId: 'phone' }, token)).body, { ok: true });
   const revoked = { type: 'account', event: 'session-revoked', deviceId: 'phone', at };
   assert.deepEqual(pushed, [[userId, revoked, 'phone']]);
-  assert.equal(server.store._meta('push:endpoints'), '{}');
+  assert.equal(server.store._meta(`wake:${userId}`), '[]');
   assert.equal((await post('devices/publish', { deviceId: 'phone', bundle: {} }, phone)).status, 401);
   assert.deepEqual((await post('devices/revoke', { deviceId: 'phone' }, token)).body, { ok: false });
 });

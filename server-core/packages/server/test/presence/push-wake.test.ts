@@ -25,6 +25,7 @@ function startWaking() {
     });
   return {
     ...start(),
+    store,
     start,
     clock,
     open,
@@ -77,3 +78,22 @@ for (const [endpoint, text] of [
   test(`refused endpoint: ${endpoint.slice(0, 30)}`, () => {
     assert.throws(() => startWaking().registerPush(BOB, 'd', endpoint), { message: text, status: 400 });
   });
+
+test('what an older version has kept of all users is read, and a registration writes only the own', () => {
+  const { store, start, clock, woken } = startWaking();
+  const record = (device: string) => ({ endpoint: `https://push.test/${device}`, ts: 1 });
+  const older = JSON.stringify({ [`${BOB}\u0000a`]: record('a'), 'carol:here\u0000c': record('c') });
+  store._meta('push:endpoints', older);
+  const wake = start();
+  wake.registerPush(BOB, 'b', 'https://push.test/b');
+  assert.equal(store._meta('push:endpoints'), older);
+  start().wakePush(BOB);
+  assert.deepEqual(woken(), ['a', 'b']);
+
+  wake.forgetPush(BOB);
+  wake.forgetPush('carol:here');
+  clock.now += 4000;
+  for (const user of [BOB, 'carol:here']) start().wakePush(user);
+  assert.deepEqual(woken(), []);
+  assert.equal(store._meta('push:endpoints'), '{}');
+});

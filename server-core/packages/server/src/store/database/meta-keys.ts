@@ -13,6 +13,7 @@ const SERVER_KEYS = [
   'migrated_from_json',
   'admin:cfg',
   'admin:cfg:unreadable',
+  /** The same of all users, as older versions keep it. */
   'push:endpoints',
   'relaySecret',
   'stats_delivered_total',
@@ -37,6 +38,8 @@ const PREFIXES = {
     'devman:',
     /** Set once the user's clients report their activity. */
     'presc:',
+    /** Where the user's phones are woken. */
+    'wake:',
   ],
   /** Tables of an ended account of which rows are left. */
   ended: ['erase:'],
