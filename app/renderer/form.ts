@@ -1,69 +1,12 @@
-/** The settings as a form: one table tells which field shows which key, and in which form. */
+/** The settings as a form. */
 import { RETENTIONS } from '@tarvesk/wire';
-import type { PageSettings, Settings } from '../src/settings/settings.ts';
+import type { PageSettings } from '../src/settings/settings.ts';
 import { at, button, field, tksrv } from './page.ts';
 
 const SAVED_MS = 1500;
 
-interface Form {
-  show(field: HTMLInputElement, value: unknown): void;
-  read(field: HTMLInputElement): unknown;
-}
-
-const split = (text: string, at: RegExp): string[] =>
-  text
-    .split(at)
-    .map((part) => part.trim())
-    .filter(Boolean);
-
-const showText = (field: HTMLInputElement, value: unknown): void => {
-  field.value = String(value ?? '');
-};
-
-const text: Form = { show: showText, read: ({ value }) => value.trim() };
-const lines: Form = { show: showText, read: ({ value }) => split(value, /\n/).join('\n') };
-const list: Form = {
-  show: (field, value) => showText(field, Array.isArray(value) ? value.join('\n') : ''),
-  read: ({ value }) => split(value, /[\n,]/),
-};
-const check: Form = {
-  show(field, value) {
-    field.checked = value === true;
-  },
-  read: ({ checked }) => checked,
-};
-const number = (otherwise: number): Form => ({
-  show: (field, value) => showText(field, value ?? otherwise),
-  read: ({ value }) => Number(value) || otherwise,
-});
-
-const FIELDS: readonly (readonly [id: string, key: keyof PageSettings, form: Form])[] = [
-  ['cDomain', 'domain', text],
-  ['cPort', 'port', number(8801)],
-  ['cDomains', 'domains', lines],
-  ['cReg', 'registrationEnabled', check],
-  ['cInvite', 'inviteCode', text],
-  ['cAdmins', 'admins', list],
-  ['cRetention', 'retention', text],
-  ['cStorageMax', 'storageMaxGB', number(5)],
-  ['cFederation', 'federation', check],
-  ['cNodes', 'nodes', lines],
-  ['cRelay', 'relayUrl', text],
-  ['cClusterEnabled', 'clusterEnabled', check],
-  ['cClusterDomain', 'clusterDomain', text],
-  ['cClusterSelfIp', 'clusterSelfIp', text],
-  ['cClusterPort', 'clusterPort', number(443)],
-  ['cClusterRegion', 'clusterRegion', text],
-  ['cClusterRf', 'clusterRf', number(2)],
-  ['cClusterPeers', 'clusterNodes', lines],
-  ['cClusterDnsEnabled', 'clusterDnsEnabled', check],
-  ['cClusterDnsZone', 'clusterDnsZone', text],
-  ['cClusterDnsRecord', 'clusterDnsRecord', text],
-  ['cClusterDnsDown', 'clusterDnsDown', number(300)],
-  ['cAutostart', 'autostart', check],
-  ['cCloseTray', 'closeToTray', check],
-  ['cLang', 'lang', text],
-];
+/** Each bears the name of its setting. */
+const fields = () => [...document.querySelectorAll<HTMLInputElement>('#settings [name]')];
 
 export function addRetentions(): void {
   for (const name of Object.keys(RETENTIONS)) {
@@ -83,30 +26,26 @@ export function fillConfig(settings: PageSettings): void {
     retention: settings.retention || 'forever',
     clusterNodes: settings.clusterNodes || settings.clusterPeers,
   };
-  for (const [id, key, form] of FIELDS) form.show(field(id), shown[key]);
+  for (const element of fields()) {
+    const value = (shown as Record<string, unknown>)[element.name] ?? '';
+    if (element.type === 'checkbox') element.checked = value === true;
+    else element.value = Array.isArray(value) ? value.join('\n') : String(value);
+  }
   matchNodesField();
 }
 
-function formPatch(): Partial<Settings> {
-  const token = field('cClusterDnsToken').value.trim();
-  return {
-    ...Object.fromEntries(FIELDS.map(([id, key, form]) => [key, form.read(field(id))])),
-    ...(token && { clusterDnsToken: token }),
-  };
-}
-
 /** Whichever signs and blanks stand between the items of a list. */
-const itemsIn = (id: string): string =>
-  field(id)
-    .value.split(/[\s,]+/)
+const itemsIn = ({ value }: HTMLInputElement): string =>
+  value
+    .split(/[\s,]+/)
     .filter(Boolean)
     .join();
 
 /** Marks where something else is in force now than was typed: a value couldn't be taken, or brought another one along. */
 function fillCorrected(settings: PageSettings): void {
-  const typed = new Map(FIELDS.map(([id]) => [id, itemsIn(id)]));
+  const typed = fields().map((element) => [element, itemsIn(element)] as const);
   fillConfig(settings);
-  for (const [id, items] of typed) field(id).classList.toggle('corrected', itemsIn(id) !== items);
+  for (const [element, items] of typed) element.classList.toggle('corrected', itemsIn(element) !== items);
   document.querySelector('.corrected')?.scrollIntoView({ block: 'nearest' });
 }
 
@@ -115,10 +54,14 @@ let hiding: number | undefined;
 export async function save(): Promise<void> {
   const saveButton = button('btnSave');
   saveButton.disabled = true;
+  const patch = fields().map(({ type, name, value, checked }) => [
+    name,
+    type === 'checkbox' ? checked : value,
+  ]);
+  field('cClusterDnsToken').value = '';
   try {
-    fillCorrected(await tksrv.setConfig(formPatch()));
+    fillCorrected(await tksrv.setConfig(Object.fromEntries(patch)));
   } finally {
-    field('cClusterDnsToken').value = '';
     saveButton.disabled = false;
   }
   const note = at('saved').classList;

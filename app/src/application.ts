@@ -8,7 +8,7 @@ import { handleRequests } from './bridge/handlers.ts';
 import { OVERRIDES } from './runner/messages.ts';
 import { changeSettings } from './settings/change.ts';
 import { buildOverrides } from './settings/overrides.ts';
-import { cleanPatch, forPage, needsRestart, type Settings } from './settings/settings.ts';
+import { cleanPatch, forPage, needsRestart } from './settings/settings.ts';
 import { createSettingsStore } from './settings/store.ts';
 import { createLogRing } from './supervisor/log-ring.ts';
 import { statusOf } from './supervisor/status.ts';
@@ -91,7 +91,7 @@ export async function startApplication(shell: DesktopShell, files: ApplicationFi
     else supervisor.restartServer();
   }
 
-  function setConfig(patch: Partial<Settings>) {
+  function setConfig(patch: object) {
     const before = settings;
     settings = changeSettings(before, patch, supervisor.state.snapshot?.users ?? null);
     const recovered = settingsLost && cleanPatch(patch).domain !== undefined;

@@ -1,6 +1,6 @@
 /** The object `tksrv` of the page. */
 import type { DesktopUpdate, DesktopUpdater, UpdateNotice } from '@tarvesk/updates/desktop';
-import type { PageSettings, Settings } from '../settings/settings.ts';
+import type { PageSettings } from '../settings/settings.ts';
 import type { Status } from '../supervisor/status.ts';
 
 export type UpdateAnswer = { readonly current: string; readonly latest: string } & (
@@ -11,7 +11,8 @@ export type UpdateAnswer = { readonly current: string; readonly latest: string }
 
 export interface Requests {
   getConfig(): PageSettings;
-  setConfig(patch: Partial<Settings>): PageSettings;
+  /** What the page holds, as text; each setting takes only what suits it. */
+  setConfig(patch: object): PageSettings;
   getStatus(): Status;
   getLog(): readonly string[];
   restart(): void;

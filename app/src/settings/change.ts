@@ -1,11 +1,6 @@
 /** What a change on the page makes of the settings. */
+import { listOf } from './kinds.ts';
 import { cleanPatch, type Settings } from './settings.ts';
-
-export const listOf = (text: string): string[] =>
-  text
-    .split(/[\r\n,]+/)
-    .map((item) => item.trim())
-    .filter(Boolean);
 
 export const domainOf = ({ domain }: Settings): string => domain.trim() || 'localhost';
 

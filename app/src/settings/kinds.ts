@@ -5,6 +5,15 @@ export interface Kind<T> {
   read(value: unknown, first: T): T;
 }
 
+const splitAt = (text: string, separator: RegExp): string[] =>
+  text
+    .split(separator)
+    .map((item) => item.trim())
+    .filter(Boolean);
+
+export const linesOf = (text: string): string[] => splitAt(text, /\r?\n/);
+export const listOf = (text: string): string[] => splitAt(text, /[\r\n,]+/);
+
 const readText = (value: unknown, first: string): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : first;
 
@@ -14,7 +23,7 @@ const textKind = (tidy: (text: string) => string): Kind<string> => ({
 });
 
 export const text = textKind((value) => value.trim());
-export const lines = textKind((value) => value);
+export const lines = textKind((value) => linesOf(value).join('\n'));
 export const lowerText = textKind((value) => value.trim().toLowerCase());
 export const language = textKind((value) => (value === 'ru' ? 'ru' : 'en'));
 
@@ -30,7 +39,7 @@ export const webAddresses: Kind<string> = {
   accept(value) {
     if (typeof value !== 'string') return undefined;
     const addresses = value.split(/\s+/).filter(Boolean);
-    return addresses.every((address) => /^https?:\/\/./i.test(address)) ? value.trim() : undefined;
+    return addresses.every((address) => /^https?:\/\/./i.test(address)) ? addresses.join('\n') : undefined;
   },
   read: readText,
 };
@@ -49,17 +58,12 @@ export const onOff: Kind<boolean> = {
 export const whole = (least: number, most: number, otherwise: number): Kind<number> => ({
   accept(value) {
     if (value == null) return undefined;
-    return Math.min(Math.max(Number.parseInt(String(value), 10) || otherwise, least), most);
+    return Math.min(Math.max(Math.trunc(Number(value)) || otherwise, least), most);
   },
   read: (value, first) => Number(value) || first,
 });
 
-export function parseAdmins(value: unknown): string[] {
-  const names = Array.isArray(value) ? value.map(String) : String(value).split(/[\r\n,]+/);
-  return names.map((name) => name.trim()).filter(Boolean);
-}
-
 export const names: Kind<readonly string[]> = {
-  accept: (value) => (value == null ? undefined : parseAdmins(value)),
-  read: (value) => (Array.isArray(value) ? parseAdmins(value) : []),
+  accept: (value) => (value == null ? undefined : listOf(String(value))),
+  read: (value) => (Array.isArray(value) ? listOf(String(value)) : []),
 };

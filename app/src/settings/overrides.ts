@@ -1,19 +1,14 @@
 /** What the homeserver is started with. A key that stands here replaces the homeserver's own, so some must be absent. */
 import { join } from 'node:path';
 import type { createServer } from '@tarvesk/server';
-import { domainOf, listOf } from './change.ts';
+import { domainOf } from './change.ts';
+import { linesOf, listOf } from './kinds.ts';
 import type { Settings } from './settings.ts';
 
 type Key = keyof NonNullable<Parameters<typeof createServer>[0]>;
 export type Overrides = ReturnType<typeof buildOverrides>;
 
 const GIB = 1024 ** 3;
-
-const linesOf = (text: string): string[] =>
-  text
-    .split(/\r?\n/)
-    .map((line) => line.trim())
-    .filter(Boolean);
 
 function deaddropNodes({ federation, nodes }: Settings): { deaddropNodes?: string } {
   if (!federation) return { deaddropNodes: 'off' };
