@@ -167,6 +167,22 @@ test('a confidential site proves itself, by header or form, until it is blocked'
   );
 });
 
+test('a site keeps no access when the user takes it back, or when it is deleted', async (t) => {
+  const { createSite, code, token, request, post, anna } = await provider(t);
+  const { client_id } = await createSite({ public: true });
+  const userinfo = async (access: string) =>
+    (await request('GET', '/oauth/userinfo', { token: access })).status;
+
+  const unused = await code(client_id);
+  await post('oauth/grants', { op: 'revoke', client_id }, anna.token);
+  assert.equal((await token({ code: unused, client_id })).error, 'invalid_grant');
+
+  const { access_token } = await token({ code: await code(client_id), client_id });
+  assert.equal(await userinfo(access_token), 200);
+  await post('oauth/sites', { op: 'delete', client_id }, anna.token);
+  assert.equal(await userinfo(access_token), 401);
+});
+
 test('nobody is sent to an address that the site has not registered', async (t) => {
   const { createSite, authorize } = await provider(t);
   const { client_id } = await createSite();

@@ -27,7 +27,8 @@ export function createGrants({ store, tables }: Pick<OAuthNeeds, 'store'> & { re
 
   function revoke(user: string, clientId: string): number {
     grants.remove(grantId(user, clientId));
-    store.oauthDelOfClient('atok', clientId, user);
+    // A code that the site has not exchanged yet would give it lasting tokens that no list shows.
+    for (const kind of ['code', 'atok']) store.oauthDelOfClient(kind, clientId, user);
     return store.oauthDelOfClient('rtok', clientId, user);
   }
 

@@ -52,19 +52,23 @@ export function createLoginResult({ tables, issuer, now }: ResultNeeds) {
     if (request.code) return request.code;
     const { client_id, redirect_uri, scope, nonce, cc, ccm, user = '' } = request;
     const code = rnd(24);
-    codes.put(code, {
-      client_id,
-      redirect_uri,
+    codes.put(
+      code,
+      {
+        client_id,
+        redirect_uri,
+        user,
+        scope,
+        nonce,
+        cc,
+        ccm,
+        profile: request.profile ?? null,
+        assertion: request.assertion ?? null,
+        exp: now() + CODE_TTL,
+        authTime: Math.floor(now() / 1000),
+      },
       user,
-      scope,
-      nonce,
-      cc,
-      ccm,
-      profile: request.profile ?? null,
-      assertion: request.assertion ?? null,
-      exp: now() + CODE_TTL,
-      authTime: Math.floor(now() / 1000),
-    });
+    );
     requests.change(reqId, request, { code, status: 'done' });
     countLogin(request, user);
     return code;

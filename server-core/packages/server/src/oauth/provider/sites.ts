@@ -75,7 +75,7 @@ export function createSites({ store, rules, tables, issuer, now, log }: SiteNeed
   function remove(user: string, body: Fields): object {
     const { id } = ownSite(user, body.client_id);
     sites.remove(id);
-    store.oauthDelOfClient('rtok', id);
+    for (const kind of ['rtok', 'atok']) store.oauthDelOfClient(kind, id);
     return { ok: true };
   }
 
