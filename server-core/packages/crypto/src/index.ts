@@ -1,23 +1,15 @@
 /** End-to-end cryptography for the client library: functions without input, output or state of their own. */
 
 export * from './blobs/segmented.ts';
-export { BLOB_SEG, BLOB_TAG, segCount, segNonce, v2CipherSize, v2Range } from './blobs/segments.ts';
+export * from './blobs/segments.ts';
 export * from './blobs/whole.ts';
 export * from './bytes.ts';
 export * from './canonical-json.ts';
-export type { EkPayload, EpochKey } from './epoch-keys.ts';
-export { ekDecrypt, ekDeriveFor, ekEncrypt, ekNewKey } from './epoch-keys.ts';
+export * from './epoch-keys.ts';
 export * from './group-lock.ts';
 export type { DhPair } from './identity/dh-pair.ts';
 export * from './identity/identity.ts';
-export {
-  fingerprintOf,
-  type PgpKeyPair,
-  pgpDecrypt,
-  pgpEncrypt,
-  pgpSign,
-  pgpVerify,
-} from './identity/pgp.ts';
+export * from './identity/pgp.ts';
 export * from './identity/prekeys.ts';
 export * from './mnemonic.ts';
 export * from './next-turn.ts';

@@ -1,9 +1,10 @@
 /** Starts a ratchet session from a peer's bundle, and accepts one from the handshake that comes with a message. */
-import { bytesToHex, hexToBytes } from '../bytes.ts';
+import { bytesToHex, concatBytes, hexToBytes } from '../bytes.ts';
+import { newDhPair } from '../identity/dh-pair.ts';
 import type { DeviceIdentity } from '../identity/identity.ts';
 import { type PreKeyState, type PublicBundle, verifyPreKeyBundle } from '../identity/prekeys.ts';
+import { hkdf, x25519Shared } from '../primitives.ts';
 import { RatchetSession } from './ratchet/session.ts';
-import { x3dhInitiator, x3dhResponder } from './x3dh.ts';
 
 /** Travels with the initiator's messages until the peer has answered. */
 export interface Handshake {
@@ -12,38 +13,49 @@ export interface Handshake {
   usedOtk: string | null;
 }
 
+const NO_SALT = new Uint8Array(32);
+
+/** The first secret of two devices. Both sides list the same agreements, in the same order. */
+const secretOf = (agreements: readonly Uint8Array[]): Uint8Array =>
+  hkdf(concatBytes(...agreements), NO_SALT, 'tarvesk/x3dh', 32);
+
 export async function startSession(
-  identity: DeviceIdentity,
+  { identityKey }: DeviceIdentity,
   bundle: PublicBundle,
 ): Promise<{ ratchet: RatchetSession; handshake: Handshake }> {
   await verifyPreKeyBundle(bundle);
   const signedPreKey = hexToBytes(bundle.signedPreKey);
   const oneTime = bundle.oneTimePreKeys?.[0];
-  const { sk, header } = x3dhInitiator(identity.identityKey, {
-    identityKey: hexToBytes(bundle.identityKey),
-    signedPreKey,
-    oneTimePreKey: oneTime ? { id: oneTime.id, pub: hexToBytes(oneTime.pub) } : null,
-  });
+  const ephemeral = newDhPair();
+  const secret = secretOf([
+    x25519Shared(identityKey.priv, signedPreKey),
+    x25519Shared(ephemeral.priv, hexToBytes(bundle.identityKey)),
+    x25519Shared(ephemeral.priv, signedPreKey),
+    ...(oneTime ? [x25519Shared(ephemeral.priv, hexToBytes(oneTime.pub))] : []),
+  ]);
   return {
-    ratchet: RatchetSession.initiator(sk, signedPreKey),
+    ratchet: RatchetSession.initiator(secret, signedPreKey),
     handshake: {
-      identityKey: bytesToHex(header.identityKey),
-      ephemeralKey: bytesToHex(header.ephemeralKey),
-      usedOtk: header.usedOtk,
+      identityKey: bytesToHex(identityKey.pub),
+      ephemeralKey: bytesToHex(ephemeral.pub),
+      usedOtk: oneTime?.id ?? null,
     },
   };
 }
 
 /** An unknown one-time prekey is no error here: the secrets differ then, and the first message fails to open. */
 export function acceptSession(
-  identity: DeviceIdentity,
+  { identityKey }: DeviceIdentity,
   { signedPreKey, oneTimePreKeys }: PreKeyState,
-  handshake: Handshake,
+  { usedOtk, ...handshake }: Handshake,
 ): RatchetSession {
-  const oneTime = handshake.usedOtk ? oneTimePreKeys.find(({ id }) => id === handshake.usedOtk) : undefined;
-  const sk = x3dhResponder(identity.identityKey, signedPreKey, oneTime?.priv ?? null, {
-    identityKey: hexToBytes(handshake.identityKey),
-    ephemeralKey: hexToBytes(handshake.ephemeralKey),
-  });
-  return RatchetSession.responder(sk, signedPreKey);
+  const ephemeralKey = hexToBytes(handshake.ephemeralKey);
+  const oneTime = usedOtk ? oneTimePreKeys.find(({ id }) => id === usedOtk) : undefined;
+  const secret = secretOf([
+    x25519Shared(signedPreKey.priv, hexToBytes(handshake.identityKey)),
+    x25519Shared(identityKey.priv, ephemeralKey),
+    x25519Shared(signedPreKey.priv, ephemeralKey),
+    ...(oneTime ? [x25519Shared(oneTime.priv, ephemeralKey)] : []),
+  ]);
+  return RatchetSession.responder(secret, signedPreKey);
 }
