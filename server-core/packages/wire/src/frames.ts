@@ -61,6 +61,7 @@ type QueuedFrame =
     }
   | { type: 'oauth-site'; event: string; client_id: string; name: string; domain: string; qid: QueueId };
 
+/** Of rooms that may live with another homeserver, which then pushes them to users here. */
 type RoomFrame =
   | { type: 'role'; roomId: string; role: string | null }
   | { type: 'owner'; roomId: string }
@@ -97,28 +98,8 @@ export type RealtimeFrame =
 
 export type FrameType = RealtimeFrame['type'];
 
-/**
- * Whether other homeservers may push a frame to users here: the events of rooms that live with them, and no others.
- * A new frame has to say so before it compiles.
- */
-const IS_ROOM_EVENT: Readonly<Record<FrameType, boolean>> = {
-  ready: false,
-  pong: false,
-  backlog: false,
-  message: false,
-  account: false,
-  'peer-gone': false,
-  'self-signal': false,
-  tovels: false,
-  receipt: false,
-  delete: false,
-  'conv-purge': false,
-  edit: false,
-  invited: false,
-  dlv: false,
-  legacy: false,
-  'oauth-login': false,
-  'oauth-site': false,
+/** What other homeservers may push to users here: the events of rooms that live with them, and no others. */
+const ROOM_EVENTS: Readonly<Record<RoomFrame['type'] | 'channel-keyreq', true>> = {
   'channel-keyreq': true,
   role: true,
   owner: true,
@@ -136,5 +117,5 @@ const IS_ROOM_EVENT: Readonly<Record<FrameType, boolean>> = {
   'room-pruned': true,
 };
 
-export const isRoomEvent = (type: unknown): type is FrameType =>
-  typeof type === 'string' && Object.hasOwn(IS_ROOM_EVENT, type) && IS_ROOM_EVENT[type as FrameType];
+export const isRoomEvent = (type: unknown): type is keyof typeof ROOM_EVENTS =>
+  typeof type === 'string' && Object.hasOwn(ROOM_EVENTS, type);
