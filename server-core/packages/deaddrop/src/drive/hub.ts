@@ -8,7 +8,6 @@ import { createCopyChecks } from './healing/copy-checks.ts';
 import { createHealer } from './healing/healer.ts';
 import { createHealth } from './health.ts';
 import { createInheritance } from './inheritance/inheritance.ts';
-import { createNotary } from './inheritance/notary.ts';
 import { createOwnerProof } from './owners/owner-proof.ts';
 import { createOwners } from './owners/owners.ts';
 import { type DriveHubOptions, openState } from './state.ts';
@@ -24,15 +23,14 @@ export function createDriveHub(options: DriveHubOptions = {}) {
   const { timing, log, workers, fleet, economy, catalog, attribution, held, backstop } = hub;
   const access = createChunkAccess(hub);
   const replicas = createReplicas(hub, access);
-  const notary = createNotary({ ...hub, sign: options.sign });
-  const copies = createCopyKeeper(hub, access, notary);
+  const copies = createCopyKeeper(hub, access);
   const deletions = createDeletions(hub, copies);
-  const coordinator = { ...hub, notary, deletions };
+  const coordinator = { ...hub, deletions };
   const owners = createOwners(hub, deletions);
   const healer = createHealer(hub, copies);
   const checkCopies = createCopyChecks(hub, access);
   const health = createHealth(hub, healer);
-  const takeOver = createInheritance(hub, access, replicas, notary);
+  const takeOver = createInheritance(hub, access, replicas);
 
   function saveSightings(): void {
     hub.silence.save();

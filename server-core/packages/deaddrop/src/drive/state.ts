@@ -14,6 +14,7 @@ import { Fleet, type FleetNode } from './fleet/fleet.ts';
 import { DriveHomes } from './fleet/homes.ts';
 import { createDrivePeers, type Reach } from './fleet/peers.ts';
 import { Silence } from './fleet/silence.ts';
+import { createNotary } from './inheritance/notary.ts';
 import type { OwnerProofNeeds } from './owners/owner-proof.ts';
 import { Attribution } from './records/attribution.ts';
 import { Catalog } from './records/catalog.ts';
@@ -84,7 +85,8 @@ export function openState(options: DriveHubOptions, econChanged: (isRf: boolean)
     changed: econChanged,
   });
   const homes = new DriveHomes(fileIn(stateDir, 'drive-homes.json'), log);
-  const workers = new Workers({ nodeId, version, timing, clock, homes, log, nodeStorage });
+  const holders = new Holders();
+  const workers = new Workers({ nodeId, version, timing, clock, homes, holders, log, nodeStorage });
   const peers = createDrivePeers({
     reach: options.reach ?? { ownUrl: publicUrl },
     timing,
@@ -119,7 +121,7 @@ export function openState(options: DriveHubOptions, econChanged: (isRf: boolean)
     economy,
     clock,
     workers,
-    holders: new Holders(),
+    holders,
     backstop,
     nodeStorage,
     peers,
@@ -131,6 +133,7 @@ export function openState(options: DriveHubOptions, econChanged: (isRf: boolean)
     catalog,
     attribution,
     held,
+    notary: createNotary({ nodeId, publicUrl, sign: options.sign, attribution }),
   };
 }
 

@@ -1,13 +1,11 @@
 /** Reading and giving up the copies that this node answers for, wherever in the fleet they are. */
-
-import type { Notary } from '../inheritance/notary.ts';
 import type { HubState } from '../state.ts';
 import type { Chunk, FleetCandidate } from '../types.ts';
 import type { ChunkAccess } from './chunk-access.ts';
 
 export type CopyKeeper = ReturnType<typeof createCopyKeeper>;
 
-export function createCopyKeeper(hub: HubState, access: ChunkAccess, notary: Notary) {
+export function createCopyKeeper(hub: HubState, access: ChunkAccess) {
   /** A whole copy: the backstop's, else that of the holder with the fewest failures. */
   async function read(chunkId: string, holders: readonly FleetCandidate[]): Promise<Chunk | undefined> {
     const { backstop, speeds, workers, peers } = hub;
@@ -36,7 +34,7 @@ export function createCopyKeeper(hub: HubState, access: ChunkAccess, notary: Not
 
   /** False when the drive was not reached: it would keep the copy for ever. */
   async function drop(drive: FleetCandidate, chunkId: string): Promise<boolean> {
-    const { workers, holders, peers, held } = hub;
+    const { workers, holders, peers, held, notary } = hub;
     if (!drive.local) return peers.deleteReplica(drive.endpoint, chunkId, drive.id, notary.drop(chunkId));
     holders.remove(chunkId, drive.id);
     // Another node counts on this very copy.
@@ -55,5 +53,5 @@ export function createCopyKeeper(hub: HubState, access: ChunkAccess, notary: Not
     return answers.filter((id) => id !== undefined);
   }
 
-  return { notary, read, sourceUrls, drop, emptyHolders };
+  return { read, sourceUrls, drop, emptyHolders };
 }

@@ -1,5 +1,5 @@
 /** Which of this node's own drives have confirmed a copy of which chunk since they came. */
-import type { Stay, WorkerEntry } from '../workers/workers.ts';
+import type { Stay } from '../workers/workers.ts';
 
 /** What is forgotten is asked for again. A drive can confirm whatever strangers send it. */
 const MAX_CHUNKS = 1_000_000;
@@ -12,7 +12,7 @@ export class Holders {
     return this.#stays.size;
   }
 
-  add(chunkId: string, { stay }: WorkerEntry): void {
+  add(chunkId: string, stay: Stay): void {
     const present = this.of(chunkId);
     if (present.includes(stay)) return;
     this.#stays.set(chunkId, [...present, stay]);

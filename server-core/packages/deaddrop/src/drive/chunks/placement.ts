@@ -1,10 +1,8 @@
 /** Where the copies of a chunk go, and putting them there. */
 import { AppError } from '@tarvesk/basics';
 import { zonedPick } from '../fleet/pickers.ts';
-import type { Notary } from '../inheritance/notary.ts';
 import type { HubState } from '../state.ts';
 import type { Chunk, FleetCandidate } from '../types.ts';
-import { putFrame } from '../workers/connection.ts';
 import type { Deletions } from './deletions.ts';
 
 /**
@@ -25,40 +23,15 @@ export function pickTargets(
   return [...picks, ...zonedPick(id, others, count - picks.length, [...holders, ...taken])];
 }
 
-/** What goes to several drives: each form is made once, and only when a drive needs it. */
-export interface Parcel {
-  readonly chunk: Chunk;
-  /** For workers: all their sockets share these bytes, which also wait in front of a slow one. */
-  frame(): Buffer;
-  /** For other nodes: who answers for the chunk. */
-  note(): string;
-}
-
-function once<T>(make: () => T): () => T {
-  let made: { value: T } | undefined;
-  return () => {
-    made ??= { value: make() };
-    return made.value;
-  };
-}
-
-export const parcelOf = (chunk: Chunk, note: () => string = () => ''): Parcel => ({
-  chunk,
-  frame: once(() => putFrame(chunk)),
-  note: once(note),
-});
-
 /** Puts one copy on a drive of the fleet. Gives the drive that has it, which another node may choose otherwise. */
 export async function sendCopy(
-  { workers, holders, peers }: Pick<HubState, 'workers' | 'holders' | 'peers'>,
-  { chunk, frame, note }: Parcel,
+  { workers, peers }: HubState,
+  chunk: Chunk,
   { id, local, endpoint }: FleetCandidate,
+  note: string,
 ): Promise<string | undefined> {
-  if (!local) return peers.replicate(endpoint, chunk, id, note());
-  const entry = workers.liveOne(id);
-  if (!entry || !(await workers.put(entry, chunk.id, frame()))) return undefined;
-  holders.add(chunk.id, entry);
-  return id;
+  if (!local) return peers.replicate(endpoint, chunk, id, note);
+  return (await workers.put(id, chunk)) ? id : undefined;
 }
 
 export interface PutOptions {
@@ -70,7 +43,7 @@ export interface PutOptions {
   from?: string | undefined;
 }
 
-type Needs = HubState & { notary: Notary; deletions: Pick<Deletions, 'endOf' | 'delete'> };
+type Needs = HubState & { deletions: Pick<Deletions, 'endOf' | 'delete'> };
 
 /** Takes a client's chunk: this node answers for its copies from now on. */
 export async function coordinate(hub: Needs, chunk: Chunk, { owner, pin, from }: PutOptions) {
@@ -155,11 +128,11 @@ interface Placed {
 async function placeAcrossFleet(hub: Needs, chunk: Chunk, isPinned: boolean): Promise<Placed> {
   const targets = targetsFor(hub, chunk, isPinned);
   const drives = targets.map(({ id }) => id);
-  const parcel = parcelOf(chunk, () => hub.notary.keep(chunk.id, drives));
+  const note = hub.notary.keep(chunk.id, targets);
   const confirmed = new Set<string>();
   await Promise.all(
     targets.map(async (target) => {
-      const drive = await sendCopy(hub, parcel, target);
+      const drive = await sendCopy(hub, chunk, target, note);
       if (drive) confirmed.add(drive);
     }),
   );

@@ -4,9 +4,7 @@ import { weightedPick } from '../fleet/pickers.ts';
 import { type Note, readNote } from '../inheritance/notes.ts';
 import type { HubState } from '../state.ts';
 import { type Chunk, checkedChunk, isChunkId } from '../types.ts';
-import type { WorkerEntry } from '../workers/workers.ts';
 import type { ChunkAccess } from './chunk-access.ts';
-import { type Parcel, parcelOf } from './placement.ts';
 
 const MAX_SOURCES = 8;
 
@@ -141,32 +139,21 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     // Without its note anybody could have the copy deleted.
     if (note && !hub.held.hasRoomFor(note)) return { ok: false, reason: 'no-local-drive' };
     const { workers, holders } = hub;
-    const parcel = parcelOf(chunk);
-    const wanted = driveId ? workers.liveOne(driveId) : undefined;
-    let taken = wanted && (await put(wanted, parcel));
-    if (!taken) {
+    let taken = driveId?.toLowerCase() ?? '';
+    if (!(await workers.put(taken, chunk))) {
       // A drive that has a copy would take it again, and the coordinator count two.
       const free = workers
         .live()
-        .filter((entry) => entry !== wanted && !holders.has(chunk.id, entry.driveId));
+        .filter((entry) => entry.driveId !== taken && !holders.has(chunk.id, entry.driveId));
       const candidates = free.map((entry) => ({
         id: entry.driveId,
         free: entry.capacityBytes - entry.usedBytes,
       }));
-      const [other = ''] = weightedPick(chunk.id, candidates, 1);
-      const entry = workers.liveOne(other);
-      taken = entry && (await put(entry, parcel));
+      [taken = ''] = weightedPick(chunk.id, candidates, 1);
+      if (!(await workers.put(taken, chunk))) return { ok: false, reason: 'no-local-drive' };
     }
-    if (!taken) return { ok: false, reason: 'no-local-drive' };
     if (note) keepNote(chunk.id, taken, note);
     return { ok: true, driveId: taken };
-  }
-
-  async function put(entry: WorkerEntry, { chunk, frame }: Parcel): Promise<string | undefined> {
-    const { workers, holders } = hub;
-    if (!(await workers.put(entry, chunk.id, frame()))) return undefined;
-    holders.add(chunk.id, entry);
-    return entry.driveId;
   }
 
   /** Anybody can make up a key and sign notes, which stay on our disk: those of strangers count for their network. */

@@ -1,6 +1,6 @@
 /** Carries out what was planned for one chunk: gives up surplus copies, and makes the missing ones. */
 import type { CopyKeeper } from '../chunks/copy-keeper.ts';
-import { parcelOf, sendCopy } from '../chunks/placement.ts';
+import { sendCopy } from '../chunks/placement.ts';
 import type { CatalogRecord } from '../records/catalog.ts';
 import type { HubState } from '../state.ts';
 import type { FleetCandidate } from '../types.ts';
@@ -97,8 +97,7 @@ async function makeCopies(
   holders: readonly FleetCandidate[],
 ): Promise<string[]> {
   const { copies, peers, speeds, stats } = hub;
-  const drives = [...holders, ...picks].map(({ id }) => id);
-  const note = () => copies.notary.keep(chunkId, drives);
+  const note = hub.notary.keep(chunkId, [...holders, ...picks]);
   const from = copies.sourceUrls(holders);
   const made: string[] = [];
   // A node that is the only source of its own copy would check itself.
@@ -109,7 +108,7 @@ async function makeCopies(
       .filter((drive) => !byUs.includes(drive))
       .map(async (drive) => {
         const { result, ms } = await stats.timed('xfer', () =>
-          peers.pull(drive.endpoint, chunkId, from, drive.id, note()),
+          peers.pull(drive.endpoint, chunkId, from, drive.id, note),
         );
         if (result === 'no-route') {
           byUs.push(drive);
@@ -131,7 +130,7 @@ async function relay(
   chunkId: string,
   drives: readonly FleetCandidate[],
   holders: readonly FleetCandidate[],
-  note: () => string,
+  note: string,
 ): Promise<string[]> {
   const { copies, limits, speeds, stats, catalog } = hub;
   return limits.holding(catalog.get(chunkId)?.size ?? 0, async () => {
@@ -139,11 +138,10 @@ async function relay(
     if (!chunk) return [];
     const { length } = chunk.bytes;
     await limits.throttle(length * drives.length);
-    const parcel = parcelOf(chunk, note);
     const made = await Promise.all(
       drives.map(async (drive) => {
         const step = drive.local ? 'write' : 'xfer';
-        const { result: taken, ms } = await stats.timed(step, () => sendCopy(hub, parcel, drive));
+        const { result: taken, ms } = await stats.timed(step, () => sendCopy(hub, chunk, drive, note));
         speeds.note(drive.id, length, ms, taken !== undefined);
         if (taken) stats.copied(length);
         return taken;

@@ -5,14 +5,13 @@ import type { Replicas } from '../chunks/replicas.ts';
 import { hrwPick } from '../fleet/pickers.ts';
 import type { HubState } from '../state.ts';
 import type { FleetCandidate } from '../types.ts';
-import type { Notary } from './notary.ts';
 import type { Note } from './notes.ts';
 
 const PARALLEL = 4;
 /** Gathered before any is taken over, so that a pass over very many notes holds little. */
 const BATCH = 500;
 
-export function createInheritance(hub: HubState, access: ChunkAccess, replicas: Replicas, notary: Notary) {
+export function createInheritance(hub: HubState, access: ChunkAccess, replicas: Replicas) {
   function isOrphaned(note: Note, notes: readonly Note[]): boolean {
     return replicas.isLost(note.node) && !replicas.isTakenOver(note, notes);
   }
@@ -51,11 +50,8 @@ export function createInheritance(hub: HubState, access: ChunkAccess, replicas: 
     drives: readonly FleetCandidate[],
     own: string,
   ): Promise<string[]> {
-    const { peers, holders } = hub;
-    const note = notary.keep(
-      chunkId,
-      drives.map(({ id }) => id),
-    );
+    const { peers, holders, notary } = hub;
+    const note = notary.keep(chunkId, drives);
     const answers = await Promise.all(
       drives.map(async ({ id, local, endpoint }) => {
         if (local) return id === own || holders.has(chunkId, id) ? id : undefined;

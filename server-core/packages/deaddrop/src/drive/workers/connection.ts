@@ -14,9 +14,17 @@ const MAX_PARTS = 200;
 /** What may wait for one slow drive. More would only time out there, and fill our memory meanwhile. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 
+/** Chunks go to several drives: all their sockets share these bytes, which also wait in front of a slow one. */
+const putFrames = new WeakMap<Chunk, Buffer>();
+
 /** Tells a drive to store the chunk. By hand: the bytes need no escaping, and are many. */
-export const putFrame = ({ id, bytes }: Chunk): Buffer =>
-  Buffer.from(`{"t":"put","id":"${id}","data":"${bytes.toString('base64')}"}`, 'latin1');
+function putFrame(chunk: Chunk): Buffer {
+  const { id, bytes } = chunk;
+  const text = () => `{"t":"put","id":"${id}","data":"${bytes.toString('base64')}"}`;
+  const frame = putFrames.get(chunk) ?? Buffer.from(text(), 'latin1');
+  putFrames.set(chunk, frame);
+  return frame;
+}
 
 type Waiter<T> = (answer: T) => void;
 
@@ -54,17 +62,17 @@ export class WorkerConnection {
   }
 
   /** Whether the drive confirmed the chunk; undefined when it said nothing in time. */
-  put(chunkId: string, frame: Buffer, timeoutMs: number): Promise<boolean | undefined> {
+  put(chunk: Chunk, timeoutMs: number): Promise<boolean | undefined> {
     if (!this.isOpen || this.socket.bufferedAmount > MAX_WAITING_BYTES) return Promise.resolve(false);
     const { promise, resolve } = Promise.withResolvers<boolean | undefined>();
-    const waiters = this.#puts.get(chunkId) ?? new Set();
-    this.#puts.set(chunkId, waiters.add(resolve));
+    const waiters = this.#puts.get(chunk.id) ?? new Set();
+    this.#puts.set(chunk.id, waiters.add(resolve));
     const timer = setTimeout(resolve, timeoutMs, undefined);
-    this.socket.send(frame, { binary: false }, () => {});
+    this.socket.send(putFrame(chunk), { binary: false }, () => {});
     return promise.finally(() => {
       clearTimeout(timer);
       waiters.delete(resolve);
-      if (waiters.size === 0 && this.#puts.get(chunkId) === waiters) this.#puts.delete(chunkId);
+      if (waiters.size === 0 && this.#puts.get(chunk.id) === waiters) this.#puts.delete(chunk.id);
     });
   }
 

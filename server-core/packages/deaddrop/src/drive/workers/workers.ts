@@ -12,10 +12,11 @@ import {
   type SocketDoor,
 } from '@tarvesk/service/socket-door';
 import { WebSocket } from 'ws';
+import type { Holders } from '../chunks/holders.ts';
 import { MAX_FRAME_BYTES, type Timing } from '../constants.ts';
 import type { DriveClock } from '../fleet/drive-clock.ts';
 import type { DriveHomes } from '../fleet/homes.ts';
-import { isDriveId, type Log, sizeOf, textOf } from '../types.ts';
+import { type Chunk, isDriveId, type Log, sizeOf, textOf } from '../types.ts';
 import { type Frame, readFrame, WorkerConnection } from './connection.ts';
 
 const GIB = 1024 ** 3;
@@ -75,6 +76,7 @@ export interface WorkersNeeds {
   timing: Timing;
   clock: DriveClock;
   homes: DriveHomes;
+  holders: Holders;
   log: Log;
   nodeStorage: () => { capBytes: number; usedBytes: number };
 }
@@ -132,9 +134,13 @@ export class Workers {
   /** This node's own drives, also those that left a while ago. */
   own = (): OwnDrive[] => [...this.entries.values(), ...this.#absent.values()];
 
-  async put(entry: WorkerEntry, chunkId: string, frame: Buffer): Promise<boolean> {
-    const stored = await entry.connection.put(chunkId, frame, this.#needs.timing.REQ_TIMEOUT);
+  /** False for a drive that is not here, or doesn't confirm the chunk. */
+  async put(driveId: string, chunk: Chunk): Promise<boolean> {
+    const entry = this.liveOne(driveId);
+    if (!entry) return false;
+    const stored = await entry.connection.put(chunk, this.#needs.timing.REQ_TIMEOUT);
     entry.silentUntil = stored === undefined ? Date.now() + this.#needs.timing.SILENT_MS : 0;
+    if (stored) this.#needs.holders.add(chunk.id, entry.stay);
     return stored === true;
   }
 
