@@ -10,9 +10,11 @@ const NOTHING: Share = { bytes: 0, entries: 0 };
 export class OwnerBook {
   readonly #most: Share;
   readonly #held = new Map<string, Share>();
+  /** In all, also of what has no owner. */
+  bytes = 0;
 
-  constructor(most: Share) {
-    this.#most = most;
+  constructor({ bytes = Number.POSITIVE_INFINITY, entries = Number.POSITIVE_INFINITY }: Partial<Share>) {
+    this.#most = { bytes, entries };
   }
 
   /** What has no owner, such as records from before the book, always has room. */
@@ -36,10 +38,12 @@ export class OwnerBook {
   #partOf = (bytes: number, entries: number): number =>
     Math.max(bytes / this.#most.bytes, entries / this.#most.entries);
 
-  change(owner: string | undefined, { bytes, entries }: Partial<Share>): void {
+  /** `sign` is 1 for an entry that comes, and -1 for one that goes. */
+  change(owner: string | undefined, bytes: number, sign: 1 | -1): void {
+    this.bytes += sign * bytes;
     if (owner === undefined) return;
     const held = this.#held.get(owner) ?? NOTHING;
-    const next = { bytes: held.bytes + (bytes ?? 0), entries: held.entries + (entries ?? 0) };
+    const next = { bytes: held.bytes + sign * bytes, entries: held.entries + sign };
     if (next.entries > 0) this.#held.set(owner, next);
     else this.#held.delete(owner);
   }

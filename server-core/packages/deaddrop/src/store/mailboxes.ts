@@ -1,16 +1,10 @@
 /** Which blobs wait in which mailbox, oldest first, and how much of it each sender takes up. */
 import { OwnerBook } from '@tarvesk/basics';
+import type { HeldBlob } from './types.ts';
 
 interface Mailbox {
   readonly msgIds: Set<string>;
   readonly senders: OwnerBook;
-  bytes: number;
-}
-
-export interface MailboxItem {
-  mailbox: string;
-  size: number;
-  from?: string | undefined;
 }
 
 /** A mailbox exists while something waits in it. */
@@ -27,28 +21,20 @@ export class Mailboxes {
   }
 
   hasRoom = (mailbox: string, bytes: number): boolean =>
-    (this.#mailboxes.get(mailbox)?.bytes ?? 0) + bytes <= this.#maxBytes;
+    (this.sendersIn(mailbox)?.bytes ?? 0) + bytes <= this.#maxBytes;
   idsIn = (mailbox: string): Iterable<string> => this.#mailboxes.get(mailbox)?.msgIds ?? [];
   sendersIn = (mailbox: string): OwnerBook | undefined => this.#mailboxes.get(mailbox)?.senders;
 
-  add(msgId: string, { mailbox, size, from }: MailboxItem): void {
-    const held = this.#mailboxes.get(mailbox) ?? this.#newMailbox();
-    held.msgIds.add(msgId);
-    held.senders.change(from, { bytes: size, entries: 1 });
-    held.bytes += size;
+  /** `sign` is 1 for a blob that comes, and -1 for one that goes. */
+  change(msgId: string, { mailbox, size, from }: HeldBlob, sign: 1 | -1): void {
+    const held = this.#mailboxes.get(mailbox) ?? {
+      msgIds: new Set(),
+      senders: new OwnerBook({ bytes: this.#maxBytes }),
+    };
     this.#mailboxes.set(mailbox, held);
-  }
-
-  remove(msgId: string, { mailbox, size, from }: MailboxItem): void {
-    const held = this.#mailboxes.get(mailbox);
-    if (!held?.msgIds.delete(msgId)) return;
-    held.senders.change(from, { bytes: -size, entries: -1 });
-    held.bytes -= size;
+    held.senders.change(from, size, sign);
+    if (sign === 1) held.msgIds.add(msgId);
+    else held.msgIds.delete(msgId);
     if (held.msgIds.size === 0) this.#mailboxes.delete(mailbox);
-  }
-
-  #newMailbox(): Mailbox {
-    const most = { bytes: this.#maxBytes, entries: Number.POSITIVE_INFINITY };
-    return { msgIds: new Set(), senders: new OwnerBook(most), bytes: 0 };
   }
 }

@@ -76,7 +76,6 @@ export class Store {
   /** Blobs on their way to the disk. They count towards the limits, but nobody sees them yet. */
   readonly #arriving = new Map<string, Promise<void>>();
   readonly #openedAt = performance.now();
-  #totalBytes = 0;
 
   constructor(folder: string, limits: Partial<StoreLimits> = {}, now: () => number = Date.now) {
     this.limits = { ...STORE_LIMITS, ...limits };
@@ -91,7 +90,7 @@ export class Store {
     const { meta, acks } = this.#files.load();
     for (const [msgId, saved] of oldestFirst(meta)) {
       const blob = { ...saved, from: saved.from ?? EARLIER };
-      this.#reserve(msgId, blob);
+      this.#count(msgId, blob, 1);
       this.#meta.set(msgId, blob);
     }
     for (const [msgId, ack] of oldestFirst(acks)) this.#acks.set(msgId, ack);
@@ -129,14 +128,15 @@ export class Store {
       size: blob.length,
       at,
     };
-    this.#reserve(msgId, { ...meta, from });
+    const held = { ...meta, from };
+    this.#count(msgId, held, 1);
     const written = this.#files.write(msgId, blob, meta);
     this.#arriving.set(msgId, written);
     try {
       await written;
-      this.#meta.set(msgId, { ...meta, from });
+      this.#meta.set(msgId, held);
     } catch (error) {
-      this.#release(msgId, { ...meta, from });
+      this.#count(msgId, held, -1);
       throw error;
     } finally {
       this.#arriving.delete(msgId);
@@ -152,7 +152,7 @@ export class Store {
       return refused('mailbox-quota');
     const { maxBytes, maxEntries } = this.limits;
     const fits = () =>
-      this.#totalBytes + size <= maxBytes && this.#meta.size + this.#arriving.size < maxEntries;
+      this.#shares.bytes + size <= maxBytes && this.#meta.size + this.#arriving.size < maxEntries;
     const all = () => this.#meta.keys();
     return this.#makeRoom(fits, () => this.#shares.largerThan(from, size), all)
       ? undefined
@@ -242,7 +242,7 @@ export class Store {
     const blob = this.#meta.get(msgId);
     if (!blob) return false;
     this.#meta.delete(msgId);
-    this.#release(msgId, blob);
+    this.#count(msgId, blob, -1);
     this.#files.remove(msgId);
     return true;
   }
@@ -291,20 +291,14 @@ export class Store {
       blobs: this.#meta.size,
       mailboxes: this.#mailboxes.size,
       acks: this.#acks.size,
-      bytes: this.#totalBytes,
+      bytes: this.#shares.bytes,
       maxBytes: this.limits.maxBytes,
     };
   }
 
-  #reserve(msgId: string, blob: HeldBlob): void {
-    this.#mailboxes.add(msgId, blob);
-    this.#shares.change(blob.from, { bytes: blob.size, entries: 1 });
-    this.#totalBytes += blob.size;
-  }
-
-  #release(msgId: string, blob: HeldBlob): void {
-    this.#mailboxes.remove(msgId, blob);
-    this.#shares.change(blob.from, { bytes: -blob.size, entries: -1 });
-    this.#totalBytes -= blob.size;
+  /** `sign` is 1 for a blob that comes, and -1 for one that goes. */
+  #count(msgId: string, blob: HeldBlob, sign: 1 | -1): void {
+    this.#mailboxes.change(msgId, blob, sign);
+    this.#shares.change(blob.from, blob.size, sign);
   }
 }

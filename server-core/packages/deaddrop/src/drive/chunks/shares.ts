@@ -11,20 +11,17 @@ const NEW_OWNERS = { size: 10_000, fillMs: 24 * 60 * 60 * 1000 };
 
 export class Shares {
   readonly #disk: OwnerBook;
-  readonly #records = new OwnerBook({ bytes: Number.POSITIVE_INFINITY, entries: MAX_CHUNKS });
-
+  readonly #records = new OwnerBook({ entries: MAX_CHUNKS });
   readonly #newOwners = createTokenBuckets(NEW_OWNERS);
 
   /** 0 for a node without a ceiling. */
   constructor(diskBytes: number) {
-    const bytes = diskBytes > 0 ? diskBytes * DISK_SHARE : Number.POSITIVE_INFINITY;
-    this.#disk = new OwnerBook({ bytes, entries: Number.POSITIVE_INFINITY });
+    this.#disk = new OwnerBook(diskBytes > 0 ? { bytes: diskBytes * DISK_SHARE } : {});
   }
 
   /** `sign` is 1 for a chunk that comes, and -1 for one that goes. */
   change(from: string | undefined, size: number, sign: 1 | -1): void {
-    for (const book of [this.#disk, this.#records])
-      book.change(from, { bytes: sign * roomOf(size), entries: sign });
+    for (const book of [this.#disk, this.#records]) book.change(from, roomOf(size), sign);
   }
 
   mayBringOwner = (from: string | undefined): boolean => from === undefined || this.#newOwners(from);

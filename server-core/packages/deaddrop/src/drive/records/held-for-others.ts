@@ -22,7 +22,7 @@ export class HeldForOthers {
   /** Names that many notes repeat, each once in memory. */
   readonly #texts = new BoundedMap<string, string>({ max: MAX_TEXTS });
   readonly #table: RecordTable;
-  readonly #strangers = new OwnerBook({ bytes: STRANGERS_BYTES, entries: Number.POSITIVE_INFINITY });
+  readonly #strangers = new OwnerBook({ bytes: STRANGERS_BYTES });
   readonly #members: OwnerBook;
 
   constructor(
@@ -30,7 +30,7 @@ export class HeldForOthers {
     log: Log,
     memberBytes = getHeapStatistics().heap_size_limit * MEMBERS_SHARE,
   ) {
-    this.#members = new OwnerBook({ bytes: memberBytes, entries: Number.POSITIVE_INFINITY });
+    this.#members = new OwnerBook({ bytes: memberBytes });
     const notes = this.#notes;
     this.#table = openRecords({
       path,
@@ -94,10 +94,10 @@ export class HeldForOthers {
     this.#table.changed(chunkId);
   }
 
-  #count(notes: readonly Note[], entries: 1 | -1): void {
+  #count(notes: readonly Note[], sign: 1 | -1): void {
     for (const note of notes) {
       const [book, owner] = note.by === undefined ? [this.#members, note.node] : [this.#strangers, note.by];
-      book.change(owner, { bytes: entries * sizeOf(note), entries });
+      book.change(owner, sizeOf(note), sign);
     }
   }
 
