@@ -59,8 +59,7 @@ export function openDriveHub(needs: DriveNeeds): { hub: DriveHub; parts: Part<Se
         allowPrivate: true,
       });
       if (!isSuccess(reply.status)) return;
-      const { rf, offlineSec } = parseOutsideJson(reply.body, 'drive-econ') as Record<string, unknown>;
-      if ((rf ?? offlineSec ?? null) !== null) hub.applyEcon({ rf, offlineSec });
+      hub.applyEcon(parseOutsideJson(reply.body, 'drive-econ') as Record<string, unknown>);
     } catch {
       // The next pull is minutes away.
     }

@@ -40,32 +40,19 @@ export class Economy {
     needs.log(`[drive] econ из кэша: rf=${this.rf}, окно офлайна ${this.#minutes()} мин`);
   }
 
-  apply({ rf, offlineSec }: Fields): void {
-    const copies = rfOf(rf);
-    if (copies !== undefined) this.setRf(copies);
-    this.#setOffline(offlineMsOf(offlineSec) ?? this.offlineMs);
-  }
-
-  setRf(count: number): void {
-    const rf = rfOf(count) ?? 1;
-    if (rf === this.rf) return;
+  apply(document: Fields): void {
+    const rf = rfOf(document.rf) ?? this.rf;
+    const offlineMs = offlineMsOf(document.offlineSec) ?? this.offlineMs;
+    const [isOtherRf, isOtherTime] = [rf !== this.rf, offlineMs !== this.offlineMs];
+    if (!isOtherRf && !isOtherTime) return;
     this.rf = rf;
-    this.#save();
-    this.#needs.log(`[drive] rf → ${rf} (из админки Банка); запускаю перестроение немедленно`);
-    this.#needs.changed(true);
-  }
-
-  #setOffline(offlineMs: number): void {
-    if (offlineMs === this.offlineMs) return;
     this.offlineMs = offlineMs;
-    this.#save();
-    this.#needs.log(`[drive] окно показа офлайн-драйвов → ${this.#minutes()} мин (из админки Банка)`);
-    this.#needs.changed(false);
+    this.#file.write({ rf, offlineSec: Math.round(offlineMs / 1000) });
+    const { log, changed } = this.#needs;
+    if (isOtherRf) log(`[drive] rf → ${rf} (из админки Банка); запускаю перестроение немедленно`);
+    if (isOtherTime) log(`[drive] окно показа офлайн-драйвов → ${this.#minutes()} мин (из админки Банка)`);
+    changed(isOtherRf);
   }
 
   #minutes = (): number => Math.round(this.offlineMs / MINUTE);
-
-  #save(): void {
-    this.#file.write({ rf: this.rf, offlineSec: Math.round(this.offlineMs / 1000) });
-  }
 }

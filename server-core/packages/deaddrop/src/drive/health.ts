@@ -113,8 +113,7 @@ export function createHealth(hub: HubState, healer: Healer) {
 
   function drives(now: number): object[] {
     const { workers, clock, speeds, economy } = hub;
-    workers.forgetOwn(economy.offlineMs, now);
-    return workers.own().map((own) => {
+    return workers.own(economy.offlineMs, now).map((own) => {
       const id = own.driveId;
       const maintUntil = clock.maintenanceEnd(id, now);
       const { bps, fail } = speeds.of(id);

@@ -44,7 +44,6 @@ export function createDriveHub(options: DriveHubOptions = {}) {
 
   async function gossip(): Promise<void> {
     await fleet.gossip();
-    workers.forgetOwn(economy.offlineMs);
     hub.speeds.prune((id) => fleet.isPresent(id) || hub.clock.isKnown(id));
   }
 
@@ -121,7 +120,6 @@ export function createDriveHub(options: DriveHubOptions = {}) {
 
     /** The wallet service's document. */
     applyEcon: (document: Readonly<Record<string, unknown>>) => economy.apply(document),
-    setRf: (count: number) => economy.setRf(count),
 
     stop,
     /** After it the files hold everything. */

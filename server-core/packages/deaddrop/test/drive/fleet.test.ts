@@ -114,7 +114,7 @@ test('a surplus copy is given up only when the disk says which ones are kept', a
   for (const zone of ['a', 'b', 'c']) await node.worker({ zone, tamper });
   const bytes = randomBytes(50);
   await put(node.url, bytes, ALICE);
-  node.hub.setRf(1);
+  node.hub.applyEcon({ rf: 1 });
   await until(() => noted.length === 2);
   const keeper = node.workers.filter((worker) => worker.chunks.get(idOf(bytes)));
   assert.deepEqual(
@@ -138,7 +138,7 @@ test('only a coordinator gives its copies up, one drive at a time', async (t) =>
   assert.equal(await holders(), 3);
   const forged = { method: 'POST', body: JSON.stringify({ id }) };
   assert.deepEqual((await ask(b.url, 'delete-replica', forged)).body, { ok: false });
-  a.hub.setRf(2);
+  a.hub.applyEcon({ rf: 2 });
   await until(async () => (await holders()) === 2);
   await a.hub.heal();
   assert.deepEqual([await holders(), (await chunksOf(a)).clean], [2, 1]);

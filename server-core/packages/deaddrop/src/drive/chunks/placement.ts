@@ -144,14 +144,13 @@ function remember(
   { id, bytes }: Chunk,
   { placed, missed, from }: Placed & Pick<PutOptions, 'from'>,
 ): void {
-  const { targets: former = [], gone: replaced = [] } = catalog.get(id) ?? {};
+  const former = catalog.get(id)?.targets ?? [];
   const live = new Set(fleet.entries().map((drive) => drive.id));
-  const targets = [...new Set([...former.filter((drive) => live.has(drive)), ...placed])];
-  const gone = new Map(replaced);
+  catalog.set(id, { targets: [], ...catalog.get(id), size: bytes.length, from });
   // Not forgotten: one that is only away may have the only copy.
-  for (const drive of former) gone.set(drive, Date.now());
+  const away = former.filter((drive) => !live.has(drive));
+  catalog.move(id, placed, away, Date.now());
   // Healing has it deleted once there are enough.
-  for (const drive of missed) gone.set(drive, -Date.now());
-  for (const drive of targets) gone.delete(drive);
-  catalog.set(id, { size: bytes.length, targets, gone, from });
+  const doubted = missed.filter((drive) => !former.includes(drive));
+  catalog.move(id, [], doubted, -Date.now());
 }

@@ -38,10 +38,8 @@ interface FleetDrive {
   node: FleetNode;
   /** The time of its word; 0 without one. */
   signedAt: number;
-  cap: number;
-  used: number;
+  free: number;
   lastSeen: number;
-  version: string;
   zone: string;
   addr: string;
 }
@@ -129,11 +127,11 @@ export class Fleet {
   entries(now = Date.now()): FleetCandidate[] {
     const { workers, peers, timing } = this.#needs;
     const entries = workers.live().map(this.#ownEntry);
-    for (const [id, { node, cap, used, lastSeen, zone, addr }] of this.#drives) {
+    for (const [id, { node, free, lastSeen, zone, addr }] of this.#drives) {
       if (workers.liveOne(id) || now - lastSeen > timing.FLEET_STALE_MS) continue;
       const { endpoint, site } = node;
       const isSilent = peers.isSilent(endpoint);
-      entries.push({ id, free: freeOf(cap, used), endpoint, site, local: false, zone, addr, isSilent });
+      entries.push({ id, free, endpoint, site, local: false, zone, addr, isSilent });
     }
     return entries;
   }
@@ -189,10 +187,8 @@ export class Fleet {
       this.#drives.set(driveId, {
         node,
         signedAt,
-        cap: sizeOf(drive.cap),
-        used: sizeOf(drive.used),
+        free: freeOf(sizeOf(drive.cap), sizeOf(drive.used)),
         lastSeen: now,
-        version: textOf(drive.version, 32),
         zone,
         addr: textOf(drive.addr, 64),
       });

@@ -70,10 +70,8 @@ export function createCopyChecks(hub: HubState, access: Pick<ChunkAccess, 'read'
     }
     if (await peers.get(endpoint, chunkId)) return false;
     if (peers.isSilent(endpoint) || (await peers.has(endpoint, chunkId)) === undefined) return false;
-    const record = catalog.get(chunkId);
-    if (!record?.targets.includes(id)) return false;
-    const gone = new Map(record.gone).set(id, -Date.now());
-    catalog.set(chunkId, { ...record, targets: record.targets.filter((drive) => drive !== id), gone });
+    if (!catalog.get(chunkId)?.targets.includes(id)) return false;
+    catalog.move(chunkId, [], [id], -Date.now());
     catalog.commitSoon();
     return true;
   }

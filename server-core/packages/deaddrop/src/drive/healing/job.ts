@@ -1,4 +1,5 @@
 /** Carries out what was planned for one chunk: gives up surplus copies, and makes the missing ones. */
+import { isDeepStrictEqual } from 'node:util';
 import type { CopyKeeper } from '../chunks/copy-keeper.ts';
 import { sendCopy } from '../chunks/placement.ts';
 import type { CatalogRecord } from '../records/catalog.ts';
@@ -34,7 +35,7 @@ export async function healChunk(
   if (drops.length > 0) await catalog.commit();
   const kept: string[] = [];
   for (const drive of entriesOf(drops, view)) if (!(await copies.drop(drive, chunkId))) kept.push(drive.id);
-  if (kept.length > 0) change(hub, chunkId, [], kept, -Date.now());
+  if (kept.length > 0) catalog.move(chunkId, [], kept, -Date.now());
   if (drops.length > kept.length) {
     const count = drops.length - kept.length;
     log(`[drive] rf↓: снял ${count} лишн. копи(й) ${short(chunkId)} (теперь ${view.rf})`);
@@ -45,15 +46,15 @@ export async function healChunk(
   const sources = [...holders, ...entriesOf(doubted, view)];
   const made = await makeCopies(hub, chunkId, entriesOf(picks, view), sources);
   const missed = picks.filter((id) => !made.includes(id));
-  if (missed.length > 0) change(hub, chunkId, [], missed, -Date.now());
+  if (missed.length > 0) catalog.move(chunkId, [], missed, -Date.now());
   if (made.length === 0) {
     const empty = await copies.emptyHolders(chunkId, holders);
     // Not forgotten: one of these drives may only have left its node a moment ago.
-    if (empty.length > 0) change(hub, chunkId, [], empty, -Date.now());
+    if (empty.length > 0) catalog.move(chunkId, [], empty, -Date.now());
     return false;
   }
   const replaced = due.slice(0, made.length);
-  const isKept = change(hub, chunkId, made, replaced, Date.now());
+  const isKept = catalog.move(chunkId, made, replaced, Date.now());
   if (isKept) {
     const { length } = live;
     log(`[drive] heal ${short(chunkId)} копий ${length}→${length + made.length}/${view.rf}`);
@@ -64,30 +65,9 @@ export async function healChunk(
   return true;
 }
 
-const isChanged = (now: CatalogRecord | undefined, { targets, gone }: CatalogRecord): boolean =>
-  now !== undefined &&
-  (now.targets.length !== targets.length ||
-    now.targets.some((id, at) => id !== targets[at]) ||
-    (now.gone?.size ?? 0) !== (gone?.size ?? 0) ||
-    [...(gone?.keys() ?? [])].some((id) => !now.gone?.has(id)));
-
-/** On the record as it is now: a put may have changed it meanwhile. False when it is gone. */
-function change(
-  { catalog }: HealNeeds,
-  chunkId: string,
-  made: readonly string[],
-  replaced: readonly string[],
-  at: number,
-): boolean {
-  const record = catalog.get(chunkId);
-  if (!record) return false;
-  const targets = [...new Set([...record.targets.filter((id) => !replaced.includes(id)), ...made])];
-  const gone = new Map(record.gone);
-  for (const id of replaced) gone.set(id, at);
-  for (const id of targets) gone.delete(id);
-  catalog.set(chunkId, { size: record.size, targets, gone });
-  return true;
-}
+const drivesIn = ({ targets, gone }: CatalogRecord) => [targets, new Set(gone?.keys())];
+const isChanged = (now: CatalogRecord | undefined, next: CatalogRecord): boolean =>
+  now !== undefined && !isDeepStrictEqual(drivesIn(now), drivesIn(next));
 
 /** Gives the drives that have the chunk now. Those of other nodes fetch it themselves where they can. */
 async function makeCopies(

@@ -1,5 +1,6 @@
 /** What healing may take of the node: memory for chunks on their way, and bytes a second. */
 import { setTimeout as wait } from 'node:timers/promises';
+import { within } from '@tarvesk/basics';
 
 const LONGEST_WAIT_MS = 60_000;
 const LONGEST_PAUSE_MS = 2000;
@@ -9,7 +10,7 @@ export class HealLimits {
   readonly #mem: number;
   readonly #bps: number;
   #held = 0;
-  #waiting: (() => void)[] = [];
+  #freed = Promise.withResolvers<void>();
   #window = { at: 0, bytes: 0 };
 
   constructor({ HEAL_MEM, HEAL_BPS }: { HEAL_MEM: number; HEAL_BPS: number }) {
@@ -22,13 +23,15 @@ export class HealLimits {
     // One that fits nowhere would wait for ever.
     if (bytes <= 0 || bytes >= this.#mem) return work();
     const deadline = Date.now() + LONGEST_WAIT_MS;
-    while (this.#held + bytes > this.#mem && Date.now() < deadline) await this.#room(deadline - Date.now());
+    while (this.#held + bytes > this.#mem && Date.now() < deadline)
+      await within(deadline - Date.now(), this.#freed.promise);
     this.#held += bytes;
     try {
       return await work();
     } finally {
       this.#held -= bytes;
-      for (const wake of this.#waiting.splice(0)) wake();
+      this.#freed.resolve();
+      this.#freed = Promise.withResolvers();
     }
   }
 
@@ -42,15 +45,5 @@ export class HealLimits {
     if (over <= 0) return;
     await wait(Math.min(LONGEST_PAUSE_MS, Math.ceil((over / this.#bps) * SECOND)));
     this.#window = { at: Date.now(), bytes: 0 };
-  }
-
-  #room(ms: number): Promise<void> {
-    return new Promise((resolve) => {
-      const timer = setTimeout(resolve, ms);
-      this.#waiting.push(() => {
-        clearTimeout(timer);
-        resolve();
-      });
-    });
   }
 }

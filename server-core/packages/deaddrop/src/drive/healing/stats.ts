@@ -37,18 +37,10 @@ export class HealStats {
     return this.#lastDay.length;
   }
 
-  bytesSince(time: number): number {
-    let sum = 0;
-    for (let at = this.#lastDay.length - 1; at >= 0; at--) {
-      const copy = this.#lastDay[at];
-      if (!copy || copy.t < time) break;
-      sum += copy.bytes;
-    }
-    return sum;
-  }
+  bytesSince = (time: number): number =>
+    this.#lastDay.reduce((sum, { t, bytes }) => (t < time ? sum : sum + bytes), 0);
 
   trim(now = Date.now()): void {
-    const first = this.#lastDay.findIndex(({ t }) => now - t < DAY_MS);
-    this.#lastDay = first < 0 ? [] : this.#lastDay.slice(Math.max(first, this.#lastDay.length - MAX_COPIES));
+    this.#lastDay = this.#lastDay.filter(({ t }) => now - t < DAY_MS).slice(-MAX_COPIES);
   }
 }

@@ -1,7 +1,7 @@
 /** The storage workers that are connected to this node: who they are, whether they live, and requests to them. */
 import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
-import { every, type PeriodicJob } from '@tarvesk/basics';
+import { BoundedMap, every, type PeriodicJob } from '@tarvesk/basics';
 import { isSignedText, ownerHash, placeSignedAt, withoutMapping } from '@tarvesk/network';
 import { addressBlock } from '@tarvesk/platform';
 import { createClientIp } from '@tarvesk/service';
@@ -87,7 +87,7 @@ export class Workers {
   /** By drive id, in the order in which they came. */
   readonly entries = new Map<string, WorkerEntry>();
   /** Drives that went away a while ago. */
-  readonly #absent = new Map<string, OwnDrive>();
+  readonly #absent = new BoundedMap<string, OwnDrive>({ max: MOST_ABSENT });
   readonly #needs: WorkersNeeds;
   readonly #door: SocketDoor<typeof WebSocket>;
   readonly #jobs: PeriodicJob[];
@@ -126,13 +126,11 @@ export class Workers {
     return entry?.connection.isOpen ? entry : undefined;
   };
 
-  /** Drives that have been away for longer are no longer shown. */
-  forgetOwn(offlineMs: number, now = Date.now()): void {
-    for (const [id, { lastSeen }] of this.#absent) if (now - lastSeen > offlineMs) this.#absent.delete(id);
+  /** This node's own drives, also those that have been away for no longer than `offlineMs`. */
+  own(offlineMs: number, now: number): OwnDrive[] {
+    const absent = [...this.#absent.values()].filter(({ lastSeen }) => now - lastSeen <= offlineMs);
+    return [...this.entries.values(), ...absent];
   }
-
-  /** This node's own drives, also those that left a while ago. */
-  own = (): OwnDrive[] => [...this.entries.values(), ...this.#absent.values()];
 
   /** False for a drive that is not here, or doesn't confirm the chunk. */
   async put(driveId: string, chunk: Chunk): Promise<boolean> {
@@ -303,10 +301,6 @@ export class Workers {
     this.entries.delete(entry.driveId);
     const { connection: _, ...drive } = entry;
     this.#absent.set(entry.driveId, drive);
-    for (const oldest of this.#absent.keys()) {
-      if (this.#absent.size <= MOST_ABSENT) break;
-      this.#absent.delete(oldest);
-    }
     // The grace period runs from the last moment the drive was here.
     this.#needs.clock.see(entry.driveId, entry.lastSeen);
     this.#needs.log(`[drive] − ${entry.driveId.slice(0, 12)}… ${why} · воркеров ${this.entries.size}`);
