@@ -1,23 +1,68 @@
-/** The port on which the node looks like any website. */
+/** The port on which the node looks like any website: in its tunnel one frame is a whole request, one a whole answer. */
 import type { Server } from 'node:http';
 import { join } from 'node:path';
 import { duplexPair } from 'node:stream';
 import type { TLSSocket } from 'node:tls';
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, Pieces } from '@tarvesk/basics';
+import { utf8 } from '@tarvesk/crypto/bytes';
 import { isLoopback } from '@tarvesk/platform';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
+import { MAX_FRAME } from '@tarvesk/transport';
+import { createStealthServer, type StealthContext } from '@tarvesk/transport/server';
 import type { NodeSettings } from '../settings.ts';
-import { createStealthFront } from './front.ts';
+
+const NO_ANSWER = utf8('HTTP/1.1 502 Bad Gateway\r\nContent-Length: 0\r\n\r\n');
+/** What the tunnel adds to an answer. */
+const FRAME_OVERHEAD = 128;
+/** Requests that one client may have open; each may be a frame of 16 MiB. */
+const MOST_OPEN = 8;
 
 /**
  * Hands the node's own server a connection that has the address of the tunnel's client. It never counts as one from this
  * machine, where the operator sits.
  */
-function connectInside(node: Server, clientAddress: string) {
+function connectInside(node: Server, clientAddress = '') {
   const [near, far] = duplexPair();
   const remoteAddress = isLoopback(clientAddress) ? 'stealth' : clientAddress;
   node.emit('connection', Object.assign(far, { remoteAddress }));
   return near;
+}
+
+/** An answer ends when the node closes the connection, for which the client's request has to ask. */
+function relay(
+  server: Server,
+  payload: Uint8Array,
+  reply: (bytes: Uint8Array) => void,
+  ctx: StealthContext,
+): void {
+  const open = Number(ctx.openRequests ?? 0);
+  if (open >= MOST_OPEN) {
+    ctx.socket.destroy();
+    return;
+  }
+  ctx.openRequests = open + 1;
+
+  const answer = new Pieces();
+  let length = 0;
+  const node = connectInside(server, ctx.socket.remoteAddress);
+  const finish = (bytes: Uint8Array) => {
+    node.destroy();
+    reply(bytes);
+  };
+  const hangUp = () => node.destroy();
+  ctx.socket.once('close', hangUp);
+  node.on('data', (chunk: Buffer) => {
+    length += chunk.length;
+    if (length > MAX_FRAME - FRAME_OVERHEAD) finish(NO_ANSWER);
+    else answer.add(chunk);
+  });
+  node.once('end', () => finish(answer.whole()));
+  node.once('error', () => finish(NO_ANSWER));
+  node.once('close', () => {
+    ctx.openRequests = Number(ctx.openRequests) - 1;
+    ctx.socket.off('close', hangUp);
+  });
+  node.write(payload);
 }
 
 /** Gives what closes it. A failure is told, and the node runs without it. */
@@ -28,10 +73,10 @@ export function openStealthPort(
 ): () => void {
   try {
     const tls = tlsPair(process.env.TARVESK_TLS_DIR || ensureOwnCert(join(dataDir, 'tls')) || undefined);
-    const front = createStealthFront({
+    const front = createStealthServer({
       psk: stealth.psk,
       tls,
-      connect: (clientAddress) => connectInside(node, clientAddress),
+      onFrame: (payload, reply, ctx) => relay(node, payload, reply, ctx),
     });
     front.on('error', (error) => log(`[deaddrop] стелс-фронт ошибка: ${errorMessage(error)}`));
     front.listen(stealth.port, host, () =>
