@@ -9,7 +9,6 @@ import type { LiveNode, Registry } from '../records/registry.ts';
 import type { Store } from '../store/store.ts';
 import { sendCopies } from './copying.ts';
 import { type Answers, askHolders } from './holders.ts';
-import { verdictOn } from './verdict.ts';
 
 export interface HealerNeeds {
   store: Store;
@@ -39,6 +38,12 @@ const LOOKED_A_STEP = 1000;
 /** What is left then has its turn in the next round: after nodes have joined, half of a store may be surplus. */
 const DROPPING_MS = 30_000;
 
+function addTo<Key>(lists: Map<Key, string[]>, key: Key, msgId: string): void {
+  const list = lists.get(key);
+  if (list) list.push(msgId);
+  else lists.set(key, [msgId]);
+}
+
 export function makeHealer(
   { store, registry, nodeId, peers }: HealerNeeds,
   { rf = DEFAULT_COPIES, timeoutMs = TIMEOUT_MS } = {},
@@ -52,33 +57,25 @@ export function makeHealer(
   const isDue = (msgId: string): boolean =>
     !settled.has(msgId) || Number.parseInt(msgId.slice(0, 4), 16) % ROUNDS_A_TURN === round % ROUNDS_A_TURN;
 
-  function* targetsOf(members: readonly LiveNode[], targets: Map<string, LiveNode[]>): Generator<number> {
+  /** Whom placement names for each packet that is due, and what to ask each node: about all packets that it should hold. */
+  function* questionsOf(
+    members: readonly LiveNode[],
+    targets: Map<string, readonly LiveNode[]>,
+    questions: Map<LiveNode, string[]>,
+  ): Generator<number> {
     const byId = new Map(members.map((node) => [node.relayId, node]));
     let looked = 0;
     for (const msgId of store.meta.keys()) {
-      if (isDue(msgId)) {
-        const nodes = placement(msgId, members, rf).flatMap((relayId) => byId.get(relayId) ?? []);
-        targets.set(msgId, nodes);
-        yield 1;
-      } else if (++looked % LOOKED_A_STEP === 0) yield 0;
+      if (!isDue(msgId)) {
+        if (++looked % LOOKED_A_STEP === 0) yield 0;
+        continue;
+      }
+      const nodes = placement(msgId, members, rf).flatMap((relayId) => byId.get(relayId) ?? []);
+      targets.set(msgId, nodes);
+      for (const node of nodes) if (node.relayId !== nodeId) addTo(questions, node, msgId);
+      yield 1;
     }
     for (const msgId of settled) if (!store.meta.has(msgId)) settled.delete(msgId);
-  }
-
-  /** One for each node: about all packets that it should hold. */
-  function* questionsOf(
-    targets: ReadonlyMap<string, readonly LiveNode[]>,
-    questions: Map<string, { node: LiveNode; msgIds: string[] }>,
-  ): Generator<number> {
-    for (const [msgId, nodes] of targets) {
-      yield 1;
-      for (const node of nodes) {
-        if (node.relayId === nodeId) continue;
-        const question = questions.get(node.relayId) ?? { node, msgIds: [] };
-        question.msgIds.push(msgId);
-        questions.set(node.relayId, question);
-      }
-    }
   }
 
   /** An ACK that another copy has received counts here too, if its signature does. */
@@ -95,6 +92,20 @@ export function makeHealer(
     });
   }
 
+  /** What this node does with its copy, by the answers of the nodes that should hold one. */
+  function verdictOn(msgId: string, target: readonly LiveNode[], answers: ReadonlyMap<string, Answers>) {
+    const holds = ({ relayId }: LiveNode) =>
+      relayId === nodeId || answers.get(relayId)?.present.has(msgId) === true;
+    const holders = target.filter(holds);
+    const isListed = target.some(({ relayId }) => relayId === nodeId);
+    const isSettled = target.length > 0 && holders.length === target.length;
+    // The first that holds the packet copies it. Nodes that have joined since may stand before it with empty hands.
+    const isCopier = isListed ? holders[0]?.relayId === nodeId : holders.length === 0;
+    // Silence is no answer, and whoever has seen the packet confirmed needs none.
+    const lacks = (node: LiveNode) => !holds(node) && answers.get(node.relayId)?.acks.has(msgId) === false;
+    return { isSettled, isSurplus: isSettled && !isListed, lacking: isCopier ? target.filter(lacks) : [] };
+  }
+
   async function heal(): Promise<HealResult> {
     const result: HealResult = { checked: store.meta.size, backfilled: 0, droppedAck: 0, droppedSurplus: 0 };
     const members = registry.nodes();
@@ -103,11 +114,10 @@ export function makeHealer(
     if (among !== settledAmong) settled.clear();
     settledAmong = among;
 
-    const targets = new Map<string, LiveNode[]>();
-    await runPaced(targetsOf(members, targets));
-    const questions = new Map<string, { node: LiveNode; msgIds: string[] }>();
-    await runPaced(questionsOf(targets, questions));
-    const answers = await askHolders(peers, [...questions.values()], timeoutMs);
+    const targets = new Map<string, readonly LiveNode[]>();
+    const questions = new Map<LiveNode, string[]>();
+    await runPaced(questionsOf(members, targets, questions));
+    const answers = await askHolders(peers, questions, timeoutMs);
     const copies = new Map<string, string[]>();
     const surplus: string[] = [];
     await runPaced(judged(targets, answers, copies, surplus, result));
@@ -138,15 +148,11 @@ export function makeHealer(
         result.droppedAck++;
         continue;
       }
-      const { isSettled, isSurplus, lacking } = verdictOn(msgId, target, nodeId, answers);
+      const { isSettled, isSurplus, lacking } = verdictOn(msgId, target, answers);
       if (isSurplus) surplus.push(msgId);
       else if (isSettled) settled.add(msgId);
       else settled.delete(msgId);
-      for (const { endpoint } of lacking) {
-        const msgIds = copies.get(endpoint) ?? [];
-        msgIds.push(msgId);
-        copies.set(endpoint, msgIds);
-      }
+      for (const { endpoint } of lacking) addTo(copies, endpoint, msgId);
     }
   }
 

@@ -27,19 +27,14 @@ export class Answers {
   }
 }
 
-export interface Question {
-  node: LiveNode;
-  msgIds: readonly string[];
-}
-
 /** By node id. A node that did not answer is missing, and is asked nothing more. */
 export async function askHolders(
   peers: PeerClient,
-  questions: readonly Question[],
+  questions: ReadonlyMap<LiveNode, readonly string[]>,
   timeoutMs: number,
 ): Promise<Map<string, Answers>> {
   const answered = new Map<string, Answers>();
-  await inParallel(questions, AT_ONCE, async ({ node, msgIds }) => {
+  await inParallel([...questions], AT_ONCE, async ([node, msgIds]) => {
     const answers = new Answers();
     try {
       for (const asked of inChunks(msgIds, IDS_A_QUESTION)) {
