@@ -1,6 +1,5 @@
 import { every } from '@tarvesk/basics';
 import { createChunkAccess } from './chunks/chunk-access.ts';
-import { createCopyKeeper } from './chunks/copy-keeper.ts';
 import { createDeletions } from './chunks/deletions.ts';
 import { coordinate, type PutOptions } from './chunks/placement.ts';
 import { createReplicas } from './chunks/replicas.ts';
@@ -23,11 +22,10 @@ export function createDriveHub(options: DriveHubOptions = {}) {
   const { timing, log, workers, fleet, economy, catalog, attribution, held, backstop } = hub;
   const access = createChunkAccess(hub);
   const replicas = createReplicas(hub, access);
-  const copies = createCopyKeeper(hub, access);
-  const deletions = createDeletions(hub, copies);
+  const deletions = createDeletions(hub);
   const coordinator = { ...hub, deletions };
   const owners = createOwners(hub, deletions);
-  const healer = createHealer(hub, copies);
+  const healer = createHealer(hub, access);
   const checkCopies = createCopyChecks(hub, access);
   const health = createHealth(hub, healer);
   const takeOver = createInheritance(hub, access, replicas);

@@ -77,12 +77,9 @@ export function createChunkAccess(hub: HubState) {
 
   /** A drive that should have the chunk is away and may come back, as all are for a moment when the node has restarted. */
   function isAwaited(chunkId: string): boolean {
-    const { catalog, held, fleet, clock } = hub;
+    const { catalog, held, fleet } = hub;
     const noted = held.of(chunkId).flatMap(({ drives }) => drives);
-    const now = Date.now();
-    return [...(catalog.get(chunkId)?.targets ?? []), ...noted].some(
-      (drive) => !fleet.isPresent(drive) && clock.inGrace(drive, now),
-    );
+    return fleet.isAnyAwaited([...(catalog.get(chunkId)?.targets ?? []), ...noted]);
   }
 
   function holdersOf(chunkId: string): WorkerEntry[] {

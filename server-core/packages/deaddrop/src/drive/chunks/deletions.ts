@@ -1,14 +1,14 @@
 /** Removes chunks that nobody needs any more, from everywhere this node knows, a few at a time. */
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import type { HubState } from '../state.ts';
-import type { CopyKeeper } from './copy-keeper.ts';
+import { dropCopy } from './placement.ts';
 
 const PARALLEL = 16;
 const LOOKS_A_TURN = 500;
 
 export type Deletions = ReturnType<typeof createDeletions>;
 
-export function createDeletions(hub: HubState, copies: CopyKeeper) {
+export function createDeletions(hub: HubState) {
   /** Oldest first. */
   const waiting = new Map<string, PromiseWithResolvers<void>>();
   const running = new Map<string, Promise<void>>();
@@ -69,7 +69,7 @@ export function createDeletions(hub: HubState, copies: CopyKeeper) {
     const drives = drivesOf(chunkId);
     const live = fleet.entries().filter(({ id }) => drives.has(id));
     const isWaitedFor = isAwaited(chunkId);
-    const heard = await Promise.all(live.map((drive) => copies.drop(drive, chunkId)));
+    const heard = await Promise.all(live.map((drive) => dropCopy(hub, chunkId, drive)));
     if (isGone && !isWaitedFor && (!heard.includes(false) || isGivenUp(chunkId))) told.add(chunkId);
   }
 
@@ -90,11 +90,7 @@ export function createDeletions(hub: HubState, copies: CopyKeeper) {
     ]);
   }
 
-  function isAwaited(chunkId: string): boolean {
-    const { fleet, clock } = hub;
-    const now = Date.now();
-    return [...drivesOf(chunkId)].some((id) => !fleet.isPresent(id) && clock.inGrace(id, now));
-  }
+  const isAwaited = (chunkId: string): boolean => hub.fleet.isAnyAwaited(drivesOf(chunkId));
 
   return { delete: begin, endOf, look };
 }

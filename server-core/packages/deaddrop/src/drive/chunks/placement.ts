@@ -34,6 +34,18 @@ export async function sendCopy(
   return (await workers.put(id, chunk)) ? id : undefined;
 }
 
+/** Gives up a copy. False when the drive was not reached: it would keep the copy for ever. */
+export async function dropCopy(
+  { workers, holders, peers, held, notary }: HubState,
+  chunkId: string,
+  { id, local, endpoint }: FleetCandidate,
+): Promise<boolean> {
+  if (!local) return peers.deleteReplica(endpoint, chunkId, id, notary.drop(chunkId));
+  holders.remove(chunkId, id);
+  // Another node counts on this very copy.
+  return held.of(chunkId).some(({ drives }) => drives.includes(id)) || workers.delete(id, chunkId);
+}
+
 export interface PutOptions {
   /** For whom the chunk is kept, as the records name him. */
   owner?: string | undefined;

@@ -157,6 +157,12 @@ export class Fleet {
   isPresent = (driveId: string): boolean =>
     this.#drives.has(driveId) || this.#needs.workers.entries.has(driveId);
 
+  /** Whether one of the drives is away and may come back. */
+  isAnyAwaited(driveIds: Iterable<string>): boolean {
+    const now = Date.now();
+    return Iterator.from(driveIds).some((id) => !this.isPresent(id) && this.#needs.clock.inGrace(id, now));
+  }
+
   isAt = (driveId: string, endpoint: string): boolean =>
     this.#drives.get(driveId)?.node.endpoint === endpoint;
 

@@ -1,7 +1,7 @@
 /** Keeps every chunk at its number of live copies: finds those that need something, the most endangered first. */
 import { errorMessage } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
-import type { CopyKeeper } from '../chunks/copy-keeper.ts';
+import type { ChunkAccess } from '../chunks/chunk-access.ts';
 import { HEAL_BATCH } from '../constants.ts';
 import type { CatalogRecord } from '../records/catalog.ts';
 import type { HubState } from '../state.ts';
@@ -19,7 +19,7 @@ const BESIDE_TRAFFIC = 3;
 
 export type Healer = ReturnType<typeof createHealer>;
 
-export function createHealer(hub: HubState, copies: CopyKeeper) {
+export function createHealer(hub: HubState, access: ChunkAccess) {
   const stats = new HealStats();
   const limits = new HealLimits(hub.settings);
   /** Chunks that are being copied. */
@@ -145,7 +145,7 @@ export function createHealer(hub: HubState, copies: CopyKeeper) {
     const isCopied = job.plan.picks.length > 0;
     if (isCopied) copying.add(job.chunkId);
     try {
-      const needs = { ...hub, copies, limits, stats };
+      const needs = { ...hub, access, limits, stats };
       if (!(await healChunk(needs, job, view))) hopeless.add(job.chunkId);
     } catch (error) {
       hub.log(`[drive] heal ${job.chunkId.slice(0, 12)}…: ${errorMessage(error)}`);

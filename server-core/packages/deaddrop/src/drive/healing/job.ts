@@ -1,16 +1,16 @@
 /** Carries out what was planned for one chunk: gives up surplus copies, and makes the missing ones. */
 import { isDeepStrictEqual } from 'node:util';
-import type { CopyKeeper } from '../chunks/copy-keeper.ts';
-import { sendCopy } from '../chunks/placement.ts';
+import type { ChunkAccess } from '../chunks/chunk-access.ts';
+import { dropCopy, sendCopy } from '../chunks/placement.ts';
 import type { CatalogRecord } from '../records/catalog.ts';
 import type { HubState } from '../state.ts';
-import type { FleetCandidate } from '../types.ts';
+import type { Chunk, FleetCandidate } from '../types.ts';
 import type { HealLimits } from './limits.ts';
 import { type ChunkPlan, entriesOf, type FleetView } from './plan.ts';
 import type { HealStats } from './stats.ts';
 
 export interface HealNeeds extends HubState {
-  readonly copies: CopyKeeper;
+  readonly access: ChunkAccess;
   readonly limits: HealLimits;
   readonly stats: HealStats;
 }
@@ -28,13 +28,13 @@ export async function healChunk(
   { chunkId, plan }: HealJob,
   view: FleetView,
 ): Promise<boolean> {
-  const { catalog, copies, log } = hub;
+  const { catalog, log } = hub;
   const { drops, picks, live, doubted, due, record } = plan;
   if (isChanged(catalog.get(chunkId), record)) catalog.set(chunkId, record);
   // On disk first: after a crash in between, the next choice could else give up the very copies that this one keeps.
   if (drops.length > 0) await catalog.commit();
   const kept: string[] = [];
-  for (const drive of entriesOf(drops, view)) if (!(await copies.drop(drive, chunkId))) kept.push(drive.id);
+  for (const drive of entriesOf(drops, view)) if (!(await dropCopy(hub, chunkId, drive))) kept.push(drive.id);
   if (kept.length > 0) catalog.move(chunkId, [], kept, -Date.now());
   if (drops.length > kept.length) {
     const count = drops.length - kept.length;
@@ -48,7 +48,7 @@ export async function healChunk(
   const missed = picks.filter((id) => !made.includes(id));
   if (missed.length > 0) catalog.move(chunkId, [], missed, -Date.now());
   if (made.length === 0) {
-    const empty = await copies.emptyHolders(chunkId, holders);
+    const empty = await emptyHolders(hub, chunkId, holders);
     // Not forgotten: one of these drives may only have left its node a moment ago.
     if (empty.length > 0) catalog.move(chunkId, [], empty, -Date.now());
     return false;
@@ -60,7 +60,7 @@ export async function healChunk(
     log(`[drive] heal ${short(chunkId)} копий ${length}→${length + made.length}/${view.rf}`);
   } else {
     // Its last owner gave the chunk back while it was copied.
-    for (const drive of entriesOf(made, view)) await copies.drop(drive, chunkId);
+    for (const drive of entriesOf(made, view)) await dropCopy(hub, chunkId, drive);
   }
   return true;
 }
@@ -76,9 +76,9 @@ async function makeCopies(
   picks: readonly FleetCandidate[],
   holders: readonly FleetCandidate[],
 ): Promise<string[]> {
-  const { copies, peers, speeds, stats } = hub;
+  const { peers, speeds, stats } = hub;
   const note = hub.notary.keep(chunkId, [...holders, ...picks]);
-  const from = copies.sourceUrls(holders);
+  const from = sourceUrls(holders);
   const made: string[] = [];
   // A node that is the only source of its own copy would check itself.
   const byUs = picks.filter(({ local, endpoint }) => local || from.every((url) => url === endpoint));
@@ -112,9 +112,9 @@ async function relay(
   holders: readonly FleetCandidate[],
   note: string,
 ): Promise<string[]> {
-  const { copies, limits, speeds, stats, catalog } = hub;
+  const { limits, speeds, stats, catalog } = hub;
   return limits.holding(catalog.get(chunkId)?.size ?? 0, async () => {
-    const { result: chunk } = await stats.timed('read', () => copies.read(chunkId, holders));
+    const { result: chunk } = await stats.timed('read', () => readCopy(hub, chunkId, holders));
     if (!chunk) return [];
     const { length } = chunk.bytes;
     await limits.throttle(length * drives.length);
@@ -129,4 +129,34 @@ async function relay(
     );
     return made.filter((id) => id !== undefined);
   });
+}
+
+/** A whole copy: the backstop's, else that of the holder with the fewest failures. */
+async function readCopy(
+  { backstop, speeds, workers, peers, access }: HealNeeds,
+  chunkId: string,
+  holders: readonly FleetCandidate[],
+): Promise<Chunk | undefined> {
+  let chunk = await backstop?.get(chunkId);
+  for (const { id, endpoint } of holders.toSorted((a, b) => speeds.of(a.id).fail - speeds.of(b.id).fail)) {
+    if (chunk) break;
+    const entry = workers.liveOne(id);
+    chunk = await (entry ? access.read(entry, chunkId).catch(() => undefined) : peers.get(endpoint, chunkId));
+  }
+  return chunk;
+}
+
+/** Nodes that a copy can be fetched from, in random order, so that not all read from the same one. */
+const sourceUrls = (holders: readonly FleetCandidate[]): string[] =>
+  [...new Set(holders.map(({ endpoint }) => endpoint))]
+    .filter(Boolean)
+    .map((url) => ({ url, at: Math.random() }))
+    .sort((a, b) => a.at - b.at)
+    .map(({ url }) => url);
+
+/** Holders that say for certain that they have no copy. */
+async function emptyHolders({ peers }: HealNeeds, chunkId: string, holders: readonly FleetCandidate[]) {
+  const others = holders.filter(({ local }) => !local);
+  const answers = await Promise.all(others.map(({ endpoint }) => peers.has(endpoint, chunkId)));
+  return others.filter((_, at) => answers[at] === false).map(({ id }) => id);
 }
