@@ -36,13 +36,13 @@ const MAKE_ROOM = 1 / 100;
 
 export class RecordBook<Record extends { addedAt: number }> {
   readonly #kind: RecordKind<Record>;
-  readonly #now: () => number;
+  protected readonly now: () => number;
   readonly #entries = new Map<string, RecordEntry<Record>>();
   readonly #file: SavedList;
 
   constructor(kind: RecordKind<Record>, { path, now = Date.now, log }: RecordBookOptions) {
     this.#kind = kind;
-    this.#now = now;
+    this.now = now;
     this.#file = new SavedList({ path, items: () => this.#entries.values(), log });
     for (const entry of savedEntries(path)) {
       const { record, firstSeen, lastSeen } = (entry ?? {}) as Partial<RecordEntry<unknown>>;
@@ -84,7 +84,7 @@ export class RecordBook<Record extends { addedAt: number }> {
     if (id === undefined) return false;
     const record = value as Record;
     const held = this.#entries.get(id);
-    const now = this.#now();
+    const now = this.now();
     if (!held) {
       this.#makeRoom();
       this.#entries.set(id, { record, firstSeen: now, lastSeen: now });
@@ -115,21 +115,21 @@ export class RecordBook<Record extends { addedAt: number }> {
   learn(values: unknown, mostNew: number): Promise<number> {
     let unknown = 0;
     const news = (Array.isArray(values) ? values : []).filter((value: unknown) => {
-      const { addedAt } = (value ?? {}) as Partial<Record>;
-      const held = this.#entries.get(String(this.#kind.idOf((value ?? {}) as Partial<Record>)));
-      return held ? Number(addedAt) > held.record.addedAt : ++unknown <= mostNew;
+      const held = this.#heldFor(value);
+      return held ? Number(Object(value).addedAt) > held.record.addedAt : ++unknown <= mostNew;
     });
     return this.upsertMany(news);
   }
 
   /** Whether the value is of somebody who is not in the book. */
-  isUnknown = (value: unknown): boolean =>
-    !this.#entries.has(String(this.#kind.idOf((value ?? {}) as Partial<Record>)));
+  isUnknown = (value: unknown): boolean => this.#heldFor(value) === undefined;
+
+  #heldFor = (value: unknown) => this.#entries.get(String(this.#kind.idOf(Object(value))));
 
   #acceptable(value: unknown): string | undefined {
     if (typeof value !== 'object' || value === null || JSON.stringify(value).length > MAX_CHARS)
       return undefined;
-    if (!this.#kind.verify(value) || isFromFuture(value, this.#now())) return undefined;
+    if (!this.#kind.verify(value) || isFromFuture(value, this.now())) return undefined;
     return String(this.#kind.idOf(value));
   }
 

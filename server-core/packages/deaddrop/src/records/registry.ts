@@ -26,7 +26,6 @@ export class Registry extends RecordBook<NodeRecord> {
   readonly #ownId: string;
   readonly #proofs: NodeProofs | undefined;
   readonly #maxAgeMs: number;
-  readonly #now: () => number;
 
   constructor({ ownId, proofs, maxAgeMs = MAX_AGE_MS, ...options }: RegistryOptions) {
     super(
@@ -41,7 +40,6 @@ export class Registry extends RecordBook<NodeRecord> {
     this.#ownId = ownId;
     this.#proofs = proofs;
     this.#maxAgeMs = maxAgeMs;
-    this.#now = options.now ?? Date.now;
   }
 
   /** The members, in the order in which they became known. */
@@ -61,7 +59,7 @@ export class Registry extends RecordBook<NodeRecord> {
   siteOf = (relayId: string): string | undefined => this.#proofs?.placeOf(relayId);
 
   #heardOf(): LiveNode[] {
-    const now = this.#now();
+    const now = this.now();
     return [...this.entries()].filter(({ lastSeen }) => now - lastSeen < this.#maxAgeMs).flatMap(liveNode);
   }
 }

@@ -3,6 +3,7 @@
  * strangers decide how often something changes.
  */
 import { type FileHandle, open, rename, rm } from 'node:fs/promises';
+import { setTimeout as wait } from 'node:timers/promises';
 import { errorMessage } from '@tarvesk/basics';
 
 const PAUSE_MS = 5000;
@@ -19,9 +20,9 @@ export interface SavedListOptions {
 export class SavedList {
   readonly #options: SavedListOptions;
   #isChanged = false;
-  #next: NodeJS.Timeout | undefined;
   #nextAt = 0;
   #writing: Promise<void> | undefined;
+  readonly #closed = new AbortController();
 
   constructor(options: SavedListOptions) {
     this.#options = options;
@@ -29,27 +30,26 @@ export class SavedList {
 
   changed(): void {
     this.#isChanged = true;
-    if (this.#writing) return;
-    this.#next ??= setTimeout(() => this.#start(), Math.max(0, this.#nextAt - performance.now())).unref();
+    this.#writing ??= this.#writeChanges();
   }
 
   /** Writes what is not written yet. */
   async close(): Promise<void> {
-    clearTimeout(this.#next);
+    this.#closed.abort();
     await this.#writing;
-    clearTimeout(this.#next);
-    if (this.#isChanged) await this.#write();
   }
 
-  #start(): void {
-    this.#next = undefined;
-    const began = performance.now();
-    this.#writing = this.#write().finally(() => {
-      this.#writing = undefined;
+  async #writeChanges(): Promise<void> {
+    const { signal } = this.#closed;
+    while (this.#isChanged) {
+      const pause = Math.max(0, this.#nextAt - performance.now());
+      await wait(pause, undefined, { ref: false, signal }).catch(() => {});
+      const began = performance.now();
+      await this.#write();
       const took = performance.now() - began;
       this.#nextAt = performance.now() + Math.max(PAUSE_MS, took * REST);
-      if (this.#isChanged) this.changed();
-    });
+    }
+    this.#writing = undefined;
   }
 
   /** Never fails: the old file stays until the new one is whole, and the next change tries again. */

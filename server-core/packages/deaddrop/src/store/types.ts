@@ -22,14 +22,9 @@ export interface AckRecord {
   at: number;
 }
 
-export interface PutBlob {
+export interface PutBlob extends Omit<HeldBlob, 'size' | 'at'> {
   msgId: string;
-  mailbox: string;
-  epoch: number;
-  expiry: number;
   blob: Uint8Array;
-  /** Whose share of the store it takes; nobody's when absent. */
-  from?: string | undefined;
 }
 
 export interface Refused {

@@ -73,8 +73,10 @@ export class Attribution {
   putAt = (chunkId: string): number | undefined => this.#chunks.get(chunkId)?.putAt;
   ownersOf = (chunkId: string): string[] => this.#chunks.get(chunkId)?.owners.map(({ owner }) => owner) ?? [];
 
-  isHeldBy = (chunkId: string, owner: string): boolean =>
-    this.#chunks.get(chunkId)?.owners.some((held) => held.owner === owner) ?? false;
+  isHeldBy = (chunkId: string, owner: string): boolean => this.#countOf(chunkId, owner) > 0;
+
+  #countOf = (chunkId: string, owner: string): number =>
+    this.#chunks.get(chunkId)?.owners.find((held) => held.owner === owner)?.count ?? 0;
 
   /** The chunks of any of these names. May be walked while they change. */
   *heldBy(names: readonly string[]): Generator<string | undefined> {
@@ -100,16 +102,13 @@ export class Attribution {
       for (const held of record.owners) this.#account(held.owner, size);
     }
     record.putAt = Date.now();
-    const held = record.owners.find((reference) => reference.owner === owner);
-    if (held) this.#replace(record, { owner, count: held.count + 1 });
-    else this.#add(record, owner);
-    this.#table.changed(chunkId);
+    this.#setCount(chunkId, record, owner, this.#countOf(chunkId, owner) + 1);
     return owner;
   }
 
   #mayHold(chunkId: string, owner: string, most = MAX_OWNERS): boolean {
     const owners = this.#chunks.get(chunkId)?.owners ?? [];
-    return owners.length < most || owners.some((held) => held.owner === owner);
+    return owners.length < most || this.isHeldBy(chunkId, owner);
   }
 
   /**
@@ -129,23 +128,18 @@ export class Attribution {
     if (this.isHeldBy(chunkId, owner) || !this.#mayHold(chunkId, owner, most)) return false;
     if (this.#unsized >= MAX_CLAIMED_AHEAD && !this.has(chunkId) && !isHere(chunkId)) return false;
     if (isSized && !this.isOwner(owner) && !isWelcome()) return false;
-    this.#add(this.#recordOf(chunkId), owner);
-    this.#table.changed(chunkId);
+    this.#setCount(chunkId, this.#recordOf(chunkId), owner, 1);
     return true;
   }
 
   /** Takes one reference back, or all of the owner's. With the last one of all owners the record goes. */
   release(chunkId: string, owner: string, { all = false } = {}): Released {
     const record = this.#chunks.get(chunkId);
-    const held = record?.owners.find((reference) => reference.owner === owner);
-    if (!record || !held) return 'not-held';
-    this.#table.changed(chunkId);
-    if (held.count > 1 && !all) {
-      this.#replace(record, { owner, count: held.count - 1 });
-      return 'still-held';
-    }
-    record.owners = record.owners.filter((reference) => reference !== held);
-    this.#account(owner, -record.size);
+    const held = this.#countOf(chunkId, owner);
+    if (!record || held === 0) return 'not-held';
+    const left = all ? 0 : held - 1;
+    this.#setCount(chunkId, record, owner, left);
+    if (left > 0) return 'still-held';
     if (record.owners.length === 0) {
       this.#chunks.delete(chunkId);
       if (record.size === 0) this.#unsized--;
@@ -166,15 +160,12 @@ export class Attribution {
     return record;
   }
 
-  #add(record: AttributionRecord, owner: string): void {
-    record.owners = [...record.owners, this.#reference(owner, 1)];
-    this.#account(owner, record.size);
-  }
-
-  #replace(record: AttributionRecord, { owner, count }: Reference): void {
-    record.owners = record.owners.map((held) =>
-      held.owner === owner ? this.#reference(owner, count) : held,
-    );
+  #setCount(chunkId: string, record: AttributionRecord, owner: string, count: number): void {
+    const before = record.owners.length;
+    const others = record.owners.filter((held) => held.owner !== owner);
+    record.owners = count > 0 ? [...others, this.#reference(owner, count)] : others;
+    this.#account(owner, record.size * (record.owners.length - before));
+    this.#table.changed(chunkId);
   }
 
   #reference(owner: string, count: number): Reference {

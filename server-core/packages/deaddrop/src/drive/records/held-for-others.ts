@@ -59,10 +59,10 @@ export class HeldForOthers {
     return this.#notes.entries();
   }
 
-  hasRoomFor = (note: Note): boolean =>
-    note.by === undefined
-      ? this.#members.hasRoom(note.node, sizeOf(note))
-      : this.#strangers.hasRoom(note.by, sizeOf(note));
+  hasRoomFor(note: Note): boolean {
+    const [book, owner] = this.#bookOf(note);
+    return book.hasRoom(owner, sizeOf(note));
+  }
 
   /** A coordinator's latest note replaces its former one. One that the registry knows takes the place of a stranger's. */
   keep(chunkId: string, note: Note): void {
@@ -94,9 +94,12 @@ export class HeldForOthers {
     this.#table.changed(chunkId);
   }
 
+  #bookOf = ({ node, by }: Note): [OwnerBook, string] =>
+    by === undefined ? [this.#members, node] : [this.#strangers, by];
+
   #count(notes: readonly Note[], sign: 1 | -1): void {
     for (const note of notes) {
-      const [book, owner] = note.by === undefined ? [this.#members, note.node] : [this.#strangers, note.by];
+      const [book, owner] = this.#bookOf(note);
       book.change(owner, sizeOf(note), sign);
     }
   }
