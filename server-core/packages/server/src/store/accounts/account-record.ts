@@ -38,15 +38,14 @@ export interface AccountRecord extends Credential {
 }
 
 export const readAccount = (core: StoreCore, userId: string): AccountRecord | null =>
-  readJson(core._p('SELECT data FROM accounts WHERE userId = ?').get(userId)?.data, null);
+  readJson(core._get`SELECT data FROM accounts WHERE userId = ${userId}`?.data, null);
 
 /** Merges the patch's top-level fields over the record; false when there is no account. */
 export function updateAccount(core: StoreCore, userId: string, patch: Partial<AccountRecord>): boolean {
   const account = readAccount(core, userId);
   if (!account) return false;
   const updated = { ...account, ...patch, updatedAt: core.now() };
-  core
-    ._p('UPDATE accounts SET data = ?, isAdmin = ?, updatedAt = ? WHERE userId = ?')
-    .run(JSON.stringify(updated), updated.isAdmin ? 1 : 0, updated.updatedAt, userId);
+  core._run`UPDATE accounts SET data = ${JSON.stringify(updated)}, isAdmin = ${updated.isAdmin ? 1 : 0},
+    updatedAt = ${updated.updatedAt} WHERE userId = ${userId}`;
   return true;
 }

@@ -23,21 +23,14 @@ export const accountOps = (core: StoreCore) => {
     createAccount(userId: string, record: NewAccount): void {
       const createdAt = core.now();
       core._tx(() => {
-        core
-          ._p('REPLACE INTO accounts (userId, data, isAdmin, createdAt, updatedAt) VALUES (?, ?, ?, ?, ?)')
-          .run(
-            userId,
-            JSON.stringify({ ...record, createdAt }),
-            record.isAdmin ? 1 : 0,
-            createdAt,
-            createdAt,
-          );
-        core._p("INSERT OR IGNORE INTO wallets (userId, balance, tx) VALUES (?, 0, '[]')").run(userId);
+        core._run`REPLACE INTO accounts (userId, data, isAdmin, createdAt, updatedAt) VALUES (${userId},
+          ${JSON.stringify({ ...record, createdAt })}, ${record.isAdmin ? 1 : 0}, ${createdAt}, ${createdAt})`;
+        core._run`INSERT OR IGNORE INTO wallets (userId, balance, tx) VALUES (${userId}, 0, '[]')`;
       });
     },
 
     hasAccount: (userId: string): boolean =>
-      core._p('SELECT 1 FROM accounts WHERE userId = ?').get(userId) !== undefined,
+      core._get`SELECT 1 FROM accounts WHERE userId = ${userId}` !== undefined,
 
     setPassword(userId: string, credential: Credential & Pick<AccountRecord, 'authV'>): void {
       _updateAccount(userId, credential);
@@ -52,15 +45,11 @@ export const accountOps = (core: StoreCore) => {
     setAdmin: (userId: string, flag: unknown): boolean => _updateAccount(userId, { isAdmin: Boolean(flag) }),
 
     listAdmins: (): string[] =>
-      core
-        ._p('SELECT userId FROM accounts WHERE isAdmin = 1')
-        .all()
-        .map((row) => String(row.userId)),
+      core._all`SELECT userId FROM accounts WHERE isAdmin = 1`.map((row) => String(row.userId)),
 
     /** Any account, to see which domain the database belongs to. */
-    someAccount: (): string | null =>
-      textOrNull(core._p('SELECT userId FROM accounts LIMIT 1').get()?.userId),
+    someAccount: (): string | null => textOrNull(core._get`SELECT userId FROM accounts LIMIT 1`?.userId),
 
-    countAccounts: (): number => num(core._p('SELECT count(*) AS n FROM accounts').get()?.n),
+    countAccounts: (): number => num(core._get`SELECT count(*) AS n FROM accounts`?.n),
   };
 };

@@ -1,6 +1,6 @@
 /** What remains of ended accounts, the duties of digital-legacy trustees, and the scans of the account clocks. */
 
-import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
+import { num, raw, readJson, type StoreCore, safePosition } from '../database/core.ts';
 import { readWithin } from '../database/limits.ts';
 import { DELETION_DUE, DUTY_DOMAIN, LEGACY } from '../database/record-fields.ts';
 
@@ -42,7 +42,7 @@ export const afterlifeOps = (core: StoreCore) => {
 
     getTombstone(userId?: string | null): Tombstone | null {
       const id = String(userId ?? '');
-      const row = core._p('SELECT at, reason, state, data FROM tombstones WHERE userId = ?').get(id);
+      const row = core._get`SELECT at, reason, state, data FROM tombstones WHERE userId = ${id}`;
       if (!row) return null;
       return {
         userId: id,
@@ -56,42 +56,32 @@ export const afterlifeOps = (core: StoreCore) => {
     /** Replaces an earlier record whole. */
     putTombstone(userId: string, fields: Partial<Tombstone> = {}): void {
       const { userId: _, at, reason, state, ...others } = fields;
-      core
-        ._p('REPLACE INTO tombstones (userId, at, reason, state, data) VALUES (?, ?, ?, ?, ?)')
-        .run(
-          userId,
-          safePosition(at) || core.now(),
-          reason || 'self',
-          state || 'deleted',
-          JSON.stringify(others),
-        );
+      core._run`REPLACE INTO tombstones (userId, at, reason, state, data)
+        VALUES (${userId}, ${safePosition(at) || core.now()}, ${reason || 'self'}, ${state || 'deleted'},
+        ${JSON.stringify(others)})`;
     },
 
     putDuty(userId: string, owner: string, snapshot?: object | null): void {
-      core
-        ._p('REPLACE INTO legacy_duties (userId, owner, data, at) VALUES (?, ?, ?, ?)')
-        .run(userId, owner, JSON.stringify(snapshot ?? {}), core.now());
+      core._run`REPLACE INTO legacy_duties (userId, owner, data, at)
+        VALUES (${userId}, ${owner}, ${JSON.stringify(snapshot ?? {})}, ${core.now()})`;
     },
 
     delDuty(userId: string, owner: string): void {
-      core._p('DELETE FROM legacy_duties WHERE userId = ? AND owner = ?').run(userId, owner);
+      core._run`DELETE FROM legacy_duties WHERE userId = ${userId} AND owner = ${owner}`;
     },
 
     hasDuty: (userId: string, owner: string): boolean =>
-      core._p('SELECT 1 FROM legacy_duties WHERE userId = ? AND owner = ?').get(userId, owner) !== undefined,
+      core._get`SELECT 1 FROM legacy_duties WHERE userId = ${userId} AND owner = ${owner}` !== undefined,
 
     /** How many duties the owners of one domain have left here. */
     countDutiesFrom: (domain: string): number =>
-      num(core._p(`SELECT count(*) AS n FROM legacy_duties WHERE (${DUTY_DOMAIN}) = ?`).get(domain)?.n),
+      num(core._get`SELECT count(*) AS n FROM legacy_duties WHERE (${raw(DUTY_DOMAIN)}) = ${domain}`?.n),
 
     /** Of all owners, or of those of one domain. */
     countDutiesOf: (userId: string, domain: string | null = null): number =>
       num(
-        core
-          ._p(
-            `SELECT count(*) AS n FROM legacy_duties WHERE userId = ?1 AND (?2 IS NULL OR (${DUTY_DOMAIN}) = ?2)`,
-          )
-          .get(userId, domain)?.n,
+        core._get`SELECT count(*) AS n FROM legacy_duties WHERE userId = ${userId} AND (${domain} IS NULL
+          OR (${raw(DUTY_DOMAIN)}) = ${domain})`?.n,
       ),
 
     /** What owners entrusted to this user, newest first. */

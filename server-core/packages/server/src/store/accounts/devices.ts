@@ -2,7 +2,7 @@
 
 import type { Row } from '@tarvesk/platform';
 import type { DeviceInfo } from '@tarvesk/wire';
-import { num, orNull, readJson, type StoreCore, textOrNull, toJson } from '../database/core.ts';
+import { num, orNull, raw, readJson, type StoreCore, textOrNull, toJson } from '../database/core.ts';
 
 export interface DeviceRecord {
   deviceId: string;
@@ -36,18 +36,17 @@ function toRecord(row: Row, withInfo = false): DeviceRecord {
 export const deviceOps = (core: StoreCore) => {
   function revokeDeviceTokens(userId: string, deviceId: string): number {
     if (!deviceId) return 0;
-    const { changes } = core._p('DELETE FROM tokens WHERE userId = ? AND deviceId = ?').run(userId, deviceId);
+    const { changes } = core._run`DELETE FROM tokens WHERE userId = ${userId} AND deviceId = ${deviceId}`;
     return Number(changes);
   }
 
   /** Clients publish at every connection, so the longest unpublished devices are the ones out of use. */
   function evictBeyondLimit(userId: string, published: string): void {
-    const active = core
-      ._p('SELECT deviceId FROM devices WHERE userId = ? AND revoked = 0 ORDER BY updatedAt, addedAt')
-      .all(userId);
+    const active = core._all`SELECT deviceId FROM devices WHERE userId = ${userId} AND revoked = 0
+      ORDER BY updatedAt, addedAt`;
     for (const { deviceId } of active.slice(0, Math.max(0, active.length - MAX_ACTIVE_DEVICES))) {
       if (deviceId === published) continue;
-      core._p('DELETE FROM devices WHERE userId = ? AND deviceId = ?').run(userId, orNull(deviceId));
+      core._run`DELETE FROM devices WHERE userId = ${userId} AND deviceId = ${orNull(deviceId)}`;
     }
   }
 
@@ -63,46 +62,38 @@ export const deviceOps = (core: StoreCore) => {
     ): void {
       const now = core.now();
       core._tx(() => {
-        core
-          ._p(
-            `INSERT INTO devices (userId, deviceId, bundle, name, addedAt, updatedAt, revoked, info)
-             VALUES (?, ?, ?, ?, ?, ?, 0, ?)
-             ON CONFLICT (userId, deviceId) DO UPDATE SET
-               bundle = excluded.bundle,
-               name = coalesce(nullif(excluded.name, ''), name, ''),
-               addedAt = coalesce(addedAt, excluded.addedAt),
-               updatedAt = excluded.updatedAt,
-               revoked = 0,
-               info = coalesce(excluded.info, info)`,
-          )
-          .run(userId, deviceId, toJson(bundle), meta.name || '', now, now, toJson(meta.info));
+        core._run`INSERT INTO devices (userId, deviceId, bundle, name, addedAt, updatedAt, revoked, info)
+          VALUES (${userId}, ${deviceId}, ${toJson(bundle)}, ${meta.name || ''}, ${now}, ${now}, 0,
+            ${toJson(meta.info)})
+          ON CONFLICT (userId, deviceId) DO UPDATE SET
+            bundle = excluded.bundle,
+            name = coalesce(nullif(excluded.name, ''), name, ''),
+            addedAt = coalesce(addedAt, excluded.addedAt),
+            updatedAt = excluded.updatedAt,
+            revoked = 0,
+            info = coalesce(excluded.info, info)`;
         evictBeyondLimit(userId, deviceId);
       });
     },
 
     getDevices: (userId: string, withInfo = false): DeviceRecord[] =>
-      core
-        ._p(`SELECT ${COLUMNS} FROM devices WHERE userId = ? AND revoked = 0`)
-        .all(userId)
-        .map((row) => toRecord(row, withInfo)),
+      core._all`SELECT ${raw(COLUMNS)} FROM devices WHERE userId = ${userId} AND revoked = 0`.map((row) =>
+        toRecord(row, withInfo),
+      ),
 
     deviceIdsOf: (userId: string): string[] =>
-      core
-        ._p('SELECT deviceId FROM devices WHERE userId = ? AND revoked = 0')
-        .all(userId)
-        .map((row) => String(row.deviceId)),
+      core._all`SELECT deviceId FROM devices WHERE userId = ${userId} AND revoked = 0`.map((row) =>
+        String(row.deviceId),
+      ),
 
     /** Whether the user has ever published a device: a revoked one keeps its row. */
     hadDevice: (userId: string): boolean =>
-      core._p('SELECT 1 FROM devices WHERE userId = ? LIMIT 1').get(userId) !== undefined,
+      core._get`SELECT 1 FROM devices WHERE userId = ${userId} LIMIT 1` !== undefined,
 
     /** True when this call revoked it; the device's logins end in any case. Its row stays, without the keys. */
     revokeDevice(userId: string, deviceId: string): boolean {
-      const { changes } = core
-        ._p(
-          'UPDATE devices SET revoked = 1, bundle = NULL, updatedAt = ? WHERE userId = ? AND deviceId = ? AND revoked = 0',
-        )
-        .run(core.now(), userId, deviceId);
+      const { changes } = core._run`UPDATE devices SET revoked = 1, bundle = NULL, updatedAt = ${core.now()}
+        WHERE userId = ${userId} AND deviceId = ${deviceId} AND revoked = 0`;
       try {
         revokeDeviceTokens(userId, deviceId);
       } catch {

@@ -3,6 +3,7 @@ import { isHex64 } from '@tarvesk/crypto/bytes';
 import type { Row } from '@tarvesk/platform';
 import {
   num,
+  raw,
   readJson,
   readList,
   type StoreCore,
@@ -59,32 +60,28 @@ export const drivePointerOps = (core: StoreCore) => ({
   putDrivePin(driveId: string, userId: string, chunkIds: readonly unknown[]): number {
     const valid = new Set(chunkIds.map(String).filter(isHex64));
     const chunks = [...valid].slice(0, MAX_PINNED_CHUNKS);
-    core
-      ._p(
-        `INSERT INTO drive_pin (${PIN_COLUMNS}) VALUES (?, ?, ?, ?, 0, ?, 0, NULL)
-         ON CONFLICT (driveId) DO UPDATE SET
-           userId = excluded.userId, chunks = excluded.chunks, at = excluded.at, total = excluded.total`,
-      )
-      .run(driveId.toLowerCase(), userId, JSON.stringify(chunks), core.now(), chunks.length);
+    core._run`INSERT INTO drive_pin (${raw(PIN_COLUMNS)})
+      VALUES (${driveId.toLowerCase()}, ${userId}, ${JSON.stringify(chunks)}, ${core.now()}, 0,
+        ${chunks.length}, 0, NULL)
+      ON CONFLICT (driveId) DO UPDATE SET
+        userId = excluded.userId, chunks = excluded.chunks, at = excluded.at, total = excluded.total`;
     return chunks.length;
   },
 
   getDrivePin(driveId: string): DrivePin | null {
-    const row = core
-      ._p(`SELECT ${PIN_COLUMNS} FROM drive_pin WHERE driveId = ?`)
-      .get(String(driveId).toLowerCase());
+    const row = core._get`SELECT ${raw(PIN_COLUMNS)} FROM drive_pin
+      WHERE driveId = ${String(driveId).toLowerCase()}`;
     return row ? toPin(row) : null;
   },
 
   reportDrivePin(driveId: string, report: { have?: unknown; nodeSeen?: string | null }): void {
-    core
-      ._p('UPDATE drive_pin SET have = ?, reportAt = ?, nodeSeen = ? WHERE driveId = ?')
-      .run(safePosition(report.have), core.now(), report.nodeSeen || null, driveId.toLowerCase());
+    core._run`UPDATE drive_pin SET have = ${safePosition(report.have)}, reportAt = ${core.now()},
+      nodeSeen = ${report.nodeSeen || null} WHERE driveId = ${driveId.toLowerCase()}`;
   },
 
   /** A user keeps one personal drive: the lists of the others go. */
   clearDrivePinFor(userId: string, keepDriveId: string): void {
-    core._p('DELETE FROM drive_pin WHERE userId = ? AND driveId <> ?').run(userId, keepDriveId.toLowerCase());
+    core._run`DELETE FROM drive_pin WHERE userId = ${userId} AND driveId <> ${keepDriveId.toLowerCase()}`;
   },
 
   putDriveManifest: (userId: string, pointer: unknown, slot?: string | null): boolean =>
@@ -102,34 +99,27 @@ export const drivePointerOps = (core: StoreCore) => ({
     at?: unknown,
   ): boolean {
     const offered = statedTime(core, at);
-    const { changes } = core
-      ._p(
-        `INSERT INTO drive_mirror (userId, slot, pointer, token, at) VALUES (?1, ?2, ?3, ?4, ?5)
-         ON CONFLICT (userId, slot) DO UPDATE SET pointer = ?3, token = ?4, at = ?5 WHERE min(coalesce(at, 0), ?7) <= ?6`,
-      )
-      .run(userId, slot || 'fav', toJson(pointer), token || '', offered || core.now(), offered, core.now());
+    const { changes } = core._run`INSERT INTO drive_mirror (userId, slot, pointer, token, at)
+      VALUES (${userId}, ${slot || 'fav'}, ${toJson(pointer)}, ${token || ''}, ${offered || core.now()})
+      ON CONFLICT (userId, slot) DO UPDATE SET pointer = excluded.pointer, token = excluded.token, at = excluded.at
+        WHERE min(coalesce(at, 0), ${core.now()}) <= ${offered}`;
     return Number(changes) > 0;
   },
 
   /** Whether there is one already, or fewer than `most` of this user and of his homeserver together. */
   hasDriveMirrorRoom(userId: string, slot: string, most: { user: number; homeserver: number }): boolean {
     const { held, full, fullHome } =
-      core
-        ._p(
-          `SELECT
-           EXISTS (SELECT 1 FROM drive_mirror WHERE userId = ?1 AND slot = ?2) AS held,
-           EXISTS (SELECT 1 FROM drive_mirror WHERE userId = ?1 LIMIT 1 OFFSET ?3) AS full,
-           EXISTS (SELECT 1 FROM drive_mirror WHERE (${MIRROR_HOME}) = substr(?1, instr(?1, ':') + 1)
-             LIMIT 1 OFFSET ?4) AS fullHome`,
-        )
-        .get(userId, slot, most.user - 1, most.homeserver - 1) ?? {};
+      core._get`SELECT
+        EXISTS (SELECT 1 FROM drive_mirror WHERE userId = ${userId} AND slot = ${slot}) AS held,
+        EXISTS (SELECT 1 FROM drive_mirror WHERE userId = ${userId} LIMIT 1 OFFSET ${most.user - 1}) AS full,
+        EXISTS (SELECT 1 FROM drive_mirror WHERE (${raw(MIRROR_HOME)}) = substr(${userId}, instr(${userId}, ':') + 1)
+          LIMIT 1 OFFSET ${most.homeserver - 1}) AS fullHome` ?? {};
     return held === 1 || (full === 0 && fullHome === 0);
   },
 
   getDriveMirror(userId: string, slot?: string | null): DriveMirror | null {
-    const row = core
-      ._p('SELECT pointer, token, at FROM drive_mirror WHERE userId = ? AND slot = ?')
-      .get(userId, slot || 'fav');
+    const row = core._get`SELECT pointer, token, at FROM drive_mirror WHERE userId = ${userId}
+      AND slot = ${slot || 'fav'}`;
     if (!row) return null;
     return {
       pointer: readJson<unknown>(row.pointer, null),

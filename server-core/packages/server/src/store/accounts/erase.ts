@@ -1,5 +1,5 @@
 /** Removal of everything the server keeps for one user or one room. */
-import { readList, type StoreCore } from '../database/core.ts';
+import { raw, readList, type StoreCore } from '../database/core.ts';
 import { type MetaKey, metaKeysOfUser } from '../database/meta-keys.ts';
 import { sweep } from '../database/sweep.ts';
 import { removeOutboxOf } from '../federation/outbox.ts';
@@ -89,12 +89,12 @@ export const eraseOps = (core: StoreCore) => {
       const tables = memorial ? MEMORIAL : ALL;
       core._tx(() => {
         for (const table of tables) {
-          if (!USER_TABLES[table]) core._p(`DELETE FROM ${table} WHERE userId = ?`).run(userId);
+          if (!USER_TABLES[table]) core._run`DELETE FROM ${raw(table)} WHERE userId = ${userId}`;
         }
         if (memorial) {
-          core._p("DELETE FROM scheduled WHERE userId = ? AND substr(id, 1, 3) <> 'tl_'").run(userId);
+          core._run`DELETE FROM scheduled WHERE userId = ${userId} AND substr(id, 1, 3) <> 'tl_'`;
         } else {
-          for (const key of metaKeysOfUser(userId)) core._p('DELETE FROM meta WHERE k = ?').run(key);
+          for (const key of metaKeysOfUser(userId)) core._run`DELETE FROM meta WHERE k = ${key}`;
           removeOutboxOf(core, userId);
         }
         core._meta(restOf(userId), JSON.stringify(tables.filter((table) => USER_TABLES[table])));
@@ -103,10 +103,9 @@ export const eraseOps = (core: StoreCore) => {
 
     /** Ended accounts and deleted rooms of which rows are left. */
     halfErased: (): string[] =>
-      core
-        ._p('SELECT k FROM meta WHERE k >= ? AND k < ?')
-        .all(REST, `${REST.slice(0, -1)};`)
-        .map((row) => String(row.k).slice(REST.length)),
+      core._all`SELECT k FROM meta WHERE k >= ${REST} AND k < ${`${REST.slice(0, -1)};`}`.map((row) =>
+        String(row.k).slice(REST.length),
+      ),
 
     /** Gives the number of rows that each step deleted. Sign-in objects, posts in rooms and other users' copies stay. */
     *eraseRest(id: string): Generator<number> {
@@ -117,21 +116,21 @@ export const eraseOps = (core: StoreCore) => {
         else if (USER_TABLES[table]) yield* eraseRows(table, 'userId', id);
       }
       if (tables.includes('peers')) yield* eraseRows('peers', 'peer', id);
-      core._p('DELETE FROM meta WHERE k = ?').run(restOf(id));
+      core._run`DELETE FROM meta WHERE k = ${restOf(id)}`;
     },
 
     /** The journal stays, and so do the copies in users' histories. Of a large room rows are left to `eraseRest`. */
     deleteRoom(roomId: string): void {
       core._tx(() => {
-        core._p('DELETE FROM rooms WHERE id = ?').run(roomId);
-        core._p('DELETE FROM room_members WHERE roomId = ?').run(roomId);
+        core._run`DELETE FROM rooms WHERE id = ${roomId}`;
+        core._run`DELETE FROM room_members WHERE roomId = ${roomId}`;
         const isLarge = (table: string) =>
-          core._p(`SELECT 1 FROM ${table} WHERE roomId = ? LIMIT 1 OFFSET ${ROOM_ROWS_AT_ONCE}`).get(roomId);
+          core._get`SELECT 1 FROM ${raw(table)} WHERE roomId = ${roomId} LIMIT 1 OFFSET ${ROOM_ROWS_AT_ONCE}`;
         if (isRoom(roomId) && ROOM_TABLES.some(isLarge)) core._meta(restOf(roomId), '[]');
-        else for (const table of ROOM_TABLES) core._p(`DELETE FROM ${table} WHERE roomId = ?`).run(roomId);
+        else for (const table of ROOM_TABLES) core._run`DELETE FROM ${raw(table)} WHERE roomId = ${roomId}`;
         // Keys of closed sections stand under "room/section"; "0" is the character after "/".
-        core._p('DELETE FROM channel_keys WHERE roomId >= ? AND roomId < ?').run(`${roomId}/`, `${roomId}0`);
-        core._p('DELETE FROM channel_secrets WHERE roomId = ?').run(roomId);
+        core._run`DELETE FROM channel_keys WHERE roomId >= ${`${roomId}/`} AND roomId < ${`${roomId}0`}`;
+        core._run`DELETE FROM channel_secrets WHERE roomId = ${roomId}`;
       });
     },
   };

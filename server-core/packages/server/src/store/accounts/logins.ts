@@ -30,13 +30,9 @@ export const loginOps = (core: StoreCore) => {
   watchChanges(core, 'logins_changed', ['tokens', 'devices'], () => known.clear());
 
   function readLogin(key: string): Login | undefined {
-    const row = core
-      ._p(
-        `SELECT userId, createdAt, deviceId, adopted, (
-           SELECT revoked FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId
-         ) AS revoked FROM tokens WHERE token = ?`,
-      )
-      .get(key);
+    const row = core._get`SELECT userId, createdAt, deviceId, adopted,
+        (SELECT revoked FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId) AS revoked
+      FROM tokens WHERE token = ${key}`;
     return (
       row && {
         userId: String(row.userId),
@@ -58,7 +54,7 @@ export const loginOps = (core: StoreCore) => {
   }
 
   const deleteRow = (key: string): void => {
-    core._p('DELETE FROM tokens WHERE token = ?').run(key);
+    core._run`DELETE FROM tokens WHERE token = ${key}`;
   };
 
   /** A row that an older version wrote in the clear, rewritten as its hash on the way. */
@@ -66,7 +62,7 @@ export const loginOps = (core: StoreCore) => {
     const login = isStoredForm(token) ? undefined : loginOf(token);
     if (!login) return undefined;
     try {
-      core._p('UPDATE OR REPLACE tokens SET token = ? WHERE token = ?').run(tokHash(token), token);
+      core._run`UPDATE OR REPLACE tokens SET token = ${tokHash(token)} WHERE token = ${token}`;
     } catch {
       // The login is valid all the same; the next use tries again.
     }
@@ -80,20 +76,15 @@ export const loginOps = (core: StoreCore) => {
 
   return {
     putToken(token: string, userId: string): void {
-      core
-        ._p('REPLACE INTO tokens (token, userId, createdAt, deviceId) VALUES (?, ?, ?, NULL)')
-        .run(tokHash(token), userId, core.now());
+      core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId)
+        VALUES (${tokHash(token)}, ${userId}, ${core.now()}, NULL)`;
     },
 
     bindTokenDevice(token: string, deviceId: string): boolean {
       if (!token || !deviceId) return false;
-      const { changes } = core
-        ._p(
-          `UPDATE tokens SET deviceId = ?1, adopted = coalesce(
-             (SELECT addedAt < tokens.createdAt FROM devices WHERE userId = tokens.userId AND deviceId = ?1), 0)
-           WHERE token = ?2 AND deviceId IS NOT ?1`,
-        )
-        .run(deviceId, tokHash(token));
+      const { changes } = core._run`UPDATE tokens SET deviceId = ${deviceId}, adopted = coalesce(
+          (SELECT addedAt < tokens.createdAt FROM devices WHERE userId = tokens.userId AND deviceId = ${deviceId}), 0)
+        WHERE token = ${tokHash(token)} AND deviceId IS NOT ${deviceId}`;
       return Number(changes) > 0;
     },
 
@@ -112,9 +103,8 @@ export const loginOps = (core: StoreCore) => {
 
     /** Ends every login of the user but the one that `keepToken` names. */
     revokeTokens(userId: string, keepToken?: string | null): number {
-      const { changes } = core
-        ._p('DELETE FROM tokens WHERE userId = ? AND token IS NOT ?')
-        .run(userId, keepToken ? tokHash(keepToken) : null);
+      const { changes } = core._run`DELETE FROM tokens WHERE userId = ${userId}
+        AND token IS NOT ${keepToken ? tokHash(keepToken) : null}`;
       return Number(changes);
     },
 

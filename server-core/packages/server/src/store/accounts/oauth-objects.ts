@@ -13,30 +13,24 @@ const toObject = (row: Row): OauthObject => ({
 
 export const oauthObjectOps = (core: StoreCore) => ({
   oauthPut(kind: string, id: string, data?: object | null, owner: string | null = null): void {
-    core
-      ._p('REPLACE INTO oauth (kind, id, owner, data, at) VALUES (?, ?, ?, ?, ?)')
-      .run(kind, id, owner, JSON.stringify(data ?? {}), core.now());
+    core._run`REPLACE INTO oauth (kind, id, owner, data, at)
+      VALUES (${kind}, ${id}, ${owner}, ${JSON.stringify(data ?? {})}, ${core.now()})`;
   },
 
   oauthGet(kind: string, id: string): OauthObject | null {
-    const row = core._p('SELECT owner, data, at FROM oauth WHERE kind = ? AND id = ?').get(kind, id);
+    const row = core._get`SELECT owner, data, at FROM oauth WHERE kind = ${kind} AND id = ${id}`;
     return row ? toObject(row) : null;
   },
 
   oauthDel: (kind: string, id: string): number =>
-    Number(core._p('DELETE FROM oauth WHERE kind = ? AND id = ?').run(kind, id).changes),
+    Number(core._run`DELETE FROM oauth WHERE kind = ${kind} AND id = ${id}`.changes),
 
   /** Last written first. */
   oauthList(kind: string, owner?: string | null): (OauthObject & { id: string })[] {
     const rows = owner
-      ? core
-          ._p(
-            'SELECT id, owner, data, at FROM oauth WHERE kind = ? AND owner = ? ORDER BY at DESC, rowid DESC',
-          )
-          .all(kind, owner)
-      : core
-          ._p('SELECT id, owner, data, at FROM oauth WHERE kind = ? ORDER BY at DESC, rowid DESC')
-          .all(kind);
+      ? core._all`SELECT id, owner, data, at FROM oauth WHERE kind = ${kind} AND owner = ${owner}
+        ORDER BY at DESC, rowid DESC`
+      : core._all`SELECT id, owner, data, at FROM oauth WHERE kind = ${kind} ORDER BY at DESC, rowid DESC`;
     return rows.map((row) => ({ ...toObject(row), id: String(row.id) }));
   },
 
@@ -52,13 +46,10 @@ export const oauthObjectOps = (core: StoreCore) => ({
   /** How many objects of a kind the users of one domain own. */
   oauthCountOfDomain: (kind: string, domain: string): number =>
     num(
-      core
-        ._p("SELECT COUNT(*) AS count FROM oauth WHERE kind = ? AND substr(owner, instr(owner, ':') + 1) = ?")
-        .get(kind, domain)?.count,
+      core._get`SELECT COUNT(*) AS count FROM oauth WHERE kind = ${kind}
+        AND substr(owner, instr(owner, ':') + 1) = ${domain}`?.count,
     ),
 
   oauthPrune: (kind: string, olderThanMs: number): number =>
-    Number(
-      core._p('DELETE FROM oauth WHERE kind = ? AND at < ?').run(kind, core.now() - olderThanMs).changes,
-    ),
+    Number(core._run`DELETE FROM oauth WHERE kind = ${kind} AND at < ${core.now() - olderThanMs}`.changes),
 });

@@ -50,9 +50,8 @@ export const userRecordOps = (core: StoreCore) => {
   };
 
   function getUser(userId: string): UserKeyRecord | null {
-    const row = core
-      ._p('SELECT publicBundle, keyBackup, seedBackup, updatedAt FROM users WHERE userId = ?')
-      .get(userId);
+    const row = core._get`SELECT publicBundle, keyBackup, seedBackup, updatedAt FROM users
+      WHERE userId = ${userId}`;
     if (!row) return null;
     return {
       publicBundle: readJson<unknown>(row.publicBundle, null),
@@ -63,7 +62,7 @@ export const userRecordOps = (core: StoreCore) => {
   }
 
   const getProfile = (userId: string): ProfileRecord | null =>
-    readJson(core._p('SELECT data FROM profiles WHERE userId = ?').get(userId)?.data, null);
+    readJson(core._get`SELECT data FROM profiles WHERE userId = ${userId}`?.data, null);
 
   return {
     getUser,
@@ -74,31 +73,28 @@ export const userRecordOps = (core: StoreCore) => {
     getSeedBackup: (userId: string): unknown => getUser(userId)?.seedBackup ?? null,
 
     getPrivacy: (userId: string): PrivacySettings | null =>
-      readJson(core._p('SELECT data FROM privacy WHERE userId = ?').get(userId)?.data, null),
+      readJson(core._get`SELECT data FROM privacy WHERE userId = ${userId}`?.data, null),
 
     putPrivacy(userId: string, settings: PrivacySettings): void {
-      core._p('REPLACE INTO privacy (userId, data) VALUES (?, ?)').run(userId, toJson(settings));
+      core._run`REPLACE INTO privacy (userId, data) VALUES (${userId}, ${toJson(settings)})`;
     },
 
     /** `userId` wrote to `peer`. */
     addPeer(userId: string, peer: string): void {
       try {
-        core._p('INSERT OR IGNORE INTO peers (userId, peer) VALUES (?, ?)').run(userId, peer);
+        core._run`INSERT OR IGNORE INTO peers (userId, peer) VALUES (${userId}, ${peer})`;
       } catch {
         // The message itself is delivered; the next one adds the contact.
       }
     },
 
     isPeer: (userId: string, peer: string): boolean =>
-      core._p('SELECT 1 FROM peers WHERE userId = ? AND peer = ?').get(userId, peer) !== undefined,
+      core._get`SELECT 1 FROM peers WHERE userId = ${userId} AND peer = ${peer}` !== undefined,
 
     /** Who has written to this user. */
     peersOf(userId: string): string[] {
       try {
-        return core
-          ._p('SELECT userId FROM peers WHERE peer = ?')
-          .all(userId)
-          .map((row) => String(row.userId));
+        return core._all`SELECT userId FROM peers WHERE peer = ${userId}`.map((row) => String(row.userId));
       } catch {
         // Asked while an account ends: that must go on even when nobody can be told.
         return [];
@@ -109,13 +105,13 @@ export const userRecordOps = (core: StoreCore) => {
 
     setProfile(userId: string, fields: ProfileRecord): ProfileRecord {
       const profile = { ...getProfile(userId), ...fields, updatedAt: core.now() };
-      core._p('REPLACE INTO profiles (userId, data) VALUES (?, ?)').run(userId, JSON.stringify(profile));
+      core._run`REPLACE INTO profiles (userId, data) VALUES (${userId}, ${JSON.stringify(profile)})`;
       return profile;
     },
 
     getSelfSettings(userId: string): unknown {
       try {
-        const row = core._p('SELECT data FROM self_settings WHERE userId = ?').get(userId);
+        const row = core._get`SELECT data FROM self_settings WHERE userId = ${userId}`;
         return readJson<unknown>(row?.data, null);
       } catch {
         // Clients then keep the settings they have.
@@ -125,9 +121,8 @@ export const userRecordOps = (core: StoreCore) => {
 
     setSelfSettings(userId: string, blob?: unknown): boolean {
       try {
-        core
-          ._p('REPLACE INTO self_settings (userId, data, updatedAt) VALUES (?, ?, ?)')
-          .run(userId, JSON.stringify(blob ?? {}), core.now());
+        core._run`REPLACE INTO self_settings (userId, data, updatedAt)
+          VALUES (${userId}, ${JSON.stringify(blob ?? {})}, ${core.now()})`;
         return true;
       } catch {
         return false;
@@ -136,31 +131,26 @@ export const userRecordOps = (core: StoreCore) => {
 
     // The next sign of the user corrects either time, so no answer waits for them.
     setLastSeen(userId: string, ts?: number): void {
-      core._unawaited(() =>
-        core
-          ._p(
-            'INSERT INTO last_seen (userId, ts) VALUES (?, ?) ON CONFLICT (userId) DO UPDATE SET ts = excluded.ts',
-          )
-          .run(userId, safePosition(ts)),
+      core._unawaited(
+        () =>
+          core._run`INSERT INTO last_seen (userId, ts) VALUES (${userId}, ${safePosition(ts)})
+          ON CONFLICT (userId) DO UPDATE SET ts = excluded.ts`,
       );
     },
 
     getLastSeen: (userId: string): number =>
-      num(core._p('SELECT ts FROM last_seen WHERE userId = ?').get(userId)?.ts),
+      num(core._get`SELECT ts FROM last_seen WHERE userId = ${userId}`?.ts),
 
     /** When the account was last used, which nobody is shown. */
     setLastAlive(userId: string, at: number): void {
-      core._unawaited(() =>
-        core
-          ._p(
-            `INSERT INTO last_seen (userId, ts, aliveAt) VALUES (?, 0, ?)
-             ON CONFLICT (userId) DO UPDATE SET aliveAt = excluded.aliveAt`,
-          )
-          .run(userId, safePosition(at)),
+      core._unawaited(
+        () =>
+          core._run`INSERT INTO last_seen (userId, ts, aliveAt) VALUES (${userId}, 0, ${safePosition(at)})
+          ON CONFLICT (userId) DO UPDATE SET aliveAt = excluded.aliveAt`,
       );
     },
 
     getLastAlive: (userId: string): number =>
-      num(core._p('SELECT aliveAt FROM last_seen WHERE userId = ?').get(userId)?.aliveAt),
+      num(core._get`SELECT aliveAt FROM last_seen WHERE userId = ${userId}`?.aliveAt),
   };
 };

@@ -26,8 +26,8 @@ const ENTRIES_MAX = 200;
 
 export const walletOps = (core: StoreCore) => {
   function wallet(userId: string): WalletRecord {
-    core._p("INSERT OR IGNORE INTO wallets (userId, balance, tx) VALUES (?, 0, '[]')").run(userId);
-    const row = core._p('SELECT balance, tx FROM wallets WHERE userId = ?').get(userId);
+    core._run`INSERT OR IGNORE INTO wallets (userId, balance, tx) VALUES (${userId}, 0, '[]')`;
+    const row = core._get`SELECT balance, tx FROM wallets WHERE userId = ${userId}`;
     return { balance: num(row?.balance), tx: readList(row?.tx) };
   }
 
@@ -42,9 +42,8 @@ export const walletOps = (core: StoreCore) => {
       if (changed < 0) throw new AppError('Недостаточно 🪙 на балансе');
 
       const entries = note ? [{ ...note, amount: delta, at: core.now() }, ...tx].slice(0, ENTRIES_MAX) : tx;
-      core
-        ._p('UPDATE wallets SET balance = ?, tx = ? WHERE userId = ?')
-        .run(changed, JSON.stringify(entries), userId);
+      core._run`UPDATE wallets SET balance = ${changed}, tx = ${JSON.stringify(entries)}
+        WHERE userId = ${userId}`;
       return changed;
     });
 

@@ -39,29 +39,20 @@ export function renumberAfterRestore(core: StoreCore): void {
     core.seq = Math.max(core.seq, core.now());
     core.keepSeq();
     for (const table of COUNTED) {
-      const row = core._p('SELECT seq FROM sqlite_sequence WHERE name = ?').get(table);
-      core._p('DELETE FROM sqlite_sequence WHERE name = ?').run(table);
-      core
-        ._p('INSERT INTO sqlite_sequence (name, seq) VALUES (?, ?)')
-        .run(table, Math.max(num(row?.seq), core.now()));
+      const row = core._get`SELECT seq FROM sqlite_sequence WHERE name = ${table}`;
+      core._run`DELETE FROM sqlite_sequence WHERE name = ${table}`;
+      core._run`INSERT INTO sqlite_sequence (name, seq) VALUES (${table}, ${Math.max(num(row?.seq), core.now())})`;
     }
-    core
-      ._p(
-        `INSERT INTO meta (k, v)
-           SELECT 'rseq:' || roomId, max(rseq) + ? FROM (
-             SELECT roomId, rseq FROM channel_posts WHERE roomId IS NOT NULL
-             UNION ALL SELECT substr(k, 6), CAST(v AS INTEGER) FROM meta WHERE k >= 'rseq:' AND k < 'rseq;' AND k <> 'rseq:v1'
-           ) GROUP BY roomId
-         ON CONFLICT (k) DO UPDATE SET v = excluded.v`,
-      )
-      .run(SKIPPED_POSTS);
+    core._run`INSERT INTO meta (k, v)
+      SELECT 'rseq:' || roomId, max(rseq) + ${SKIPPED_POSTS} FROM (
+        SELECT roomId, rseq FROM channel_posts WHERE roomId IS NOT NULL
+        UNION ALL SELECT substr(k, 6), CAST(v AS INTEGER) FROM meta
+          WHERE k >= 'rseq:' AND k < 'rseq;' AND k <> 'rseq:v1'
+      ) GROUP BY roomId ON CONFLICT (k) DO UPDATE SET v = excluded.v`;
 
     const read = core._p('SELECT data FROM rooms WHERE id = ?');
     const write = core._p('UPDATE rooms SET data = ? WHERE id = ?');
-    const ids = core
-      ._p('SELECT id FROM rooms')
-      .all()
-      .map((row) => String(row.id));
+    const ids = core._all`SELECT id FROM rooms`.map((row) => String(row.id));
     for (const id of ids) {
       const room = readJson<RoomRecord | null>(read.get(id)?.data, null);
       if (room) write.run(JSON.stringify(skipEpochs(room)), id);

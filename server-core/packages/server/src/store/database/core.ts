@@ -6,6 +6,7 @@ import {
   Database,
   isNestedDeeper,
   type LogSync,
+  type Row,
   type SQLInputValue,
   type SQLOutputValue,
   type StatementSync,
@@ -23,6 +24,20 @@ export interface StoreOptions {
   version?: string;
 }
 
+/** Text that several statements share, in place of a value. */
+class StatementPart {
+  readonly text: string;
+
+  constructor(text: string) {
+    this.text = text;
+  }
+}
+
+/** Puts a text of this program into a statement; what stands there without it is a value. */
+export const raw = (text: string): StatementPart => new StatementPart(text);
+
+type Inserted = SQLInputValue | StatementPart;
+
 export class StoreCore {
   /** The configured store path; empty for a database in memory. */
   readonly path: string;
@@ -31,6 +46,8 @@ export class StoreCore {
   readonly #logSync: LogSync | null;
   readonly now: () => number;
   readonly log: (line: string) => void;
+  /** By the place in the program where they stand. */
+  readonly #statements = new WeakMap<TemplateStringsArray, StatementSync>();
   /** The last number handed out by the counter that history, room posts and the archive share. */
   seq = 0;
   /** The last number before each shared commit that the disk still works on. */
@@ -64,15 +81,41 @@ export class StoreCore {
 
   #lastSeq(): number {
     const kept = Number(this._meta('seq'));
-    const row = this._p(`SELECT max(
+    const row = this._get`SELECT max(
       coalesce((SELECT max(seq) FROM history), 0),
       coalesce((SELECT max(seq) FROM channel_posts), 0),
-      coalesce((SELECT max(useq) FROM archive), 0)) AS top`).get();
+      coalesce((SELECT max(useq) FROM archive), 0)) AS top`;
     return Math.max(num(row?.top), Number.isSafeInteger(kept) ? kept : 0);
   }
 
+  /** For a statement that runs many times, or whose text is put together: its values stand apart. */
   _p(sql: string): StatementSync {
     return this.database.prepare(sql);
+  }
+
+  /**
+   * Runs a statement that is written with its values. A limit is written `${limit} + 0`: SQLite would plan the statement
+   * anew on every call when the value stood alone.
+   */
+  _run(parts: TemplateStringsArray, ...inserted: Inserted[]): ReturnType<StatementSync['run']> {
+    return this.#fixed(parts, inserted).run(...valuesOf(inserted));
+  }
+
+  _get(parts: TemplateStringsArray, ...inserted: Inserted[]): Row | undefined {
+    return this.#fixed(parts, inserted).get(...valuesOf(inserted));
+  }
+
+  _all(parts: TemplateStringsArray, ...inserted: Inserted[]): Row[] {
+    return this.#fixed(parts, inserted).all(...valuesOf(inserted));
+  }
+
+  #fixed(parts: TemplateStringsArray, inserted: readonly Inserted[]): StatementSync {
+    const known = this.#statements.get(parts);
+    if (known) return known;
+    const texts = inserted.map((one) => (one instanceof StatementPart ? one.text : '?'));
+    const statement = this._p(String.raw({ raw: parts }, ...texts));
+    if (texts.every((text) => text === '?')) this.#statements.set(parts, statement);
+    return statement;
   }
 
   /** A statement whose text depends on how many values it lists; never cached. */
@@ -90,7 +133,7 @@ export class StoreCore {
 
   /** Rows changed since the connection was opened, without those of `_unawaited`. */
   #awaited(): number {
-    return num(this._p('SELECT total_changes() AS count').get()?.count) - this.#unawaited;
+    return num(this._get`SELECT total_changes() AS count`?.count) - this.#unawaited;
   }
 
   async #sync(): Promise<void> {
@@ -122,13 +165,11 @@ export class StoreCore {
   _meta(...args: [key: MetaKey, value?: string]): string | null | undefined {
     const [key, value] = args;
     if (args.length === 1) {
-      const row = this._p('SELECT v FROM meta WHERE k = ?').get(key);
+      const row = this._get`SELECT v FROM meta WHERE k = ${key}`;
       return row ? textOrNull(row.v) : null;
     }
-    this._p('INSERT INTO meta (k, v) VALUES (?, ?) ON CONFLICT (k) DO UPDATE SET v = excluded.v').run(
-      key,
-      orNull(value),
-    );
+    this._run`INSERT INTO meta (k, v) VALUES (${key}, ${orNull(value)}) ON CONFLICT (k) DO UPDATE
+      SET v = excluded.v`;
     return undefined;
   }
 
@@ -164,6 +205,9 @@ export class StoreCore {
     }
   }
 }
+
+const valuesOf = (inserted: readonly Inserted[]): SQLInputValue[] =>
+  inserted.filter((one): one is SQLInputValue => !(one instanceof StatementPart));
 
 /** SQLite refuses `undefined`. */
 export const orNull = (value: SQLInputValue | undefined): SQLInputValue => value ?? null;

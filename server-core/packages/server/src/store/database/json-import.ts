@@ -5,7 +5,7 @@ import { type Fields, fieldsOf, isFields, listOf as list, parseJson } from '@tar
 import { tokHash } from '../accounts/token-hash.ts';
 import { insertOutboxItem, type OutboxItem } from '../federation/outbox.ts';
 import { member } from '../messages/envelope-fields.ts';
-import { type StoreCore, toJson } from './core.ts';
+import { raw, type StoreCore, toJson } from './core.ts';
 import { indexPostIds, numberPosts } from './migrations.ts';
 
 /** False when a row of that key stands already. */
@@ -28,8 +28,7 @@ export function importJsonFile(core: StoreCore): void {
     core.log(`[store] ${path} не читается как JSON — перенос отложен до следующего запуска`);
     return;
   }
-  const hadData =
-    core._p('SELECT 1 FROM accounts UNION ALL SELECT 1 FROM history LIMIT 1').get() !== undefined;
+  const hadData = core._get`SELECT 1 FROM accounts UNION ALL SELECT 1 FROM history LIMIT 1` !== undefined;
   const renumbered = core._tx(() => importState(core, state));
   if (hadData) {
     core.log(
@@ -60,7 +59,7 @@ function importState(core: StoreCore, state: Fields): number {
   };
 
   const has = (table: 'accounts' | 'tombstones', userId: string): boolean =>
-    core._p(`SELECT 1 FROM ${table} WHERE userId = ?`).get(userId) !== undefined;
+    core._get`SELECT 1 FROM ${raw(table)} WHERE userId = ${userId}` !== undefined;
   const usersIn = (field: string) => entries(state[field]).filter(([userId]) => !has('tombstones', userId));
 
   // Before the accounts: a login of the file must not open an account that was made since.
@@ -194,9 +193,8 @@ function importNumbered(
       seq,
       (free) => add('history', { seq: free, ...row }),
       (taken) =>
-        core
-          ._p('SELECT 1 FROM history WHERE seq = ? AND userId = ? AND msgId IS ? AND toDevice IS ?')
-          .get(taken, userId, row.msgId, row.toDevice) !== undefined,
+        core._get`SELECT 1 FROM history WHERE seq = ${taken} AND userId = ${userId}
+          AND msgId IS ${row.msgId} AND toDevice IS ${row.toDevice}` !== undefined,
     );
   }
   for (const { roomId, post } of posts) {

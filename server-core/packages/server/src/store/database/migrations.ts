@@ -53,11 +53,11 @@ export function migrate(core: StoreCore, { migrations = MIGRATIONS, version }: M
 function hashPlainTokens(core: StoreCore): void {
   core._tx(() => {
     // All texts but those that begin with "h:", as ranges of the key.
-    const plain = core._p("SELECT token FROM tokens WHERE token < 'h:' OR token >= 'h;'").all();
+    const plain = core._all`SELECT token FROM tokens WHERE token < 'h:' OR token >= 'h;'`;
     for (const { token } of plain) {
       if (typeof token !== 'string') continue;
-      core._p('UPDATE OR IGNORE tokens SET token = ? WHERE token = ?').run(tokHash(token), token);
-      core._p('DELETE FROM tokens WHERE token = ?').run(token);
+      core._run`UPDATE OR IGNORE tokens SET token = ${tokHash(token)} WHERE token = ${token}`;
+      core._run`DELETE FROM tokens WHERE token = ${token}`;
     }
   });
 }
@@ -91,7 +91,7 @@ export function numberPosts(core: StoreCore): void {
 
 function storeOutboxAsRows(core: StoreCore): void {
   for (const item of readList<OutboxItem>(core._meta('outbox'))) insertOutboxItem(core, item);
-  core._p("DELETE FROM meta WHERE k = 'outbox'").run();
+  core._run`DELETE FROM meta WHERE k = 'outbox'`;
 }
 
 /** The old lists stay: without them an older release would let the administrator's drives forget what they hold. */
@@ -102,7 +102,7 @@ function storeColdListsAsRows(core: StoreCore): void {
   listChunks('trying', readList(core._meta('cold:trying')));
   for (const { id, since } of readList<{ id: string; since: number }>(core._meta('cold:held')))
     listChunks('held', [id], since);
-  for (const { k, v } of core._p("SELECT k, v FROM meta WHERE k > 'cold:pins:' AND k < 'cold:pins;'").all())
+  for (const { k, v } of core._all`SELECT k, v FROM meta WHERE k > 'cold:pins:' AND k < 'cold:pins;'`)
     listChunks(`pins:${String(k).slice('cold:pins:'.length)}`, readList(v));
   for (const id of readList<string>(core._meta('cold:packs'))) {
     const pack = readJson<(ColdPack & { live: Record<string, PackPlace> }) | null>(

@@ -1,6 +1,6 @@
 /** Deleting what is past its time from a whole table, a bounded part of its rows at each step. */
 import type { SQLInputValue } from '@tarvesk/platform';
-import { num, type StoreCore } from './core.ts';
+import { num, raw, type StoreCore } from './core.ts';
 
 const ROWS_A_STEP = 200;
 
@@ -13,11 +13,8 @@ export function* sweep(
 ): Generator<number> {
   for (let from = 0; ; ) {
     const { top } =
-      core
-        ._p(
-          `SELECT max(rowid) AS top FROM (SELECT rowid FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_A_STEP})`,
-        )
-        .get(from) ?? {};
+      core._get`SELECT max(rowid) AS top FROM (SELECT rowid FROM ${raw(table)} WHERE rowid > ${from}
+        ORDER BY rowid LIMIT ${ROWS_A_STEP})` ?? {};
     if (top == null) return;
     const removal = core._p(`DELETE FROM ${table} WHERE rowid > ? AND rowid <= ? AND (${condition})`);
     yield num(removal.run(from, top, ...values).changes);

@@ -13,11 +13,8 @@ export function readCursor(
   deviceId: string | null | undefined,
   kind: string,
 ): number | null {
-  const row = core
-    ._p(
-      `SELECT min(pos, ${Number.MAX_SAFE_INTEGER}) AS pos FROM cursors WHERE userId = ? AND deviceId = ? AND kind = ?`,
-    )
-    .get(userId, slot(deviceId), kind);
+  const row = core._get`SELECT min(pos, ${Number.MAX_SAFE_INTEGER}) AS pos FROM cursors
+    WHERE userId = ${userId} AND deviceId = ${slot(deviceId)} AND kind = ${kind}`;
   return row ? num(row.pos) : null;
 }
 
@@ -29,12 +26,9 @@ export function moveCursor(
   kind: string,
   position: unknown,
 ): number {
-  const row = core
-    ._p(
-      `INSERT INTO cursors (userId, deviceId, kind, pos, updatedAt) VALUES (?, ?, ?, ?, ?)
-       ON CONFLICT (userId, deviceId, kind) DO UPDATE SET pos = max(pos, excluded.pos), updatedAt = excluded.updatedAt
-       RETURNING min(pos, ${Number.MAX_SAFE_INTEGER}) AS pos`,
-    )
-    .get(userId, slot(deviceId), kind, safePosition(position), core.now());
+  const row = core._get`INSERT INTO cursors (userId, deviceId, kind, pos, updatedAt)
+    VALUES (${userId}, ${slot(deviceId)}, ${kind}, ${safePosition(position)}, ${core.now()})
+    ON CONFLICT (userId, deviceId, kind) DO UPDATE SET pos = max(pos, excluded.pos), updatedAt = excluded.updatedAt
+    RETURNING min(pos, ${Number.MAX_SAFE_INTEGER}) AS pos`;
   return num(row?.pos);
 }

@@ -18,13 +18,9 @@ export function cursorOps(core: StoreCore) {
   const isAckMode = (userId: string, deviceId: Device): boolean => getCursor(userId, deviceId, 'mode') === 1;
 
   const forgetSilent = (userId: string): void => {
-    core
-      ._p(
-        `DELETE FROM cursors WHERE userId = ?1 AND deviceId IN (
-           SELECT deviceId FROM cursors WHERE userId = ?1 GROUP BY deviceId ORDER BY max(updatedAt) DESC
-           LIMIT -1 OFFSET ${MAX_DEVICES})`,
-      )
-      .run(userId);
+    core._run`DELETE FROM cursors WHERE userId = ${userId} AND deviceId IN (
+      SELECT deviceId FROM cursors WHERE userId = ${userId} GROUP BY deviceId ORDER BY max(updatedAt) DESC
+      LIMIT -1 OFFSET ${MAX_DEVICES})`;
   };
 
   return {
@@ -39,17 +35,12 @@ export function cursorOps(core: StoreCore) {
      * deletions that it once confirmed.
      */
     takeBackQueues(userId: string, deviceId: Device, since: number): void {
-      const held = core
-        ._p('SELECT at FROM history WHERE userId = ? AND seq <= ? ORDER BY seq DESC LIMIT 1')
-        .get(userId, since);
-      core
-        ._p(
-          `UPDATE cursors SET pos = min(pos, (
-             SELECT coalesce(max(id), 0) FROM queues
-              WHERE kind = substr(cursors.kind, 3) AND userId = cursors.userId AND at < ?))
-            WHERE userId = ? AND deviceId = ? AND kind >= 'q:' AND kind < 'q;'`,
-        )
-        .run(num(held?.at) - UNCONFIRMED_MS, userId, String(deviceId ?? ''));
+      const held = core._get`SELECT at FROM history WHERE userId = ${userId} AND seq <= ${since}
+        ORDER BY seq DESC LIMIT 1`;
+      core._run`UPDATE cursors SET pos = min(pos, (
+          SELECT coalesce(max(id), 0) FROM queues
+          WHERE kind = substr(cursors.kind, 3) AND userId = cursors.userId AND at < ${num(held?.at) - UNCONFIRMED_MS}))
+        WHERE userId = ${userId} AND deviceId = ${String(deviceId ?? '')} AND kind >= 'q:' AND kind < 'q;'`;
     },
     isAckMode,
     setAckMode(userId: string, deviceId: Device): void {

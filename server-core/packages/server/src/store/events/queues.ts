@@ -62,12 +62,8 @@ const toRecord = (row: Row): QueuedRecord => ({ ...readJson<Fields>(row.rec, {})
 
 export function queueOps(core: StoreCore) {
   const keepNewest = (kind: string, userId: string, cap: number): void => {
-    core
-      ._p(
-        `DELETE FROM queues WHERE kind = ? AND userId = ? AND id <=
-           (SELECT id FROM queues WHERE kind = ? AND userId = ? ORDER BY id DESC LIMIT 1 OFFSET ${BOUND})`,
-      )
-      .run(kind, userId, kind, userId, cap);
+    core._run`DELETE FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id <= (
+      SELECT id FROM queues WHERE kind = ${kind} AND userId = ${userId} ORDER BY id DESC LIMIT 1 OFFSET ${cap} + 0)`;
   };
 
   /**
@@ -75,17 +71,13 @@ export function queueOps(core: StoreCore) {
    * a look at all of them, so some more are let in before it.
    */
   function keepFairly(kind: string, userId: string, cap: number): void {
-    const count = core._p('SELECT count(*) AS n FROM queues WHERE kind = ? AND userId = ?').get(kind, userId);
+    const count = core._get`SELECT count(*) AS n FROM queues WHERE kind = ${kind} AND userId = ${userId}`;
     const excess = num(count?.n) - cap;
     if (excess <= cap * SLACK) return;
-    core
-      ._p(
-        `DELETE FROM queues WHERE id IN (
-           SELECT id FROM (SELECT id, row_number() OVER (PARTITION BY server ORDER BY id DESC) AS place
-             FROM queues WHERE kind = ? AND userId = ?)
-           ORDER BY place DESC, id LIMIT ${BOUND})`,
-      )
-      .run(kind, userId, excess);
+    core._run`DELETE FROM queues WHERE id IN (
+      SELECT id FROM (SELECT id, row_number() OVER (PARTITION BY server ORDER BY id DESC) AS place
+        FROM queues WHERE kind = ${kind} AND userId = ${userId})
+      ORDER BY place DESC, id LIMIT ${excess} + 0)`;
   }
 
   function insert(
@@ -98,11 +90,10 @@ export function queueOps(core: StoreCore) {
   ): number {
     return core._tx(() => {
       if (dedup !== null) {
-        core._p('DELETE FROM queues WHERE kind = ? AND userId = ? AND dedup = ?').run(kind, userId, dedup);
+        core._run`DELETE FROM queues WHERE kind = ${kind} AND userId = ${userId} AND dedup = ${dedup}`;
       }
-      const { lastInsertRowid } = core
-        ._p('INSERT INTO queues (kind, userId, dedup, rec, at, server) VALUES (?, ?, ?, ?, ?, ?)')
-        .run(kind, userId, dedup, JSON.stringify(record), core.now(), server);
+      const { lastInsertRowid } = core._run`INSERT INTO queues (kind, userId, dedup, rec, at, server)
+        VALUES (${kind}, ${userId}, ${dedup}, ${JSON.stringify(record)}, ${core.now()}, ${server})`;
       (server === null ? keepNewest : keepFairly)(kind, userId, cap);
       return Number(lastInsertRowid);
     });
@@ -110,9 +101,8 @@ export function queueOps(core: StoreCore) {
 
   /** A new device starts with the last day: it has nothing older to edit, delete or confirm. */
   function firstContact(kind: string, userId: string, deviceId: string | null): number {
-    const row = core
-      ._p('SELECT id FROM queues WHERE kind = ? AND userId = ? AND at < ? ORDER BY id DESC LIMIT 1')
-      .get(kind, userId, core.now() - DAY_MS);
+    const row = core._get`SELECT id FROM queues WHERE kind = ${kind} AND userId = ${userId}
+      AND at < ${core.now() - DAY_MS} ORDER BY id DESC LIMIT 1`;
     return moveCursor(core, userId, deviceId, `q:${kind}`, num(row?.id));
   }
 
@@ -136,13 +126,10 @@ export function queueOps(core: StoreCore) {
 
   /** The kinds of which the device has had everything; one that it never read is not among them. */
   function drainedKinds(userId: string, deviceId: string | null): Set<unknown> {
-    const rows = core
-      ._p(
-        `SELECT substr(kind, 3) AS kind FROM cursors
-          WHERE userId = ? AND deviceId = ? AND kind >= 'q:' AND kind < 'q;' AND NOT EXISTS (
-            SELECT 1 FROM queues WHERE kind = substr(cursors.kind, 3) AND userId = cursors.userId AND id > cursors.pos)`,
-      )
-      .all(userId, String(deviceId ?? ''));
+    const rows = core._all`SELECT substr(kind, 3) AS kind FROM cursors
+      WHERE userId = ${userId} AND deviceId = ${String(deviceId ?? '')} AND kind >= 'q:' AND kind < 'q;'
+      AND NOT EXISTS (
+        SELECT 1 FROM queues WHERE kind = substr(cursors.kind, 3) AND userId = cursors.userId AND id > cursors.pos)`;
     return new Set(rows.map((row) => row.kind));
   }
 

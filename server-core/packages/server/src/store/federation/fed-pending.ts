@@ -10,13 +10,12 @@ interface FedPending {
 
 export const fedPendingOps = (core: StoreCore) => ({
   fedPendingPut(id: string, path: string, hash: string): void {
-    core
-      ._p('INSERT OR REPLACE INTO fed_pending (id, path, hash, at) VALUES (?, ?, ?, ?)')
-      .run(id, path, hash, core.now());
+    core._run`INSERT OR REPLACE INTO fed_pending (id, path, hash, at)
+      VALUES (${id}, ${path}, ${hash}, ${core.now()})`;
   },
 
   fedPendingGet(id: string): FedPending | null {
-    const row = core._p('SELECT path, hash, at FROM fed_pending WHERE id = ?').get(id);
+    const row = core._get`SELECT path, hash, at FROM fed_pending WHERE id = ${id}`;
     return row ? { path: String(row.path), hash: String(row.hash), at: num(row.at) } : null;
   },
 

@@ -17,9 +17,8 @@ export const knownDomainOps = (core: StoreCore) => ({
     const written = core
       ._p(`${writtenTo('<')} UNION ALL ${writtenTo('>')} ORDER BY writers DESC LIMIT ?2`)
       .all(own, limit);
-    const met = core
-      ._p('SELECT substr(k, ?2) AS domain FROM meta WHERE k > ?1 AND k < ?3 ORDER BY rowid LIMIT ?4')
-      .all(PREFIX, PREFIX.length + 1, 'fedkey;', limit);
+    const met = core._all`SELECT substr(k, ${PREFIX.length + 1}) AS domain FROM meta WHERE k > ${PREFIX}
+      AND k < 'fedkey;' ORDER BY rowid LIMIT ${limit}`;
     return [...new Set([...written, ...met].map(({ domain }) => String(domain)))].slice(0, limit);
   },
 });

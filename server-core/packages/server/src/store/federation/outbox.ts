@@ -1,8 +1,7 @@
 /** Requests to other homeservers that wait for another try. */
 import type { Row } from '@tarvesk/platform';
 import { FEDERATION, nonEmpty } from '@tarvesk/wire';
-import { num, readJson, type StoreCore } from '../database/core.ts';
-import { BOUND } from '../database/limits.ts';
+import { num, raw, readJson, type StoreCore } from '../database/core.ts';
 
 interface Waiting {
   readonly id: string;
@@ -75,30 +74,16 @@ export function insertOutboxItem(core: StoreCore, item: OutboxItem): void {
   const body = isMedia ? copyBody(item.mediaId) : JSON.stringify(item.body);
   // Only senders of messages are told of a silent server.
   const staleSent = isMedia || item.path !== SEND ? null : Number(item.staleSent === true);
-  core
-    ._p(
-      `INSERT OR IGNORE INTO outbox (id, domain, path, payer, size, at, attempts, staleSent, body)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    )
-    .run(
-      item.id,
-      item.domain,
-      isMedia ? null : item.path,
-      payerOf(item),
-      body.length + ITEM_BYTES,
-      item.at,
-      item.attempts,
-      staleSent,
-      body,
-    );
+  core._run`INSERT OR IGNORE INTO outbox (id, domain, path, payer, size, at, attempts, staleSent, body)
+    VALUES (${item.id}, ${item.domain}, ${isMedia ? null : item.path}, ${payerOf(item)},
+    ${body.length + ITEM_BYTES}, ${item.at}, ${item.attempts}, ${staleSent}, ${body})`;
 }
 
 /** Everything that goes out in the user's name; "?" is the character after ">". */
 export function removeOutboxOf(core: StoreCore, userId: string): void {
   for (const table of ['outbox', 'placed']) {
-    core
-      ._p(`DELETE FROM ${table} WHERE payer = ? OR (payer >= ? AND payer < ?)`)
-      .run(userId, `${userId}>`, `${userId}?`);
+    core._run`DELETE FROM ${raw(table)} WHERE payer = ${userId} OR (payer >= ${`${userId}>`}
+      AND payer < ${`${userId}?`})`;
   }
 }
 
@@ -107,113 +92,82 @@ export const outboxOps = (core: StoreCore) => ({
 
   /** The copies of media that wait, oldest first. */
   outboxCopies: (): MediaItem[] =>
-    core
-      ._p(`SELECT ${ITEM} FROM outbox INDEXED BY idx_ob_copy WHERE path IS NULL ORDER BY place`)
-      .all()
+    core._all`SELECT ${raw(ITEM)} FROM outbox INDEXED BY idx_ob_copy WHERE path IS NULL ORDER BY place`
       .map(toItem)
       .filter((item) => item.kind === 'media'),
 
   hasOutboxCopy: (domain: string, mediaId: string): boolean =>
-    core
-      ._p('SELECT 1 FROM outbox WHERE path IS NULL AND domain = ? AND body = ?')
-      .get(domain, copyBody(mediaId)) !== undefined,
+    core._get`SELECT 1 FROM outbox WHERE path IS NULL AND domain = ${domain} AND body = ${copyBody(mediaId)}` !==
+    undefined,
 
-  hasOutbox: (id: string): boolean => core._p('SELECT 1 FROM outbox WHERE id = ?').get(id) !== undefined,
+  hasOutbox: (id: string): boolean => core._get`SELECT 1 FROM outbox WHERE id = ${id}` !== undefined,
 
   /** The servers for which requests wait. */
   outboxDomains: (): string[] =>
-    core
-      ._p('SELECT DISTINCT domain FROM outbox WHERE path IS NOT NULL')
-      .all()
-      .map((row) => String(row.domain)),
+    core._all`SELECT DISTINCT domain FROM outbox WHERE path IS NOT NULL`.map((row) => String(row.domain)),
 
   /** The place of the newest item; 0 when there is none. */
-  outboxEnd: (): number => num(core._p('SELECT max(place) AS place FROM outbox').get()?.place),
+  outboxEnd: (): number => num(core._get`SELECT max(place) AS place FROM outbox`?.place),
 
   /** The first request for a server behind `after`, up to the place `end`. */
   nextOutbox(domain: string, after: number, end: number): PlacedPost | null {
-    const row = core
-      ._p(
-        `SELECT ${ITEM} FROM outbox WHERE domain = ? AND place > ? AND place <= ? AND path IS NOT NULL
-          ORDER BY place LIMIT 1`,
-      )
-      .get(domain, after, end);
+    const row = core._get`SELECT ${raw(ITEM)} FROM outbox WHERE domain = ${domain} AND place > ${after}
+      AND place <= ${end} AND path IS NOT NULL ORDER BY place LIMIT 1`;
     return toPost(row);
   },
 
   /** When the first request to a server was queued; 0 when none waits. Media copies say nothing about it. */
   oldestOutbox: (domain: string): number =>
     num(
-      core
-        ._p('SELECT at FROM outbox WHERE domain = ? AND path IS NOT NULL ORDER BY place LIMIT 1')
-        .get(domain)?.at,
+      core._get`SELECT at FROM outbox WHERE domain = ${domain} AND path IS NOT NULL ORDER BY place LIMIT 1`
+        ?.at,
     ),
 
   /** Whether the peer's server has yet to hear that the sender has erased the chat. */
   purgeWaits: (domain: string, from: string, to: string): boolean =>
-    core
-      ._p(
-        `SELECT 1 FROM outbox WHERE payer = ? AND domain = ? AND path LIKE '%/conv-purge' AND body ->> '$.to' = ?`,
-      )
-      .get(from, domain, to) !== undefined,
+    core._get`SELECT 1 FROM outbox WHERE payer = ${from} AND domain = ${domain} AND path LIKE '%/conv-purge'
+      AND body ->> '$.to' = ${to}` !== undefined,
 
   /** How much waits already of the allowance that this item would take, here or on nodes. */
   outboxBytes: (item: OutboxItem): number => {
     const payer = payerOf(item);
     const sizeIn = (table: 'outbox' | 'placed') =>
-      num(core._p(`SELECT sum(size) AS size FROM ${table} WHERE payer = ?`).get(payer)?.size);
+      num(core._get`SELECT sum(size) AS size FROM ${raw(table)} WHERE payer = ${payer}`?.size);
     return sizeIn('outbox') + sizeIn('placed');
   },
 
   /** The other server has the request, by whatever road. */
   removeOutbox(id: string): void {
-    for (const table of ['outbox', 'placed']) core._p(`DELETE FROM ${table} WHERE id = ?`).run(id);
+    for (const table of ['outbox', 'placed']) core._run`DELETE FROM ${raw(table)} WHERE id = ${id}`;
   },
 
   countOutboxTry(id: string): void {
-    core._p('UPDATE outbox SET attempts = attempts + 1 WHERE id = ?').run(id);
+    core._run`UPDATE outbox SET attempts = attempts + 1 WHERE id = ${id}`;
   },
 
   /** Removes the waiting settings of a chat or edits of a message that this one makes void: delivered later, they would undo it. */
   removeOvertaken({ domain, path, body }: ChatSetting): void {
     for (const table of ['outbox', 'placed']) {
-      core
-        ._p(
-          `DELETE FROM ${table} WHERE payer = ? AND domain = ? AND path = ?
-            AND body ->> '$.to' = ? AND body ->> '$.msgId' IS ? AND body ->> '$.toDevice' IS ?
-            AND coalesce(body ->> '$.editedAt', body ->> '$.at', 0) <= ?`,
-        )
-        .run(
-          String(body.from),
-          domain,
-          path,
-          String(body.to),
-          nonEmpty(body.msgId),
-          nonEmpty(body.toDevice),
-          Number(body.editedAt ?? body.at) || 0,
-        );
+      core._run`DELETE FROM ${raw(table)} WHERE payer = ${String(body.from)} AND domain = ${domain}
+        AND path = ${path} AND body ->> '$.to' = ${String(body.to)}
+        AND body ->> '$.msgId' IS ${nonEmpty(body.msgId)}
+        AND body ->> '$.toDevice' IS ${nonEmpty(body.toDevice)}
+        AND coalesce(body ->> '$.editedAt', body ->> '$.at', 0) <= ${Number(body.editedAt ?? body.at) || 0}`;
     }
   },
 
   /** The next message for a server, up to the place `end`, whose sender was not yet told of its silence. */
   takeStaleOutbox(domain: string, end: number, before: number): PostItem | null {
-    const row = core
-      ._p(
-        `UPDATE outbox SET staleSent = 1 WHERE place = (
-           SELECT place FROM outbox WHERE domain = ? AND staleSent = 0 AND at < ? AND place <= ? ORDER BY at LIMIT 1
-         ) RETURNING ${ITEM}`,
-      )
-      .get(domain, before, end);
+    const row = core._get`UPDATE outbox SET staleSent = 1 WHERE place = (
+        SELECT place FROM outbox WHERE domain = ${domain} AND staleSent = 0 AND at < ${before} AND place <= ${end}
+        ORDER BY at LIMIT 1) RETURNING ${raw(ITEM)}`;
     return toPost(row);
   },
 
   /** Removes items that were queued before `cutoffMs`, oldest first, and gives them; a few at a time. */
   pruneOutbox: (cutoffMs: number, limit = 100): OutboxItem[] =>
-    core
-      ._p(
-        `DELETE FROM outbox WHERE place IN (SELECT place FROM outbox WHERE at < ? ORDER BY at LIMIT ${BOUND})
-          RETURNING ${ITEM}`,
-      )
-      .all(cutoffMs, limit)
-      .map(toItem),
+    core._all`DELETE FROM outbox WHERE place IN (
+      SELECT place FROM outbox WHERE at < ${cutoffMs} ORDER BY at LIMIT ${limit} + 0) RETURNING ${raw(ITEM)}`.map(
+      toItem,
+    ),
 });

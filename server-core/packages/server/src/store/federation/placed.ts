@@ -4,8 +4,7 @@
  */
 import type { Row } from '@tarvesk/platform';
 import { FEDERATION, nonEmpty } from '@tarvesk/wire';
-import { num, readJson, type StoreCore } from '../database/core.ts';
-import { BOUND } from '../database/limits.ts';
+import { num, raw, readJson, type StoreCore } from '../database/core.ts';
 import { sweep } from '../database/sweep.ts';
 import type { ChatSetting, PostItem } from './outbox.ts';
 
@@ -50,83 +49,60 @@ export const placedOps = (core: StoreCore) => ({
   /** Moves a request that waited in the outbox. False when it is no longer there. */
   placeOutbox: (id: string, blob: string): boolean =>
     core._tx(() => {
-      const moved = core
-        ._p(
-          `INSERT OR REPLACE INTO placed (id, domain, path, payer, size, at, body, blob, placedAt, checkAt)
-           SELECT id, domain, path, payer, size, at, body, ?, ?, ? FROM outbox WHERE id = ?`,
-        )
-        .run(blob, core.now(), core.now() + FIRST_LOOK_MS, id);
-      core._p('DELETE FROM outbox WHERE id = ?').run(id);
+      const moved = core._run`
+        INSERT OR REPLACE INTO placed (id, domain, path, payer, size, at, body, blob, placedAt, checkAt)
+        SELECT id, domain, path, payer, size, at, body, ${blob}, ${core.now()}, ${core.now() + FIRST_LOOK_MS}
+          FROM outbox WHERE id = ${id}`;
+      core._run`DELETE FROM outbox WHERE id = ${id}`;
       return num(moved.changes) > 0;
     }),
 
   /** The requests whose confirmation should be looked for now. Nobody else gets them meanwhile. */
   takeDuePlaced: (limit: number): PlacedItem[] =>
-    core
-      ._p(
-        `UPDATE placed SET checkAt = ? WHERE place IN (
-           SELECT place FROM placed WHERE checkAt <= ? ORDER BY checkAt LIMIT ${BOUND}
-         ) RETURNING ${ITEM}`,
-      )
-      .all(core.now() + LOOK_TAKES_MS, core.now(), limit)
-      .map(toPlaced),
+    core._all`UPDATE placed SET checkAt = ${core.now() + LOOK_TAKES_MS} WHERE place IN (
+      SELECT place FROM placed WHERE checkAt <= ${core.now()} ORDER BY checkAt LIMIT ${limit} + 0)
+      RETURNING ${raw(ITEM)}`.map(toPlaced),
 
   lookAgainAt(id: string, at: number): void {
-    core._p('UPDATE placed SET checkAt = ? WHERE id = ?').run(at, id);
+    core._run`UPDATE placed SET checkAt = ${at} WHERE id = ${id}`;
   },
 
   placedAnew(id: string, blob: string): void {
-    core
-      ._p('UPDATE placed SET blob = ?, placedAt = ?, checkAt = ? WHERE id = ?')
-      .run(blob, core.now(), core.now() + FIRST_LOOK_MS, id);
+    core._run`UPDATE placed SET blob = ${blob}, placedAt = ${core.now()},
+      checkAt = ${core.now() + FIRST_LOOK_MS} WHERE id = ${id}`;
   },
 
   /** Confirmed, but kept in case its server shows up and says otherwise. It counts no longer as waiting. */
   settlePlaced(id: string): void {
-    core
-      ._p("UPDATE placed SET blob = '', size = 0, checkAt = ? WHERE id = ?")
-      .run(Number.MAX_SAFE_INTEGER, id);
+    core._run`UPDATE placed SET blob = '', size = 0, checkAt = ${Number.MAX_SAFE_INTEGER} WHERE id = ${id}`;
   },
 
   /** The messages to this user, written until then, which another server has not confirmed yet. */
   waitingMessages: (domain: string, from: string, to: string, until: number): string[] =>
     (['outbox', 'placed'] as const).flatMap((table) =>
-      core
-        ._p(
-          `SELECT DISTINCT body ->> '$.msgId' AS msgId FROM ${table}
-            WHERE payer = ? AND domain = ? AND path = '${SEND}' AND body ->> '$.to' = ? AND ${IS_OF_CHAT}
-              AND body ->> '$._fsig.ts' <= ?`,
-        )
-        .all(from, domain, to, until)
-        .flatMap(({ msgId }) => nonEmpty(msgId) ?? []),
+      core._all`SELECT DISTINCT body ->> '$.msgId' AS msgId FROM ${raw(table)} WHERE payer = ${from}
+        AND domain = ${domain} AND path = ${SEND} AND body ->> '$.to' = ${to} AND ${raw(IS_OF_CHAT)}
+        AND body ->> '$._fsig.ts' <= ${until}`.flatMap(({ msgId }) => nonEmpty(msgId) ?? []),
     ),
 
   /** Whether any request for this server waits, here or on nodes. */
   waitsFor: (domain: string): boolean =>
     (['outbox', 'placed'] as const).some(
       (table) =>
-        core._p(`SELECT 1 FROM ${table} WHERE domain = ? AND path IS NOT NULL LIMIT 1`).get(domain) !==
+        core._get`SELECT 1 FROM ${raw(table)} WHERE domain = ${domain} AND path IS NOT NULL LIMIT 1` !==
         undefined,
     ),
 
   countPlaced: (): number =>
-    num(
-      core._p('SELECT count(*) AS count FROM placed WHERE checkAt < ?').get(Number.MAX_SAFE_INTEGER)?.count,
-    ),
+    num(core._get`SELECT count(*) AS count FROM placed WHERE checkAt < ${Number.MAX_SAFE_INTEGER}`?.count),
 
   placedDomains: (): string[] =>
-    core
-      ._p('SELECT DISTINCT domain FROM placed')
-      .all()
-      .map((row) => String(row.domain)),
+    core._all`SELECT DISTINCT domain FROM placed`.map((row) => String(row.domain)),
 
   /** The messages for a server that it has not confirmed, in their order, behind the place `after`. */
   nextPlacedMessage(domain: string, after: number): (PlacedItem & { place: number }) | null {
-    const row = core
-      ._p(
-        `SELECT ${ITEM}, place FROM placed WHERE domain = ? AND place > ? AND path = '${SEND}' ORDER BY place LIMIT 1`,
-      )
-      .get(domain, after);
+    const row = core._get`SELECT ${raw(ITEM)}, place FROM placed WHERE domain = ${domain}
+      AND place > ${after} AND path = ${SEND} ORDER BY place LIMIT 1`;
     return row ? { ...toPlaced(row), place: num(row.place) } : null;
   },
 
@@ -153,22 +129,19 @@ export const placedOps = (core: StoreCore) => ({
 
   /** Removes requests that were first sent before `cutoffMs`, and gives them; a few at a time. */
   prunePlaced: (cutoffMs: number, limit = 100): PlacedItem[] =>
-    core
-      ._p(
-        `DELETE FROM placed WHERE place IN (SELECT place FROM placed WHERE at < ? ORDER BY at LIMIT ${BOUND})
-          RETURNING ${ITEM}`,
-      )
-      .all(cutoffMs, limit)
-      .map(toPlaced),
+    core._all`DELETE FROM placed WHERE place IN (
+      SELECT place FROM placed WHERE at < ${cutoffMs} ORDER BY at LIMIT ${limit} + 0) RETURNING ${raw(ITEM)}`.map(
+      toPlaced,
+    ),
 
   /** Packets that were received and dealt with. */
   isPacketHandled: (id: string): boolean =>
-    core._p('SELECT 1 FROM handled_packets WHERE id = ?').get(id) !== undefined,
+    core._get`SELECT 1 FROM handled_packets WHERE id = ${id}` !== undefined,
 
   rememberPackets(ids: readonly string[]): void {
-    const insert = core._p('INSERT OR IGNORE INTO handled_packets (id, at) VALUES (?, ?)');
     core._tx(() => {
-      for (const id of ids) insert.run(id, core.now());
+      for (const id of ids)
+        core._run`INSERT OR IGNORE INTO handled_packets (id, at) VALUES (${id}, ${core.now()})`;
     });
   },
 

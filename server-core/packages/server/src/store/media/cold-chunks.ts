@@ -11,32 +11,27 @@ export const coldChunkOps = (core: StoreCore) => ({
   listChunks(list: ChunkList, ids: Iterable<string>, at = core.now()): void {
     core._tx(() => {
       for (const id of ids)
-        core._p('INSERT OR IGNORE INTO cold_chunks (list, id, at) VALUES (?, ?, ?)').run(list, id, at);
+        core._run`INSERT OR IGNORE INTO cold_chunks (list, id, at) VALUES (${list}, ${id}, ${at})`;
     });
   },
 
   unlistChunks(list: ChunkList, ids: Iterable<string>): void {
     core._tx(() => {
-      for (const id of ids) core._p('DELETE FROM cold_chunks WHERE list = ? AND id = ?').run(list, id);
+      for (const id of ids) core._run`DELETE FROM cold_chunks WHERE list = ${list} AND id = ${id}`;
     });
   },
 
   /** Those that came before a time, the first of them. */
   listedChunks: (list: ChunkList, { before = Number.MAX_SAFE_INTEGER, limit = -1 } = {}): string[] =>
-    core
-      ._p('SELECT id FROM cold_chunks WHERE list = ? AND at < ? ORDER BY at, place LIMIT ?')
-      .all(list, before, limit)
-      .map(({ id }) => String(id)),
+    core._all`SELECT id FROM cold_chunks WHERE list = ${list} AND at < ${before} ORDER BY at, place
+      LIMIT ${limit}`.map(({ id }) => String(id)),
 
   countChunks: (list: ChunkList): number =>
-    num(core._p('SELECT count(*) AS count FROM cold_chunks WHERE list = ?').get(list)?.count),
+    num(core._get`SELECT count(*) AS count FROM cold_chunks WHERE list = ${list}`?.count),
 
   /** Of more than `max`, the oldest go. */
   trimChunks(list: ChunkList, max: number): void {
-    core
-      ._p(`
-        DELETE FROM cold_chunks WHERE place IN (
-          SELECT place FROM cold_chunks WHERE list = ? ORDER BY at DESC, place DESC LIMIT -1 OFFSET ?)`)
-      .run(list, max);
+    core._run`DELETE FROM cold_chunks WHERE place IN (
+      SELECT place FROM cold_chunks WHERE list = ${list} ORDER BY at DESC, place DESC LIMIT -1 OFFSET ${max})`;
   },
 });

@@ -15,7 +15,7 @@ export type PackPlace = readonly [offset: number, length: number];
 
 export const coldPackOps = (core: StoreCore) => {
   function getPack(id: string): ColdPack | null {
-    const row = core._p('SELECT * FROM cold_packs WHERE id = ?').get(id);
+    const row = core._get`SELECT * FROM cold_packs WHERE id = ${id}`;
     if (!row) return null;
     const c = { id: String(row.chunk), n: String(row.nonce) };
     return { id, c, ep: String(row.ep), pin: textOrNull(row.pin), bytes: num(row.bytes) };
@@ -23,8 +23,8 @@ export const coldPackOps = (core: StoreCore) => {
 
   function dropPack(id: string): void {
     core._tx(() => {
-      core._p('DELETE FROM cold_packed WHERE pack = ?').run(id);
-      core._p('DELETE FROM cold_packs WHERE id = ?').run(id);
+      core._run`DELETE FROM cold_packed WHERE pack = ${id}`;
+      core._run`DELETE FROM cold_packs WHERE id = ${id}`;
     });
   }
 
@@ -34,32 +34,27 @@ export const coldPackOps = (core: StoreCore) => {
 
     putPack({ id, c, ep, pin, bytes }: ColdPack, files: ReadonlyMap<string, PackPlace>): void {
       core._tx(() => {
-        core
-          ._p('REPLACE INTO cold_packs (id, chunk, nonce, ep, pin, bytes, live) VALUES (?, ?, ?, ?, ?, ?, 0)')
-          .run(id, c.id, c.n, ep, pin, bytes);
-        const insert = core._p('REPLACE INTO cold_packed (pack, file, off, len) VALUES (?, ?, ?, ?)');
-        for (const [file, [off, len]] of files) insert.run(id, file, off, len);
-        core
-          ._p('UPDATE cold_packs SET live = (SELECT sum(len) FROM cold_packed WHERE pack = id) WHERE id = ?')
-          .run(id);
+        core._run`REPLACE INTO cold_packs (id, chunk, nonce, ep, pin, bytes, live)
+          VALUES (${id}, ${c.id}, ${c.n}, ${ep}, ${pin}, ${bytes}, 0)`;
+        for (const [file, [off, len]] of files)
+          core._run`REPLACE INTO cold_packed (pack, file, off, len) VALUES (${id}, ${file}, ${off}, ${len})`;
+        core._run`UPDATE cold_packs SET live = (SELECT sum(len) FROM cold_packed WHERE pack = id)
+          WHERE id = ${id}`;
       });
     },
 
     packedFiles: (id: string): [file: string, place: PackPlace][] =>
-      core
-        ._p('SELECT file, off, len FROM cold_packed WHERE pack = ? ORDER BY off')
-        .all(id)
-        .map(({ file, off, len }) => [String(file), [num(off), num(len)]]),
+      core._all`SELECT file, off, len FROM cold_packed WHERE pack = ${id} ORDER BY off`.map(
+        ({ file, off, len }) => [String(file), [num(off), num(len)]],
+      ),
 
     /** Gives the pack when this was its last file: it is forgotten then. */
     unpack(id: string, file: string): ColdPack | null {
       return core._tx(() => {
-        const gone = core
-          ._p('DELETE FROM cold_packed WHERE pack = ? AND file = ? RETURNING len')
-          .get(id, file);
+        const gone = core._get`DELETE FROM cold_packed WHERE pack = ${id} AND file = ${file} RETURNING len`;
         if (!gone) return null;
-        core._p('UPDATE cold_packs SET live = live - ? WHERE id = ?').run(num(gone.len), id);
-        if (core._p('SELECT 1 FROM cold_packed WHERE pack = ? LIMIT 1').get(id)) return null;
+        core._run`UPDATE cold_packs SET live = live - ${num(gone.len)} WHERE id = ${id}`;
+        if (core._get`SELECT 1 FROM cold_packed WHERE pack = ${id} LIMIT 1`) return null;
         const pack = getPack(id);
         dropPack(id);
         return pack;
@@ -68,11 +63,8 @@ export const coldPackOps = (core: StoreCore) => {
 
     /** Packs that are mostly files which are gone. */
     sparsePacks: (): string[] =>
-      core
-        ._p('SELECT id FROM cold_packs WHERE live * 2 < bytes')
-        .all()
-        .map(({ id }) => String(id)),
+      core._all`SELECT id FROM cold_packs WHERE live * 2 < bytes`.map(({ id }) => String(id)),
 
-    countPacks: (): number => num(core._p('SELECT count(*) AS count FROM cold_packs').get()?.count),
+    countPacks: (): number => num(core._get`SELECT count(*) AS count FROM cold_packs`?.count),
   };
 };

@@ -39,10 +39,9 @@ export function archiveOps(core: StoreCore) {
   }
 
   const liveIds = (userId: string, chat: string): string[] =>
-    core
-      ._p('SELECT msgId FROM archive WHERE userId = ? AND chat = ? AND del = 0')
-      .all(userId, chat)
-      .map((row) => String(row.msgId));
+    core._all`SELECT msgId FROM archive WHERE userId = ${userId} AND chat = ${chat} AND del = 0`.map((row) =>
+      String(row.msgId),
+    );
 
   /** All messages of one moment can be gigabytes, so each blob is read only when somebody looks at it. */
   const toLazyCopy = (userId: string, chat: string, row: Row): ArchiveCopy => ({
@@ -131,16 +130,12 @@ export function archiveOps(core: StoreCore) {
 
     /** Blobs are ASCII, so their stored length is their length in characters and need not be read to be known. */
     archiveStats(userId: string): { count: number; bytes: number; head: number } {
-      const row = core
-        ._p(
-          `SELECT count(*) AS count, sum(octet_length(blob)) AS bytes, max(useq) AS head FROM archive
-           WHERE userId = ? AND del = 0`,
-        )
-        .get(userId);
+      const row = core._get`SELECT count(*) AS count, sum(octet_length(blob)) AS bytes, max(useq) AS head
+        FROM archive WHERE userId = ${userId} AND del = 0`;
       return { count: num(row?.count), bytes: num(row?.bytes), head: num(row?.head) };
     },
 
     archiveHead: (userId: string): number =>
-      num(core._p('SELECT max(useq) AS head FROM archive WHERE userId = ?').get(userId)?.head),
+      num(core._get`SELECT max(useq) AS head FROM archive WHERE userId = ${userId}`?.head),
   };
 }

@@ -131,7 +131,7 @@ function forgetEvents(core: StoreCore, userId: string, purged: ReadonlySet<strin
     .all(userId);
   for (const { id, msgId } of events) if (purged.has(String(msgId))) remove.run(num(id));
 
-  const receipts = core._p("SELECT id, rec FROM queues WHERE kind = 'receipt' AND userId = ?").all(userId);
+  const receipts = core._all`SELECT id, rec FROM queues WHERE kind = 'receipt' AND userId = ${userId}`;
   for (const row of receipts) {
     const receipt = readJson<{ msgIds?: unknown }>(row.rec, {});
     if (!Array.isArray(receipt.msgIds)) continue;
@@ -139,8 +139,7 @@ function forgetEvents(core: StoreCore, userId: string, purged: ReadonlySet<strin
     if (left.length === receipt.msgIds.length) continue;
     if (!left.length) remove.run(num(row.id));
     else
-      core
-        ._p('UPDATE queues SET rec = ? WHERE id = ?')
-        .run(JSON.stringify({ ...receipt, msgIds: left }), num(row.id));
+      core._run`UPDATE queues SET rec = ${JSON.stringify({ ...receipt, msgIds: left })}
+        WHERE id = ${num(row.id)}`;
   }
 }

@@ -1,6 +1,6 @@
 /** Who deleted what and how much, for administrators: counts and ids, never content. */
 import { num, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
-import { BOUND, pageSize } from '../database/limits.ts';
+import { pageSize } from '../database/limits.ts';
 
 export interface DelLogEntry {
   readonly id: number;
@@ -26,36 +26,26 @@ export const deletionLogOps = (core: StoreCore, random: () => number = Math.rand
   /** Never fails: the log must not disturb the deletion that it records. */
   logDel(kind: string, { userId = null, target = null, n = 1, detail = null }: Deletion = {}): void {
     try {
-      core
-        ._p('INSERT INTO del_log (at, userId, kind, target, n, detail) VALUES (?, ?, ?, ?, ?, ?)')
-        .run(
-          core.now(),
-          userId,
-          kind,
-          target,
-          safePosition(n),
-          detail === null ? null : String(detail).slice(0, 2000),
-        );
+      core._run`INSERT INTO del_log (at, userId, kind, target, n, detail)
+        VALUES (${core.now()}, ${userId}, ${kind}, ${target}, ${safePosition(n)},
+        ${detail === null ? null : String(detail).slice(0, 2000)})`;
       if (random() >= 0.02) return;
-      core._p('DELETE FROM del_log WHERE id < (SELECT max(id) FROM del_log) - ?').run(KEPT);
+      core._run`DELETE FROM del_log WHERE id < (SELECT max(id) FROM del_log) - ${KEPT}`;
     } catch {
       // A full disk or a closed database shows itself in the deletion.
     }
   },
 
   delLog: (limit = 200, { before = 0 }: { before?: number } = {}): DelLogEntry[] =>
-    core
-      ._p(
-        `SELECT id, at, userId, kind, target, n, detail FROM del_log WHERE id < ? ORDER BY id DESC LIMIT ${BOUND}`,
-      )
-      .all(safePosition(before) || Number.MAX_SAFE_INTEGER, pageSize(limit, 200, 2000))
-      .map((row) => ({
-        id: num(row.id),
-        at: num(row.at),
-        userId: textOrNull(row.userId),
-        kind: String(row.kind),
-        target: textOrNull(row.target),
-        n: num(row.n),
-        detail: textOrNull(row.detail),
-      })),
+    core._all`SELECT id, at, userId, kind, target, n, detail FROM del_log
+      WHERE id < ${safePosition(before) || Number.MAX_SAFE_INTEGER} ORDER BY id DESC
+      LIMIT ${pageSize(limit, 200, 2000)} + 0`.map((row) => ({
+      id: num(row.id),
+      at: num(row.at),
+      userId: textOrNull(row.userId),
+      kind: String(row.kind),
+      target: textOrNull(row.target),
+      n: num(row.n),
+      detail: textOrNull(row.detail),
+    })),
 });

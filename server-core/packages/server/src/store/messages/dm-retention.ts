@@ -12,9 +12,7 @@ interface RetentionChange {
 
 export function dmRetentionOps(core: StoreCore) {
   const find = (userId: string, peer: string) =>
-    core
-      ._p('SELECT ttl, owner, at, peerAt FROM dm_retention WHERE userId = ? AND peer = ?')
-      .get(userId, peer);
+    core._get`SELECT ttl, owner, at, peerAt FROM dm_retention WHERE userId = ${userId} AND peer = ${peer}`;
 
   /** One homeserver, which could invent all partners, takes no more than a quarter. */
   function isFull(userId: string, peer: string): boolean {
@@ -55,11 +53,8 @@ export function dmRetentionOps(core: StoreCore) {
       if (!row && byPeer && isFull(userId, peer))
         return { ok: false, current: { ttl: '', owner: null, at: 0 } };
       const current = { ttl: ttl ?? '', owner: ttl ? owner : null, at };
-      core
-        ._p(
-          'INSERT OR REPLACE INTO dm_retention (userId, peer, ttl, owner, at, peerAt) VALUES (?, ?, ?, ?, ?, ?)',
-        )
-        .run(userId, peer, current.ttl, current.owner, at, byPeer ? at : peerAt);
+      core._run`INSERT OR REPLACE INTO dm_retention (userId, peer, ttl, owner, at, peerAt)
+        VALUES (${userId}, ${peer}, ${current.ttl}, ${current.owner}, ${at}, ${byPeer ? at : peerAt})`;
       return { ok: true, current };
     },
   };

@@ -1,7 +1,7 @@
 /** Reading history by chat: scrolling back, jumping to a message, and listing who wrote. */
 import type { Row, SQLInputValue } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
-import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
+import { num, raw, readJson, type StoreCore, safePosition } from '../database/core.ts';
 import { BOUND, pageSize } from '../database/limits.ts';
 import { FOR_DEVICE, type HistoryEntry, MAYBE_OF_PEER, toEntry } from './copies.ts';
 import { SENDER } from './envelope-fields.ts';
@@ -64,7 +64,7 @@ export function historyPageOps(core: StoreCore) {
   const toLazyEntry = (row: Row): HistoryEntry => ({
     ...toEntry(row),
     get envelope() {
-      const stored = core._p('SELECT envelope FROM history WHERE seq = ?').get(num(row.seq));
+      const stored = core._get`SELECT envelope FROM history WHERE seq = ${num(row.seq)}`;
       return readJson<Envelope | null>(stored?.envelope, null);
     },
   });
@@ -95,9 +95,8 @@ export function historyPageOps(core: StoreCore) {
   function pointOf(userId: string, around: string | number): number {
     const position = MESSAGE_ID.test(String(around)) ? Number.NaN : Number(around);
     if (Number.isFinite(position) && position > 0) return safePosition(position);
-    const row = core
-      ._p('SELECT min(seq) AS seq FROM history INDEXED BY idx_hist_msg WHERE msgId = ? AND userId = ?')
-      .get(String(around), userId);
+    const row = core._get`SELECT min(seq) AS seq FROM history INDEXED BY idx_hist_msg
+      WHERE msgId = ${String(around)} AND userId = ${userId}`;
     return num(row?.seq);
   }
 
@@ -162,15 +161,14 @@ export function historyPageOps(core: StoreCore) {
 
     /** Who wrote to the user in direct chats, latest first. "LIMIT -1" keeps the inner read within the index. */
     dmPeers: (userId: string): DmPeer[] =>
-      core
-        ._p(
-          `SELECT peer, at AS lastAt, count FROM (
-             SELECT peer, max(seq) AS last, count(*) AS count FROM (
-               SELECT ${SENDER} AS peer, seq FROM history WHERE userId = ? AND roomId IS NULL LIMIT -1
-             ) WHERE peer <> '' AND peer <> ? GROUP BY peer
-           ) JOIN history ON seq = last ORDER BY lastAt DESC`,
-        )
-        .all(userId, userId)
-        .map((row: Row) => ({ peer: String(row.peer), lastAt: num(row.lastAt), count: num(row.count) })),
+      core._all`SELECT peer, at AS lastAt, count FROM (
+          SELECT peer, max(seq) AS last, count(*) AS count FROM (
+            SELECT ${raw(SENDER)} AS peer, seq FROM history WHERE userId = ${userId} AND roomId IS NULL LIMIT -1
+          ) WHERE peer <> '' AND peer <> ${userId} GROUP BY peer
+        ) JOIN history ON seq = last ORDER BY lastAt DESC`.map((row: Row) => ({
+        peer: String(row.peer),
+        lastAt: num(row.lastAt),
+        count: num(row.count),
+      })),
   };
 }

@@ -1,5 +1,5 @@
 /** Deleting the copies that are past the period which the people of their chat or room chose, some at each step. */
-import { num, type StoreCore, textOrNull } from '../database/core.ts';
+import { num, raw, type StoreCore, textOrNull } from '../database/core.ts';
 import { IS_KEY_SHARE } from './copies.ts';
 import { CHAT_PEER, SENDER } from './envelope-fields.ts';
 import { journalPurged } from './purge-journal.ts';
@@ -39,7 +39,7 @@ export function historyPruningOps(core: StoreCore) {
   function remove(copies: readonly Copy[], journalFor?: string): number {
     if (copies.length === 0) return 0;
     core._tx(() => {
-      for (const { seq } of copies) core._p('DELETE FROM history WHERE seq = ?').run(seq);
+      for (const { seq } of copies) core._run`DELETE FROM history WHERE seq = ${seq}`;
       if (journalFor !== undefined) {
         journalPurged(
           core,
@@ -53,7 +53,7 @@ export function historyPruningOps(core: StoreCore) {
   }
 
   const copyAt = (seq: number): Copy & { isKey: boolean } => {
-    const row = core._p(`SELECT at, msgId, ${IS_KEY_SHARE} AS isKey FROM history WHERE seq = ?`).get(seq);
+    const row = core._get`SELECT at, msgId, ${raw(IS_KEY_SHARE)} AS isKey FROM history WHERE seq = ${seq}`;
     return { seq, at: num(row?.at), msgId: textOrNull(row?.msgId), isKey: row?.isKey === 1 };
   };
 

@@ -1,7 +1,7 @@
 /** Each user's stored message copies: storing one, finding it again, replacing it by an edit, deleting it. */
 import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
-import { num, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
+import { num, raw, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
 import { firstSince } from '../database/first-since.ts';
 import { BOUND, readWithin, rowLimit } from '../database/limits.ts';
 import { COPY, FOR_DEVICE, type HistoryEntry, IS_OWN_COPY, SAME_MESSAGE, toEntry } from './copies.ts';
@@ -72,17 +72,9 @@ export function historyOps(core: StoreCore) {
       toDevice: envelope.toDevice || null,
       envelope,
     };
-    core
-      ._p(`INSERT INTO history (userId, ${COPY}) VALUES (?, ?, ?, ?, ?, ?, ?)`)
-      .run(
-        userId,
-        entry.seq,
-        entry.at,
-        entry.roomId,
-        entry.msgId,
-        entry.toDevice,
-        text ?? JSON.stringify(envelope),
-      );
+    core._run`INSERT INTO history (userId, seq, at, roomId, msgId, toDevice, envelope)
+      VALUES (${userId}, ${entry.seq}, ${entry.at}, ${entry.roomId}, ${entry.msgId}, ${entry.toDevice},
+        ${text ?? JSON.stringify(envelope)})`;
     return entry;
   }
 
@@ -96,7 +88,7 @@ export function historyOps(core: StoreCore) {
   ): HistoryEntry | null {
     let own: HistoryEntry | null = null;
     for (const { seq } of core._p(`SELECT seq ${COPIES} ORDER BY seq`).all(msgId)) {
-      const row = core._p(`SELECT ${COPY} FROM history WHERE seq = ?`).get(num(seq));
+      const row = core._get`SELECT ${raw(COPY)} FROM history WHERE seq = ${num(seq)}`;
       const entry = row && toEntry(row);
       if (!entry || !isMeant(entry)) continue;
       if (entry.envelope?.kind !== 'selfsync') return entry;
@@ -130,7 +122,7 @@ export function historyOps(core: StoreCore) {
     },
 
     historyHead: (userId: string): number =>
-      num(core._p('SELECT max(seq) AS head FROM history WHERE userId = ?').get(userId)?.head),
+      num(core._get`SELECT max(seq) AS head FROM history WHERE userId = ${userId}`?.head),
 
     /** The head as it stood at that time. */
     historyHeadAt: (userId: string, at: number): number =>
@@ -226,9 +218,8 @@ export function historyOps(core: StoreCore) {
         )
         .get(msgId, userId, toDevice || null, from ?? null, room);
       if (!held) return appendHistory(userId, copy);
-      core
-        ._p('UPDATE history SET envelope = ?, roomId = ? WHERE seq = ?')
-        .run(copy.text ?? JSON.stringify(copy.envelope), room, num(held.seq));
+      core._run`UPDATE history SET envelope = ${copy.text ?? JSON.stringify(copy.envelope)},
+        roomId = ${room} WHERE seq = ${num(held.seq)}`;
       return { seq: num(held.seq), at: num(held.at), updated: true };
     },
 

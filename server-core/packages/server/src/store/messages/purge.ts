@@ -14,9 +14,8 @@ export interface PurgeMark {
 }
 
 const forgetLocked = (core: StoreCore, userId: string, msgIds: readonly unknown[]): void => {
-  core
-    ._p('DELETE FROM scheduled WHERE userId = ? AND msgId IN (SELECT value FROM json_each(?))')
-    .run(userId, JSON.stringify(textsOf(msgIds)));
+  core._run`DELETE FROM scheduled WHERE userId = ${userId}
+    AND msgId IN (SELECT value FROM json_each(${JSON.stringify(textsOf(msgIds))}))`;
 };
 
 export function purgeOps(core: StoreCore) {
@@ -58,32 +57,26 @@ export function purgeOps(core: StoreCore) {
     },
 
     isPurged: (userId: string | null | undefined, msgId: string | null | undefined): boolean =>
-      !!userId &&
-      !!msgId &&
-      !!core._p('SELECT 1 FROM purged WHERE userId = ? AND msgId = ?').get(userId, msgId),
+      !!userId && !!msgId && !!core._get`SELECT 1 FROM purged WHERE userId = ${userId} AND msgId = ${msgId}`,
 
     prunePurged: (maxAgeMs = 30 * DAY_MS): Generator<number> =>
       sweep(core, 'purged', 'at < ?', core.now() - maxAgeMs),
 
     setPurgeMark(userId: string, peer: string | null | undefined, seq: number, at = core.now()): void {
       if (!userId || !peer) return;
-      core
-        ._p(
-          `INSERT INTO purge_marks (userId, peer, seq, at) VALUES (?, ?, ?, ?)
-           ON CONFLICT (userId, peer) DO UPDATE SET seq = max(seq, excluded.seq), at = max(at, excluded.at)`,
-        )
-        .run(userId, peer, seq, at);
+      core._run`INSERT INTO purge_marks (userId, peer, seq, at) VALUES (${userId}, ${peer}, ${seq}, ${at})
+        ON CONFLICT (userId, peer) DO UPDATE SET seq = max(seq, excluded.seq), at = max(at, excluded.at)`;
     },
 
     /** Whether other homeservers, which may invent a partner for each, can leave no more marks. */
     hasManyPurgeMarks: (userId: string): boolean =>
-      num(core._p('SELECT count(*) AS n FROM purge_marks WHERE userId = ?').get(userId)?.n) >=
-      MAX_CHAT_RECORDS,
+      num(core._get`SELECT count(*) AS n FROM purge_marks WHERE userId = ${userId}`?.n) >= MAX_CHAT_RECORDS,
 
     purgeMarks: (userId: string): (PurgeMark & { readonly peer: string })[] =>
-      core
-        ._p('SELECT peer, seq, at FROM purge_marks WHERE userId = ?')
-        .all(userId)
-        .map((row) => ({ peer: String(row.peer), seq: num(row.seq), at: num(row.at) })),
+      core._all`SELECT peer, seq, at FROM purge_marks WHERE userId = ${userId}`.map((row) => ({
+        peer: String(row.peer),
+        seq: num(row.seq),
+        at: num(row.at),
+      })),
   };
 }

@@ -1,7 +1,7 @@
 /** Messages that their senders left here to go out later. */
 import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
-import { num, readList, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
+import { num, raw, readList, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
 import { PAGE_BYTES, readWithin } from '../database/limits.ts';
 import { sweep } from '../database/sweep.ts';
 
@@ -77,39 +77,24 @@ export function scheduledOps(core: StoreCore) {
         selfBlob: selfBlob || '',
         createdAt: safePosition(record.createdAt) || core.now(),
       };
-      const { changes } = core
-        ._p(
-          `INSERT INTO scheduled (userId, envelopes, ${ITEM}, tries, lastTry) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 0, 0)
-           ON CONFLICT (id) DO UPDATE SET at = excluded.at, mode = excluded.mode, peer = excluded.peer,
-             roomId = excluded.roomId, msgId = excluded.msgId, envelopes = excluded.envelopes, selfBlob = excluded.selfBlob
-           WHERE userId = excluded.userId`,
-        )
-        .run(
-          stored.userId,
-          JSON.stringify(stored.envelopes),
-          stored.id,
-          stored.at,
-          stored.mode,
-          stored.peer,
-          stored.roomId,
-          stored.msgId,
-          stored.selfBlob,
-          stored.createdAt,
-        );
+      const { changes } = core._run`
+        INSERT INTO scheduled (id, userId, at, mode, peer, roomId, msgId, envelopes, selfBlob, createdAt, tries, lastTry)
+        VALUES (${stored.id}, ${stored.userId}, ${stored.at}, ${stored.mode}, ${stored.peer}, ${stored.roomId},
+          ${stored.msgId}, ${JSON.stringify(stored.envelopes)}, ${stored.selfBlob}, ${stored.createdAt}, 0, 0)
+        ON CONFLICT (id) DO UPDATE SET at = excluded.at, mode = excluded.mode, peer = excluded.peer,
+          roomId = excluded.roomId, msgId = excluded.msgId, envelopes = excluded.envelopes, selfBlob = excluded.selfBlob
+          WHERE userId = excluded.userId`;
       return changes ? stored : null;
     },
 
     /** Time-locked messages, whose ids begin with "tl_", are not for the list. */
     listScheduled: (userId: string): ScheduledItem[] =>
-      core
-        ._p(`SELECT ${ITEM} FROM scheduled WHERE userId = ? AND mode <> ? AND substr(id, 1, 3) <> 'tl_'
-          ORDER BY at`)
-        .all(userId, SENDING)
-        .map(toItem),
+      core._all`SELECT ${raw(ITEM)} FROM scheduled WHERE userId = ${userId} AND mode <> ${SENDING}
+        AND substr(id, 1, 3) <> 'tl_' ORDER BY at`.map(toItem),
 
     /** False when there is no such record of the user, or it is on its way already. */
     delScheduled: (id: string, userId: string): boolean =>
-      core._p('DELETE FROM scheduled WHERE id = ? AND userId = ? AND mode <> ?').run(id, userId, SENDING)
+      core._run`DELETE FROM scheduled WHERE id = ${id} AND userId = ${userId} AND mode <> ${SENDING}`
         .changes > 0,
 
     /**
@@ -117,10 +102,8 @@ export function scheduledOps(core: StoreCore) {
      * `locked` false.
      */
     forgetScheduled(userId: string, peer: string, { locked }: { locked: boolean }): void {
-      core
-        ._p(`DELETE FROM scheduled WHERE userId = ? AND peer = ? AND roomId = ''
-          AND (? OR substr(id, 1, 3) <> 'tl_')`)
-        .run(userId, peer, Number(locked));
+      core._run`DELETE FROM scheduled WHERE userId = ${userId} AND peer = ${peer} AND roomId = ''
+        AND (${Number(locked)} OR substr(id, 1, 3) <> 'tl_')`;
     },
 
     /**
@@ -157,33 +140,27 @@ export function scheduledOps(core: StoreCore) {
 
     /** Who waits for whose coming online. */
     peerWaits: (now = core.now()): PeerWait[] =>
-      core
-        ._p("SELECT DISTINCT userId, peer FROM scheduled WHERE mode = 'online' AND at > ? AND peer <> ''")
-        .all(now)
-        .map((row) => ({ userId: text(row.userId), peer: text(row.peer) })),
+      core._all`SELECT DISTINCT userId, peer FROM scheduled WHERE mode = 'online' AND at > ${now}
+        AND peer <> ''`.map((row) => ({ userId: text(row.userId), peer: text(row.peer) })),
 
     countScheduled: (userId: string): number =>
-      num(core._p('SELECT count(*) AS n FROM scheduled WHERE userId = ?').get(userId)?.n),
+      num(core._get`SELECT count(*) AS n FROM scheduled WHERE userId = ${userId}`?.n),
 
     /** What all of them weigh together. */
     scheduledBytes: (userId: string): number =>
       num(
-        core
-          ._p(
-            'SELECT sum(octet_length(envelopes) + octet_length(selfBlob)) AS n FROM scheduled WHERE userId = ?',
-          )
-          .get(userId)?.n,
+        core._get`SELECT sum(octet_length(envelopes) + octet_length(selfBlob)) AS n FROM scheduled
+          WHERE userId = ${userId}`?.n,
       ),
 
     /** Begins a try; false when the record is gone. From now on nobody can cancel it. */
     bumpScheduled: (id: string): boolean =>
-      core
-        ._p('UPDATE scheduled SET mode = ?, tries = tries + 1, lastTry = ? WHERE id = ?')
-        .run(SENDING, core.now(), id).changes > 0,
+      core._run`UPDATE scheduled SET mode = ${SENDING}, tries = tries + 1, lastTry = ${core.now()}
+        WHERE id = ${id}`.changes > 0,
 
     /** Ends a try. What its owner has stored under the same id meanwhile stays. */
     endScheduled(id: string): void {
-      core._p('DELETE FROM scheduled WHERE id = ? AND mode = ?').run(id, SENDING);
+      core._run`DELETE FROM scheduled WHERE id = ${id} AND mode = ${SENDING}`;
     },
 
     /** What could not be sent for so long. Its age counts from its hour: it may have been written years before that. */

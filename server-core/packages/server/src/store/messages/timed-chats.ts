@@ -19,10 +19,10 @@ export const toRetention = (row: Row): DmRetention => ({
 });
 
 export const allRetentions = (core: StoreCore, userId: string): PeerRetention[] =>
-  core
-    ._p('SELECT peer, ttl, owner, at FROM dm_retention WHERE userId = ?')
-    .all(userId)
-    .map((row) => ({ peer: String(row.peer), ...toRetention(row) }));
+  core._all`SELECT peer, ttl, owner, at FROM dm_retention WHERE userId = ${userId}`.map((row) => ({
+    peer: String(row.peer),
+    ...toRetention(row),
+  }));
 
 export const timedChats = (core: StoreCore, userId: string): Map<string, PeerRetention> =>
   new Map(allRetentions(core, userId).flatMap((row) => (row.ttl ? [[row.peer, row] as const] : [])));

@@ -46,7 +46,7 @@ const toRecord = (row: Row): CommentRecord => ({
 
 export const commentOps = (core: StoreCore) => {
   function commentGet(roomId: string, msgId: string): CommentRecord | null {
-    const row = core._p('SELECT * FROM comments WHERE roomId = ? AND msgId = ?').get(roomId, String(msgId));
+    const row = core._get`SELECT * FROM comments WHERE roomId = ${roomId} AND msgId = ${String(msgId)}`;
     return row ? toRecord(row) : null;
   }
 
@@ -56,18 +56,10 @@ export const commentOps = (core: StoreCore) => {
     /** Fails when the room already has a comment of that id. */
     commentAdd(roomId: string, thread: string, comment: CommentFields): { id: number; at: number } {
       const at = core.now();
-      const { lastInsertRowid } = core
-        ._p(
-          'INSERT INTO comments (roomId, thread, msgId, at, sender, data, del) VALUES (?, ?, ?, ?, ?, ?, 0)',
-        )
-        .run(
-          roomId,
-          String(thread),
-          String(comment.msgId),
-          at,
-          String(comment.from ?? ''),
-          JSON.stringify({ ...comment, at }),
-        );
+      const { lastInsertRowid } = core._run`
+        INSERT INTO comments (roomId, thread, msgId, at, sender, data, del)
+        VALUES (${roomId}, ${String(thread)}, ${String(comment.msgId)}, ${at}, ${String(comment.from ?? '')},
+          ${JSON.stringify({ ...comment, at })}, 0)`;
       return { id: num(lastInsertRowid), at };
     },
 
@@ -96,29 +88,24 @@ export const commentOps = (core: StoreCore) => {
 
     commentCount: (roomId: string, thread: string): number =>
       num(
-        core
-          ._p('SELECT count(*) AS n FROM comments WHERE roomId = ? AND thread = ? AND del = 0')
-          .get(roomId, String(thread))?.n,
+        core._get`SELECT count(*) AS n FROM comments WHERE roomId = ${roomId} AND thread = ${String(thread)}
+          AND del = 0`?.n,
       ),
 
     /** Threads without a live comment are left out. */
     commentCounts: (roomId: string, threads: readonly string[]): Record<string, number> =>
       Object.fromEntries(
-        core
-          ._p(
-            `SELECT thread, count(*) AS n FROM comments
-              WHERE roomId = ? AND thread IN (SELECT value FROM json_each(?)) AND del = 0 GROUP BY thread`,
-          )
-          .all(roomId, JSON.stringify(threads.slice(0, THREADS_MAX).map(String)))
-          .map((row) => [String(row.thread), num(row.n)]),
+        core._all`SELECT thread, count(*) AS n FROM comments WHERE roomId = ${roomId} AND del = 0 AND thread IN (
+          SELECT value FROM json_each(${JSON.stringify(threads.slice(0, THREADS_MAX).map(String))})) GROUP BY thread`.map(
+          (row) => [String(row.thread), num(row.n)],
+        ),
       ),
 
     commentEdit(roomId: string, msgId: string, patch: Partial<CommentFields>): CommentRecord | null {
       const comment = commentGet(roomId, msgId);
       if (!comment || comment.del) return null;
-      core
-        ._p('UPDATE comments SET data = ?, editedAt = ? WHERE id = ?')
-        .run(JSON.stringify({ ...comment.post, ...patch }), Number(patch.editedAt) || core.now(), comment.id);
+      core._run`UPDATE comments SET data = ${JSON.stringify({ ...comment.post, ...patch })},
+        editedAt = ${Number(patch.editedAt) || core.now()} WHERE id = ${comment.id}`;
       return commentGet(roomId, msgId);
     },
 
@@ -126,23 +113,20 @@ export const commentOps = (core: StoreCore) => {
     commentReseal(roomId: string, thread: string, msgId: string, patch: Partial<CommentFields>): void {
       const comment = commentGet(roomId, msgId);
       if (!comment?.post || comment.thread !== thread) return;
-      core
-        ._p('UPDATE comments SET data = ? WHERE id = ?')
-        .run(JSON.stringify({ ...comment.post, ...patch }), comment.id);
+      core._run`UPDATE comments SET data = ${JSON.stringify({ ...comment.post, ...patch })}
+        WHERE id = ${comment.id}`;
     },
 
     commentDelete: (roomId: string, msgId: string): number =>
       num(
-        core
-          ._p("UPDATE comments SET del = 1, data = '' WHERE roomId = ? AND msgId = ? AND del = 0")
-          .run(roomId, String(msgId)).changes,
+        core._run`UPDATE comments SET del = 1, data = '' WHERE roomId = ${roomId}
+          AND msgId = ${String(msgId)} AND del = 0`.changes,
       ),
 
     commentsDeleteThread: (roomId: string, thread: string): number =>
       num(
-        core
-          ._p("UPDATE comments SET del = 1, data = '' WHERE roomId = ? AND thread = ? AND del = 0")
-          .run(roomId, String(thread)).changes,
+        core._run`UPDATE comments SET del = 1, data = '' WHERE roomId = ${roomId}
+          AND thread = ${String(thread)} AND del = 0`.changes,
       ),
 
     commentsPruneOlder: (
@@ -150,13 +134,11 @@ export const commentOps = (core: StoreCore) => {
       cutoff: number,
       max = PRUNE_MAX,
     ): { thread: string; msgId: string }[] =>
-      core
-        ._p(
-          `DELETE FROM comments WHERE id IN (
-            SELECT id FROM comments WHERE roomId = ? AND del = 0 AND at < ? LIMIT ${BOUND}
-          ) RETURNING thread, msgId`,
-        )
-        .all(roomId, cutoff, Math.min(max, PRUNE_MAX))
-        .map((row) => ({ thread: textOrNull(row.thread) ?? '', msgId: textOrNull(row.msgId) ?? '' })),
+      core._all`DELETE FROM comments WHERE id IN (
+        SELECT id FROM comments WHERE roomId = ${roomId} AND del = 0 AND at < ${cutoff}
+        LIMIT ${Math.min(max, PRUNE_MAX)} + 0) RETURNING thread, msgId`.map((row) => ({
+        thread: textOrNull(row.thread) ?? '',
+        msgId: textOrNull(row.msgId) ?? '',
+      })),
   };
 };

@@ -1,7 +1,7 @@
 /** Pages of a room's journal, by number and by position, and the removal of posts that are past their period. */
 
 import type { Row, SQLInputValue } from '@tarvesk/platform';
-import { num, readList, type StoreCore } from '../database/core.ts';
+import { num, raw, readList, type StoreCore } from '../database/core.ts';
 import { firstSince } from '../database/first-since.ts';
 import { BOUND, bytesOf, pageSize, readWithin } from '../database/limits.ts';
 import { POST_HEAD } from '../database/record-fields.ts';
@@ -71,9 +71,8 @@ export const journalPageOps = (core: StoreCore) => {
   /** Numbers and positions grow together: the floor as a number spares a walk over everything below it. */
   function firstRseqAbove(roomId: string, floorSeq: number): number {
     if (floorSeq <= 0) return 0;
-    const row = core
-      ._p('SELECT rseq FROM channel_posts WHERE roomId = ? AND seq > ? ORDER BY seq LIMIT 1')
-      .get(roomId, floorSeq);
+    const row = core._get`SELECT rseq FROM channel_posts WHERE roomId = ${roomId} AND seq > ${floorSeq}
+      ORDER BY seq LIMIT 1`;
     return row ? num(row.rseq) : Number.MAX_SAFE_INTEGER;
   }
 
@@ -108,21 +107,16 @@ export const journalPageOps = (core: StoreCore) => {
       { afterR, floorSeq = 0, limit = 100, sinceAt = 0 }: Omit<JournalPage, 'beforeR' | 'maxBytes'>,
     ): PostNumber[] {
       const next = Math.max(Math.floor(bound(afterR, 0)) + 1, firstRseqAbove(roomId, bound(floorSeq, 0)));
-      return core
-        ._p(
-          `SELECT rseq, seq, at, ${POST_HEAD} AS head,
-              (SELECT edit.at FROM post_edits AS edit WHERE edit.seq = channel_posts.seq) AS editedAt
-            FROM channel_posts WHERE roomId = ? AND rseq >= ? ORDER BY rseq LIMIT ${BOUND}`,
-        )
-        .all(roomId, firstRseqSince(roomId, bound(sinceAt, 0), next), pageLimit(limit))
-        .map(readNumber);
+      return core._all`SELECT rseq, seq, at, ${raw(POST_HEAD)} AS head,
+          (SELECT edit.at FROM post_edits AS edit WHERE edit.seq = channel_posts.seq) AS editedAt
+        FROM channel_posts WHERE roomId = ${roomId} AND rseq >= ${firstRseqSince(roomId, bound(sinceAt, 0), next)}
+        ORDER BY rseq LIMIT ${pageLimit(limit)} + 0`.map(readNumber);
     },
 
     /** Whether posts, deleted ones too, lie between the two positions. */
     hasChannelPosts: (roomId: string, afterSeq: number, beforeSeq = Number.MAX_SAFE_INTEGER): boolean =>
-      core
-        ._p('SELECT 1 FROM channel_posts WHERE roomId = ? AND seq > ? AND seq < ? LIMIT 1')
-        .get(roomId, afterSeq, beforeSeq) !== undefined,
+      core._get`SELECT 1 FROM channel_posts WHERE roomId = ${roomId} AND seq > ${afterSeq}
+        AND seq < ${beforeSeq} LIMIT 1` !== undefined,
 
     /** Without a limit everything after `since`. */
     channelHistory(
@@ -175,8 +169,8 @@ export const journalPageOps = (core: StoreCore) => {
 
         core.keepSeq();
         return due.map(({ seq, msgId, sec }) => {
-          core._p('DELETE FROM channel_posts WHERE seq = ?').run(seq);
-          core._p('DELETE FROM post_edits WHERE seq = ?').run(seq);
+          core._run`DELETE FROM channel_posts WHERE seq = ${seq}`;
+          core._run`DELETE FROM post_edits WHERE seq = ${seq}`;
           if (msgId) forgetId(roomId, msgId, seq);
           return { seq, msgId: msgId ?? null, sec: sec ?? null };
         });
@@ -185,11 +179,10 @@ export const journalPageOps = (core: StoreCore) => {
 
   /** A newer post with the same id keeps its index entry and its reactions. */
   function forgetId(roomId: string, msgId: string, seq: number): void {
-    const { changes } = core
-      ._p('DELETE FROM channel_post_ids WHERE roomId = ? AND msgId = ? AND seq = ?')
-      .run(roomId, msgId, seq);
+    const { changes } = core._run`DELETE FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${msgId}
+      AND seq = ${seq}`;
     const newer =
-      !changes && core._p('SELECT 1 FROM channel_post_ids WHERE roomId = ? AND msgId = ?').get(roomId, msgId);
-    if (!newer) core._p('DELETE FROM channel_reactions WHERE roomId = ? AND msgId = ?').run(roomId, msgId);
+      !changes && core._get`SELECT 1 FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${msgId}`;
+    if (!newer) core._run`DELETE FROM channel_reactions WHERE roomId = ${roomId} AND msgId = ${msgId}`;
   }
 };

@@ -1,6 +1,6 @@
 /** The numbered journal of a room: a post's number is never used twice, and deleting a post keeps its number. */
 
-import { num, readJson, type StoreCore } from '../database/core.ts';
+import { num, raw, readJson, type StoreCore } from '../database/core.ts';
 import { POST_HEAD } from '../database/record-fields.ts';
 import { type ChannelPost, type PostFields, readPost } from './channel-post.ts';
 
@@ -17,7 +17,7 @@ const withoutUndefined = <T extends object>(record: T): T =>
 
 export const journalOps = (core: StoreCore) => {
   function channelHead(roomId: string): number {
-    const stored = core._p('SELECT max(rseq) AS top FROM channel_posts WHERE roomId = ?').get(roomId);
+    const stored = core._get`SELECT max(rseq) AS top FROM channel_posts WHERE roomId = ${roomId}`;
     return Math.max(Number(core._meta(counterKey(roomId))) || 0, num(stored?.top));
   }
 
@@ -32,12 +32,9 @@ export const journalOps = (core: StoreCore) => {
     msgId: string,
     { withDeleted = false }: { withDeleted?: boolean } = {},
   ): FoundPost | null {
-    const row = core
-      ._p(
-        `SELECT p.seq, p.at, p.data, p.rseq FROM channel_post_ids AS i JOIN channel_posts AS p ON p.seq = i.seq
-          WHERE i.roomId = ? AND i.msgId = ?`,
-      )
-      .get(roomId, String(msgId));
+    const row = core._get`SELECT p.seq, p.at, p.data, p.rseq
+      FROM channel_post_ids AS i JOIN channel_posts AS p ON p.seq = i.seq
+      WHERE i.roomId = ${roomId} AND i.msgId = ${String(msgId)}`;
     if (!row || !readJson(row.data, null)) return null;
     const post = readPost(row);
     if (post.del && !withDeleted) return null;
@@ -45,7 +42,7 @@ export const journalOps = (core: StoreCore) => {
   }
 
   const write = (seq: number, post: ChannelPost): void => {
-    core._p('UPDATE channel_posts SET data = ? WHERE seq = ?').run(JSON.stringify(post), seq);
+    core._run`UPDATE channel_posts SET data = ${JSON.stringify(post)} WHERE seq = ${seq}`;
   };
 
   /** A post keeps its place whatever the caller passes. */
@@ -54,7 +51,7 @@ export const journalOps = (core: StoreCore) => {
     core._tx(() => {
       write(seq, post);
       // Beside the post, so that lists of numbers open no ciphertext.
-      if (post.editedAt) core._p('REPLACE INTO post_edits (seq, at) VALUES (?, ?)').run(seq, post.editedAt);
+      if (post.editedAt) core._run`REPLACE INTO post_edits (seq, at) VALUES (${seq}, ${post.editedAt})`;
     });
     return { seq, at, post };
   }
@@ -70,28 +67,25 @@ export const journalOps = (core: StoreCore) => {
     appendChannelPost: (roomId: string, fields: PostFields): ChannelPost =>
       core._tx(() => {
         const post = { seq: core.nextSeq(), rseq: _nextRseq(roomId), at: core.now(), ...fields };
-        core
-          ._p('INSERT INTO channel_posts (seq, roomId, at, data, rseq) VALUES (?, ?, ?, ?, ?)')
-          .run(post.seq, roomId, post.at, JSON.stringify(post), post.rseq);
+        core._run`INSERT INTO channel_posts (seq, roomId, at, data, rseq)
+          VALUES (${post.seq}, ${roomId}, ${post.at}, ${JSON.stringify(post)}, ${post.rseq})`;
         if (post.msgId) {
-          core
-            ._p('REPLACE INTO channel_post_ids (roomId, msgId, seq) VALUES (?, ?, ?)')
-            .run(roomId, String(post.msgId), post.seq);
+          core._run`REPLACE INTO channel_post_ids (roomId, msgId, seq)
+            VALUES (${roomId}, ${String(post.msgId)}, ${post.seq})`;
         }
         return post;
       }),
 
     /** The lowest number still stored above the floor. */
     channelMinR(roomId: string, floorSeq = 0): number {
-      const row = core
-        ._p('SELECT rseq FROM channel_posts WHERE roomId = ? AND seq > ? ORDER BY seq LIMIT 1')
-        .get(roomId, floorSeq);
+      const row = core._get`SELECT rseq FROM channel_posts WHERE roomId = ${roomId} AND seq > ${floorSeq}
+        ORDER BY seq LIMIT 1`;
       return row ? num(row.rseq) : channelHead(roomId) + 1;
     },
 
     /** True for a deleted post as well, so that a repeated send never revives it. */
     hasChannelPostId: (roomId: string, msgId: string): boolean =>
-      core._p('SELECT 1 FROM channel_post_ids WHERE roomId = ? AND msgId = ?').get(roomId, String(msgId)) !==
+      core._get`SELECT 1 FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${String(msgId)}` !==
       undefined,
 
     /** Lays the fields over the post; one that is passed as undefined is removed. */
@@ -111,7 +105,7 @@ export const journalOps = (core: StoreCore) => {
       if (!found) return false;
       core._tx(() => {
         write(found.seq, _tombstone(found.post));
-        core._p('DELETE FROM channel_reactions WHERE roomId = ? AND msgId = ?').run(roomId, String(msgId));
+        core._run`DELETE FROM channel_reactions WHERE roomId = ${roomId} AND msgId = ${String(msgId)}`;
       });
       return true;
     },
@@ -119,15 +113,12 @@ export const journalOps = (core: StoreCore) => {
     /** The database finds them in the index and writes the stubs itself: a section may hold very many posts. */
     deleteChannelPostsBySec: (roomId: string, sections: readonly (string | number)[]): number =>
       num(
-        core
-          ._p(
-            `UPDATE channel_posts SET data = json_patch('{}', json_object(
-                'msgId', data ->> '$.msgId', 'from', data ->> '$.from', 'del', 1, 'delAt', ?,
-                'seq', seq, 'at', at, 'rseq', rseq))
-              WHERE seq IN (SELECT seq FROM channel_posts WHERE roomId = ? AND rseq > 0
-                AND CAST(${POST_HEAD} ->> 2 AS TEXT) IN (SELECT CAST(value AS TEXT) FROM json_each(?)))`,
-          )
-          .run(core.now(), roomId, JSON.stringify(sections.map(String))).changes,
+        core._run`UPDATE channel_posts SET data = json_patch('{}', json_object(
+            'msgId', data ->> '$.msgId', 'from', data ->> '$.from',
+            'del', 1, 'delAt', ${core.now()}, 'seq', seq, 'at', at, 'rseq', rseq))
+          WHERE seq IN (SELECT seq FROM channel_posts WHERE roomId = ${roomId} AND rseq > 0
+            AND CAST(${raw(POST_HEAD)} ->> 2 AS TEXT) IN (
+              SELECT CAST(value AS TEXT) FROM json_each(${JSON.stringify(sections.map(String))})))`.changes,
       ),
   };
 };

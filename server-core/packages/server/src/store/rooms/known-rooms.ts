@@ -55,7 +55,7 @@ export function createKnownRooms(core: StoreCore): (roomId: string) => RoomRecor
   return (roomId) => {
     const held = known.get(roomId);
     if (held) return roomCopyOf(held.room);
-    const text = core._p('SELECT data FROM rooms WHERE id = ?').get(roomId)?.data;
+    const text = core._get`SELECT data FROM rooms WHERE id = ${roomId}`?.data;
     const room = readJson<RoomRecord | null>(text, null);
     if (!room || isChanging) return room;
     remember(roomId, room, String(text).length);

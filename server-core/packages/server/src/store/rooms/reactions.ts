@@ -69,7 +69,7 @@ function summarize({ emojis, paid }: ReactionRecord, userId?: string | null): Re
 export const reactionOps = (core: StoreCore) => {
   const read = (roomId: string, msgId: string): ReactionRecord =>
     readReactions(
-      core._p('SELECT data FROM channel_reactions WHERE roomId = ? AND msgId = ?').get(roomId, String(msgId))
+      core._get`SELECT data FROM channel_reactions WHERE roomId = ${roomId} AND msgId = ${String(msgId)}`
         ?.data,
     );
 
@@ -78,9 +78,8 @@ export const reactionOps = (core: StoreCore) => {
       emojis: [...emojis],
       paid: { total: sum(paid.values()), byUser: [...paid], ...(payments.length > 0 && { ids: payments }) },
     };
-    core
-      ._p('REPLACE INTO channel_reactions (roomId, msgId, data) VALUES (?, ?, ?)')
-      .run(roomId, String(msgId), JSON.stringify(record));
+    core._run`REPLACE INTO channel_reactions (roomId, msgId, data)
+      VALUES (${roomId}, ${String(msgId)}, ${JSON.stringify(record)})`;
   }
 
   return {

@@ -1,7 +1,7 @@
 /** The rooms that live on this server, the index of who is in them, and the room keys held for their members. */
 import { AppError } from '@tarvesk/basics';
 import type { RoomRecord } from '../../rooms/index.ts';
-import { num, orNull, type StoreCore } from '../database/core.ts';
+import { num, orNull, raw, type StoreCore } from '../database/core.ts';
 import { bytesOf, ROOM_PAGE_BYTES, readWithin } from '../database/limits.ts';
 import { ROOM_OWNER, ROOM_PERIOD, ROOM_PRIVACY } from '../database/record-fields.ts';
 import { createKnownRooms } from './known-rooms.ts';
@@ -44,7 +44,7 @@ export const roomOps = (core: StoreCore) => {
     if (text.length <= MAX_RECORD) return;
     const { members, subscribers, gkJoin } = room;
     if (text.length - JSON.stringify([members, subscribers, gkJoin]).length <= MAX_RECORD) return;
-    const before = core._p('SELECT length(data) AS length FROM rooms WHERE id = ?').get(room.id);
+    const before = core._get`SELECT length(data) AS length FROM rooms WHERE id = ${room.id}`;
     if (text.length <= num(before?.length)) return;
     throw new AppError('Слишком много данных в одной комнате', { status: 413, code: 'room-too-large' });
   }
@@ -55,8 +55,8 @@ export const roomOps = (core: StoreCore) => {
     assertBearable(room, text);
     core._tx(() => {
       const before = getRoom(room.id);
-      if (!before) core._p('DELETE FROM room_members WHERE roomId = ?').run(room.id);
-      core._p('REPLACE INTO rooms (id, data, updatedAt) VALUES (?, ?, ?)').run(room.id, text, core.now());
+      if (!before) core._run`DELETE FROM room_members WHERE roomId = ${room.id}`;
+      core._run`REPLACE INTO rooms (id, data, updatedAt) VALUES (${room.id}, ${text}, ${core.now()})`;
       const { members = [], subscribers = [] } = room;
       const changed = [
         ...changedIn(before?.members, members),
@@ -98,7 +98,7 @@ export const roomOps = (core: StoreCore) => {
 
     getRoom,
 
-    countRooms: (): number => num(core._p('SELECT count(*) AS n FROM rooms').get()?.n),
+    countRooms: (): number => num(core._get`SELECT count(*) AS n FROM rooms`?.n),
 
     // Callers take one room at a time: the pictures of many may be larger than the memory.
     publicRoomIds: () => firstColumn(`SELECT id FROM rooms WHERE (${ROOM_PRIVACY}) = 'public'`),
@@ -106,7 +106,7 @@ export const roomOps = (core: StoreCore) => {
     listedRoomIds: () => firstColumn("SELECT substr(k, 8) FROM meta WHERE k >= 'listed:' AND k < 'listed;'"),
     setListed(roomId: string, listed: boolean): void {
       if (listed) core._meta(`listed:${roomId}`, '1');
-      else core._p('DELETE FROM meta WHERE k = ?').run(`listed:${roomId}`);
+      else core._run`DELETE FROM meta WHERE k = ${`listed:${roomId}`}`;
     },
     roomIdsOf: (userId: string) => firstColumn('SELECT roomId FROM room_members WHERE userId = ?', userId),
     roomsOwnedBy: (userId: string) => firstColumn(`SELECT id FROM rooms WHERE (${ROOM_OWNER}) = ?`, userId),
@@ -114,10 +114,9 @@ export const roomOps = (core: StoreCore) => {
 
     /** The rooms that delete by age, with the names of their periods. */
     timedRooms: (): { id: string; retention: string }[] =>
-      core
-        ._p(`SELECT id, (${ROOM_PERIOD}) AS retention FROM rooms WHERE (${ROOM_PERIOD}) > ''`)
-        .all()
-        .map((row) => ({ id: String(row.id), retention: String(row.retention) })),
+      core._all`SELECT id, (${raw(ROOM_PERIOD)}) AS retention FROM rooms WHERE (${raw(ROOM_PERIOD)}) > ''`.map(
+        (row) => ({ id: String(row.id), retention: String(row.retention) }),
+      ),
 
     /**
      * A closed section's own key is held under a key room of its own, beside that of its room. Without `mayReplace` a key
@@ -161,19 +160,18 @@ export const roomOps = (core: StoreCore) => {
       keysByEpoch('SELECT epoch, wrapped FROM channel_keys WHERE roomId = ? AND userId = ?', keyRoom, userId),
 
     deleteChannelKeysRoom: (keyRoom: string): number =>
-      num(core._p('DELETE FROM channel_keys WHERE roomId = ?').run(keyRoom).changes),
+      num(core._run`DELETE FROM channel_keys WHERE roomId = ${keyRoom}`.changes),
 
     /** Only for public channels, whose key any subscriber may fetch. */
     setChannelSecret(roomId: string, epoch: string | number, keyHex: string): void {
-      core
-        ._p('REPLACE INTO channel_secrets (roomId, epoch, keyHex) VALUES (?, ?, ?)')
-        .run(roomId, String(epoch), keyHex);
+      core._run`REPLACE INTO channel_secrets (roomId, epoch, keyHex)
+        VALUES (${roomId}, ${String(epoch)}, ${keyHex})`;
     },
 
     getChannelSecrets: (roomId: string): Record<string, string> =>
       keysByEpoch('SELECT epoch, keyHex AS wrapped FROM channel_secrets WHERE roomId = ?', roomId),
 
     clearChannelSecrets: (roomId: string): number =>
-      num(core._p('DELETE FROM channel_secrets WHERE roomId = ?').run(roomId).changes),
+      num(core._run`DELETE FROM channel_secrets WHERE roomId = ${roomId}`.changes),
   };
 };
