@@ -1,54 +1,264 @@
 /** Every feature of the client. Their order does not matter. */
-import { accountFeatures } from './account/features.ts';
-import { accountEndFeatures } from './account-end/features.ts';
-import { callsFeatures } from './calls/features.ts';
-import { chatsFeatures } from './chats/features.ts';
-import { deliveryFeatures } from './delivery/features.ts';
-import { devicesFeatures } from './devices/features.ts';
-import { driveFeatures } from './drive/features.ts';
-import { epochFeatures } from './epoch/features.ts';
-import { giftsFeatures } from './gifts/features.ts';
-import { inboundFeatures } from './inbound/features.ts';
-import { mediaFeatures } from './media/features.ts';
-import { messagesFeatures } from './messages/features.ts';
-import { netFeatures } from './net/features.ts';
-import { purgeFeatures } from './purge/features.ts';
-import { realtimeFeatures } from './realtime/features.ts';
-import { repairFeatures } from './repair/features.ts';
-import { roomsFeatures } from './rooms/features.ts';
-import { serverFeatures } from './server/features.ts';
-import { siteSignInFeatures } from './site-sign-in/features.ts';
-import { stateFeatures } from './state/features.ts';
-import { syncFeatures } from './sync/features.ts';
+
+import { admin } from './account/admin.ts';
+import { backupFile } from './account/backup-file.ts';
+import { keyBackup } from './account/key-backup.ts';
+import { login } from './account/login.ts';
+import { password } from './account/password.ts';
+import { privacy } from './account/privacy.ts';
+import { profile } from './account/profile.ts';
+import { recovery } from './account/recovery.ts';
+import { verification } from './account/verification.ts';
+import { deletion } from './account-end/deletion.ts';
+import { legacy } from './account-end/legacy.ts';
+import { area } from './area.ts';
+import { calls } from './calls/calls.ts';
+import { archive } from './chats/archive.ts';
+import { autoDelete } from './chats/auto-delete.ts';
+import { backgrounds } from './chats/backgrounds.ts';
+import { deliveryReports } from './chats/delivery-progress.ts';
+import { history } from './chats/history.ts';
+import { linkCards } from './chats/link-cards.ts';
+import { scheduledTexts } from './chats/scheduled.ts';
+import { timeLocks } from './chats/time-lock.ts';
+import { catchUp } from './delivery/catch-up.ts';
+import { deletedMessages } from './delivery/deleted.ts';
+import { emitting } from './delivery/emit.ts';
+import { inbox } from './delivery/inbox/inbox.ts';
+import { queueRecords } from './delivery/records.ts';
+import { feedItems } from './delivery/rows.ts';
+import { serviceSignals } from './delivery/service-signals.ts';
+import { acknowledging } from './delivery/storing/ack.ts';
+import { committing } from './delivery/storing/commit.ts';
+import { readingPosition } from './delivery/storing/reading-position.ts';
+import { undecrypted } from './delivery/undecrypted.ts';
+import { keyPinning } from './devices/key-pinning.ts';
+import { deviceLists } from './devices/list.ts';
+import { deviceManifest } from './devices/manifest.ts';
+import { publishing } from './devices/publish.ts';
+import { handshakeSenders } from './devices/senders.ts';
+import { driveChecks } from './drive/checks.ts';
+import { driveCleanup } from './drive/cleanup.ts';
+import { favourites } from './drive/favourites/sync.ts';
+import { historyBackup } from './drive/history-backup.ts';
+import { keepSet } from './drive/keep-set.ts';
+import { personalDrive } from './drive/personal-drive.ts';
+import { chunkRelease } from './drive/release.ts';
+import { driveTransfer } from './drive/transfer.ts';
+import { backup } from './epoch/backup.ts';
+import { keyring } from './epoch/keyring.ts';
+import { receiving } from './epoch/receive.ts';
+import { keyRequests } from './epoch/requests.ts';
+import { rotation } from './epoch/rotation.ts';
+import { sharing } from './epoch/share.ts';
+import { start } from './epoch/start.ts';
+import { waitingEnvelopes } from './epoch/waiting.ts';
+import { giving } from './gifts/giving.ts';
+import { giftLists } from './gifts/lists.ts';
+import { giftMedia } from './gifts/media.ts';
+import { decoder } from './inbound/decode.ts';
+import { toEvent } from './inbound/to-event.ts';
+import { callShaping } from './media/call-shaping.ts';
+import { downloads } from './media/download.ts';
+import { mediaKeeping } from './media/keeping.ts';
+import { mediaPresence } from './media/presence.ts';
+import { mediaPrivacy } from './media/privacy.ts';
+import { attachmentSending } from './media/send.ts';
+import { uploadChoice, uploads } from './media/upload.ts';
+import { editing } from './messages/editing.ts';
+import { fanOut } from './messages/fan-out.ts';
+import { marking } from './messages/marking.ts';
+import { peerStates } from './messages/peer-state.ts';
+import { receipts } from './messages/receipts.ts';
+import { resending } from './messages/resending.ts';
+import { sending } from './messages/send.ts';
+import { sessions } from './messages/sessions.ts';
+import { stamps } from './messages/stamps.ts';
+import { outbox } from './net/outbox.ts';
+import { requests } from './net/requests.ts';
+import { serverClock } from './net/server-clock.ts';
+import { timeouts } from './net/timeouts.ts';
+import { erasing } from './purge/erasing.ts';
+import { leftovers } from './purge/leftovers.ts';
+import { purgeMarks } from './purge/marks.ts';
+import { connecting } from './realtime/connect.ts';
+import { frames } from './realtime/frames.ts';
+import { freshLogin } from './realtime/fresh-login.ts';
+import { heartbeat } from './realtime/heartbeat.ts';
+import { polls } from './realtime/polls.ts';
+import { reconnecting } from './realtime/reconnect.ts';
+import { serverCard } from './realtime/server-card.ts';
+import { sessionRepair } from './repair/rebuild.ts';
+import { rekeySignals } from './repair/rekey.ts';
+import { commentReading } from './rooms/comments/read.ts';
+import { commentWriting } from './rooms/comments/write.ts';
+import { roomFanOut } from './rooms/fanout.ts';
+import { livePosts } from './rooms/journal/live.ts';
+import { postOpening } from './rooms/journal/open.ts';
+import { journalPages } from './rooms/journal/pages.ts';
+import { channelPosting } from './rooms/journal/post.ts';
+import { journalReactions } from './rooms/journal/reactions.ts';
+import { channelKeys } from './rooms/keys/channel-keys.ts';
+import { channelRotation } from './rooms/keys/channel-rotation.ts';
+import { handingOut } from './rooms/keys/hand-out.ts';
+import { keyStore } from './rooms/keys/key-store.ts';
+import { keyOrigin } from './rooms/keys/origin.ts';
+import { keyWraps } from './rooms/keys/wraps.ts';
+import { roomLinks } from './rooms/links.ts';
+import { groupLock } from './rooms/lock.ts';
+import { membership } from './rooms/membership.ts';
+import { owedMessages } from './rooms/owed.ts';
+import { roomRequests } from './rooms/requests.ts';
+import { sectionHealing } from './rooms/sections/healing.ts';
+import { sectionKeys } from './rooms/sections/keys.ts';
+import { sectionManaging } from './rooms/sections/manage.ts';
+import { sectionMoving } from './rooms/sections/moving.ts';
+import { sectionNames } from './rooms/sections/names.ts';
+import { sectionPosting } from './rooms/sections/posting.ts';
+import { roomSending } from './rooms/send.ts';
+import { authorKeys } from './rooms/shared-key/author-key.ts';
+import { groupKey } from './rooms/shared-key/group-key.ts';
+import { ownDeviceKeys } from './rooms/shared-key/own-devices.ts';
+import { sharedKeySending } from './rooms/shared-key/sending.ts';
+import { cluster } from './server/cluster.ts';
+import { secureAddress } from './server/resolve.ts';
+import { siteSignIn } from './site-sign-in/site-sign-in.ts';
+import { lifecycle } from './state/lifecycle.ts';
+import { seenEnvelopes } from './state/seen.ts';
+import { sharedChanges } from './sync/changes.ts';
+import { receiptCopies } from './sync/receipt-copies.ts';
+import { selfChannel } from './sync/self-channel.ts';
+import { selfObjects } from './sync/self-objects.ts';
+import { ownSettings } from './sync/settings.ts';
+import { selfSignals } from './sync/signals.ts';
+import { storedSettings } from './sync/stored-settings.ts';
 import type { Client, Feature } from './types/client.ts';
 import type { ClientFields, ClientGetters } from './types/fields.ts';
-import { vpnFeatures } from './vpn/features.ts';
-import { walletFeatures } from './wallet/features.ts';
+import { vpnConnection } from './vpn/connection.ts';
+import { vpnExit } from './vpn/exit.ts';
+import { vpnMachines } from './vpn/own-machines.ts';
+import { bankKey } from './wallet/key.ts';
+import { nodeBinding } from './wallet/nodes.ts';
+import { partner } from './wallet/partner.ts';
+import { bankRegistration } from './wallet/registration.ts';
+import { tovels } from './wallet/tovels.ts';
+import { bankTransport } from './wallet/transport.ts';
+import { xmrWallets } from './wallet/xmr.ts';
 
 export const features = [
-  ...stateFeatures,
-  ...netFeatures,
-  ...serverFeatures,
-  ...accountFeatures,
-  ...accountEndFeatures,
-  ...devicesFeatures,
-  ...epochFeatures,
-  ...syncFeatures,
-  ...messagesFeatures,
-  ...chatsFeatures,
-  ...purgeFeatures,
-  ...inboundFeatures,
-  ...repairFeatures,
-  ...deliveryFeatures,
-  ...realtimeFeatures,
-  ...mediaFeatures,
-  ...driveFeatures,
-  ...roomsFeatures,
-  ...callsFeatures,
-  ...walletFeatures,
-  ...giftsFeatures,
-  ...vpnFeatures,
-  ...siteSignInFeatures,
+  area('envelopes', { inner: [seenEnvelopes] }),
+  lifecycle,
+  area('net', { open: [requests, serverClock], inner: [outbox, timeouts] }),
+  cluster,
+  secureAddress,
+  area('account', { open: [login, recovery, privacy], inner: [keyBackup] }),
+  admin,
+  backupFile,
+  password,
+  profile,
+  verification,
+  deletion,
+  legacy,
+  area('devices', { open: [keyPinning, deviceLists, deviceManifest, publishing], inner: [handshakeSenders] }),
+  area('epoch', {
+    inner: [backup, keyring, receiving, keyRequests, rotation, sharing, start, waitingEnvelopes],
+  }),
+  area('sync', {
+    open: [selfSignals, storedSettings],
+    inner: [sharedChanges, receiptCopies, selfChannel, selfObjects],
+  }),
+  ownSettings,
+  area('messages', { open: [peerStates, receipts, sending], inner: [fanOut, sessions, stamps] }),
+  resending,
+  marking,
+  editing,
+  archive,
+  autoDelete,
+  backgrounds,
+  deliveryReports,
+  history,
+  linkCards,
+  scheduledTexts,
+  timeLocks,
+  area('purge', { open: [purgeMarks, erasing] }),
+  leftovers,
+  area('inbound', { inner: [decoder, toEvent] }),
+  area('repair', { open: [sessionRepair], inner: [rekeySignals] }),
+  area('delivery', {
+    open: [committing, inbox, readingPosition],
+    inner: [
+      acknowledging,
+      catchUp,
+      deletedMessages,
+      emitting,
+      queueRecords,
+      feedItems,
+      serviceSignals,
+      undecrypted,
+    ],
+  }),
+  area('link', { open: [connecting, heartbeat, reconnecting], inner: [frames, freshLogin, polls] }),
+  serverCard,
+  area('media', {
+    open: [callShaping, mediaPrivacy, uploads, attachmentSending, mediaKeeping, downloads],
+    inner: [uploadChoice],
+  }),
+  mediaPresence,
+  area('drive', { open: [driveTransfer, personalDrive] }),
+  historyBackup,
+  favourites,
+  chunkRelease,
+  driveChecks,
+  keepSet,
+  driveCleanup,
+  area('rooms', {
+    open: [
+      roomRequests,
+      membership,
+      roomLinks,
+      groupLock,
+      roomSending,
+      channelKeys,
+      handingOut,
+      channelRotation,
+      sharedKeySending,
+      groupKey,
+      channelPosting,
+      journalPages,
+      journalReactions,
+      commentReading,
+      commentWriting,
+      sectionKeys,
+      sectionHealing,
+      sectionPosting,
+      sectionNames,
+      sectionManaging,
+      sectionMoving,
+    ],
+    inner: [
+      (c) => ({ keys: keyStore(c) }),
+      keyWraps,
+      keyOrigin,
+      authorKeys,
+      ownDeviceKeys,
+      roomFanOut,
+      owedMessages,
+      livePosts,
+      postOpening,
+    ],
+  }),
+  calls,
+  area('bank', { open: [bankKey, bankRegistration, tovels, bankTransport] }),
+  xmrWallets,
+  partner,
+  nodeBinding,
+  giving,
+  giftLists,
+  giftMedia,
+  vpnConnection,
+  vpnExit,
+  vpnMachines,
+  siteSignIn,
 ] as const satisfies readonly Feature[];
 
 type MembersOf<F> = F extends (client: never) => infer Members ? keyof Members : never;
