@@ -1,7 +1,7 @@
 /** Counts the bytes that this app sent and received, by category and local calendar day. */
 import { type Fields, fieldsOf, isFields, numberOr } from '@tarvesk/wire';
 import { attempt } from '../util/attempt.ts';
-import { after, type Timer } from '../util/timers.ts';
+import { alarm } from '../util/timers.ts';
 
 export const TRAFFIC_CATS = ['app', 'image', 'video', 'audio', 'file', 'call', 'vpn', 'drive'] as const;
 export type TrafficCat = (typeof TRAFFIC_CATS)[number];
@@ -76,7 +76,7 @@ export class TrafficMeter {
   /** The host saves `toJSON()` here. */
   onChange?: (meter: TrafficMeter) => unknown;
   #changed = false;
-  #timer: Timer | null = null;
+  readonly #timer = alarm();
 
   add(cat: string, rx = 0, tx = 0, ts = Date.now()): void {
     const counts = { rx: count(rx), tx: count(tx) };
@@ -84,7 +84,7 @@ export class TrafficMeter {
     addTo(this.session, counts);
     this.#addDay(trafficDayKey(ts), knownCat(cat), counts);
     this.#changed = true;
-    this.#timer ??= after(FLUSH_MS, () => this.flush());
+    this.#timer.set(FLUSH_MS, () => this.flush());
   }
 
   #addDay(day: string, cat: string, counts: Traffic): void {
@@ -95,8 +95,7 @@ export class TrafficMeter {
 
   /** Hands changes to the host at once: before the app goes to the background or quits. */
   flush(): void {
-    this.#timer?.stop();
-    this.#timer = null;
+    this.#timer.stop();
     if (!this.#changed) return;
     this.#changed = false;
     for (const day of Object.keys(this.days).sort().slice(0, -MAX_DAYS)) delete this.days[day];

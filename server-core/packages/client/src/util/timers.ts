@@ -31,6 +31,44 @@ export function repeat(ms: number, job: Job, { keepAlive = false }: TimerOptions
   return { stop: () => clearInterval(handle) };
 }
 
+/** A timer that waits for one thing at a time: without effect when it is set once more. */
+export function alarm() {
+  let timer: Timer | null = null;
+  return {
+    get isSet() {
+      return timer !== null;
+    },
+    set(ms: number, job: Job): void {
+      timer ??= after(ms, () => {
+        timer = null;
+        return job();
+      });
+    },
+    stop(): void {
+      timer?.stop();
+      timer = null;
+    },
+  };
+}
+
+/** Has a job run once more, each time after twice the pause, until `reset`, after which `later` begins anew. */
+export function retries(firstMs: number, lastMs: number, job: Job) {
+  const timer = alarm();
+  let ms = firstMs;
+  return {
+    later(): void {
+      if (timer.isSet) return;
+      timer.set(ms, job);
+      ms = Math.min(2 * ms, lastMs);
+    },
+    reset(): void {
+      timer.stop();
+      ms = firstMs;
+    },
+    stop: timer.stop,
+  };
+}
+
 /** A wait that a program may end in the middle of. */
 export const pause = (ms: number): Promise<void> => new Promise((resolve) => after(ms, resolve));
 

@@ -1,6 +1,6 @@
 /** The window after each connect in which the backlog arrives and the host stays quiet. */
 import { isRecent } from '../../util/throttle.ts';
-import { after, type Timer } from '../../util/timers.ts';
+import { alarm } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { Delivery } from './types.ts';
 
@@ -13,12 +13,12 @@ const SIGNALS_MS = 2000;
 
 export function catchUp(c: Client): Pick<Delivery, 'markConnecting' | 'prolongCatchUp' | 'endCatchUp'> {
   let startedAt = 0;
-  let ending: Timer | null = null;
+  const ending = alarm();
   let bumpedAt = 0;
 
   function endAfter(ms: number): void {
-    ending?.stop();
-    ending = after(ms, () => c.delivery.endCatchUp());
+    ending.stop();
+    ending.set(ms, () => c.delivery.endCatchUp());
   }
 
   return {
@@ -44,8 +44,7 @@ export function catchUp(c: Client): Pick<Delivery, 'markConnecting' | 'prolongCa
       c._log(
         `[sync] догон завершён: кадров ${c.link.burst}, cursor=${c.cursor}, ack=${c.ackSeq ?? '-'}${frozen}`,
       );
-      ending?.stop();
-      ending = null;
+      ending.stop();
       c.messages.flushConfirmations();
       void c.net.outbox.flush();
       c.repair.renewDeferred();

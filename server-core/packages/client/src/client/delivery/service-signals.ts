@@ -1,5 +1,5 @@
 /** Folds the session-rebuild signals of a backlog into one per peer: each costs key requests and a handshake. */
-import { after, type Timer } from '../../util/timers.ts';
+import { alarm } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
 import type { DeferredSignal, Delivery } from './types.ts';
@@ -20,7 +20,7 @@ export function isDeferred(c: Client, event: ClientEvent): boolean {
 }
 
 export function serviceSignals(c: Client) {
-  let timer: Timer | null = null;
+  const timer = alarm();
 
   return {
     deferredSignals: new Map(),
@@ -40,13 +40,7 @@ export function serviceSignals(c: Client) {
       if (c.delivery.isCaughtUp) c.delivery.flushSignalsLater(SOON_MS);
     },
 
-    flushSignalsLater(ms) {
-      if (timer) return;
-      timer = after(ms, () => {
-        timer = null;
-        c.delivery.flushSignals();
-      });
-    },
+    flushSignalsLater: (ms) => timer.set(ms, () => c.delivery.flushSignals()),
 
     flushSignals() {
       const [entry] = c.delivery.deferredSignals.values();

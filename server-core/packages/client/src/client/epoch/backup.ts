@@ -1,7 +1,7 @@
 /** A sealed copy of all epoch keys among the account's settings on the homeserver, for new and reinstalled devices. */
 import { sealJSON } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, listOf, numberOr, textOr } from '@tarvesk/wire';
-import { after, type Timer } from '../../util/timers.ts';
+import { alarm } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { addKeys } from './keyring.ts';
 import type { EpochKeys } from './types.ts';
@@ -17,16 +17,12 @@ const keyIds = ({ mine, peers }: Fields): string[] => [
 ];
 
 export function backup(c: Client) {
-  let timer: Timer | null = null;
+  const timer = alarm();
   /** What the stored backup held when it was read last. */
   let storedIds = new Set<string>();
 
-  function writeAfter(ms: number): void {
-    timer = after(ms, async () => {
-      timer = null;
-      await c.epoch.backupNow().catch(() => timer ?? writeAfter(RETRY_MS));
-    });
-  }
+  const writeAfter = (ms: number): void =>
+    timer.set(ms, () => c.epoch.backupNow().catch(() => writeAfter(RETRY_MS)));
 
   /** Peer to its root, and to when that changed: who has the keys must also know to whom they may go. */
   function rootsOfPeers(): Record<string, [string, number]> {
@@ -72,9 +68,7 @@ export function backup(c: Client) {
       return key && sealJSON(key, { mine, peers, roots: rootsOfPeers(), at: c.epoch.now() });
     },
 
-    backupSoon() {
-      if (!timer) writeAfter(DELAY_MS);
-    },
+    backupSoon: () => writeAfter(DELAY_MS),
 
     backupNow: () => c.sync.writeSettings((settings) => (c.epoch.backupBlob() ? (settings ?? {}) : null)),
 

@@ -1,5 +1,5 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
-import { after, DAY_MS, type Timer } from '../../util/timers.ts';
+import { DAY_MS, retries } from '../../util/timers.ts';
 import { asEdit } from '../delivery/rows.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -21,26 +21,15 @@ const PAUSE_MS = 60_000;
 const MARGIN = 50;
 
 export function waitingEnvelopes(c: Client) {
-  let timer: Timer | null = null;
-  let delay = FIRST_RETRY_MS;
+  const retry = retries(FIRST_RETRY_MS, LAST_RETRY_MS, () => {
+    c.epoch.retryParked();
+    c.epoch.requestMissing();
+    retryLater();
+  });
   let fullSince = 0;
 
   function retryLater(): void {
-    if (c.link.isStopped || c.ek.pending.length === 0) return;
-    timer ??= after(delay, () => {
-      timer = null;
-      c.epoch.retryParked();
-      c.epoch.requestMissing();
-      retryLater();
-    });
-    delay = Math.min(delay * 2, LAST_RETRY_MS);
-  }
-
-  function retrySoon(): void {
-    timer?.stop();
-    timer = null;
-    delay = FIRST_RETRY_MS;
-    retryLater();
+    if (!c.link.isStopped && c.ek.pending.length > 0) retry.later();
   }
 
   /** Shown as unreadable, and the sender is asked to send it again. */
@@ -95,7 +84,8 @@ export function waitingEnvelopes(c: Client) {
       );
       addWaiting(c.ek, { env, seq, at: c.epoch.now(), srvAt });
       for (const entry of takeExcess(c.ek)) giveUp(entry);
-      if (isNewKey) retrySoon();
+      if (isNewKey) retry.reset();
+      retryLater();
     },
 
     retryParked(owner = null) {

@@ -1,6 +1,6 @@
 /** Requests that must reach the homeserver although they failed: saved with the state, and repeated until answered. */
 import { fieldsOf, mayPassLater, nonEmpty } from '@tarvesk/wire';
-import { after, type Timer } from '../../util/timers.ts';
+import { retries } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
 import { postEnvelope } from './post-envelope.ts';
@@ -61,8 +61,7 @@ function chatOf({ path, body }: UnsentRequest): string | null {
 }
 
 export function outbox(c: Client): Pick<Net, 'outbox'> {
-  let timer: Timer | null = null;
-  let delay = FIRST_RETRY_MS;
+  const retry = retries(FIRST_RETRY_MS, LAST_RETRY_MS, () => outbox.flush());
   let running: Promise<void> | null = null;
   let triedAt = Number.NEGATIVE_INFINITY;
   /** The homeserver itself asked for a pause. */
@@ -111,20 +110,15 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
       const line = lineOf(request);
       // Some were forgotten while those before them went out.
       if (failed.has(line) || !c.unsent.includes(request)) continue;
-      if (await post(request)) delay = FIRST_RETRY_MS;
+      if (await post(request)) retry.reset();
       else failed.add(line);
     }
-    if (failed.size > 0) delay = Math.min(delay * 2, LAST_RETRY_MS);
   }
 
   const isIdle = (): boolean => c.unsent.length === 0 || Boolean(c.link.isStopped || c.net.isAuthLost);
 
   function retryLater(): void {
-    if (isIdle()) return;
-    timer ??= after(delay, () => {
-      timer = null;
-      return outbox.flush();
-    });
+    if (!isIdle()) retry.later();
   }
 
   const outbox: Outbox = {
@@ -162,8 +156,7 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
     forgetChat: (peer) => void keep((request) => chatOf(request) !== peer),
 
     flush() {
-      timer?.stop();
-      timer = null;
+      retry.stop();
       triedAt = performance.now();
       isSlowedDown = false;
       running ??= postAll().finally(() => {

@@ -1,7 +1,7 @@
 /** Starts, replaces and stops the live link. */
 import { LIVE_PATH, withQuery } from '@tarvesk/wire';
 import { openSocket } from '#socket';
-import { after, type Timer } from '../../util/timers.ts';
+import { after, alarm } from '../../util/timers.ts';
 import { askAgain } from '../devices/known.ts';
 import type { Client } from '../types/client.ts';
 import type { LiveLink, RealtimeMembers, SocketHandlers } from './types.ts';
@@ -12,7 +12,7 @@ const GROUP_KEYS_MS = 8000;
 const ignore = (): void => {};
 
 export function connecting(c: Client) {
-  let groupKeys: Timer | null = null;
+  const groupKeys = alarm();
 
   /** Holds the token: never log it. */
   function address(): string {
@@ -30,8 +30,8 @@ export function connecting(c: Client) {
       c.link.isAlive = true;
       c.link.startHeartbeat();
       c.link.setOnline(true);
-      groupKeys?.stop();
-      groupKeys = after(GROUP_KEYS_MS, () => (c.link.isStopped ? undefined : c.gkHealAll()));
+      groupKeys.stop();
+      groupKeys.set(GROUP_KEYS_MS, () => (c.link.isStopped ? undefined : c.gkHealAll()));
     },
     message(data) {
       c.link.isAlive = true;

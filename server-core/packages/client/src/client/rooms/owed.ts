@@ -2,9 +2,9 @@
  * Messages to members of a group whose keys nobody could tell when it was written to: their homeserver was down, and this
  * device had never asked it before. They are sealed and sent once it answers.
  */
-import { inParallel } from '@tarvesk/basics';
+import { inParallel, joined } from '@tarvesk/basics';
 import { CLIENT, isGoneCode, mayPassLater } from '@tarvesk/wire';
-import { after, DAY_MS, type Timer } from '../../util/timers.ts';
+import { DAY_MS, retries } from '../../util/timers.ts';
 import { mayHave } from '../messages/resending.ts';
 import { EDIT_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
@@ -50,9 +50,7 @@ function withEdit(owed: OwedMessage, edit: Inner): OwedMessage {
 }
 
 export function owedMessages(c: Client): OwedMessages {
-  let timer: Timer | null = null;
-  let delay = FIRST_RETRY_MS;
-  let running: Promise<void> | null = null;
+  const retry = retries(FIRST_RETRY_MS, LAST_RETRY_MS, () => c.rooms.sendOwed());
 
   function keep(owed: OwedMessage[]): void {
     c.owed = owed;
@@ -86,7 +84,7 @@ export function owedMessages(c: Client): OwedMessages {
         // It may have been deleted while others were asked.
         if (!c.owed.some((owed) => isSame(owed, message))) return;
         if (await deliver(message, userId)) {
-          delay = FIRST_RETRY_MS;
+          retry.reset();
           settle(message, userId);
         } else silent.add(userId);
       });
@@ -94,10 +92,10 @@ export function owedMessages(c: Client): OwedMessages {
   }
 
   function retryLater(): void {
-    if (c.owed.length === 0 || c.link.isStopped) return;
-    timer ??= after(delay, () => c.rooms.sendOwed());
-    delay = Math.min(delay * 2, LAST_RETRY_MS);
+    if (c.owed.length > 0 && !c.link.isStopped) retry.later();
   }
+
+  const sendJoined = joined(() => sendAll().finally(retryLater));
 
   return {
     async owe(roomId, to, inner) {
@@ -109,13 +107,8 @@ export function owedMessages(c: Client): OwedMessages {
     },
 
     sendOwed() {
-      timer?.stop();
-      timer = null;
-      running ??= sendAll().finally(() => {
-        running = null;
-        retryLater();
-      });
-      return running;
+      retry.stop();
+      return sendJoined();
     },
 
     stillOwed: (msgId) => c.owed.flatMap(({ inner, to }) => (inner.msgId === msgId ? to : [])),

@@ -1,6 +1,6 @@
 /** Gives the host the media of one stream in its order, and follows the other side to a new stream. */
 import { JitterBuffer, type MediaPacket } from '@tarvesk/transport';
-import { after, type Timer } from '../../../util/timers.ts';
+import { alarm } from '../../../util/timers.ts';
 
 /** A side that restarted in mid-call begins a new stream. Another device that also answered is not heard between. */
 const SILENT_MS = 1000;
@@ -20,7 +20,7 @@ export function playout(onMedia: (payload: Uint8Array) => unknown, now = () => p
   let hasEnded = false;
   /** Arrival times of the packets behind a hole, in the order of arrival. */
   const waiting = new Map<number, number>();
-  let timer: Timer | null = null;
+  const timer = alarm();
 
   function newBuffer(): JitterBuffer<MediaPacket> {
     return new JitterBuffer<MediaPacket>((payload, { idx }) => {
@@ -36,10 +36,9 @@ export function playout(onMedia: (payload: Uint8Array) => unknown, now = () => p
   }
 
   function watchHole(): void {
-    timer?.stop();
-    timer = null;
+    timer.stop();
     const [oldest] = waiting.values();
-    if (oldest !== undefined) timer = after(Math.max(0, oldest + WAIT_MS - now()), skipHoles);
+    if (oldest !== undefined) timer.set(Math.max(0, oldest + WAIT_MS - now()), skipHoles);
   }
 
   function skipHoles(): void {
@@ -62,13 +61,13 @@ export function playout(onMedia: (payload: Uint8Array) => unknown, now = () => p
       heardAt = at;
       if (packet.idx > buffer.lastEmitted && !waiting.has(packet.idx)) waiting.set(packet.idx, at);
       buffer.push(packet);
-      if (waiting.size > 0 || timer) watchHole();
+      if (waiting.size > 0 || timer.isSet) watchHole();
     },
 
     end() {
       hasEnded = true;
       buffer.flush();
-      timer?.stop();
+      timer.stop();
     },
   };
 }

@@ -1,5 +1,5 @@
 /** Gathers what was processed, has the host store it in batches, and only then acknowledges to the homeserver. */
-import { after, type Timer } from '../../../util/timers.ts';
+import { after, alarm } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import type { Delivery, DeliveryMembers } from '../types.ts';
 import { hostStorage } from './host-storage.ts';
@@ -30,10 +30,10 @@ const settled = (result: PromiseLike<unknown>): Promise<unknown> =>
 export function committing(c: Client) {
   const store = hostStorage(c);
   let pending: PendingBatch | null = null;
-  let timer: Timer | null = null;
+  const timer = alarm();
   let running: Promise<boolean> | null = null;
   /** Between two commits. A timer, since a clock that is set back would make hours of it. */
-  let rest: Timer | null = null;
+  const rest = alarm();
   let askedMeanwhile = false;
 
   function batch(): PendingBatch {
@@ -53,23 +53,18 @@ export function committing(c: Client) {
       return false;
     } finally {
       running = null;
-      rest = after(c.commitMinIntervalMs, () => {
-        rest = null;
-        if (askedMeanwhile) return c.commit();
-      });
+      rest.set(c.commitMinIntervalMs, () => askedMeanwhile && c.commit());
     }
   }
 
   return {
     async commit({ force = false } = {}) {
-      if (running || (rest && !force)) {
+      if (running || (rest.isSet && !force)) {
         askedMeanwhile = true;
         return false;
       }
-      timer?.stop();
-      timer = null;
-      rest?.stop();
-      rest = null;
+      timer.stop();
+      rest.stop();
       askedMeanwhile = false;
       if (!pending) return true;
       const taken = pending;
@@ -114,12 +109,8 @@ export function committing(c: Client) {
       },
 
       commitSoon(ms) {
-        if (timer) return;
         const delay = c.delivery.isCaughtUp ? c.commitDelayMs : Math.max(c.commitDelayMs, BACKLOG_DELAY_MS);
-        timer = after(ms ?? delay, () => {
-          timer = null;
-          return c.commit();
-        });
+        timer.set(ms ?? delay, () => c.commit());
       },
     },
   } satisfies Partial<DeliveryMembers> & { delivery: Partial<Delivery> };
