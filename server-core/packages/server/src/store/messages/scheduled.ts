@@ -120,10 +120,10 @@ export function scheduledOps(core: StoreCore) {
       const due = over
         ? `${DUE} OR (mode = 'online' AND userId || ' ' || peer IN (SELECT value FROM json_each(?3)))`
         : "(mode = 'time' AND at <= ?1) OR mode = 'online'";
+      // Many users may want the same hour: each one's are found by the index.
+      const whose = userId === null ? '?4 IS NULL' : 'userId = ?4';
       return readWithin(
-        core._p(
-          `SELECT * FROM scheduled WHERE (${due}) AND (?4 IS NULL OR userId = ?4) ORDER BY at LIMIT ?2 + 0`,
-        ),
+        core._p(`SELECT * FROM scheduled WHERE ${whose} AND (${due}) ORDER BY at LIMIT ?2 + 0`),
         [now, limit, waits, userId],
         PAGE_BYTES,
         ({ envelopes }) => String(envelopes).length,
