@@ -72,7 +72,7 @@ export function createEraseChat({
         throw new AppError('Избранное нельзя стереть этим запросом', { status: 400 });
       }
       // What must not come back is noted, also where nothing is held of it.
-      intake.records.take(userId, chat);
+      intake.erasures.take(userId, chat);
       return fields.more ? eraseLeftovers(userId, chat) : eraseWhole(userId, chat, fields.everyone !== false);
     },
 

@@ -247,6 +247,13 @@ test('one homeserver, one user or one network full of new users leaves the disk 
   assert.equal(await until503(() => write(eve)), 8);
   assert.equal(await write(bob), 200);
   await assert.rejects(home.deliver(letter(eve)), { status: 503 });
+  const chat = { peer: ann, msgIds: ['m'], everyone: true };
+  assert.equal(
+    fieldsOf(await home.messages.eraseChat(eve, chat)).removed,
+    0,
+    'who makes room is not refused',
+  );
+  assert.equal(await home.messages.archive.forget(eve, ann, ['m']), 1);
   assert.equal((await home.deliver(letter(eve), true)).delivered, true, 'left here earlier, to go out now');
 
   const twins = ['one', 'two'].map((name) => home.user(name));
