@@ -398,10 +398,14 @@ test('who was shown in the place of a member reads nothing more once the true on
   ]);
   const { id } = await client.createGroup('Двое', { gk: true });
   await client.invite(id, bob.userId);
+  await bob.client.sendToRoom(id, 'раньше');
+  const oldest = async () => (await client.getJournal(id)).posts[0];
+  assert.partialDeepStrictEqual(await oldest(), { text: 'раньше' });
   const options = { name: 'bob', userId: bob.userId, baseUrl: liar.baseUrl, deviceId: 'new' };
   const mallory = await new TarveskClient(options).init();
+  const third = await new TarveskClient(options).init();
   mallory.token = bob.client.token;
-  const bundle = { ...mallory.preKeys?.publicBundle };
+  let bundle = { ...mallory.preKeys?.publicBundle };
   liar.lie = (route, reply, about) => {
     if (about !== bob.userId) return reply;
     if (route === 'devices') return { devices: [] };
@@ -418,6 +422,10 @@ test('who was shown in the place of a member reads nothing more once the true on
   const sealed = await mallory.rooms.sealSigned(id, { epoch: Number(epoch), hex }, text);
   const forged = { from: bob.userId, msgId: 'm', seq: 9, ...sealed };
   assert.partialDeepStrictEqual(await client.rooms.openPost(id, forged), { text: 'это я' });
+  // Whoever loses his phone twice has got new keys twice.
+  bundle = { ...third.preKeys?.publicBundle };
+  await client.fetchBundle(bob.userId);
+  assert.partialDeepStrictEqual(await oldest(), { text: 'раньше' });
 
   liar.lie = aboutRoom({ keyStale: false });
   await client.markVerified(bob.userId);

@@ -32,10 +32,7 @@ export function rotation(c: Client) {
   /** Somebody else may be there now. After a second change the one between has also written in rooms, and got their keys. */
   function forgetShared(peer: string): void {
     const since = c.newRoots.get(peer);
-    if (since !== undefined) {
-      c.rooms.renewKeysSince(since);
-      c.rooms.forgetAuthor(peer);
-    }
+    if (since !== undefined) c.rooms.renewKeysSince(since);
     for (const device of Object.keys(c.ek.sharedTo))
       if (device.startsWith(`${peer}|`)) delete c.ek.sharedTo[device];
   }
@@ -79,7 +76,10 @@ export function rotation(c: Client) {
     },
 
     trust(peer, hadOthers) {
-      if (hadOthers || c.newRoots.has(peer)) c.devices.forgetSenders(peer);
+      if (hadOthers || c.newRoots.has(peer)) {
+        c.devices.forgetSenders(peer);
+        c.rooms.settleAuthor(peer, hadOthers ? null : (c.pins[peer] ?? null));
+      }
       const hasKey = (c.newRoots.get(peer) ?? 0) > (c.epoch.current()?.createdAt ?? 0);
       if (hadOthers || hasKey) {
         forgetShared(peer);

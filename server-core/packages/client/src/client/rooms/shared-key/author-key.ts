@@ -21,8 +21,11 @@ export const NO_PASSPORT = 'паспорт автора не получен';
 export interface AuthorKeys {
   /** "user|author key" to whether the user's account has certified the key. */
   certified: BoundedMap<string, boolean>;
-  /** Asks anew whether the user's account has certified the keys that were seen under his name. */
-  forgetAuthor(userId: string): void;
+  /**
+   * The user has accepted this root of the author, or null: another one than was known. What others have certified since his
+   * root changed counts no more; what is older stays readable.
+   */
+  settleAuthor(userId: string, root: string | null): void;
   /** Made at the first signing. */
   authorKey(): Promise<AuthorKey & { pub: string }>;
   /**
@@ -52,8 +55,10 @@ export function authorKeys(c: Client): AuthorKeys {
     c.rooms.certified.set(name, isGood, isGood ? undefined : AK_RETRY_MS);
     if (!isGood) return;
     c._certified.add(name);
-    const [first] = c._certified;
-    if (c._certified.size > MAX_SAVED && first !== undefined) c._certified.delete(first);
+    const [userId = ''] = name.split('|');
+    // By a root that the user has not accepted yet.
+    if (c.newRoots.has(userId)) c._certified.add(`${name}|${c.pins[userId]}`);
+    for (const first of c._certified) if (c._certified.size > MAX_SAVED) c._certified.delete(first);
     c.delivery.track({});
   }
 
@@ -89,9 +94,15 @@ export function authorKeys(c: Client): AuthorKeys {
   return {
     certified: new BoundedMap({ max: MAX_CHECKED }),
 
-    forgetAuthor(userId) {
-      for (const names of [c.rooms.certified, c._certified])
-        for (const name of [...names.keys()]) if (name.startsWith(`${userId}|`)) names.delete(name);
+    settleAuthor(userId, root) {
+      for (const mark of [...c._certified]) {
+        const [author, pub, by] = mark.split('|');
+        if (author !== userId || !by) continue;
+        c._certified.delete(mark);
+        if (by !== root) c._certified.delete(`${author}|${pub}`);
+      }
+      for (const name of [...c.rooms.certified.keys()])
+        if (name.startsWith(`${userId}|`)) c.rooms.certified.delete(name);
     },
 
     async authorKey() {
