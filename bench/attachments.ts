@@ -5,7 +5,7 @@ import { runPump, splitParts } from '@tarvesk/client/media-pump';
 import { randomBytes, randomHex, v2CipherSize } from '@tarvesk/crypto';
 import { collectGarbage } from '@tarvesk/platform';
 import { addUsers, startHomeserver, temporaryFolder, withStore } from './homeserver/process.ts';
-import { type BenchRow, beside, median } from './row.ts';
+import { type BenchRow, beside, inTurn, perSecond } from './row.ts';
 
 const MEBIBYTE = 2 ** 20;
 const SIZE = 300 * MEBIBYTE;
@@ -17,12 +17,6 @@ function randomFile(size: number): Uint8Array {
   for (let at = 0; at < size; at += 65_536) bytes.set(randomBytes(Math.min(65_536, size - at)), at);
   return bytes;
 }
-
-const secondsOf = async (work: () => Promise<unknown>): Promise<number> => {
-  const start = performance.now();
-  await work();
-  return (performance.now() - start) / 1000;
-};
 
 /** The most memory that the process held at any moment of the work, above what it held before. */
 async function peakOf(work: () => Promise<unknown>): Promise<number> {
@@ -92,29 +86,28 @@ async function memoryRows(client: TarveskClient, bytes: Uint8Array): Promise<Ben
 }
 
 async function speedRows(client: TarveskClient, bytes: Uint8Array): Promise<BenchRow[]> {
-  const seconds = {
-    up: [] as number[],
-    bareUp: [] as number[],
-    down: [] as number[],
-    bareDown: [] as number[],
-  };
-  for (let round = 0; round < ROUNDS; round++) {
-    const start = performance.now();
-    const bare = await bareUpload(client, bytes);
-    const middle = performance.now();
-    const blob = await client.uploadBlobChunked(bytes, 'video/mp4');
-    seconds.bareUp.push((middle - start) / 1000);
-    seconds.up.push((performance.now() - middle) / 1000);
-    seconds.bareDown.push(await secondsOf(() => bareDownload(client, blob.mediaId, v2CipherSize(SIZE))));
-    seconds.down.push(await secondsOf(() => client.fetchAttachmentProgress({ ...blob, size: SIZE })));
-    await client._post(`${MEDIA}/delete`, { mediaIds: [bare, blob.mediaId] });
-  }
-  const rate = (times: readonly number[]): number => SIZE / MEBIBYTE / median(times);
-  const row = (name: string, measured: readonly number[], bare: readonly number[]): BenchRow =>
-    beside(name, 'MiB/s', rate(measured), rate(bare));
+  const rate = (work: () => Promise<unknown>) => perSecond(SIZE / MEBIBYTE, work);
+  let bare: unknown;
+  let blob = { mediaId: '', key: '', nonce: '' };
+  const rates = await inTurn(ROUNDS, {
+    bareUp: () =>
+      rate(async () => {
+        bare = await bareUpload(client, bytes);
+      }),
+    up: () =>
+      rate(async () => {
+        blob = await client.uploadBlobChunked(bytes, 'video/mp4');
+      }),
+    bareDown: () => rate(() => bareDownload(client, blob.mediaId, v2CipherSize(SIZE))),
+    async down() {
+      const figure = await rate(() => client.fetchAttachmentProgress({ ...blob, size: SIZE }));
+      await client._post(`${MEDIA}/delete`, { mediaIds: [bare, blob.mediaId] });
+      return figure;
+    },
+  });
   return [
-    row('file of 300 MiB sealed and uploaded', seconds.up, seconds.bareUp),
-    row('file of 300 MiB downloaded and opened', seconds.down, seconds.bareDown),
+    beside('file of 300 MiB sealed and uploaded', 'MiB/s', rates.up, rates.bareUp),
+    beside('file of 300 MiB downloaded and opened', 'MiB/s', rates.down, rates.bareDown),
   ];
 }
 

@@ -13,7 +13,7 @@ import {
   type User,
   withStore,
 } from './homeserver/process.ts';
-import { type BenchRow, beside, median } from './row.ts';
+import { type BenchRow, beside } from './row.ts';
 
 const MESSAGES = 10_000;
 const LONG_BACKLOG = 80_000;
@@ -126,15 +126,12 @@ async function catchUp(messages: number, onStored: () => void = () => {}) {
 }
 
 async function speedRow(): Promise<BenchRow> {
-  const rates = { measured: [] as number[], bare: [] as number[] };
-  for (let round = -1; round < ROUNDS; round++) {
-    const { ms, bare } = await catchUp(MESSAGES);
-    if (round < 0) continue;
-    rates.measured.push((MESSAGES / ms) * 1000);
-    rates.bare.push((MESSAGES / bare) * 1000);
-  }
+  await catchUp(MESSAGES);
+  const rounds = await Array.fromAsync({ length: ROUNDS }, () => catchUp(MESSAGES));
+  const perSecond = (times: readonly number[]) => times.map((ms) => (MESSAGES * 1000) / ms);
+  const [rates, floors] = [perSecond(rounds.map(({ ms }) => ms)), perSecond(rounds.map(({ bare }) => bare))];
   // The floor neither checks senders nor keeps state, and a third of the client's own time is cryptography.
-  return beside('catch-up', 'messages/s', median(rates.measured), median(rates.bare), '>= 0.45');
+  return beside('catch-up', 'messages/s', rates, floors, '>= 0.45');
 }
 
 /** The most that was reachable after any commit, above what was there before the connection. */

@@ -11,7 +11,7 @@ import {
   utf8,
 } from '@tarvesk/crypto';
 import { aeadOpen, aeadSeal, hmac, x25519Pair } from '@tarvesk/crypto/primitives';
-import { type BenchRow, beside, median } from './row.ts';
+import { type BenchRow, beside, inTurn, millisecondsOf, perSecond } from './row.ts';
 
 const ROUNDS = 80;
 const WARM_UP = 5;
@@ -21,31 +21,18 @@ const BLOB_SIZE = 8 * MEBIBYTE;
 const CIPHER = 'chacha20-poly1305';
 const TAG = { authTagLength: 16 };
 
-const timed = (work: () => void): number => {
-  const start = performance.now();
-  work();
-  return performance.now() - start;
-};
-
-/** Median milliseconds of both: in turn, and each first as often, so that a busy machine slows them alike. */
-function compare(measured: () => void, bare: () => void): { measured: number; bare: number } {
-  const times: { measured: number; bare: number }[] = [];
-  for (let round = 0; round < WARM_UP + ROUNDS; round++) {
-    const bareFirst = round % 2 === 0 ? timed(bare) : undefined;
-    const own = timed(measured);
-    times.push({ measured: own, bare: bareFirst ?? timed(bare) });
-  }
-  const counted = times.slice(WARM_UP);
-  return { measured: median(counted.map((t) => t.measured)), bare: median(counted.map((t) => t.bare)) };
+async function blobRow(
+  name: string,
+  size: number,
+  measured: () => void,
+  bare: () => void,
+): Promise<BenchRow> {
+  const rateOf = (work: () => void) => () => perSecond(size / MEBIBYTE, work);
+  const rates = await inTurn(ROUNDS, { measured: rateOf(measured), bare: rateOf(bare) }, WARM_UP);
+  return beside(name, 'MiB/s', rates.measured, rates.bare, '>= 0.8');
 }
 
-function blobRow(name: string, size: number, measured: () => void, bare: () => void): BenchRow {
-  const times = compare(measured, bare);
-  const rate = (milliseconds: number): number => (size / MEBIBYTE / milliseconds) * 1000;
-  return beside(name, 'MiB/s', rate(times.measured), rate(times.bare), '>= 0.8');
-}
-
-function blobRows(): BenchRow[] {
+async function blobRows(): Promise<BenchRow[]> {
   const bytes = randomBytes(BLOB_SIZE);
   const { key, nonce, ciphertext } = encryptBlobV2(bytes);
   const count = segCount(bytes.length);
@@ -77,8 +64,8 @@ function blobRows(): BenchRow[] {
     }
   };
   return [
-    blobRow('blob encryption', bytes.length, () => encryptBlobV2(bytes, key, nonce), bareSeal),
-    blobRow(
+    await blobRow('blob encryption', bytes.length, () => encryptBlobV2(bytes, key, nonce), bareSeal),
+    await blobRow(
       'blob decryption',
       bytes.length,
       () => decryptBlobV2(key, nonce, ciphertext, bytes.length),
@@ -88,7 +75,7 @@ function blobRows(): BenchRow[] {
 }
 
 /** One message sent and received: each side derives a message key and the next chain key. */
-function ratchetRow(): BenchRow {
+async function ratchetRow(): Promise<BenchRow> {
   const messages = 400;
   const text = 'x'.repeat(200);
   const { privateKey: priv, publicKey: pub } = x25519Pair();
@@ -97,22 +84,26 @@ function ratchetRow(): BenchRow {
   const bob = RatchetSession.responder(secret, { priv, pub });
   const label = Uint8Array.of(1);
 
-  const times = compare(
-    () => {
-      for (let i = 0; i < messages; i++) bob.decrypt(alice.encrypt(text));
+  const each = (work: () => void) => async () => ((await millisecondsOf(work)) * 1000) / messages;
+  const times = await inTurn(
+    ROUNDS,
+    {
+      measured: each(() => {
+        for (let i = 0; i < messages; i++) bob.decrypt(alice.encrypt(text));
+      }),
+      bare: each(() => {
+        for (let i = 0; i < messages; i++) {
+          for (let derivation = 0; derivation < 4; derivation++) hmac(secret, label);
+          const nonce = randomBytes(12);
+          aeadOpen(secret, nonce, aeadSeal(secret, nonce, utf8(text)));
+        }
+      }),
     },
-    () => {
-      for (let i = 0; i < messages; i++) {
-        for (let derivation = 0; derivation < 4; derivation++) hmac(secret, label);
-        const nonce = randomBytes(12);
-        aeadOpen(secret, nonce, aeadSeal(secret, nonce, utf8(text)));
-      }
-    },
+    WARM_UP,
   );
-  const each = (milliseconds: number): number => (milliseconds * 1000) / messages;
-  return beside('ratchet message', 'µs', each(times.measured), each(times.bare), '<= 1.5');
+  return beside('ratchet message', 'µs', times.measured, times.bare, '<= 1.5');
 }
 
 export async function run(): Promise<BenchRow[]> {
-  return [...blobRows(), ratchetRow()];
+  return [...(await blobRows()), await ratchetRow()];
 }

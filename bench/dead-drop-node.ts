@@ -13,7 +13,7 @@ import {
   startProgram,
   temporaryFolder,
 } from './homeserver/process.ts';
-import { type BenchRow, beside, inTurn, median } from './row.ts';
+import { type BenchRow, beside, inTurn } from './row.ts';
 
 const SENDERS = 32;
 const ROUND_MS = 1000;
@@ -74,7 +74,7 @@ async function compare(
     node: () => rateOf((sender) => job(node.port, sender)),
     bare: () => rateOf((sender) => job(bare.port, sender)),
   });
-  return beside(name, '/s', median(rates.node), median(rates.bare));
+  return beside(name, '/s', rates.node, rates.bare);
 }
 
 /** As it is released: compiled, without the tests' and the build's modules. */

@@ -11,7 +11,7 @@ import { createHttpClient, isMain, readBody } from '@tarvesk/platform';
 import { TIMING } from '../server-core/packages/deaddrop/src/drive/constants.ts';
 import { freePort } from '../tests/ports.ts';
 import { startProgram, temporaryFolder } from './homeserver/process.ts';
-import { type BenchRow, besideRounds } from './row.ts';
+import { type BenchRow, beside, inTurn, perSecond } from './row.ts';
 
 const WORKER = new URL('../server-core/packages/deaddrop/test/drive/worker.ts', import.meta.url).pathname;
 const KIB = 1024;
@@ -23,8 +23,9 @@ const HEALED = 4000;
 const http = createHttpClient({ allowPrivate: true });
 
 interface Target {
-  put: string;
-  get: string;
+  readonly url: string;
+  readonly put: (chunk: Chunk) => Promise<unknown>;
+  readonly read: (chunk: Chunk) => Promise<unknown>;
 }
 
 async function request(url: string, body?: Buffer): Promise<Buffer> {
@@ -40,30 +41,30 @@ async function request(url: string, body?: Buffer): Promise<Buffer> {
   return reply.body;
 }
 
+interface Chunk {
+  readonly id: string;
+  readonly bytes: Buffer;
+}
+
+const fresh = (count: number, length: number): Chunk[] =>
+  Array.from({ length: count }, () => {
+    const bytes = randomBytes(length);
+    return { id: bytesToHex(blake3(bytes)), bytes };
+  });
+
 /** Chunks a second. */
-async function rate(chunks: readonly Buffer[], work: (chunk: Buffer) => Promise<unknown>): Promise<number> {
-  const began = performance.now();
-  await inParallel(chunks, AT_ONCE, work);
-  return chunks.length / ((performance.now() - began) / 1000);
-}
-
-const fresh = (count: number, bytes: number): Buffer[] =>
-  Array.from({ length: count }, () => randomBytes(bytes));
-
-/** Chunks a second, put and then read. */
-async function putAndGet({ put, get }: Target, count: number, bytes: number): Promise<[number, number]> {
-  const chunks = fresh(count, bytes);
-  const ids = new Map<Buffer, string>(chunks.map((chunk) => [chunk, bytesToHex(blake3(chunk))]));
-  return [
-    await rate(chunks, (chunk) => request(put, chunk)),
-    await rate(chunks, (chunk) => request(get + ids.get(chunk))),
-  ];
-}
+const rate = (chunks: readonly Chunk[], work: (chunk: Chunk) => Promise<unknown>): Promise<number> =>
+  perSecond(chunks.length, () => inParallel(chunks, AT_ONCE, work));
 
 async function startTarget(env: Record<string, string>): Promise<Target> {
   const port = await freePort();
   await startProgram(import.meta.filename, port, { DD_PORT: String(port), ...env });
-  return { put: `http://127.0.0.1:${port}/drive/put`, get: `http://127.0.0.1:${port}/drive/get/` };
+  const url = `http://127.0.0.1:${port}/drive`;
+  return {
+    url,
+    put: ({ bytes }) => request(`${url}/put`, bytes),
+    read: ({ id }) => request(`${url}/get/${id}`),
+  };
 }
 
 export async function run(): Promise<BenchRow[]> {
@@ -77,14 +78,20 @@ export async function run(): Promise<BenchRow[]> {
     ['64 KiB', 1000, 64 * KIB],
     ['2 MiB', 60, 2 * MIB],
   ] as const) {
-    const rounds: [number, number][][] = [];
-    for (let round = 0; round < ROUNDS; round++)
-      rounds.push([await putAndGet(node, count, bytes), await putAndGet(floor, count, bytes)]);
-    const [unit, factor] = bytes < MIB ? ['/s', 1] : ['MiB/s', bytes / MIB];
-    for (const [at, kind] of ['put', 'read'].entries()) {
-      const of = (target: number) => rounds.map((rates) => (rates[target]?.[at] ?? 0) * factor);
-      rows.push(besideRounds(`chunks of ${name} ${kind}`, unit, of(0), of(1), '>= 0.7'));
-    }
+    let chunks: Chunk[] = [];
+    const rates = await inTurn(ROUNDS, {
+      put() {
+        chunks = fresh(count, bytes);
+        return rate(chunks, node.put);
+      },
+      read: () => rate(chunks, node.read),
+      barePut: () => rate(chunks, floor.put),
+      bareRead: () => rate(chunks, floor.read),
+    });
+    rows.push(
+      beside(`chunks of ${name} put`, '/s', rates.put, rates.barePut, '>= 0.7'),
+      beside(`chunks of ${name} read`, '/s', rates.read, rates.bareRead, '>= 0.7'),
+    );
   }
   return [...rows, filling];
 }
@@ -97,23 +104,22 @@ function startDrive(node: string): { stop(): void } {
 
 /** A second drive comes, and gets a copy of everything that the first one has. */
 async function whileHealing(node: Target): Promise<BenchRow> {
-  const url = node.put.replace('/drive/put', '');
-  const puts = (count: number) => rate(fresh(count, 64 * KIB), (chunk) => request(node.put, chunk));
-  const health = async () => JSON.parse(String(await request(`${url}/drive/health`)));
+  const puts = (count: number) => rate(fresh(count, 64 * KIB), node.put);
+  const health = async () => JSON.parse(String(await request(`${node.url}/health`)));
   const until = async (isSo: () => Promise<boolean>) => {
     while (!(await isSo())) await new Promise((resolve) => setTimeout(resolve, 100));
   };
-  const drives = [startDrive(url)];
+  const drives = [startDrive(new URL(node.url).origin)];
   try {
     await until(async () => (await health()).fleetDrives === 1);
     await puts(HEALED);
     const calm = [await puts(500), await puts(500), await puts(500)];
-    drives.push(startDrive(url));
+    drives.push(startDrive(new URL(node.url).origin));
     await until(async () => (await health()).recovery.active);
     const busy = [await puts(500), await puts(500), await puts(500)];
     const { clean, total } = (await health()).chunks;
     if (clean === total) throw new Error('healed before the last put');
-    return besideRounds('chunks of 64 KiB put while a drive is filled', '/s', busy, calm, '>= 0.5');
+    return beside('chunks of 64 KiB put while a drive is filled', '/s', busy, calm, '>= 0.5');
   } finally {
     for (const drive of drives) drive.stop();
   }

@@ -12,7 +12,7 @@ import {
   temporaryFolder,
   withStore,
 } from './homeserver/process.ts';
-import { type BenchRow, beside, median } from './row.ts';
+import { type BenchRow, beside, inTurn, perSecond } from './row.ts';
 
 const POSTS = 1000;
 const ROUNDS = 15;
@@ -73,32 +73,25 @@ export async function run(): Promise<BenchRow[]> {
   client.token = prepareRoom(folder, posts);
   const homeserver = await startHomeserver(folder);
   client.baseUrl = `http://127.0.0.1:${homeserver.port}`;
-  const bare = bareWork(client, posts);
-
-  const times = { whole: [] as number[], opening: [] as number[], bare: [] as number[] };
   const { posts: fetched } = await client._get(
     `/_tarvesk/client/v1/rooms/channel/history?roomId=${encodeURIComponent(ROOM)}&r=1&limit=${POSTS}`,
   );
-  for (let round = -WARM_UP; round < ROUNDS; round++) {
-    const start = performance.now();
-    const page = await client.getJournal(ROOM, { limit: POSTS });
-    const loaded = performance.now();
-    const opened = await client.rooms.openPage(ROOM, { posts: fetched });
-    const done = performance.now();
-    bare();
-    const end = performance.now();
-    if (![page.posts, opened].every((list) => list.length === POSTS && list.every(({ gk }) => gk))) {
-      throw new Error('posts are missing');
-    }
-    if (round < 0) continue;
-    times.whole.push(loaded - start);
-    times.opening.push(done - loaded);
-    times.bare.push(end - done);
-  }
-
-  const rate = (ms: readonly number[]): number => (POSTS / median(ms)) * 1000;
-  const floor = rate(times.bare);
-  const row = (name: string, value: number, aim?: string): BenchRow =>
-    beside(`a page of ${POSTS} posts, ${name}`, 'posts/s', value, floor, aim);
-  return [row('opened', rate(times.opening), '>= 0.8'), row('fetched and opened', rate(times.whole))];
+  const assertAll = (opened: readonly { gk?: unknown }[]): void => {
+    if (opened.length !== POSTS || !opened.every(({ gk }) => gk)) throw new Error('posts are missing');
+  };
+  const bare = bareWork(client, posts);
+  const rates = await inTurn(
+    ROUNDS,
+    {
+      whole: () =>
+        perSecond(POSTS, async () => assertAll((await client.getJournal(ROOM, { limit: POSTS })).posts)),
+      opening: () =>
+        perSecond(POSTS, async () => assertAll(await client.rooms.openPage(ROOM, { posts: fetched }))),
+      bare: () => perSecond(POSTS, bare),
+    },
+    WARM_UP,
+  );
+  const row = (name: string, values: readonly number[], aim?: string): BenchRow =>
+    beside(`a page of ${POSTS} posts, ${name}`, 'posts/s', values, rates.bare, aim);
+  return [row('opened', rates.opening, '>= 0.8'), row('fetched and opened', rates.whole)];
 }

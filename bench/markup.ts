@@ -1,6 +1,6 @@
 /** Reading the markup of a long message, beside the time to look at each of its characters once. */
 import { parseMarkup } from '@tarvesk/client/markup';
-import { type BenchRow, beside, median } from './row.ts';
+import { type BenchRow, beside, inTurn, millisecondsOf } from './row.ts';
 
 const ROUNDS = 200;
 const PARAGRAPH =
@@ -13,16 +13,10 @@ function lookAtEach(): number {
   return sum;
 }
 
-const millisecondsOf = (work: () => unknown): number =>
-  median(
-    Array.from({ length: ROUNDS }, () => {
-      const start = performance.now();
-      work();
-      return performance.now() - start;
-    }),
-  );
-
 export async function run(): Promise<BenchRow[]> {
-  const value = millisecondsOf(() => parseMarkup(TEXT));
-  return [beside('markup of a message of 64 KiB', 'ms', value, millisecondsOf(lookAtEach))];
+  const { measured, bare } = await inTurn(ROUNDS, {
+    measured: () => millisecondsOf(() => parseMarkup(TEXT)),
+    bare: () => millisecondsOf(lookAtEach),
+  });
+  return [beside('markup of a message of 64 KiB', 'ms', measured, bare)];
 }

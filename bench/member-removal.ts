@@ -10,16 +10,10 @@ import {
   temporaryFolder,
   withStore,
 } from './homeserver/process.ts';
-import { type BenchRow, beside, median } from './row.ts';
+import { type BenchRow, beside, inTurn, millisecondsOf } from './row.ts';
 
 const MEMBERS = 1000;
 const ROUNDS = 5;
-
-async function timed(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-}
 
 /** One identity stands for everybody: what it costs to check and to seal for is the same. */
 function prepareGroup(folder: string, bundle: PublicBundle) {
@@ -57,20 +51,15 @@ export async function run(): Promise<BenchRow[]> {
   };
 
   const leavers = ids.slice(1, ROUNDS + 2);
-  const removeNext = () => timed(() => client.kickMember(ROOM, leavers.pop() ?? ''));
+  const removeNext = () => millisecondsOf(() => client.kickMember(ROOM, leavers.pop() ?? ''));
   const first = await removeNext();
-  const firstFloor = await timed(async () => {
+  const firstFloor = await millisecondsOf(async () => {
     await checkAll();
     await sealAll();
   });
-  const later: number[] = [];
-  const floors: number[] = [];
-  while (leavers.length > 0) {
-    later.push(await removeNext());
-    floors.push(await timed(sealAll));
-  }
+  const { later, floor } = await inTurn(ROUNDS, { later: removeNext, floor: () => millisecondsOf(sealAll) });
 
-  const row = (name: string, value: number, floor: number): BenchRow =>
+  const row = (name: string, value: number | number[], floor: number | number[]): BenchRow =>
     beside(`removing one of ${MEMBERS} members, ${name}`, 'ms', value, floor);
-  return [row('the first time', first, firstFloor), row('the next times', median(later), median(floors))];
+  return [row('the first time', first, firstFloor), row('the next times', later, floor)];
 }

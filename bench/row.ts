@@ -9,43 +9,42 @@ export interface BenchRow {
   aim?: string;
 }
 
-export const beside = (name: string, unit: string, value: number, floor: number, aim?: string): BenchRow => ({
-  name,
-  unit,
-  value,
-  floor,
-  ratio: value / floor,
-  ...(aim && { aim }),
-});
+type Figures = number | readonly number[];
 
-/** For what is measured in turn: compared round by round, since the speed of a shared machine changes between them. */
-export const besideRounds = (
-  name: string,
-  unit: string,
-  values: readonly number[],
-  floors: readonly number[],
-  aim?: string,
-): BenchRow => ({
-  ...beside(name, unit, median(values), median(floors), aim),
-  ratio: median(values.map((value, round) => value / (floors[round] ?? 0))),
-});
+/** Measured in turn, they are compared round by round: the speed of a shared machine changes between them. */
+export function beside(name: string, unit: string, value: Figures, floor: Figures, aim?: string): BenchRow {
+  const [values, floors] = [[value].flat(), [floor].flat()];
+  const ratio = median(values.map((figure, round) => figure / (floors[round] ?? 0)));
+  return { name, unit, value: median(values), floor: median(floors), ratio, ...(aim && { aim }) };
+}
 
 /** The figures of each work by round. They take turns, so that a busy machine slows them alike. */
 export async function inTurn<Name extends string>(
   rounds: number,
   works: Readonly<Record<Name, () => number | Promise<number>>>,
+  warmUps = 0,
 ): Promise<Record<Name, number[]>> {
-  const figures = {} as Record<Name, number[]>;
-  for (let round = 0; round < rounds; round++)
-    for (const name of Object.keys(works) as Name[]) {
-      figures[name] ??= [];
-      figures[name].push(await works[name]());
+  const names = Object.keys(works) as Name[];
+  const figures = Object.fromEntries(names.map((name) => [name, []])) as unknown as Record<Name, number[]>;
+  for (let round = -warmUps; round < rounds; round++)
+    for (const name of names) {
+      const figure = await works[name]();
+      if (round >= 0) figures[name].push(figure);
     }
   return figures;
 }
 
-export const median = (values: readonly number[]): number =>
-  [...values].sort((a, b) => a - b)[values.length >> 1] ?? 0;
+export async function millisecondsOf(work: () => unknown): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+/** For a work that does so many of something. */
+export const perSecond = async (many: number, work: () => unknown): Promise<number> =>
+  (many * 1000) / (await millisecondsOf(work));
 
 export const percentile = (values: readonly number[], share: number): number =>
   [...values].sort((a, b) => a - b)[Math.min(values.length - 1, Math.floor(values.length * share))] ?? 0;
+
+export const median = (values: readonly number[]): number => percentile(values, 0.5);

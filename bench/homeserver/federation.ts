@@ -2,7 +2,7 @@
 import { utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Sign, ed25519Verify } from '@tarvesk/crypto/primitives';
 import { freePort } from '../../tests/ports.ts';
-import { type BenchRow, beside, inTurn, median } from '../row.ts';
+import { type BenchRow, beside, inTurn } from '../row.ts';
 import { pairUp, putLoad } from './load.ts';
 import { addUsers, startHomeserver, temporaryFolder, type User, withStore } from './process.ts';
 
@@ -43,5 +43,5 @@ export async function run(): Promise<BenchRow[]> {
   const { rates } = await inTurn(ROUNDS, {
     rates: async () => (await putLoad({ ...ROUND, port, recipientPort, pairs })).received / ROUND.seconds,
   });
-  return [beside('messages between two homeservers', '/s', median(rates), signatureRate())];
+  return [beside('messages between two homeservers', '/s', rates, signatureRate())];
 }

@@ -1,5 +1,5 @@
 /** Large files up and down beside Node's own streams, and messages while files go up. */
-import { type BenchRow, besideRounds, inTurn } from '../row.ts';
+import { type BenchRow, beside, inTurn } from '../row.ts';
 import { pairUp, putLoad } from './load.ts';
 import { addUsers, startBare, startHomeserver, temporaryFolder, withStore } from './process.ts';
 import { carry, keepUploading } from './transfers.ts';
@@ -47,8 +47,8 @@ export async function run(): Promise<BenchRow[]> {
     },
   });
   return [
-    besideRounds('a large file up', 'MiB/s', rates.up, rates.bareUp, '>= 0.8'),
-    besideRounds('a large file down', 'MiB/s', rates.down, rates.bareDown, '>= 0.8'),
-    besideRounds('direct messages while ten files go up', '/s', busy, calm, '>= 0.8'),
+    beside('a large file up', 'MiB/s', rates.up, rates.bareUp, '>= 0.8'),
+    beside('a large file down', 'MiB/s', rates.down, rates.bareDown, '>= 0.8'),
+    beside('direct messages while ten files go up', '/s', busy, calm, '>= 0.8'),
   ];
 }

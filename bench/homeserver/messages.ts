@@ -1,9 +1,10 @@
 /** Direct messages: stored, pushed to an open socket and confirmed; their delay, and what they cost on disk. */
+import { once } from 'node:events';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import type { Store } from '@tarvesk/server';
 import { listen } from '../../tests/ports.ts';
-import { type BenchRow, beside, besideRounds, inTurn, median, percentile } from '../row.ts';
+import { type BenchRow, beside, inTurn, median, millisecondsOf, percentile } from '../row.ts';
 import { type Pair, pairUp, putLoad } from './load.ts';
 import {
   addUsers,
@@ -66,13 +67,13 @@ export const rateOf = async ({ port }: Program, pairs: readonly Pair[]): Promise
 async function loopbackRoundTrip(): Promise<number> {
   const echo = createServer((socket) => socket.setNoDelay().pipe(socket));
   const socket = connect(await listen(echo), '127.0.0.1').setNoDelay();
-  const times: number[] = [];
-  for (let round = 0; round < 500; round++) {
-    const start = performance.now();
-    socket.write(TEXT);
-    await new Promise((back) => socket.once('data', back));
-    times.push(performance.now() - start);
-  }
+  const { times } = await inTurn(500, {
+    times: () =>
+      millisecondsOf(() => {
+        socket.write(TEXT);
+        return once(socket, 'data');
+      }),
+  });
   socket.destroy();
   echo.close();
   return percentile(times, 0.99);
@@ -99,8 +100,8 @@ export async function run(): Promise<BenchRow[]> {
   const delay = percentile(calm.delays, 0.99);
   return [
     // The floor stores and pushes alone: it knows no logins, blocks, repeats or positions of devices.
-    besideRounds('direct messages', '/s', rates.small, rates.floor, '>= 0.6'),
-    besideRounds('the same with 1,000,000 stored rows', '/s', rates.large, rates.small, '>= 0.9'),
+    beside('direct messages', '/s', rates.small, rates.floor, '>= 0.6'),
+    beside('the same with 1,000,000 stored rows', '/s', rates.large, rates.small, '>= 0.9'),
     beside('delay at half that rate, p99', 'ms', delay, await loopbackRoundTrip(), 'value < 25 ms'),
     // Each message changes a whole page of the index over message ids, since those are random.
     beside('written to disk for each message', 'bytes', written / stored, TEXT.length + 150, '<= 20'),

@@ -1,6 +1,6 @@
 /** Direct messages while a million old ones are deleted, and what becomes of the space. */
 import type { Store } from '@tarvesk/server';
-import { type BenchRow, beside, besideRounds, inTurn } from '../row.ts';
+import { type BenchRow, beside, inTurn } from '../row.ts';
 import { addHistory, prepare, rateOf } from './messages.ts';
 import { startHomeserver, temporaryFolder, withStore } from './process.ts';
 
@@ -52,7 +52,7 @@ export async function run(): Promise<BenchRow[]> {
   const gone = ROWS - withStore(busy, oldRows);
   if (gone === 0 || gone === ROWS) throw new Error(`${gone} rows were deleted during the measurement`);
   return [
-    besideRounds('direct messages while old ones are deleted', '/s', rates.deleting, rates.resting, '>= 0.8'),
+    beside('direct messages while old ones are deleted', '/s', rates.deleting, rates.resting, '>= 0.8'),
     reuseOfSpace(),
   ];
 }

@@ -1,6 +1,6 @@
 /** Rooms: posts to many members, whatever the length of the journal, and its newest page. */
 import type { Store } from '@tarvesk/server';
-import { type BenchRow, beside, besideRounds, inTurn, median } from '../row.ts';
+import { type BenchRow, beside, inTurn, millisecondsOf } from '../row.ts';
 import { HttpLine } from './http-line.ts';
 import { pairUp, putLoad } from './load.ts';
 import { openSockets } from './open-sockets.ts';
@@ -96,23 +96,18 @@ async function directRate({ program: { port }, users }: Room): Promise<number> {
   return (await putLoad(load)).received / SECONDS;
 }
 
-/** Milliseconds for the page that opening the room shows. */
-async function pageTime({ program: { port }, users }: Room): Promise<number> {
-  const url = `http://127.0.0.1:${port}/_tarvesk/client/v1/rooms/channel/history?r=1&roomId=${encodeURIComponent(ROOM)}`;
-  const headers = { authorization: `Bearer ${users[0]?.token}` };
-  const times: number[] = [];
-  for (let page = 0; page < PAGES; page++) {
-    const start = performance.now();
-    await (await fetch(url, { headers })).arrayBuffer();
-    times.push(performance.now() - start);
-  }
-  return median(times);
-}
+/** For the page that opening the room shows. */
+const pageTime = ({ program: { port }, users }: Room): Promise<number> =>
+  millisecondsOf(async () => {
+    const url = `http://127.0.0.1:${port}/_tarvesk/client/v1/rooms/channel/history?r=1&roomId=${encodeURIComponent(ROOM)}`;
+    const answer = await fetch(url, { headers: { authorization: `Bearer ${users[0]?.token}` } });
+    await answer.arrayBuffer();
+  });
 
 export async function run(): Promise<BenchRow[]> {
   const small = await startRoom(FEW_POSTS);
   const large = await startRoom(MANY_POSTS);
-  const [smallPage, largePage] = [await pageTime(small), await pageTime(large)];
+  const pages = await inTurn(PAGES, { small: () => pageTime(small), large: () => pageTime(large) });
   const rates = await inTurn(ROUNDS, {
     direct: () => directRate(small),
     small: () => postRate(small),
@@ -121,8 +116,8 @@ export async function run(): Promise<BenchRow[]> {
   const direct = 'posts to 1,000 members, 100 connected, beside direct messages';
   const page = 'newest page of 1,000,000 posts, beside that of 1,000';
   return [
-    besideRounds(direct, '/s', rates.small, rates.direct),
-    besideRounds('the same with 1,000,000 posts in the journal', '/s', rates.large, rates.small, '>= 0.9'),
-    beside(page, 'ms', largePage, smallPage, '<= 1.2'),
+    beside(direct, '/s', rates.small, rates.direct),
+    beside('the same with 1,000,000 posts in the journal', '/s', rates.large, rates.small, '>= 0.9'),
+    beside(page, 'ms', pages.large, pages.small, '<= 1.2'),
   ];
 }

@@ -1,5 +1,5 @@
 /** From the start of the process to its first answer, with a long history and with an empty store. */
-import { type BenchRow, beside, inTurn, median } from '../row.ts';
+import { type BenchRow, beside, inTurn } from '../row.ts';
 import { addHistory } from './messages.ts';
 import { startHomeserver, temporaryFolder, withStore } from './process.ts';
 
@@ -22,6 +22,5 @@ export async function run(): Promise<BenchRow[]> {
     empty: () => millisecondsToStart(empty),
     full: () => millisecondsToStart(full),
   });
-  const [value, floor] = [median(times.full), median(times.empty)];
-  return [beside('start with 1,000,000 stored rows', 'ms', value, floor, 'under 1000 ms more')];
+  return [beside('start with 1,000,000 stored rows', 'ms', times.full, times.empty, 'under 1000 ms more')];
 }
