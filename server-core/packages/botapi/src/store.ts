@@ -119,6 +119,7 @@ export function openBotStore(path: string) {
   }
   const run = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).run(...values);
   const get = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).get(...values);
+  const all = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).all(...values);
 
   function trimKnown(botId: number): void {
     run(
@@ -136,9 +137,7 @@ export function openBotStore(path: string) {
     },
 
     bots: (kind: Bot['kind']) =>
-      database
-        .prepare(`SELECT ${COLUMNS} FROM bots WHERE kind = ? ORDER BY id`)
-        .all(kind) as unknown as Bot[],
+      all(`SELECT ${COLUMNS} FROM bots WHERE kind = ? ORDER BY id`, kind) as unknown as Bot[],
     bot: (id: number) => asBot(get(`SELECT ${COLUMNS} FROM bots WHERE id = ?`, id)),
     botOf: (userId: string) => asBot(get(`SELECT ${COLUMNS} FROM bots WHERE userId = ?`, userId)),
 
@@ -220,10 +219,12 @@ export function openBotStore(path: string) {
         return true;
       }),
     updates: (botId: number, offset: number, limit: number): BotUpdate[] =>
-      database
-        .prepare('SELECT payload FROM updates WHERE botId = ? AND updateId >= ? ORDER BY updateId LIMIT ?')
-        .all(botId, offset, limit)
-        .map(({ payload }) => JSON.parse(String(payload))),
+      all(
+        'SELECT payload FROM updates WHERE botId = ? AND updateId >= ? ORDER BY updateId LIMIT ?',
+        botId,
+        offset,
+        limit,
+      ).map(({ payload }) => JSON.parse(String(payload))),
     confirmUpdates: (botId: number, below: number) =>
       run('DELETE FROM updates WHERE botId = ? AND updateId < ?', botId, below),
 
@@ -241,10 +242,7 @@ export function openBotStore(path: string) {
         rseq,
       ),
     rooms: (botId: number): string[] =>
-      database
-        .prepare('SELECT roomId FROM heads WHERE botId = ?')
-        .all(botId)
-        .map(({ roomId }) => String(roomId)),
+      all('SELECT roomId FROM heads WHERE botId = ?', botId).map(({ roomId }) => String(roomId)),
     /** `rseq`: the room's last post before the invitation, as far as its homeserver tells. A head that is known stays. */
     addRoom: (botId: number, roomId: string, rseq = NO_HEAD) =>
       run(
@@ -262,10 +260,9 @@ export function openBotStore(path: string) {
 
     /** Posts that wait for a key, in their order. */
     unread: (botId: number, roomId: string): number[] =>
-      database
-        .prepare('SELECT rseq FROM unread WHERE botId = ? AND roomId = ? ORDER BY rseq')
-        .all(botId, roomId)
-        .map(({ rseq }) => Number(rseq)),
+      all('SELECT rseq FROM unread WHERE botId = ? AND roomId = ? ORDER BY rseq', botId, roomId).map(
+        ({ rseq }) => Number(rseq),
+      ),
     addUnread(botId: number, roomId: string, rseq: number): void {
       run('INSERT OR IGNORE INTO unread (botId, roomId, rseq) VALUES (?, ?, ?)', botId, roomId, rseq);
       run(
@@ -304,10 +301,11 @@ export function openBotStore(path: string) {
         msgId,
       ) as unknown as SentText | undefined,
     lastSentTo: (botId: number, chatId: string, limit: number) =>
-      database
-        .prepare(
-          'SELECT * FROM (SELECT * FROM sent WHERE botId = ? AND chatId = ? ORDER BY n DESC LIMIT ?) ORDER BY n',
-        )
-        .all(botId, chatId, limit) as unknown as SentText[],
+      all(
+        'SELECT * FROM (SELECT * FROM sent WHERE botId = ? AND chatId = ? ORDER BY n DESC LIMIT ?) ORDER BY n',
+        botId,
+        chatId,
+        limit,
+      ) as unknown as SentText[],
   };
 }
