@@ -21,18 +21,16 @@ export function regLabel({ registrationEnabled, requiresInvite }: Running): stri
 }
 
 export function servicesLabel({ federation, relay, rendezvous }: Running): string {
-  const names = [
-    federation && t('svc.federation'),
-    relay && t('svc.relay'),
-    rendezvous && t('svc.rendezvous'),
-  ].filter(Boolean);
+  const names = [federation && t('svc.federation'), relay && 'relay', rendezvous && 'rendezvous'].filter(
+    Boolean,
+  );
   return names.join(' · ') || t('svc.none');
 }
 
 function storageUse({ storageBytes, storageMaxBytes }: Running): string {
-  if (!storageMaxBytes) return t('st.off');
+  if (!storageMaxBytes) return '—';
   const pct = Math.round((storageBytes / storageMaxBytes) * 100);
-  return t('st.usedMax', { used: fmtBytes(storageBytes), max: fmtBytes(storageMaxBytes), pct });
+  return `${fmtBytes(storageBytes)} / ${fmtBytes(storageMaxBytes)} · ${pct}%`;
 }
 
 function renderServer(status: Running): void {
@@ -49,7 +47,7 @@ function renderServer(status: Running): void {
 
 function renderNoServer(error: string | undefined): void {
   for (const id of ['stUsers', 'stStore', 'stServices', 'stServerId']) write(id, '—');
-  write('stStoreSub', t('st.off'));
+  write('stStoreSub', '—');
   const reason = error ? t('err.prefix', { e: I18N.cause(error) }) : '';
   write('stAddress', reason || '—');
   write('problem', reason);
