@@ -14,12 +14,10 @@ const splitAt = (text: string, separator: RegExp): string[] =>
 export const linesOf = (text: string): string[] => splitAt(text, /\r?\n/);
 export const listOf = (text: string): string[] => splitAt(text, /[\r\n,]+/);
 
-const readText = (value: unknown, first: string): string =>
-  typeof value === 'string' || typeof value === 'number' ? String(value) : first;
-
-const textKind = (tidy: (text: string) => string): Kind<string> => ({
+/** `tidy` gives nothing for a text that can't be meant. */
+const textKind = (tidy: (text: string) => string | undefined): Kind<string> => ({
   accept: (value) => (typeof value === 'string' ? tidy(value) : undefined),
-  read: readText,
+  read: (value, first) => (typeof value === 'string' || typeof value === 'number' ? String(value) : first),
 });
 
 export const text = textKind((value) => value.trim());
@@ -28,27 +26,18 @@ export const lowerText = textKind((value) => value.trim().toLowerCase());
 export const language = textKind((value) => (value === 'ru' ? 'ru' : 'en'));
 
 /** With an address or a blank in its place no request would find the server. */
-export const domainName: Kind<string> = {
-  accept: (value) =>
-    typeof value === 'string' && /^\s*[a-z0-9.-]*\s*$/i.test(value) ? value.trim() : undefined,
-  read: readText,
-};
+export const domainName = textKind((value) =>
+  /^\s*[a-z0-9.-]*\s*$/i.test(value) ? value.trim() : undefined,
+);
 
 /** Without its scheme an address is asked by nobody: the server would quietly stay alone. */
-export const webAddresses: Kind<string> = {
-  accept(value) {
-    if (typeof value !== 'string') return undefined;
-    const addresses = value.split(/\s+/).filter(Boolean);
-    return addresses.every((address) => /^https?:\/\/./i.test(address)) ? addresses.join('\n') : undefined;
-  },
-  read: readText,
-};
+export const webAddresses = textKind((value) => {
+  const addresses = value.split(/\s+/).filter(Boolean);
+  return addresses.every((address) => /^https?:\/\/./i.test(address)) ? addresses.join('\n') : undefined;
+});
 
 /** An empty one keeps what is stored: the page never sees it. */
-export const secret: Kind<string> = {
-  accept: (value) => (typeof value === 'string' && value.trim() ? value.trim() : undefined),
-  read: readText,
-};
+export const secret = textKind((value) => value.trim() || undefined);
 
 export const onOff: Kind<boolean> = {
   accept: (value) => (typeof value === 'boolean' ? value : undefined),
