@@ -1,24 +1,12 @@
 /** Draws the title bar, by which the window is dragged, and shows scrollbars only while something scrolls. */
 const SHOWN_MS = 1000;
 
-const page = document.documentElement;
-page.classList.toggle('mac', /Macintosh|Mac OS X/.test(navigator.userAgent));
+document.documentElement.classList.toggle('mac', /Macintosh|Mac OS X/.test(navigator.userAgent));
 
-function addBar(): boolean {
-  if (!document.body) return false;
-  const bar = document.createElement('div');
-  bar.id = 'tk-bar';
-  bar.textContent = document.title;
-  document.body.prepend(bar);
-  return true;
-}
-
-if (!addBar()) {
-  const observer = new MutationObserver(() => {
-    if (addBar()) observer.disconnect();
-  });
-  observer.observe(page, { childList: true });
-}
+const bar = document.createElement('div');
+bar.id = 'tk-bar';
+bar.textContent = document.title;
+document.body.prepend(bar);
 
 const timers = new WeakMap<Element, number>();
 
