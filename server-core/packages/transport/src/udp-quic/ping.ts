@@ -1,7 +1,7 @@
 /** Finds the nearest of several UDP nodes: one probe to the reflector of each. */
 import { within } from '@tarvesk/basics';
 import { randomBytes } from '@tarvesk/crypto/bytes';
-import type { MeasuredNode, PingNodes, UdpNode } from '../link/types.ts';
+import type { PingNodes } from '../link/types.ts';
 import { REFLECTOR_PORT } from '../ports.ts';
 import { resolveAddress } from './address.ts';
 import {
@@ -24,10 +24,7 @@ interface Probe {
   rtt: number | null;
 }
 
-export const pingNodes: PingNodes = async <Node extends UdpNode>(
-  nodes: readonly Node[],
-  { timeoutMs = TIMEOUT_MS }: { readonly timeoutMs?: number } = {},
-): Promise<MeasuredNode<Node>[]> => {
+export const pingNodes: PingNodes = async (nodes, { timeoutMs = TIMEOUT_MS } = {}) => {
   const named = nodes.filter(({ host }) => host);
   const unmeasured = () => named.map((node) => ({ ...node, rtt: 0 }));
   if (named.length < 2) return unmeasured();

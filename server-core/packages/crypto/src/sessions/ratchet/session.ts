@@ -3,7 +3,7 @@ import { bytesEqual, bytesToHex, randomBytes, utf8 } from '../../bytes.ts';
 import { type DhPair, newDhPair } from '../../identity/dh-pair.ts';
 import { aeadOpen, aeadSeal, x25519Shared } from '../../primitives.ts';
 import { kdfChainKey, kdfRootKey } from './kdf.ts';
-import { loadState, type RatchetFields, type RatchetSessionState, saveState } from './state.ts';
+import { loadState, type RatchetSessionState, saveState } from './state.ts';
 import type { RatchetPacket } from './wire.ts';
 
 /** Bounds the work that one forged header can cause. */
@@ -24,19 +24,23 @@ function dropOldest(keys: Map<string, Uint8Array>, max: number): void {
   }
 }
 
-export class RatchetSession implements RatchetFields {
+export class RatchetSession {
   /** Used keys that are kept, since an envelope is handed out again until it is acknowledged. */
   static readonly RECENT_MAX = 64;
   static readonly SKIPPED_MAX = 300;
 
+  /** Own current key pair, and the peer's current public key. */
   DHs: DhPair | null = null;
   DHr: Uint8Array | null = null;
   RK: Uint8Array | null = null;
+  /** Sending and receiving chain keys, with the number of messages each has carried. */
   CKs: Uint8Array | null = null;
   CKr: Uint8Array | null = null;
   Ns = 0;
   Nr = 0;
+  /** Length of the sending chain before the current one. */
   PN = 0;
+  /** Message keys by message-key id, oldest first: those still owed, and those used last. */
   skipped = new Map<string, Uint8Array>();
   recent = new Map<string, Uint8Array>();
 

@@ -1,23 +1,6 @@
 /** What a ratchet session remembers, and its saved form: it holds private keys in clear. */
 import { bytesToHex, hexToBytesStrict } from '../../bytes.ts';
-import type { DhPair } from '../../identity/dh-pair.ts';
-
-export interface RatchetFields {
-  /** Own current key pair, and the peer's current public key. */
-  DHs: DhPair | null;
-  DHr: Uint8Array | null;
-  RK: Uint8Array | null;
-  /** Sending and receiving chain keys, with the number of messages each has carried. */
-  CKs: Uint8Array | null;
-  CKr: Uint8Array | null;
-  Ns: number;
-  Nr: number;
-  /** Length of the sending chain before the current one. */
-  PN: number;
-  /** Message keys by message-key id, oldest first: those still owed, and those used last. */
-  skipped: Map<string, Uint8Array>;
-  recent: Map<string, Uint8Array>;
-}
+import type { RatchetSession } from './session.ts';
 
 export interface RatchetSessionState {
   DHs: { priv: string; pub: string } | null;
@@ -41,7 +24,7 @@ const saveKeys = (keys: Map<string, Uint8Array>): Record<string, string> =>
 const loadKeys = (keys: Record<string, string> = {}): Map<string, Uint8Array> =>
   new Map(Object.entries(keys).map(([id, key]) => [id, hexToBytesStrict(key)]));
 
-export const saveState = (session: RatchetFields): Required<RatchetSessionState> => ({
+export const saveState = (session: RatchetSession): Required<RatchetSessionState> => ({
   DHs: session.DHs && { priv: bytesToHex(session.DHs.priv), pub: bytesToHex(session.DHs.pub) },
   DHr: hexOrNull(session.DHr),
   RK: hexOrNull(session.RK),
@@ -54,7 +37,7 @@ export const saveState = (session: RatchetFields): Required<RatchetSessionState>
   recent: saveKeys(session.recent),
 });
 
-export const loadState = (state: RatchetSessionState): RatchetFields => ({
+export const loadState = (state: RatchetSessionState): Partial<RatchetSession> => ({
   DHs: state.DHs && { priv: hexToBytesStrict(state.DHs.priv), pub: hexToBytesStrict(state.DHs.pub) },
   DHr: bytesOrNull(state.DHr),
   RK: bytesOrNull(state.RK),
