@@ -112,11 +112,11 @@ export function createHealth(hub: HubState, healer: Healer) {
   }
 
   function drives(now: number): object[] {
-    const { workers, clock, speeds, economy } = hub;
+    const { workers, clock, economy } = hub;
     return workers.own(economy.offlineMs, now).map((own) => {
       const id = own.driveId;
       const maintUntil = clock.maintenanceEnd(id, now);
-      const { bps, fail } = speeds.of(id);
+      const { bps, fail } = healer.stats.speedOf(id);
       const isUp = workers.liveOne(id) !== undefined;
       return {
         id: id.slice(0, 16),

@@ -13,11 +13,10 @@ import { type DriveHubOptions, openState } from './state.ts';
 import type { Chunk } from './types.ts';
 
 /** A node's part in the distributed drive, as its routes and jobs use it. */
-export function createDriveHub(options: DriveHubOptions = {}) {
-  const isFleet = options.fleet ?? true;
+export function createDriveHub(options: DriveHubOptions) {
   const hub = openState(options, (isRf) => {
     health.forget();
-    if (isRf && isFleet) void healer.heal();
+    if (isRf) void healer.heal();
   });
   const { timing, log, workers, fleet, economy, catalog, attribution, held, backstop } = hub;
   const access = createChunkAccess(hub);
@@ -40,26 +39,20 @@ export function createDriveHub(options: DriveHubOptions = {}) {
     return answer.finally(() => hub.traffic.waiting--);
   }
 
-  async function gossip(): Promise<void> {
-    await fleet.gossip();
-    hub.speeds.prune((id) => fleet.isPresent(id) || hub.clock.isKnown(id));
-  }
-
   /** Takes over what coordinators have left that are gone for good. */
   function inherit(): Promise<void> {
     saveSightings();
     return takeOver();
   }
 
-  const jobs = [every('[drive] deletions', timing.HEAL_MS, deletions.look, { log })];
-  if (isFleet) {
-    jobs.push(
-      every('[drive] gossip', timing.FLEET_GOSSIP_MS, gossip, { log }),
-      every('[drive] heal', timing.HEAL_MS, healer.heal, { log }),
-      every('[drive] copies', timing.CHECK_MS, checkCopies, { log }),
-      every('[drive] inherit', timing.INHERIT_MS, inherit, { log }),
-    );
-  }
+  const gossip = () => fleet.gossip();
+  const jobs = [
+    every('[drive] deletions', timing.HEAL_MS, deletions.look, { log }),
+    every('[drive] gossip', timing.FLEET_GOSSIP_MS, gossip, { log }),
+    every('[drive] heal', timing.HEAL_MS, healer.heal, { log }),
+    every('[drive] copies', timing.CHECK_MS, checkCopies, { log }),
+    every('[drive] inherit', timing.INHERIT_MS, inherit, { log }),
+  ];
 
   /** No new work, and no worker keeps the listener open. */
   function stop(): void {
@@ -70,9 +63,8 @@ export function createDriveHub(options: DriveHubOptions = {}) {
 
   return {
     ownerProof: createOwnerProof({
-      serverKey: options.serverKey ?? (() => undefined),
+      ...options,
       hasKeyless: attribution.isOwner,
-      now: options.now,
     }),
     publicUrl: hub.publicUrl,
     /** A storage worker's socket, on the path "/drive/v1". */

@@ -1,20 +1,17 @@
 /** What the parts of one drive hub work on together. */
-import { mkdirSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { errorMessage } from '@tarvesk/basics';
-import type { HttpClient } from '@tarvesk/platform';
 import { Backstop } from './chunks/backstop.ts';
 import { Holders } from './chunks/holders.ts';
 import { Shares } from './chunks/shares.ts';
-import { type DriveSettings, readSettings, TIMING, type Timing } from './constants.ts';
+import { readSettings, TIMING, type Timing } from './constants.ts';
 import { Economy } from './economy.ts';
 import { DriveClock } from './fleet/drive-clock.ts';
-import { DriveSpeeds } from './fleet/drive-speeds.ts';
 import { Fleet, type FleetNode } from './fleet/fleet.ts';
 import { DriveHomes } from './fleet/homes.ts';
 import { createDrivePeers, type Reach } from './fleet/peers.ts';
 import { Silence } from './fleet/silence.ts';
-import { createNotary } from './inheritance/notary.ts';
+import { createNotary } from './inheritance/notes.ts';
 import type { OwnerProofNeeds } from './owners/owner-proof.ts';
 import { Attribution } from './records/attribution.ts';
 import { Catalog } from './records/catalog.ts';
@@ -23,77 +20,67 @@ import type { Log } from './types.ts';
 import { Workers } from './workers/workers.ts';
 
 export interface DriveHubOptions {
-  nodeId?: string;
-  version?: string;
+  nodeId: string;
+  version: string;
   /** Copies of each chunk, until the wallet service says otherwise. */
-  rf?: number;
-  log?: Log;
+  rf: number;
+  log: Log;
   /** Folder of the backstop; none for a node that lends no disk of its own. */
-  localDir?: string | undefined;
-  localCapBytes?: number;
-  publicUrl?: string;
-  /** By default the public address counts as set by the operator. */
-  reach?: Reach;
+  localDir: string | undefined;
+  localCapBytes: number;
+  publicUrl: string;
+  reach: Reach;
   /** The other nodes in the registry. */
-  peers?: () => readonly FleetNode[];
+  peers: () => readonly FleetNode[];
   /** The Ed25519 key of a homeserver as hex, as its domain confirms it. */
-  serverKey?: OwnerProofNeeds['serverKey'];
+  serverKey: OwnerProofNeeds['serverKey'];
   /** The clock by which homeservers' signatures are judged. */
   now?: () => number;
   /** Signs with the node's key, as hex. */
-  sign?: ((text: string) => string) | undefined;
-  /** Folder of the catalogue and the settings. */
-  stateDir?: string | undefined;
-  /** False for a hub that only serves its own drives. */
-  fleet?: boolean;
+  sign: (text: string) => string;
+  /** Folder of the records and the settings. */
+  stateDir: string;
   graceMs?: number;
   timing?: Partial<Timing>;
-  settings?: Partial<DriveSettings>;
-  http?: HttpClient;
 }
 
 export type HubState = Readonly<ReturnType<typeof openState>>;
 
 /** `econChanged` hears whether the number of copies is another one now. */
 export function openState(options: DriveHubOptions, econChanged: (isRf: boolean) => void) {
-  const { nodeId = '', version = '', log = () => {} } = options;
+  const { nodeId, version, log, publicUrl } = options;
   const timing = { ...TIMING, ...options.timing };
-  const settings = { ...readSettings(), ...options.settings };
-  if (options.graceMs !== undefined) settings.GRACE_MS = Math.max(0, options.graceMs || 0);
-  const publicUrl = (options.publicUrl ?? '').replace(/\/+$/, '');
+  const settings = readSettings();
+  settings.GRACE_MS = options.graceMs ?? settings.GRACE_MS;
 
-  const backstop = openBackstop(options, log);
+  const backstop = openBackstop(options);
   const nodeStorage = () => ({ capBytes: backstop?.cap ?? 0, usedBytes: backstop?.bytes ?? 0 });
-  const besideBackstop = options.localDir && backstop ? dirname(options.localDir) : undefined;
-  const stateDir = options.stateDir ?? besideBackstop;
-  if (stateDir) mkdirSync(stateDir, { recursive: true });
-  const fileIn = (folder: string | undefined, name: string) => folder && join(folder, name);
+  const file = (name: string) => join(options.stateDir, name);
 
   const clock = new DriveClock(settings.GRACE_MS, timing);
-  const attribution = new Attribution(fileIn(besideBackstop ?? stateDir, 'drive-attr.db'), log);
+  const attribution = new Attribution(file('drive-attr.db'), log);
   const shares = new Shares(backstop?.cap ?? 0);
-  const catalog = new Catalog(fileIn(stateDir, 'drive-catalog.db'), log, shares);
+  const catalog = new Catalog(file('drive-catalog.db'), log, shares);
   restoreCatalog(catalog, attribution, backstop);
   // After a restart every absent drive is waited for anew.
-  const held = new HeldForOthers(fileIn(stateDir, 'drive-held.db'), log);
+  const held = new HeldForOthers(file('drive-held.db'), log);
   for (const id of [...catalog.drives(), ...held.drives()]) clock.see(id);
   const economy = new Economy({
-    path: fileIn(stateDir, 'drive-econ.json'),
-    rf: options.rf ?? 3,
+    path: file('drive-econ.json'),
+    rf: options.rf,
     offlineMs: settings.OWN_DOWN_SHOW_MS,
     log,
     changed: econChanged,
   });
-  const homes = new DriveHomes(fileIn(stateDir, 'drive-homes.json'), log);
+  const homes = new DriveHomes(file('drive-homes.json'), log);
   const holders = new Holders();
   const workers = new Workers({ nodeId, version, timing, clock, homes, holders, log, nodeStorage });
   const peers = createDrivePeers({
-    reach: options.reach ?? { ownUrl: publicUrl },
+    reach: options.reach,
     timing,
     isAt: (driveId, endpoint) => fleet.isAt(driveId, endpoint),
-    http: options.http,
   });
-  const silence = new Silence(fileIn(stateDir, 'drive-silence.json'), log);
+  const silence = new Silence(file('drive-silence.json'), log);
   const fleet = new Fleet({
     nodeId,
     publicUrl,
@@ -105,7 +92,7 @@ export function openState(options: DriveHubOptions, econChanged: (isRf: boolean)
     homes,
     hasOurs: catalog.hasNamed,
     doubt: catalog.doubt,
-    nodes: options.peers ?? (() => []),
+    nodes: options.peers,
   });
 
   return {
@@ -128,12 +115,11 @@ export function openState(options: DriveHubOptions, econChanged: (isRf: boolean)
     fleet,
     silence,
     homes,
-    speeds: new DriveSpeeds(),
     shares,
     catalog,
     attribution,
     held,
-    notary: createNotary({ nodeId, publicUrl, sign: options.sign, attribution }),
+    notary: createNotary(options, attribution),
   };
 }
 
@@ -147,7 +133,7 @@ function restoreCatalog(catalog: Catalog, attribution: Attribution, backstop: Ba
 }
 
 /** A folder that can't be used leaves the node to its drives. */
-function openBackstop({ localDir, localCapBytes = 0 }: DriveHubOptions, log: Log): Backstop | undefined {
+function openBackstop({ localDir, localCapBytes, log }: DriveHubOptions): Backstop | undefined {
   if (!localDir) return undefined;
   try {
     return new Backstop(localDir, localCapBytes, log);

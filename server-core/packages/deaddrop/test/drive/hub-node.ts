@@ -53,7 +53,7 @@ export const asPeer = ({ nodeId, url }: Pick<HubNode, 'nodeId' | 'url'>) => ({
   site: url,
 });
 
-export interface HubNodeOptions extends DriveHubOptions {
+export interface HubNodeOptions extends Partial<DriveHubOptions> {
   /** Of a node that ran before. */
   dir?: string;
   /** False for a node without a backstop. */
@@ -73,9 +73,14 @@ export async function startHubNode(
     nodeId,
     sign: (text) => signText(privateKey, text),
     version: '1.0.0',
+    rf: 3,
     publicUrl: url,
+    reach: { ownUrl: url },
+    peers: () => [],
+    serverKey: () => undefined,
     stateDir: dir,
     localDir: hasBackstop ? join(dir, 'drive-local') : undefined,
+    localCapBytes: 0,
     log: (line) => logs.push(line),
     ...options,
   });

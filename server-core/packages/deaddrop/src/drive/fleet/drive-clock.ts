@@ -17,8 +17,6 @@ export class DriveClock {
     this.#seen.set(driveId, Math.max(now, this.#seen.get(driveId) ?? 0));
   }
 
-  isKnown = (driveId: string): boolean => this.#seen.has(driveId);
-
   /** An end that isn't ahead ends the maintenance; a long one is cut. */
   setMaintenance(driveId: string, until: unknown, now = Date.now()): void {
     const end = Math.min(Number(until) || 0, now + this.#timing.MAINT_MAX_MS);

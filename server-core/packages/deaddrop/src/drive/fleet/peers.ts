@@ -66,14 +66,13 @@ export function createDrivePeers({
   reach,
   timing,
   isAt,
-  http = withoutLinkLocal(),
 }: {
   reach: Reach;
   timing: Timing;
   /** Whether a drive is known to be at the node with this address. */
   isAt: (driveId: string, endpoint: string) => boolean;
-  http?: HttpClient | undefined;
 }) {
+  const http = withoutLinkLocal();
   const client = createPeerClient({ http, ...reach });
   /** Nodes without a route that came later, until they may have been updated. */
   const jsonOnly = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: MARKS_KEPT_MS });

@@ -76,7 +76,7 @@ async function makeCopies(
   picks: readonly FleetCandidate[],
   holders: readonly FleetCandidate[],
 ): Promise<string[]> {
-  const { peers, speeds, stats } = hub;
+  const { peers, stats } = hub;
   const note = hub.notary.keep(chunkId, [...holders, ...picks]);
   const from = sourceUrls(holders);
   const made: string[] = [];
@@ -94,10 +94,8 @@ async function makeCopies(
           byUs.push(drive);
           return;
         }
-        speeds.note(drive.id, result.bytes, ms, result.ok);
-        if (!result.ok) return;
-        made.push(result.driveId);
-        stats.copied(result.bytes);
+        stats.copied(drive.id, result.bytes, ms, result.ok);
+        if (result.ok) made.push(result.driveId);
       }),
   );
   if (byUs.length > 0) made.push(...(await relay(hub, chunkId, byUs, holders, note)));
@@ -112,7 +110,7 @@ async function relay(
   holders: readonly FleetCandidate[],
   note: string,
 ): Promise<string[]> {
-  const { limits, speeds, stats, catalog } = hub;
+  const { limits, stats, catalog } = hub;
   return limits.holding(catalog.get(chunkId)?.size ?? 0, async () => {
     const { result: chunk } = await stats.timed('read', () => readCopy(hub, chunkId, holders));
     if (!chunk) return [];
@@ -122,8 +120,7 @@ async function relay(
       drives.map(async (drive) => {
         const step = drive.local ? 'write' : 'xfer';
         const { result: taken, ms } = await stats.timed(step, () => sendCopy(hub, chunk, drive, note));
-        speeds.note(drive.id, length, ms, taken !== undefined);
-        if (taken) stats.copied(length);
+        stats.copied(drive.id, length, ms, taken !== undefined);
         return taken;
       }),
     );
@@ -133,12 +130,14 @@ async function relay(
 
 /** A whole copy: the backstop's, else that of the holder with the fewest failures. */
 async function readCopy(
-  { backstop, speeds, workers, peers, access }: HealNeeds,
+  { backstop, stats, workers, peers, access }: HealNeeds,
   chunkId: string,
   holders: readonly FleetCandidate[],
 ): Promise<Chunk | undefined> {
   let chunk = await backstop?.get(chunkId);
-  for (const { id, endpoint } of holders.toSorted((a, b) => speeds.of(a.id).fail - speeds.of(b.id).fail)) {
+  for (const { id, endpoint } of holders.toSorted(
+    (a, b) => stats.speedOf(a.id).fail - stats.speedOf(b.id).fail,
+  )) {
     if (chunk) break;
     const entry = workers.liveOne(id);
     chunk = await (entry ? access.read(entry, chunkId).catch(() => undefined) : peers.get(endpoint, chunkId));

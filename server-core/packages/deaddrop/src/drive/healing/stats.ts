@@ -1,7 +1,14 @@
 /** What healing has done, for the health document. */
-import { DAY_MS } from '@tarvesk/basics';
+import { BoundedMap, DAY_MS } from '@tarvesk/basics';
 
 const MAX_COPIES = 50_000;
+const MAX_DRIVES = 100_000;
+
+interface DriveSpeed {
+  /** Bytes a second, a moving average. */
+  readonly bps: number;
+  readonly fail: number;
+}
 
 export type Step = 'read' | 'xfer' | 'write';
 
@@ -14,10 +21,21 @@ export class HealStats {
     xfer: { n: 0, ms: 0 },
     write: { n: 0, ms: 0 },
   };
+  readonly #speeds = new BoundedMap<string, DriveSpeed>({ max: MAX_DRIVES });
   #lastDay: { t: number; bytes: number }[] = [];
 
+  /** How a drive has done as a target of copies: shown to its owner, and the reliable ones are read first. */
+  speedOf = (driveId: string): DriveSpeed => this.#speeds.get(driveId) ?? { bps: 0, fail: 0 };
+
   /** An older node doesn't tell how large its copy was. */
-  copied(bytes: number): void {
+  copied(driveId: string, bytes: number, ms: number, isMade: boolean): void {
+    const { bps, fail } = this.speedOf(driveId);
+    if (!isMade) {
+      this.#speeds.set(driveId, { bps, fail: fail + 1 });
+      return;
+    }
+    const sample = ms > 0 ? bytes / (ms / 1000) : 0;
+    this.#speeds.set(driveId, { bps: Math.round(bps === 0 ? sample : 0.7 * bps + 0.3 * sample), fail });
     this.done++;
     if (bytes <= 0) return;
     this.bytes += bytes;

@@ -3,7 +3,9 @@
  * that they can go on without it, and know whose word counts when a copy is to be deleted.
  */
 import { isSignedText } from '@tarvesk/network';
-import { isDriveId, textOf } from '../types.ts';
+import type { Attribution } from '../records/attribution.ts';
+import type { DriveHubOptions } from '../state.ts';
+import { type FleetCandidate, isDriveId, textOf } from '../types.ts';
 
 export interface Note {
   /** The coordinator's node id. */
@@ -23,7 +25,7 @@ const MAX_OWNER = 320;
 const MAX_DRIVES = 32;
 const MAX_NOTE = 8192;
 
-export type Purpose = 'keep' | 'delete';
+type Purpose = 'keep' | 'delete';
 
 const signedText = (purpose: Purpose, chunkId: string, payload: string): string =>
   `tarvesk/drive-note/v1|${purpose}|${chunkId}|${payload}`;
@@ -41,6 +43,24 @@ export function writeNote(
   const owners = note.owners.filter(({ length }) => length <= MAX_OWNER).slice(0, MAX_OWNERS);
   const payload = Buffer.from(JSON.stringify({ ...note, owners })).toString('base64url');
   return `${payload}.${sign(signedText(purpose, chunkId, payload))}`;
+}
+
+/** Writes this node's notes to the holders of its chunks. */
+export function createNotary(
+  { nodeId: node, publicUrl: endpoint, sign }: Pick<DriveHubOptions, 'nodeId' | 'publicUrl' | 'sign'>,
+  attribution: Attribution,
+) {
+  return {
+    /** For the holders of a copy, if any is at another node; `all` are those that have one or get one. */
+    keep(chunkId: string, all: readonly FleetCandidate[]): string {
+      if (all.every(({ local }) => local)) return '';
+      const [owners, drives] = [attribution.ownersOf(chunkId), all.map(({ id }) => id)];
+      return writeNote(sign, 'keep', chunkId, { node, endpoint, owners, drives, at: Date.now() });
+    },
+    /** Proves that the coordinator itself gives a copy up. */
+    drop: (chunkId: string): string =>
+      writeNote(sign, 'delete', chunkId, { node, endpoint, owners: [], drives: [], at: Date.now() }),
+  };
 }
 
 /** Nothing for a note that is missing, old, or not by the node that it names. */
