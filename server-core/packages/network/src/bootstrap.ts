@@ -30,10 +30,6 @@ export class Bootstrap {
     this.#bundle = this.#cached();
   }
 
-  get bundle(): BootstrapBundle | undefined {
-    return this.#bundle;
-  }
-
   get seeds(): string[] {
     return [...(this.#bundle?.seeds ?? [])];
   }

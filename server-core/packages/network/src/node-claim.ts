@@ -4,24 +4,11 @@ import { utf8 } from '@tarvesk/crypto/bytes';
 import type { NodeKeys } from './node-record.ts';
 import { signText } from './signature.ts';
 
-/** Base64url of the JSON text of a `NodeClaim`. */
-export type NodeClaimCode = string;
-
-export interface NodeClaim {
-  relayId: string;
-  userId: string;
-  sig: string;
-}
-
-const claimText = (relayId: string, userId: string): string =>
-  `tarvesk/dd/node-claim/v1:${relayId}:${userId}`;
-
-export const nodeClaimMsg = (relayId: string, userId: string): Uint8Array => utf8(claimText(relayId, userId));
-
 export const signNodeClaim = (nodeKey: Uint8Array, relayId: string, userId: string): string =>
-  signText(nodeKey, claimText(relayId, userId));
+  signText(nodeKey, `tarvesk/dd/node-claim/v1:${relayId}:${userId}`);
 
-export function makeNodeClaimCode({ priv, nodeId: relayId }: NodeKeys, userId: string): NodeClaimCode {
-  const claim: NodeClaim = { relayId, userId, sig: signNodeClaim(priv, relayId, userId) };
+/** Base64url of a JSON text. */
+export function makeNodeClaimCode({ priv, nodeId: relayId }: NodeKeys, userId: string): string {
+  const claim = { relayId, userId, sig: signNodeClaim(priv, relayId, userId) };
   return bytesToB64u(utf8(JSON.stringify(claim)));
 }

@@ -15,8 +15,6 @@ export interface NodeProofNeeds {
   /** What counts as one address, such as a /64 network. Fails when the name leads nowhere. */
   placeOf: (endpoint: string) => Promise<string>;
   now?: () => number;
-  /** How long an answer proves its node. */
-  validMs?: number;
 }
 
 interface Proof {
@@ -25,6 +23,7 @@ interface Proof {
   at: number;
 }
 
+/** How long an answer proves its node. */
 const VALID_MS = 3_600_000;
 /** Of the time for which a proof holds, after so much of it the node is asked again. */
 const RENEW_AFTER = 1 / 6;
@@ -37,7 +36,6 @@ const ASKED_A_PASS = 64;
 export class NodeProofs {
   readonly #needs: NodeProofNeeds;
   readonly #now: () => number;
-  readonly #validMs: number;
   readonly #proofs: BoundedMap<string, Proof>;
   /** When those who did not answer were asked. */
   readonly #silent: BoundedMap<string, number>;
@@ -47,9 +45,8 @@ export class NodeProofs {
   constructor(needs: NodeProofNeeds) {
     this.#needs = needs;
     this.#now = needs.now ?? Date.now;
-    this.#validMs = needs.validMs ?? VALID_MS;
-    this.#proofs = new BoundedMap({ max: MAX_NODES, ttlMs: this.#validMs, now: this.#now });
-    this.#silent = new BoundedMap({ max: MAX_NODES, ttlMs: this.#validMs, now: this.#now });
+    this.#proofs = new BoundedMap({ max: MAX_NODES, ttlMs: VALID_MS, now: this.#now });
+    this.#silent = new BoundedMap({ max: MAX_NODES, ttlMs: VALID_MS, now: this.#now });
   }
 
   /**
@@ -81,7 +78,7 @@ export class NodeProofs {
     });
   }
 
-  #isOld = (at: number): boolean => this.#now() - at >= this.#validMs * RENEW_AFTER;
+  #isOld = (at: number): boolean => this.#now() - at >= VALID_MS * RENEW_AFTER;
 
   #isDue(node: AnnouncedNode): boolean {
     // When nobody at all answers, it is our own line that is down.

@@ -4,7 +4,6 @@ import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { sha256 } from '@tarvesk/crypto/primitives';
 
 export interface PowSearch {
-  start?: number;
   /** How many nonces are tried. */
   limit?: number;
   /** The text of the error when none of them fits. */
@@ -38,10 +37,10 @@ const notFound = (limit: number, failure = `pow: не найден nonce за ${
 export function powSolve(
   msgId: string,
   bits: number | undefined,
-  { start = 0, limit = DEFAULT_LIMIT, failure }: PowSearch = {},
+  { limit = DEFAULT_LIMIT, failure }: PowSearch = {},
 ): string {
   if (!bits || bits < 0) return '0';
-  const nonce = firstFit(msgId, bits, start, start + limit);
+  const nonce = firstFit(msgId, bits, 0, limit);
   if (nonce === undefined) throw notFound(limit, failure);
   return nonce;
 }
@@ -50,12 +49,11 @@ export function powSolve(
 export async function powSolveInTurns(
   msgId: string,
   bits: number | undefined,
-  { start = 0, limit = DEFAULT_LIMIT, failure }: PowSearch = {},
+  { limit = DEFAULT_LIMIT, failure }: PowSearch = {},
 ): Promise<string> {
   if (!bits || bits < 0) return '0';
-  const end = start + limit;
-  for (let from = start; from < end; from += TRIES_A_TURN) {
-    const nonce = firstFit(msgId, bits, from, Math.min(end, from + TRIES_A_TURN));
+  for (let from = 0; from < limit; from += TRIES_A_TURN) {
+    const nonce = firstFit(msgId, bits, from, Math.min(limit, from + TRIES_A_TURN));
     if (nonce !== undefined) return nonce;
     await nextTurn();
   }
