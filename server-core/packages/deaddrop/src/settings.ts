@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { HOUR_MS } from '@tarvesk/basics';
 import { BUILD_SETTINGS } from '@tarvesk/network/releases';
-import type { ListRate } from './http/list-view.ts';
+import type { ListRate } from './http/record-routes.ts';
 import { STORE_LIMITS, type StoreLimits } from './store/store.ts';
 
 /** An empty text, and a store limit of 0, count as not given. */

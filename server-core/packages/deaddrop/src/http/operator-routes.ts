@@ -1,4 +1,5 @@
 /** What the node shows its operator, and the health document that everybody may read. */
+import { readFileSync } from 'node:fs';
 import { makeNodeClaimCode } from '@tarvesk/network';
 import { Reply } from '@tarvesk/service';
 import type { NodeIdentity } from '../identity.ts';
@@ -6,8 +7,8 @@ import type { Directory } from '../records/directory.ts';
 import type { Registry } from '../records/registry.ts';
 import type { Store } from '../store/store.ts';
 import { refused } from '../store/types.ts';
+import { FORMATS_SCRIPT } from './formats.ts';
 import { type NodeRoute, open, resultReply } from './request.ts';
-import { STATUS_HTML } from './status-page.ts';
 
 export interface OperatorRouteNeeds {
   identity: NodeIdentity;
@@ -20,6 +21,11 @@ export interface OperatorRouteNeeds {
   getUpdate: () => unknown;
 }
 
+/** One document that needs nothing but the node it came from. */
+const STATUS_HTML = readFileSync(new URL('./status.html', import.meta.url), 'utf8').replace(
+  '/* formats */',
+  () => FORMATS_SCRIPT,
+);
 const USER_ID = /^[a-z0-9_.-]{1,64}:[a-z0-9.-]{3,}$/i;
 
 export function operatorRoutes(needs: OperatorRouteNeeds): NodeRoute[] {

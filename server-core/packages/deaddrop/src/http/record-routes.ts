@@ -3,8 +3,13 @@ import { createTokenBuckets } from '@tarvesk/basics';
 import { Reply, type ServiceRequest } from '@tarvesk/service';
 import type { Directory } from '../records/directory.ts';
 import type { Registry } from '../records/registry.ts';
-import { createListLimiter, type ListRate, sampleSubset } from './list-view.ts';
 import { callerOf, type NodeRoute, open } from './request.ts';
+
+export interface ListRate {
+  /** Requests that a new caller may send at once. */
+  capacity?: number;
+  refillPerSec?: number;
+}
 
 export interface RecordRouteNeeds {
   registry: Registry;
@@ -21,11 +26,14 @@ interface Book extends Pick<Registry, 'size' | 'isUnknown' | 'upsertMany'> {
 }
 
 const ANNOUNCE_BODY = 512 * 1024;
+const MOST_LISTING = 5000;
 /** Authors that nobody knew before, announced from one address. Keys cost nothing, and would push out the honest ones. */
 const NEWCOMERS = { size: 100, fillMs: 3_600_000 };
 
 export function recordRoutes({ registry, directory, listPageMax, listRate }: RecordRouteNeeds): NodeRoute[] {
-  const mayList = createListLimiter(listRate);
+  const { capacity = 20, refillPerSec = 0.5 } = listRate ?? {};
+  const fillMs = (capacity / refillPerSec) * 1000;
+  const mayList = createTokenBuckets({ size: capacity, fillMs, max: MOST_LISTING });
   const mayBringNew = createTokenBuckets(NEWCOMERS);
 
   function routesOf(path: string, key: string, book: Book, nameMember: string): NodeRoute[] {
@@ -59,4 +67,16 @@ export function recordRoutes({ registry, directory, listPageMax, listRate }: Rec
     ...routesOf('/directory', 'dir', directory, 'domain'),
     ...routesOf('/registry', 'reg', registry, 'relayId'),
   ];
+}
+
+/** So many items at random; the whole list in its own order when it is no longer. */
+function sampleSubset<Item>(list: readonly Item[], most: number): Item[] {
+  const items = [...list];
+  if (items.length <= most) return items;
+  // Only the places that are shown are shuffled: the rest may be fifty thousand.
+  for (let i = 0; i < most; i++) {
+    const j = i + Math.floor(Math.random() * (items.length - i));
+    [items[i], items[j]] = [items[j] as Item, items[i] as Item];
+  }
+  return items.slice(0, most);
 }

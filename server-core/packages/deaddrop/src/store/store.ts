@@ -248,33 +248,31 @@ export class Store {
   }
 
   async sweep(): Promise<{ delBlobs: number; delAcks: number }> {
-    let delBlobs = 0;
-    let delAcks = 0;
-    await runPaced(this.#expiredBlobs(), (count) => {
-      delBlobs += count;
-    });
-    await runPaced(this.#oldAcks(), (count) => {
-      delAcks += count;
-    });
-    return { delBlobs, delAcks };
+    const isExpired = (blob: HeldBlob, now: number) =>
+      (blob.expiry !== 0 && blob.expiry < now) || this.#ageOf(blob, now) > LONGEST_MS;
+    const isOld = (ack: AckRecord, now: number) => this.#ageOf(ack, now) > this.limits.ackTtlMs;
+    return {
+      delBlobs: await this.#removeWhere(this.#meta, isExpired, (msgId) => this.drop(msgId)),
+      delAcks: await this.#removeWhere(this.#acks, isOld, (msgId) => this.#forgetAck(msgId)),
+    };
   }
 
-  *#expiredBlobs(): Generator<number> {
+  async #removeWhere<Record>(
+    records: ReadonlyMap<string, Record>,
+    isOver: (record: Record, now: number) => boolean,
+    remove: (msgId: string) => void,
+  ): Promise<number> {
     const now = this.#now();
-    for (const [msgId, blob] of this.#meta) {
-      const { expiry } = blob;
-      const isOver = (expiry !== 0 && expiry < now) || this.#ageOf(blob, now) > LONGEST_MS;
-      yield isOver && this.drop(msgId) ? 1 : 0;
-    }
-  }
-
-  *#oldAcks(): Generator<number> {
-    const now = this.#now();
-    for (const [msgId, ack] of this.#acks) {
-      const isOld = this.#ageOf(ack, now) > this.limits.ackTtlMs;
-      if (isOld) this.#forgetAck(msgId);
-      yield isOld ? 1 : 0;
-    }
+    let removed = 0;
+    const steps = records.entries().map(([msgId, record]) => {
+      if (!isOver(record, now)) return 0;
+      remove(msgId);
+      return 1;
+    });
+    await runPaced(steps, (count) => {
+      removed += count;
+    });
+    return removed;
   }
 
   /**
