@@ -1,9 +1,7 @@
 /** How often the drive hub does what, and what an operator can set for it. */
-import type { ProcessEnv } from './types.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '@tarvesk/basics';
 
 const SECOND = 1000;
-const MINUTE = 60 * SECOND;
-const DAY = 24 * 60 * MINUTE;
 const MIB = 1024 * 1024;
 
 /** Fixed for a node; tests run the same hub faster. */
@@ -15,24 +13,24 @@ export const TIMING = {
   PULL_TIMEOUT: 30 * SECOND,
   GOSSIP_TIMEOUT: 5 * SECOND,
   /** Whoever let a request time out is passed over for so long where others can do the same. */
-  SILENT_MS: MINUTE,
+  SILENT_MS: MINUTE_MS,
   /** After so long without an answer the next holder is asked as well. */
   NEXT_HOLDER_MS: 3 * SECOND,
   NETSTATS_MS: 3 * SECOND,
   HEARTBEAT_MS: 20 * SECOND,
   STALE_MS: 65 * SECOND,
   FLEET_GOSSIP_MS: 15 * SECOND,
-  FLEET_STALE_MS: MINUTE,
+  FLEET_STALE_MS: MINUTE_MS,
   HEAL_MS: 30 * SECOND,
   HEAL_FAST_MS: 300,
   HEALTH_CACHE_MS: 5 * SECOND,
-  MAINT_MAX_MS: DAY,
-  GONE_FORGET_MS: 30 * DAY,
+  MAINT_MAX_MS: DAY_MS,
+  GONE_FORGET_MS: 30 * DAY_MS,
   /** A coordinator that was silent for so long has left its chunks to those who hold them. */
-  COORDINATOR_LOST_MS: DAY,
-  INHERIT_MS: 60 * MINUTE,
+  COORDINATOR_LOST_MS: DAY_MS,
+  INHERIT_MS: HOUR_MS,
   /** Each look moves a whole chunk. */
-  CHECK_MS: 10 * MINUTE,
+  CHECK_MS: 10 * MINUTE_MS,
 };
 export type Timing = typeof TIMING;
 
@@ -49,27 +47,18 @@ export const MAX_GOSSIP_ANSWER = 1024 * 1024;
 /** Far more than a drive has: who claims more would draw every chunk. */
 export const MAX_FREE_BYTES = 100 * 1024 * 1024 * MIB;
 
-export interface DriveSettings {
-  HEAL_PAR: number;
-  HEAL_PER_DRIVE: number;
-  /** Bytes per second; 0 for no ceiling. */
-  HEAL_BPS: number;
-  HEAL_MEM: number;
-  GRACE_MS: number;
-  OWN_DOWN_SHOW_MS: number;
-}
-
 const clamp = (value: number, least: number, most = Number.POSITIVE_INFINITY): number =>
   Math.min(most, Math.max(least, value));
 
-export function readSettings(env: ProcessEnv = process.env): DriveSettings {
-  const minutes = (text: string | undefined, otherwise: number) => Number(text || otherwise) * MINUTE;
+export function readSettings(env: NodeJS.ProcessEnv = process.env) {
+  const minutes = (text: string | undefined, otherwise: number) => Number(text || otherwise) * MINUTE_MS;
   return {
     HEAL_PAR: clamp(Number(env.DD_HEAL_PAR) || 24, 1, 256),
     HEAL_PER_DRIVE: clamp(Number(env.DD_HEAL_PER_DRIVE) || 4, 1, 64),
+    /** Bytes per second; 0 for no ceiling. */
     HEAL_BPS: clamp(Number(env.DD_HEAL_MBPS) || 0, 0) * MIB,
     HEAL_MEM: clamp(Number(env.DD_HEAL_MEM_MB) || 96, 16) * MIB,
     GRACE_MS: clamp(minutes(env.DD_DRIVE_GRACE_MIN, 10) || 0, 0),
-    OWN_DOWN_SHOW_MS: clamp(minutes(env.DD_OWN_DOWN_SHOW_MIN, 60) || 0, MINUTE),
+    OWN_DOWN_SHOW_MS: clamp(minutes(env.DD_OWN_DOWN_SHOW_MIN, 60) || 0, MINUTE_MS),
   };
 }

@@ -1,9 +1,9 @@
 /** How many copies a chunk gets, and how long an absent drive stays listed: set by the network's wallet service. */
+import { MINUTE_MS } from '@tarvesk/basics';
 import { SmallFile } from './records/small-file.ts';
 import type { Log } from './types.ts';
 
 const MAX_RF = 10;
-const MINUTE = 60_000;
 
 export interface EconomyNeeds {
   path: string | undefined;
@@ -20,7 +20,7 @@ const rfOf = (value: unknown): number | undefined =>
   Number(value) >= 1 ? Math.min(MAX_RF, Math.trunc(Number(value))) : undefined;
 
 const offlineMsOf = (seconds: unknown): number | undefined =>
-  Number(seconds) > 0 ? Math.max(MINUTE, Number(seconds) * 1000) : undefined;
+  Number(seconds) > 0 ? Math.max(MINUTE_MS, Number(seconds) * 1000) : undefined;
 
 export class Economy {
   rf: number;
@@ -54,5 +54,5 @@ export class Economy {
     changed(isOtherRf);
   }
 
-  #minutes = (): number => Math.round(this.offlineMs / MINUTE);
+  #minutes = (): number => Math.round(this.offlineMs / MINUTE_MS);
 }

@@ -1,6 +1,6 @@
 /** What this node tells everybody of the chunks that it answers for: without accounts or full addresses. */
 
-import { joined, within } from '@tarvesk/basics';
+import { joined, MINUTE_MS, within } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { maskAddr } from '@tarvesk/network';
 import { driveZone } from './fleet/addresses.ts';
@@ -11,7 +11,6 @@ import type { HubState } from './state.ts';
 const LOOKS_A_TURN = 2000;
 /** After so long the last document is given once more, while the next one is being counted. */
 const PATIENCE_MS = 1000;
-const MINUTE = 60_000;
 
 type ChunkState = 'clean' | 'waiting' | 'degraded' | 'recovering' | 'lost';
 
@@ -57,8 +56,8 @@ export function createHealth(hub: HubState, healer: Healer) {
       nodeId: hub.nodeId.slice(0, 16),
       version: hub.version,
       rf: economy.rf,
-      graceMin: Math.round(settings.GRACE_MS / MINUTE),
-      offlineMin: Math.round(economy.offlineMs / MINUTE),
+      graceMin: Math.round(settings.GRACE_MS / MINUTE_MS),
+      offlineMin: Math.round(economy.offlineMs / MINUTE_MS),
       node: {
         addr: maskAddr(hub.publicUrl),
         uptimeSec: Math.round((now - hub.startedAt) / 1000),
@@ -105,7 +104,7 @@ export function createHealth(hub: HubState, healer: Healer) {
       limitBps: settings.HEAL_BPS,
       doneTotal: stats.done,
       bytesTotal: stats.bytes,
-      bytesPerSec: Math.round(stats.bytesSince(now - MINUTE) / 60),
+      bytesPerSec: Math.round(stats.bytesSince(now - MINUTE_MS) / 60),
       done24h: stats.done24h,
       timing: Object.fromEntries(timing),
     };

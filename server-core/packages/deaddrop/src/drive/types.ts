@@ -3,7 +3,6 @@ import { blake3 } from '@tarvesk/crypto/blake3';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import type { Candidate } from './fleet/pickers.ts';
 
-export type ProcessEnv = Readonly<Record<string, string | undefined>>;
 export type Log = (line: string) => void;
 
 const HEX_64 = /^[0-9a-f]{64}$/i;

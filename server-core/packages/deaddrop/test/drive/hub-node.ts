@@ -10,7 +10,9 @@ import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { signText } from '@tarvesk/network';
 import { createHandler, Reply, ServiceRequest } from '@tarvesk/service';
 import { listen } from '../../../../../tests/ports.ts';
-import { createDriveHub, type DriveHub, type DriveHubOptions, drivePart } from '../../src/drive/index.ts';
+import { createDriveHub, type DriveHub } from '../../src/drive/hub.ts';
+import { drivePart } from '../../src/drive/routes.ts';
+import type { DriveHubOptions } from '../../src/drive/state.ts';
 import { answered, clientIp } from '../../src/http/request.ts';
 import { type FakeWorker, startWorker, type WorkerOptions } from './worker.ts';
 

@@ -76,7 +76,7 @@ export async function coordinate(hub: Needs, chunk: Chunk, { owner, pin, from }:
     placeAcrossFleet(hub, chunk, isPinned),
     failureOf(attribution.commit()),
   ]);
-  if (local || placed.length > 0 || !isNew) remember(hub, chunk, { placed, missed, from });
+  if (local || placed.length > 0 || !isNew) remember(hub, chunk, placed, missed, from);
   catalog.commitSoon();
   // The owner's record and the backstop's file are enough to find the chunk again, and to heal it.
   const failure = unowned ?? (local && owner ? undefined : await failureOf(catalog.commit()));
@@ -130,14 +130,7 @@ function targetsFor(hub: Needs, { id, bytes }: Chunk, isPinned: boolean): FleetC
   return [roomiest, ...entriesOf(pickTargets({ id, size }, others, rf - 1, [roomiest]))];
 }
 
-interface Placed {
-  /** The drives that confirmed, in that order. */
-  readonly placed: readonly string[];
-  /** Those that didn't. On a slow line the copy may be there all the same. */
-  readonly missed: readonly string[];
-}
-
-async function placeAcrossFleet(hub: Needs, chunk: Chunk, isPinned: boolean): Promise<Placed> {
+async function placeAcrossFleet(hub: Needs, chunk: Chunk, isPinned: boolean) {
   const targets = targetsFor(hub, chunk, isPinned);
   const drives = targets.map(({ id }) => id);
   const note = hub.notary.keep(chunk.id, targets);
@@ -148,13 +141,16 @@ async function placeAcrossFleet(hub: Needs, chunk: Chunk, isPinned: boolean): Pr
       if (drive) confirmed.add(drive);
     }),
   );
+  // On a slow line a copy may be there all the same, though nobody has confirmed it.
   return { placed: [...confirmed], missed: drives.filter((id) => !confirmed.has(id)) };
 }
 
 function remember(
   { catalog, fleet }: Needs,
   { id, bytes }: Chunk,
-  { placed, missed, from }: Placed & Pick<PutOptions, 'from'>,
+  placed: readonly string[],
+  missed: readonly string[],
+  from: string | undefined,
 ): void {
   const former = catalog.get(id)?.targets ?? [];
   const live = new Set(fleet.entries().map((drive) => drive.id));

@@ -3,6 +3,7 @@ import { BoundedMap, DAY_MS, inParallel, within } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { placeSignedAt, webEndpoint } from '@tarvesk/network';
 import { MAX_FREE_BYTES, MAX_GOSSIP_DRIVES, type Timing } from '../constants.ts';
+import type { Catalog } from '../records/catalog.ts';
 import { type FleetCandidate, isDriveId, sizeOf, textOf } from '../types.ts';
 import type { DriveWord, WorkerEntry, Workers } from '../workers/workers.ts';
 import { ipZone, networkPart } from './addresses.ts';
@@ -53,10 +54,7 @@ export interface FleetNeeds {
   peers: DrivePeers;
   silence: Silence;
   homes: DriveHomes;
-  /** Whether chunks of ours are on the drive. */
-  hasOurs: (driveId: string) => boolean;
-  /** From now on its copies count only once they have been stored again. */
-  doubt: (driveId: string) => Promise<void>;
+  catalog: Catalog;
   /** Only they are listened to. */
   nodes: () => readonly FleetNode[];
 }
@@ -187,7 +185,7 @@ export class Fleet {
       const home = { nodeId: node.nodeId, signedAt, seen: now };
       if (!homes.claim(driveId, home)) {
         if (known || this.#isAwaited(driveId, now)) continue;
-        await this.#needs.doubt(driveId);
+        await this.#needs.catalog.doubt(driveId);
         homes.startAnew(driveId, home);
       }
       this.#drives.set(driveId, {
@@ -228,7 +226,7 @@ export class Fleet {
   }
 
   prune(now = Date.now()): void {
-    const { nodeId, clock, timing, workers, homes, hasOurs } = this.#needs;
+    const { nodeId, clock, timing, workers, homes, catalog } = this.#needs;
     for (const { driveId, lastSeen, place } of workers.live()) {
       homes.keep(driveId, { nodeId, signedAt: place?.at ?? 0, seen: lastSeen });
     }
@@ -242,7 +240,7 @@ export class Fleet {
       if (now - lastSeen > timing.FLEET_STALE_MS || count > MAX_GOSSIP_DRIVES) this.#drives.delete(id);
     }
     clock.prune(this.isPresent, now);
-    homes.prune((id) => this.isPresent(id) || hasOurs(id));
+    homes.prune((id) => this.isPresent(id) || catalog.hasNamed(id));
   }
 
   async #ask(node: FleetNode, message: Readonly<Record<string, unknown>>): Promise<void> {
