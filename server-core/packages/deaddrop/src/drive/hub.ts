@@ -87,17 +87,12 @@ export function createDriveHub(options: DriveHubOptions) {
     gcUnclaimed: owners.clearUnclaimed,
 
     health: health.document,
-    stats(): object {
-      const entries = [...workers.entries.values()];
-      return {
-        drives: entries.length,
-        totalCapacityBytes: entries.reduce((sum, { capacityBytes }) => sum + capacityBytes, 0),
-        totalUsedBytes: entries.reduce((sum, { usedBytes }) => sum + usedBytes, 0),
-        chunks: hub.holders.size,
-        ...(backstop && { local: { chunks: backstop.count, bytes: backstop.bytes, capBytes: backstop.cap } }),
-        fleet: { drives: fleet.entries().length, catalog: catalog.size, owners: attribution.owners },
-      };
-    },
+    stats: (): object => ({
+      ...workers.totals(),
+      chunks: hub.holders.size,
+      ...(backstop && { local: { chunks: backstop.count, bytes: backstop.bytes, capBytes: backstop.cap } }),
+      fleet: { drives: fleet.entries().length, catalog: catalog.size, owners: attribution.owners },
+    }),
 
     /** A message of another node: a reason to ask that node itself. */
     hearGossip: (endpoint: unknown): Promise<void> => fleet.hint(endpoint),

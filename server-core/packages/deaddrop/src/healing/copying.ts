@@ -4,12 +4,6 @@ import { powSolveInTurns } from '@tarvesk/network';
 import { PEER_ANSWER, type PeerClient } from '@tarvesk/platform';
 import type { Store } from '../store/store.ts';
 
-/** Packets by the address of the node that is to get them. */
-export type Copies = ReadonlyMap<string, readonly string[]>;
-
-/** By the address of a node, the last packet for which work was done. */
-export type Paid = Pick<BoundedMap<string, string>, 'get' | 'set'>;
-
 interface PutAnswer {
   ok?: unknown;
   reason?: unknown;
@@ -26,13 +20,15 @@ const FULL = new Set<unknown>(['store-full', 'too-large']);
 /** A second of work or two. Who asks for more for each packet gets none. */
 const MOST_POW_BITS = 20;
 
-/** How many arrived. A node that does not answer in time gets nothing more. */
+/**
+ * `copies` are packets, and `paid` the last one for which work was done, by the address of a node. Gives how many arrived. A node that does not answer in time gets nothing more.
+ */
 export async function sendCopies(
   store: Store,
   peers: PeerClient,
-  copies: Copies,
+  copies: ReadonlyMap<string, readonly string[]>,
   timeoutMs: number,
-  paid: Paid,
+  paid: BoundedMap<string, string>,
 ): Promise<number> {
   let arrived = 0;
 

@@ -3,16 +3,11 @@ import { mkdirSync, readdirSync, readFileSync, statSync, unlinkSync, writeFileSy
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isMsgId } from '@tarvesk/network';
-import { type Known, readKnown, saveKnown } from './known.ts';
-import type { AckRecord, BlobMeta, HeldBlob } from './types.ts';
+import { type Known, readKnown, type StoredFiles, saveKnown } from './known.ts';
+import type { AckRecord, BlobMeta } from './types.ts';
 
 const KINDS = { blobs: '.bin', meta: '.json', acks: '.json' } as const;
 type Kind = keyof typeof KINDS;
-
-export interface StoredFiles {
-  meta: [msgId: string, meta: HeldBlob][];
-  acks: [msgId: string, ack: AckRecord][];
-}
 
 export class BlobFiles {
   readonly #folder: string;

@@ -6,10 +6,12 @@ import { closeSync, existsSync, openSync, renameSync, rmSync, writeFileSync } fr
 import { linesOf } from '../lines.ts';
 import type { AckRecord, HeldBlob } from './types.ts';
 
-export interface Known {
-  readonly meta: Iterable<readonly [msgId: string, meta: HeldBlob]>;
-  readonly acks: Iterable<readonly [msgId: string, ack: AckRecord]>;
+export interface StoredFiles {
+  meta: [msgId: string, meta: HeldBlob][];
+  acks: [msgId: string, ack: AckRecord][];
 }
+
+export type Known = { readonly [Kind in keyof StoredFiles]: Iterable<StoredFiles[Kind][number]> };
 
 const RECORDS_A_WRITE = 1000;
 
@@ -53,19 +55,16 @@ export function saveKnown(path: string, state: string, known: Known): void {
 }
 
 /** Null when there is none, or when it is not about the folders as they are. */
-export function readKnown(
-  path: string,
-  state: string,
-): { meta: [string, HeldBlob][]; acks: [string, AckRecord][] } | null {
+export function readKnown(path: string, state: string): StoredFiles | null {
   if (!existsSync(path)) return null;
-  const known = { meta: [] as [string, HeldBlob][], acks: [] as [string, AckRecord][] };
+  const known: StoredFiles = { meta: [], acks: [] };
   try {
     const all = linesOf(path);
     if (all.next().value !== state) return null;
     for (const line of all) {
       if (line === state) return known;
       const [kind, msgId, record] = JSON.parse(line);
-      known[kind as keyof typeof known].push([msgId, record]);
+      known[kind as keyof StoredFiles].push([msgId, record]);
     }
   } catch {
     // The files themselves tell everything.

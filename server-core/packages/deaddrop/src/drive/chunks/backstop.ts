@@ -1,6 +1,6 @@
 /** The node's own folder of chunks: what was uploaded here is safe before any volunteer's drive is asked. */
 import { existsSync, mkdirSync, opendirSync, rmSync, statSync } from 'node:fs';
-import { type FileHandle, open, opendir, readFile, rename, rm, stat, statfs, utimes } from 'node:fs/promises';
+import { open, opendir, readFile, rename, rm, stat, statfs, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { MAX_CHUNK_BYTES } from '../constants.ts';
@@ -134,10 +134,7 @@ export class Backstop {
         await utimes(path, now, now).catch(() => {});
         return true;
       }
-      if (held) {
-        await rm(path);
-        this.#count(-roomOf(held.length), -1);
-      }
+      if (held && !(await this.#delete(id))) return false;
     }
     const room = roomOf(bytes.length);
     if (this.cap > 0 && this.bytes + room > this.cap) return false;
@@ -145,17 +142,12 @@ export class Backstop {
     // Before the write: puts at the same time must not pass the ceiling together.
     this.#count(room, 1);
     const temporary = join(this.dir, `${id}.${randomHex(6)}.tmp`);
-    let file: FileHandle | undefined;
     try {
-      file = await open(temporary, 'wx', 0o600);
-      await file.writeFile(bytes);
-      await file.datasync();
+      await writeFile(temporary, bytes, { flag: 'wx', mode: 0o600, flush: true });
       await rename(temporary, path);
-      file.close().catch(() => {});
       return true;
     } catch (error) {
       this.#count(-room, -1);
-      await file?.close().catch(() => {});
       await rm(temporary, { force: true }).catch(() => {});
       throw error;
     }

@@ -34,8 +34,6 @@ linkLocal.addSubnet('169.254.0.0', 16, 'ipv4');
 linkLocal.addSubnet('fe80::', 10, 'ipv6');
 const isLinkLocal = (ip: string): boolean => linkLocal.check(ip, isIP(ip) === 6 ? 'ipv6' : 'ipv4');
 
-const refused = () => new AppError('Недопустимый адрес узла', { code: 'PRIVATE_ADDRESS' });
-
 /** Also in a private network: there such addresses lead to the services of the machine's host, not to nodes. */
 function withoutLinkLocal(): HttpClient {
   const lookup = createHostLookup();
@@ -43,7 +41,8 @@ function withoutLinkLocal(): HttpClient {
     held: { perOwner: 256 * MIB, total: 512 * MIB },
     async lookup(host) {
       const addresses = await lookup(host);
-      if (addresses.some(({ address }) => isLinkLocal(address))) throw refused();
+      if (addresses.some(({ address }) => isLinkLocal(address)))
+        throw new AppError('Недопустимый адрес узла', { code: 'PRIVATE_ADDRESS' });
       return addresses;
     },
   });

@@ -132,6 +132,15 @@ export class Workers {
     return [...this.entries.values(), ...absent];
   }
 
+  totals() {
+    const entries = [...this.entries.values()];
+    return {
+      drives: entries.length,
+      totalCapacityBytes: entries.reduce((sum, { capacityBytes }) => sum + capacityBytes, 0),
+      totalUsedBytes: entries.reduce((sum, { usedBytes }) => sum + usedBytes, 0),
+    };
+  }
+
   /** False for a drive that is not here, or doesn't confirm the chunk. */
   async put(driveId: string, chunk: Chunk): Promise<boolean> {
     const entry = this.liveOne(driveId);
@@ -320,17 +329,9 @@ export class Workers {
   }
 
   #broadcast(): void {
-    const entries = [...this.entries.values()];
     const { capBytes, usedBytes } = this.#needs.nodeStorage();
-    const frame = {
-      t: 'netstats',
-      totalCapacityBytes: entries.reduce((sum, { capacityBytes }) => sum + capacityBytes, 0),
-      totalUsedBytes: entries.reduce((sum, entry) => sum + entry.usedBytes, 0),
-      drives: entries.length,
-      nodeCapBytes: capBytes,
-      nodeUsedBytes: usedBytes,
-    };
-    for (const { connection, tovels } of entries) {
+    const frame = { t: 'netstats', ...this.totals(), nodeCapBytes: capBytes, nodeUsedBytes: usedBytes };
+    for (const { connection, tovels } of this.entries.values()) {
       connection.send(frame);
       connection.send({ t: 'stats', tovels });
     }
