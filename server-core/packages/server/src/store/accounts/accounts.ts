@@ -1,5 +1,5 @@
 /** The accounts of this server's users, and the login credentials in them. */
-import { num, type StoreCore, textOrNull } from '../database/core.ts';
+import { type StoreCore, textOrNull } from '../database/core.ts';
 import {
   type AccountRecord,
   type Credential,
@@ -44,12 +44,11 @@ export const accountOps = (core: StoreCore) => {
 
     setAdmin: (userId: string, flag: unknown): boolean => _updateAccount(userId, { isAdmin: Boolean(flag) }),
 
-    listAdmins: (): string[] =>
-      core._all`SELECT userId FROM accounts WHERE isAdmin = 1`.map((row) => String(row.userId)),
+    listAdmins: (): string[] => core._texts`SELECT userId FROM accounts WHERE isAdmin = 1`,
 
     /** Any account, to see which domain the database belongs to. */
     someAccount: (): string | null => textOrNull(core._get`SELECT userId FROM accounts LIMIT 1`?.userId),
 
-    countAccounts: (): number => num(core._get`SELECT count(*) AS n FROM accounts`?.n),
+    countAccounts: (): number => core._number`SELECT count(*) FROM accounts`,
   };
 };

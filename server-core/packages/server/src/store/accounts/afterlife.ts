@@ -1,8 +1,9 @@
 /** What remains of ended accounts, the duties of digital-legacy trustees, and the scans of the account clocks. */
 
-import { num, raw, readJson, type StoreCore, safePosition } from '../database/core.ts';
+import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
 import { readWithin } from '../database/limits.ts';
 import { DELETION_DUE, DUTY_DOMAIN, LEGACY } from '../database/record-fields.ts';
+import { raw, sql } from '../database/sql.ts';
 
 /** Stays for good after an account was deleted or became a memorial. */
 export interface Tombstone {
@@ -23,22 +24,14 @@ type Duty = Record<string, unknown> & { owner: string; at: number };
 const DUTIES_BYTES = 1024 * 1024;
 
 export const afterlifeOps = (core: StoreCore) => {
-  const userIds = (sql: string, ...values: number[]): string[] =>
-    core
-      ._p(sql)
-      .all(...values)
-      .map((row) => String(row.userId));
-
   return {
     /** Whose requested deletion is due. */
     dueDeletions: (now = core.now()): string[] =>
-      userIds(
-        `SELECT userId FROM accounts WHERE (${DELETION_DUE}) > 0 AND (${DELETION_DUE}) <= ? ORDER BY (${DELETION_DUE})`,
-        now,
-      ),
+      core._texts`SELECT userId FROM accounts WHERE (${raw(DELETION_DUE)}) > 0 AND (${raw(DELETION_DUE)}) <= ${now}
+        ORDER BY (${raw(DELETION_DUE)})`,
 
     /** Who has settled what becomes of the account. */
-    legacyOwners: (): string[] => userIds(`SELECT userId FROM accounts WHERE (${LEGACY}) IS NOT NULL`),
+    legacyOwners: (): string[] => core._texts`SELECT userId FROM accounts WHERE (${raw(LEGACY)}) IS NOT NULL`,
 
     getTombstone(userId?: string | null): Tombstone | null {
       const id = String(userId ?? '');
@@ -75,20 +68,18 @@ export const afterlifeOps = (core: StoreCore) => {
 
     /** How many duties the owners of one domain have left here. */
     countDutiesFrom: (domain: string): number =>
-      num(core._get`SELECT count(*) AS n FROM legacy_duties WHERE (${raw(DUTY_DOMAIN)}) = ${domain}`?.n),
+      core._number`SELECT count(*) FROM legacy_duties WHERE (${raw(DUTY_DOMAIN)}) = ${domain}`,
 
     /** Of all owners, or of those of one domain. */
     countDutiesOf: (userId: string, domain: string | null = null): number =>
-      num(
-        core._get`SELECT count(*) AS n FROM legacy_duties WHERE userId = ${userId} AND (${domain} IS NULL
-          OR (${raw(DUTY_DOMAIN)}) = ${domain})`?.n,
-      ),
+      core._number`SELECT count(*) FROM legacy_duties WHERE userId = ${userId} AND (${domain} IS NULL
+          OR (${raw(DUTY_DOMAIN)}) = ${domain})`,
 
     /** What owners entrusted to this user, newest first. */
     listDuties: (userId: string): Duty[] =>
       readWithin(
-        core._p('SELECT owner, data, at FROM legacy_duties WHERE userId = ? ORDER BY at DESC, rowid DESC'),
-        [userId],
+        core,
+        sql`SELECT owner, data, at FROM legacy_duties WHERE userId = ${userId} ORDER BY at DESC, rowid DESC`,
         DUTIES_BYTES,
         ({ data }) => String(data).length,
         (row) => ({ ...readJson<object>(row.data, {}), owner: String(row.owner), at: num(row.at) }),

@@ -2,7 +2,8 @@
 
 import type { Row } from '@tarvesk/platform';
 import type { DeviceInfo } from '@tarvesk/wire';
-import { num, orNull, raw, readJson, type StoreCore, textOrNull, toJson } from '../database/core.ts';
+import { num, orNull, readJson, type StoreCore, textOrNull, toJson } from '../database/core.ts';
+import { raw } from '../database/sql.ts';
 
 export interface DeviceRecord {
   deviceId: string;

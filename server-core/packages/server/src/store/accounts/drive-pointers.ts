@@ -3,7 +3,6 @@ import { isHex64 } from '@tarvesk/crypto/bytes';
 import type { Row } from '@tarvesk/platform';
 import {
   num,
-  raw,
   readJson,
   readList,
   type StoreCore,
@@ -13,6 +12,7 @@ import {
   toJson,
 } from '../database/core.ts';
 import { MIRROR_HOME } from '../database/record-fields.ts';
+import { raw } from '../database/sql.ts';
 import { readAccount, updateAccount } from './account-record.ts';
 
 /** The chunks that must lie on one personal drive, and how many of them it last reported holding. */

@@ -1,6 +1,7 @@
 /** Removal of everything the server keeps for one user or one room. */
-import { raw, readList, type StoreCore } from '../database/core.ts';
+import { readList, type StoreCore } from '../database/core.ts';
 import { type MetaKey, metaKeysOfUser } from '../database/meta-keys.ts';
+import { raw } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { removeOutboxOf } from '../federation/outbox.ts';
 

@@ -2,6 +2,7 @@
 import type { Row } from '@tarvesk/platform';
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
 import { OAUTH_CLIENT } from '../database/schema.ts';
+import { raw, sql } from '../database/sql.ts';
 
 type OauthObject = Record<string, unknown> & { _owner: string | null; _at: number };
 
@@ -36,19 +37,16 @@ export const oauthObjectOps = (core: StoreCore) => ({
 
   /** Removes what belongs to one website, of all users or of one; returns how many objects that were. */
   oauthDelOfClient(kind: string, clientId: string, owner?: string): number {
-    const ofClient = `DELETE FROM oauth WHERE kind = ? AND (${OAUTH_CLIENT}) = ?`;
-    const { changes } = owner
-      ? core._p(`${ofClient} AND owner = ?`).run(kind, clientId, owner)
-      : core._p(ofClient).run(kind, clientId);
-    return Number(changes);
+    const ofOwner = owner ? sql`AND owner = ${owner}` : raw('');
+    const { changes } = core._run`DELETE FROM oauth
+      WHERE kind = ${kind} AND (${raw(OAUTH_CLIENT)}) = ${clientId} ${ofOwner}`;
+    return num(changes);
   },
 
   /** How many objects of a kind the users of one domain own. */
   oauthCountOfDomain: (kind: string, domain: string): number =>
-    num(
-      core._get`SELECT COUNT(*) AS count FROM oauth WHERE kind = ${kind}
-        AND substr(owner, instr(owner, ':') + 1) = ${domain}`?.count,
-    ),
+    core._number`SELECT COUNT(*) FROM oauth WHERE kind = ${kind}
+        AND substr(owner, instr(owner, ':') + 1) = ${domain}`,
 
   oauthPrune: (kind: string, olderThanMs: number): number =>
     Number(core._run`DELETE FROM oauth WHERE kind = ${kind} AND at < ${core.now() - olderThanMs}`.changes),

@@ -94,7 +94,7 @@ export const userRecordOps = (core: StoreCore) => {
     /** Who has written to this user. */
     peersOf(userId: string): string[] {
       try {
-        return core._all`SELECT userId FROM peers WHERE peer = ${userId}`.map((row) => String(row.userId));
+        return core._texts`SELECT userId FROM peers WHERE peer = ${userId}`;
       } catch {
         // Asked while an account ends: that must go on even when nobody can be told.
         return [];
@@ -138,8 +138,7 @@ export const userRecordOps = (core: StoreCore) => {
       );
     },
 
-    getLastSeen: (userId: string): number =>
-      num(core._get`SELECT ts FROM last_seen WHERE userId = ${userId}`?.ts),
+    getLastSeen: (userId: string): number => core._number`SELECT ts FROM last_seen WHERE userId = ${userId}`,
 
     /** When the account was last used, which nobody is shown. */
     setLastAlive(userId: string, at: number): void {
@@ -151,6 +150,6 @@ export const userRecordOps = (core: StoreCore) => {
     },
 
     getLastAlive: (userId: string): number =>
-      num(core._get`SELECT aliveAt FROM last_seen WHERE userId = ${userId}`?.aliveAt),
+      core._number`SELECT aliveAt FROM last_seen WHERE userId = ${userId}`,
   };
 };

@@ -52,7 +52,7 @@ export function renumberAfterRestore(core: StoreCore): void {
 
     const read = core._p('SELECT data FROM rooms WHERE id = ?');
     const write = core._p('UPDATE rooms SET data = ? WHERE id = ?');
-    const ids = core._all`SELECT id FROM rooms`.map((row) => String(row.id));
+    const ids = core._texts`SELECT id FROM rooms`;
     for (const id of ids) {
       const room = readJson<RoomRecord | null>(read.get(id)?.data, null);
       if (room) write.run(JSON.stringify(skipEpochs(room)), id);

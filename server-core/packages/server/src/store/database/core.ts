@@ -16,6 +16,7 @@ import type { MetaKey } from './meta-keys.ts';
 import { dbPathFor } from './path.ts';
 import { applySchema } from './schema.ts';
 import { createSharedCommit, type SharedCommit } from './shared-commit.ts';
+import { type Inserted, isValue, sql } from './sql.ts';
 
 export interface StoreOptions {
   now?: () => number;
@@ -23,20 +24,6 @@ export interface StoreOptions {
   /** Of the program that opens it; tools name none. */
   version?: string;
 }
-
-/** Text that several statements share, in place of a value. */
-class StatementPart {
-  readonly text: string;
-
-  constructor(text: string) {
-    this.text = text;
-  }
-}
-
-/** Puts a text of this program into a statement; what stands there without it is a value. */
-export const raw = (text: string): StatementPart => new StatementPart(text);
-
-type Inserted = SQLInputValue | StatementPart;
 
 export class StoreCore {
   /** The configured store path; empty for a database in memory. */
@@ -46,7 +33,7 @@ export class StoreCore {
   readonly #logSync: LogSync | null;
   readonly now: () => number;
   readonly log: (line: string) => void;
-  /** By the place in the program where they stand. */
+  /** By the place in the program where they are written. */
   readonly #statements = new WeakMap<TemplateStringsArray, StatementSync>();
   /** The last number handed out by the counter that history, room posts and the archive share. */
   seq = 0;
@@ -81,41 +68,51 @@ export class StoreCore {
 
   #lastSeq(): number {
     const kept = Number(this._meta('seq'));
-    const row = this._get`SELECT max(
+    const top = this._number`SELECT max(
       coalesce((SELECT max(seq) FROM history), 0),
       coalesce((SELECT max(seq) FROM channel_posts), 0),
-      coalesce((SELECT max(useq) FROM archive), 0)) AS top`;
-    return Math.max(num(row?.top), Number.isSafeInteger(kept) ? kept : 0);
+      coalesce((SELECT max(useq) FROM archive), 0))`;
+    return Math.max(top, Number.isSafeInteger(kept) ? kept : 0);
   }
 
-  /** For a statement that runs many times, or whose text is put together: its values stand apart. */
+  /** For a statement that runs many times: its values stand apart. */
   _p(sql: string): StatementSync {
     return this.database.prepare(sql);
   }
 
-  /**
-   * Runs a statement that is written with its values. A limit is written `${limit} + 0`: SQLite would plan the statement
-   * anew on every call when the value stood alone.
-   */
   _run(parts: TemplateStringsArray, ...inserted: Inserted[]): ReturnType<StatementSync['run']> {
-    return this.#fixed(parts, inserted).run(...valuesOf(inserted));
+    const { statement, values } = this.#prepared(parts, inserted);
+    return statement.run(...values);
   }
 
   _get(parts: TemplateStringsArray, ...inserted: Inserted[]): Row | undefined {
-    return this.#fixed(parts, inserted).get(...valuesOf(inserted));
+    const { statement, values } = this.#prepared(parts, inserted);
+    return statement.get(...values);
   }
 
   _all(parts: TemplateStringsArray, ...inserted: Inserted[]): Row[] {
-    return this.#fixed(parts, inserted).all(...valuesOf(inserted));
+    const { statement, values } = this.#prepared(parts, inserted);
+    return statement.all(...values);
   }
 
-  #fixed(parts: TemplateStringsArray, inserted: readonly Inserted[]): StatementSync {
+  /** The one number that is asked for; 0 when there is none. */
+  _number(parts: TemplateStringsArray, ...inserted: Inserted[]): number {
+    return num(Object.values(this._get(parts, ...inserted) ?? {})[0]);
+  }
+
+  /** The first column. */
+  _texts(parts: TemplateStringsArray, ...inserted: Inserted[]): string[] {
+    return this._all(parts, ...inserted).map((row) => String(Object.values(row)[0]));
+  }
+
+  /** A statement without parts always has the same text, and is kept. */
+  #prepared(parts: TemplateStringsArray, inserted: readonly Inserted[]) {
     const known = this.#statements.get(parts);
-    if (known) return known;
-    const texts = inserted.map((one) => (one instanceof StatementPart ? one.text : '?'));
-    const statement = this._p(String.raw({ raw: parts }, ...texts));
-    if (texts.every((text) => text === '?')) this.#statements.set(parts, statement);
-    return statement;
+    if (known) return { statement: known, values: inserted as SQLInputValue[] };
+    const { text, values } = sql(parts, ...inserted);
+    const statement = this._p(text);
+    if (inserted.every(isValue)) this.#statements.set(parts, statement);
+    return { statement, values };
   }
 
   /** A statement whose text depends on how many values it lists; never cached. */
@@ -133,7 +130,7 @@ export class StoreCore {
 
   /** Rows changed since the connection was opened, without those of `_unawaited`. */
   #awaited(): number {
-    return num(this._get`SELECT total_changes() AS count`?.count) - this.#unawaited;
+    return this._number`SELECT total_changes()` - this.#unawaited;
   }
 
   async #sync(): Promise<void> {
@@ -205,9 +202,6 @@ export class StoreCore {
     }
   }
 }
-
-const valuesOf = (inserted: readonly Inserted[]): SQLInputValue[] =>
-  inserted.filter((one): one is SQLInputValue => !(one instanceof StatementPart));
 
 /** SQLite refuses `undefined`. */
 export const orNull = (value: SQLInputValue | undefined): SQLInputValue => value ?? null;

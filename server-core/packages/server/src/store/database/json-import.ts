@@ -5,8 +5,9 @@ import { type Fields, fieldsOf, isFields, listOf as list, parseJson } from '@tar
 import { tokHash } from '../accounts/token-hash.ts';
 import { insertOutboxItem, type OutboxItem } from '../federation/outbox.ts';
 import { member } from '../messages/envelope-fields.ts';
-import { raw, type StoreCore, toJson } from './core.ts';
+import { type StoreCore, toJson } from './core.ts';
 import { indexPostIds, numberPosts } from './migrations.ts';
+import { raw } from './sql.ts';
 
 /** False when a row of that key stands already. */
 type AddRow = (table: string, row: Record<string, SQLInputValue>) => boolean;
@@ -202,11 +203,8 @@ function importNumbered(
       post.seq,
       (seq) => add('channel_posts', { seq, roomId, at: integer(post.at), data: toJson({ ...post, seq }) }),
       (taken) =>
-        core
-          ._p(
-            `SELECT 1 FROM channel_posts WHERE seq = ? AND roomId = ? AND (${member('data', 'msgId')}) IS ?`,
-          )
-          .get(taken, roomId, text(post.msgId)) !== undefined,
+        core._get`SELECT 1 FROM channel_posts WHERE seq = ${taken} AND roomId = ${roomId}
+          AND (${raw(member('data', 'msgId'))}) IS ${text(post.msgId)}` !== undefined,
     );
   }
   core.keepSeq();

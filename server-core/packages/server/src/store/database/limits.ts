@@ -1,8 +1,7 @@
 /** How much one read may return: numbers of rows, and bytes where single rows can be large. */
-import type { Row, SQLInputValue, StatementSync } from '@tarvesk/platform';
-
-/** A number given to LIMIT or OFFSET. SQLite plans a statement anew on every call when it is a bare `?`. */
-export const BOUND = '? + 0';
+import type { Row } from '@tarvesk/platform';
+import type { StoreCore } from './core.ts';
+import type { Sql } from './sql.ts';
 
 /** One reply never carries more envelope text than this, whatever its number of rows. */
 export const PAGE_BYTES = 32 * 1024 * 1024;
@@ -29,12 +28,13 @@ export const rowLimit = (wanted: unknown, max: number): number => {
 
 /** Reads rows until their sizes reach `maxBytes`; the first row always comes through. */
 export function readWithin<Item>(
-  statement: StatementSync,
-  values: readonly SQLInputValue[],
+  core: StoreCore,
+  { text, values }: Sql,
   maxBytes: number,
   sizeOf: (row: Row) => number,
   toItem: (row: Row) => Item,
 ): Item[] {
+  const statement = core._p(text);
   // Row by row costs several times as much, and pays only where the rest must stay unread.
   if (maxBytes === Infinity) return statement.all(...values).map(toItem);
   const items: Item[] = [];

@@ -1,6 +1,7 @@
 /** Deleting what is past its time from a whole table, a bounded part of its rows at each step. */
 import type { SQLInputValue } from '@tarvesk/platform';
-import { num, raw, type StoreCore } from './core.ts';
+import { num, type StoreCore } from './core.ts';
+import { raw } from './sql.ts';
 
 const ROWS_A_STEP = 200;
 

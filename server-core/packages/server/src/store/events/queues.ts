@@ -3,7 +3,8 @@ import { DAY_MS } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
-import { BOUND, readWithin, rowLimit } from '../database/limits.ts';
+import { readWithin, rowLimit } from '../database/limits.ts';
+import { sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { member } from '../messages/envelope-fields.ts';
 import { moveCursor, readCursor } from './cursor-row.ts';
@@ -114,11 +115,9 @@ export function queueOps(core: StoreCore) {
   ): QueuedRecord[] {
     const { advance = true, limit = 0, maxBytes = Infinity } = options;
     const from = readCursor(core, userId, deviceId, `q:${kind}`) ?? firstContact(kind, userId, deviceId);
-    const rows = core._p(
-      `SELECT id, rec FROM queues WHERE kind = ? AND userId = ? AND id > ? ORDER BY id LIMIT ${BOUND}`,
-    );
-    const bounds = [kind, userId, from, rowLimit(limit, 2000)];
-    const records = readWithin(rows, bounds, maxBytes, recordSize, toRecord);
+    const rows = sql`SELECT id, rec FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id > ${from}
+      ORDER BY id LIMIT ${rowLimit(limit, 2000)} + 0`;
+    const records = readWithin(core, rows, maxBytes, recordSize, toRecord);
     const last = records.at(-1);
     if (advance && last) moveCursor(core, userId, deviceId, `q:${kind}`, last._qid);
     return records;
@@ -167,8 +166,10 @@ export function queueOps(core: StoreCore) {
       (Object.keys(drained) as Kind[]).filter((kind) => {
         const last = drained[kind]?.at(-1);
         if (!last) return false;
-        const next = core._p('SELECT 1 FROM queues WHERE kind = ? AND userId = ? AND id > ? LIMIT 1');
-        return next.get(kind, userId, last._qid) !== undefined;
+        return (
+          core._get`SELECT 1 FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id > ${last._qid}
+          LIMIT 1` !== undefined
+        );
       }),
     pushReceipt: push('receipt'),
     pushDeletion: push('deletion'),

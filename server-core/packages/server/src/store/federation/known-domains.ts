@@ -1,6 +1,7 @@
 /** Other homeservers that this one has to do with. */
 import type { StoreCore } from '../database/core.ts';
 import { PEER_DOMAIN } from '../database/record-fields.ts';
+import { raw, sql } from '../database/sql.ts';
 
 const PREFIX = 'fedkey:';
 
@@ -12,13 +13,11 @@ export const knownDomainOps = (core: StoreCore) => ({
   closestDomains(own: string, limit: number): string[] {
     // Nearly all rows are of letters to our own users: these are passed over.
     const writtenTo = (other: '<' | '>') =>
-      `SELECT * FROM (SELECT ${PEER_DOMAIN} AS domain, count(DISTINCT userId) AS writers FROM peers
-         WHERE ${PEER_DOMAIN} ${other} ?1 GROUP BY ${PEER_DOMAIN})`;
-    const written = core
-      ._p(`${writtenTo('<')} UNION ALL ${writtenTo('>')} ORDER BY writers DESC LIMIT ?2`)
-      .all(own, limit);
-    const met = core._all`SELECT substr(k, ${PREFIX.length + 1}) AS domain FROM meta WHERE k > ${PREFIX}
+      sql`SELECT * FROM (SELECT ${raw(PEER_DOMAIN)} AS domain, count(DISTINCT userId) AS writers FROM peers
+         WHERE ${raw(PEER_DOMAIN)} ${raw(other)} ${own} GROUP BY ${raw(PEER_DOMAIN)})`;
+    const written = core._texts`${writtenTo('<')} UNION ALL ${writtenTo('>')} ORDER BY writers DESC LIMIT ${limit}`;
+    const met = core._texts`SELECT substr(k, ${PREFIX.length + 1}) AS domain FROM meta WHERE k > ${PREFIX}
       AND k < 'fedkey;' ORDER BY rowid LIMIT ${limit}`;
-    return [...new Set([...written, ...met].map(({ domain }) => String(domain)))].slice(0, limit);
+    return [...new Set([...written, ...met])].slice(0, limit);
   },
 });

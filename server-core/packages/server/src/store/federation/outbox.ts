@@ -1,7 +1,8 @@
 /** Requests to other homeservers that wait for another try. */
 import type { Row } from '@tarvesk/platform';
 import { FEDERATION, nonEmpty } from '@tarvesk/wire';
-import { num, raw, readJson, type StoreCore } from '../database/core.ts';
+import { num, readJson, type StoreCore } from '../database/core.ts';
+import { raw } from '../database/sql.ts';
 
 interface Waiting {
   readonly id: string;
@@ -103,11 +104,10 @@ export const outboxOps = (core: StoreCore) => ({
   hasOutbox: (id: string): boolean => core._get`SELECT 1 FROM outbox WHERE id = ${id}` !== undefined,
 
   /** The servers for which requests wait. */
-  outboxDomains: (): string[] =>
-    core._all`SELECT DISTINCT domain FROM outbox WHERE path IS NOT NULL`.map((row) => String(row.domain)),
+  outboxDomains: (): string[] => core._texts`SELECT DISTINCT domain FROM outbox WHERE path IS NOT NULL`,
 
   /** The place of the newest item; 0 when there is none. */
-  outboxEnd: (): number => num(core._get`SELECT max(place) AS place FROM outbox`?.place),
+  outboxEnd: (): number => core._number`SELECT max(place) FROM outbox`,
 
   /** The first request for a server behind `after`, up to the place `end`. */
   nextOutbox(domain: string, after: number, end: number): PlacedPost | null {
@@ -118,10 +118,7 @@ export const outboxOps = (core: StoreCore) => ({
 
   /** When the first request to a server was queued; 0 when none waits. Media copies say nothing about it. */
   oldestOutbox: (domain: string): number =>
-    num(
-      core._get`SELECT at FROM outbox WHERE domain = ${domain} AND path IS NOT NULL ORDER BY place LIMIT 1`
-        ?.at,
-    ),
+    core._number`SELECT at FROM outbox WHERE domain = ${domain} AND path IS NOT NULL ORDER BY place LIMIT 1`,
 
   /** Whether the peer's server has yet to hear that the sender has erased the chat. */
   purgeWaits: (domain: string, from: string, to: string): boolean =>
@@ -132,7 +129,7 @@ export const outboxOps = (core: StoreCore) => ({
   outboxBytes: (item: OutboxItem): number => {
     const payer = payerOf(item);
     const sizeIn = (table: 'outbox' | 'placed') =>
-      num(core._get`SELECT sum(size) AS size FROM ${raw(table)} WHERE payer = ${payer}`?.size);
+      core._number`SELECT sum(size) FROM ${raw(table)} WHERE payer = ${payer}`;
     return sizeIn('outbox') + sizeIn('placed');
   },
 

@@ -4,7 +4,8 @@
  */
 import type { Row } from '@tarvesk/platform';
 import { FEDERATION, nonEmpty } from '@tarvesk/wire';
-import { num, raw, readJson, type StoreCore } from '../database/core.ts';
+import { num, readJson, type StoreCore } from '../database/core.ts';
+import { raw, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import type { ChatSetting, PostItem } from './outbox.ts';
 
@@ -94,10 +95,9 @@ export const placedOps = (core: StoreCore) => ({
     ),
 
   countPlaced: (): number =>
-    num(core._get`SELECT count(*) AS count FROM placed WHERE checkAt < ${Number.MAX_SAFE_INTEGER}`?.count),
+    core._number`SELECT count(*) FROM placed WHERE checkAt < ${Number.MAX_SAFE_INTEGER}`,
 
-  placedDomains: (): string[] =>
-    core._all`SELECT DISTINCT domain FROM placed`.map((row) => String(row.domain)),
+  placedDomains: (): string[] => core._texts`SELECT DISTINCT domain FROM placed`,
 
   /** The messages for a server that it has not confirmed, in their order, behind the place `after`. */
   nextPlacedMessage(domain: string, after: number): (PlacedItem & { place: number }) | null {
@@ -113,18 +113,16 @@ export const placedOps = (core: StoreCore) => ({
   removeErased({ domain, path, body }: ChatSetting, signedAt: number): void {
     const common = OVERTAKES[path.slice(FEDERATION.length)];
     if (!common) return;
-    const same = common.map((name) => `AND body ->> '$.${name}' = ?`).join(' ');
-    const chat = common.includes('msgId') ? '' : `AND ${IS_OF_CHAT}`;
+    const chat = common.includes('msgId') ? raw('') : sql`AND ${raw(IS_OF_CHAT)}`;
+    const erased = common.reduce(
+      (others, name) => sql`${others} AND body ->> ${`$.${name}`} = ${String(body[name])}`,
+      sql`domain = ${domain} AND path IN (${SEND}, ${EDIT}) AND body ->> '$._fsig.ts' <= ${signedAt} ${chat}`,
+    );
     const author = nonEmpty(body.from);
-    const [tables, whose] = author ? [['outbox', 'placed'], 'payer = ? AND'] : [['placed'], ''];
-    for (const table of tables) {
-      core
-        ._p(
-          `DELETE FROM ${table} WHERE ${whose} domain = ? AND path IN ('${SEND}', '${EDIT}')
-            AND body ->> '$._fsig.ts' <= ? ${same} ${chat}`,
-        )
-        .run(...(author ? [author] : []), domain, signedAt, ...common.map((name) => String(body[name])));
-    }
+    if (!author) core._run`DELETE FROM placed WHERE ${erased}`;
+    else
+      for (const table of ['outbox', 'placed'])
+        core._run`DELETE FROM ${raw(table)} WHERE payer = ${author} AND ${erased}`;
   },
 
   /** Removes requests that were first sent before `cutoffMs`, and gives them; a few at a time. */

@@ -1,5 +1,5 @@
 /** Chunks on the drive fleet that the cold tier must not lose sight of, on lists, in the order in which they came. */
-import { num, type StoreCore } from '../database/core.ts';
+import type { StoreCore } from '../database/core.ts';
 
 /**
  * To be deleted; to be deleted once no backup names them; on their way to the fleet, where after a crash nobody else knows
@@ -23,11 +23,11 @@ export const coldChunkOps = (core: StoreCore) => ({
 
   /** Those that came before a time, the first of them. */
   listedChunks: (list: ChunkList, { before = Number.MAX_SAFE_INTEGER, limit = -1 } = {}): string[] =>
-    core._all`SELECT id FROM cold_chunks WHERE list = ${list} AND at < ${before} ORDER BY at, place
-      LIMIT ${limit}`.map(({ id }) => String(id)),
+    core._texts`SELECT id FROM cold_chunks WHERE list = ${list} AND at < ${before} ORDER BY at, place
+      LIMIT ${limit}`,
 
   countChunks: (list: ChunkList): number =>
-    num(core._get`SELECT count(*) AS count FROM cold_chunks WHERE list = ${list}`?.count),
+    core._number`SELECT count(*) FROM cold_chunks WHERE list = ${list}`,
 
   /** Of more than `max`, the oldest go. */
   trimChunks(list: ChunkList, max: number): void {

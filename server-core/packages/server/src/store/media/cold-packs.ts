@@ -62,9 +62,8 @@ export const coldPackOps = (core: StoreCore) => {
     },
 
     /** Packs that are mostly files which are gone. */
-    sparsePacks: (): string[] =>
-      core._all`SELECT id FROM cold_packs WHERE live * 2 < bytes`.map(({ id }) => String(id)),
+    sparsePacks: (): string[] => core._texts`SELECT id FROM cold_packs WHERE live * 2 < bytes`,
 
-    countPacks: (): number => num(core._get`SELECT count(*) AS count FROM cold_packs`?.count),
+    countPacks: (): number => core._number`SELECT count(*) FROM cold_packs`,
   };
 };

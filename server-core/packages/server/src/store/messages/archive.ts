@@ -1,7 +1,8 @@
 /** The account's sealed copies of its messages, which every device of the account can rebuild and follow. */
 import type { Row } from '@tarvesk/platform';
 import { num, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
-import { BOUND, pageSize, readWithin } from '../database/limits.ts';
+import { pageSize, readWithin } from '../database/limits.ts';
+import { raw, sql } from '../database/sql.ts';
 
 interface ArchiveCopy {
   readonly msgId: string;
@@ -47,26 +48,24 @@ export function archiveOps(core: StoreCore) {
   const toLazyCopy = (userId: string, chat: string, row: Row): ArchiveCopy => ({
     ...toCopy(row),
     get blob() {
-      const find = core._p('SELECT blob FROM archive WHERE userId = ? AND chat = ? AND msgId = ?');
-      return textOf(find.get(userId, chat, String(row.msgId)));
+      return textOf(core._get`SELECT blob FROM archive WHERE userId = ${userId} AND chat = ${chat}
+        AND msgId = ${String(row.msgId)}`);
     },
   });
 
   return {
     /** Forgotten messages never come back, and an older version never replaces a newer one. */
     archivePut(userId: string, items: readonly NewArchiveCopy[]): { n: number; bytes: number } {
-      const put = core._p(
-        `INSERT INTO archive (userId, chat, msgId, at, ver, blob, useq, del) VALUES (?, ?, ?, ?, ?, ?, ?, 0)
-         ON CONFLICT (userId, chat, msgId) DO UPDATE
-           SET at = excluded.at, ver = excluded.ver, blob = excluded.blob, useq = excluded.useq
-           WHERE del = 0 AND ver < excluded.ver`,
-      );
       return core._tx(() => {
         let n = 0;
         let bytes = 0;
         for (const { chat, msgId, at, ver, blob } of items) {
-          const isNew = numbered((useq) =>
-            put.run(userId, chat, msgId, safePosition(at), safePosition(ver) || 1, blob, useq),
+          const isNew = numbered(
+            (useq) => core._run`INSERT INTO archive (userId, chat, msgId, at, ver, blob, useq, del)
+              VALUES (${userId}, ${chat}, ${msgId}, ${safePosition(at)}, ${safePosition(ver) || 1}, ${blob}, ${useq}, 0)
+              ON CONFLICT (userId, chat, msgId) DO UPDATE
+                SET at = excluded.at, ver = excluded.ver, blob = excluded.blob, useq = excluded.useq
+                WHERE del = 0 AND ver < excluded.ver`,
           );
           if (!isNew) continue;
           n++;
@@ -82,13 +81,15 @@ export function archiveOps(core: StoreCore) {
     /** Without ids the whole chat is forgotten, at one stroke. Every message forgotten is a change that other devices see. */
     archiveForget(userId: string, chat: string, msgIds: readonly unknown[] | null = null): number {
       const now = core.now();
-      const forget = core._p(
-        `INSERT INTO archive (userId, chat, msgId, at, ver, blob, useq, del) VALUES (?, ?, ?, ?, ?, '', ?, 1)
-         ON CONFLICT (userId, chat, msgId) DO UPDATE SET blob = '', useq = excluded.useq, del = 1 WHERE del = 0`,
-      );
+      const forget = (id: string) =>
+        numbered(
+          (useq) => core._run`INSERT INTO archive (userId, chat, msgId, at, ver, blob, useq, del)
+            VALUES (${userId}, ${chat}, ${id}, ${now}, ${now}, '', ${useq}, 1)
+            ON CONFLICT (userId, chat, msgId) DO UPDATE SET blob = '', useq = excluded.useq, del = 1 WHERE del = 0`,
+        );
       return core._tx(() => {
         const ids = msgIds?.length ? msgIds.map(String) : liveIds(userId, chat);
-        const n = ids.filter((id) => numbered((useq) => forget.run(userId, chat, id, now, now, useq))).length;
+        const n = ids.filter(forget).length;
         if (n) core.keepSeq();
         return n;
       });
@@ -97,10 +98,9 @@ export function archiveOps(core: StoreCore) {
     /** `maxBytes` ends a page early; more remains while `archiveHead` lies beyond the last change given. */
     archiveChanges(userId: string, after = 0, limit = 500, maxBytes = Infinity): ArchiveChange[] {
       return readWithin(
-        core._p(
-          `SELECT chat, del, blob, ${COPY} FROM archive WHERE userId = ? AND useq > ? ORDER BY useq LIMIT ${BOUND}`,
-        ),
-        [userId, safePosition(after), pageSize(limit, 500, 2000)],
+        core,
+        sql`SELECT chat, del, blob, ${raw(COPY)} FROM archive WHERE userId = ${userId}
+          AND useq > ${safePosition(after)} ORDER BY useq LIMIT ${pageSize(limit, 500, 2000)} + 0`,
         maxBytes,
         (row) => textOf(row).length,
         (row) => ({ chat: String(row.chat), ...toCopy(row), blob: textOf(row), del: num(row.del) === 1 }),
@@ -114,16 +114,14 @@ export function archiveOps(core: StoreCore) {
     archivePage(userId: string, chat: string, before = 0, limit = 100): ArchiveCopy[] {
       const size = pageSize(limit, 100, 1000);
       // By its message ids alone the planner would walk the whole chat for the rest of a moment.
-      const live = `SELECT ${COPY} FROM archive INDEXED BY idx_arch_c WHERE userId = ? AND chat = ? AND del = 0`;
-      const rows = core
-        ._p(`${live} AND at < ? ORDER BY at DESC, msgId DESC LIMIT ${BOUND}`)
-        .all(userId, chat, safePosition(before) || Number.MAX_SAFE_INTEGER + 1, size);
+      const live = sql`SELECT ${raw(COPY)} FROM archive INDEXED BY idx_arch_c
+        WHERE userId = ${userId} AND chat = ${chat} AND del = 0`;
+      const rows = core._all`${live} AND at < ${safePosition(before) || Number.MAX_SAFE_INTEGER + 1}
+        ORDER BY at DESC, msgId DESC LIMIT ${size} + 0`;
       const last = rows.at(-1);
       const rest =
         last && rows.length === size
-          ? core
-              ._p(`${live} AND at = ? AND msgId < ? ORDER BY msgId DESC`)
-              .all(userId, chat, num(last.at), String(last.msgId))
+          ? core._all`${live} AND at = ${num(last.at)} AND msgId < ${String(last.msgId)} ORDER BY msgId DESC`
           : [];
       return [...rows, ...rest].map((row) => toLazyCopy(userId, chat, row));
     },
@@ -136,6 +134,6 @@ export function archiveOps(core: StoreCore) {
     },
 
     archiveHead: (userId: string): number =>
-      num(core._get`SELECT max(useq) AS head FROM archive WHERE userId = ${userId}`?.head),
+      core._number`SELECT max(useq) FROM archive WHERE userId = ${userId}`,
   };
 }

@@ -1,9 +1,9 @@
 /** Erasing one user's copies of a conversation, with all that would bring them back. */
 import { AppError, inChunks } from '@tarvesk/basics';
-import type { Row, SQLInputValue } from '@tarvesk/platform';
 import { textsOf } from '@tarvesk/wire';
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
-import { MAYBE_OF_PEER, OF_PEER } from './copies.ts';
+import { raw, type Sql, sql } from '../database/sql.ts';
+import { maybeOfPeer, ofPeer } from './copies.ts';
 import { member } from './envelope-fields.ts';
 import { journalPurged } from './purge-journal.ts';
 
@@ -23,8 +23,9 @@ export interface ConversationPurge {
 }
 
 /** The planner is told the way: without statistics it may walk all of a user's rows for each list. */
-const LISTED =
-  'FROM history INDEXED BY idx_hist_msg WHERE msgId IN (SELECT value FROM json_each(?)) AND userId = ?';
+const listed = (userId: string, ids: readonly string[]): Sql =>
+  sql`FROM history INDEXED BY idx_hist_msg
+    WHERE msgId IN (SELECT value FROM json_each(${JSON.stringify(ids)})) AND userId = ${userId}`;
 
 const LISTED_AT_ONCE = 500;
 
@@ -39,41 +40,32 @@ export function purgeConversation(
   const purged = new Set<string>();
   let removed = 0;
 
-  function erase(rows: string, ...values: SQLInputValue[]): void {
-    for (const { msgId } of core._p(`DELETE ${rows} RETURNING msgId`).all(...values) as Row[]) {
+  function erase(rows: Sql): void {
+    for (const { msgId } of core._all`DELETE ${rows} RETURNING msgId`) {
       removed++;
       if (msgId) purged.add(String(msgId));
     }
   }
 
   function eraseListed(ids: readonly string[]): void {
-    erase(LISTED, JSON.stringify(ids), userId);
+    erase(listed(userId, ids));
     for (const id of ids) purged.add(id);
   }
 
   /** A listed message that the user holds in another chat stays, and may come again there. */
   function eraseListedInChat(ids: readonly string[]): void {
-    const list = JSON.stringify(ids);
-    erase(`${LISTED} AND ${MAYBE_OF_PEER}`, list, userId, userId, peer, peer, userId);
-    const held = new Set(
-      core
-        ._p(`SELECT msgId ${LISTED}`)
-        .all(list, userId)
-        .map((row) => row.msgId),
-    );
+    erase(sql`${listed(userId, ids)} AND ${maybeOfPeer(userId, peer)}`);
+    const held = new Set(core._texts`SELECT msgId ${listed(userId, ids)}`);
     for (const id of ids) if (!held.has(id)) purged.add(id);
   }
 
   function erasePositions(positions: readonly number[]): void {
-    erase(
-      'FROM history WHERE seq IN (SELECT value FROM json_each(?)) AND userId = ? AND roomId IS NULL',
-      JSON.stringify(positions),
-      userId,
-    );
+    erase(sql`FROM history WHERE seq IN (SELECT value FROM json_each(${JSON.stringify(positions)}))
+      AND userId = ${userId} AND roomId IS NULL`);
   }
 
   return core._tx(() => {
-    if (peer) erase(`FROM history WHERE ${OF_PEER} AND seq <= ?`, userId, peer, peer, until);
+    if (peer) erase(sql`FROM history WHERE ${ofPeer(userId, peer)} AND seq <= ${until}`);
     for (const ids of inChunks(textsOf(msgIds), LISTED_AT_ONCE))
       (strict ? eraseListedInChat : eraseListed)(ids);
     const positions = strict ? [] : seqs.map((seq) => Math.floor(Number(seq)));
@@ -101,17 +93,14 @@ export function* thinConversation(
   peer: string,
   until: number,
 ): Generator<(string | null)[]> {
-  const oldest = core._p(
-    `SELECT seq, msgId FROM history WHERE ${OF_PEER} AND seq > ? AND seq <= ? ORDER BY seq LIMIT ${ROWS_AT_ONCE}`,
-  );
-  const remove = core._p('DELETE FROM history WHERE seq = ?');
   for (let after = 0; ; ) {
-    const rows = oldest.all(userId, peer, peer, after, until);
+    const rows = core._all`SELECT seq, msgId FROM history WHERE ${ofPeer(userId, peer)}
+      AND seq > ${after} AND seq <= ${until} ORDER BY seq LIMIT ${ROWS_AT_ONCE} + 0`;
     if (rows.length < ROWS_AT_ONCE) return;
     for (const some of inChunks(rows, ROWS_A_STEP)) {
       const ids = some.map(({ msgId }) => textOrNull(msgId));
       core._tx(() => {
-        for (const { seq } of some) remove.run(num(seq));
+        for (const { seq } of some) core._run`DELETE FROM history WHERE seq = ${num(seq)}`;
         journalPurged(core, userId, ids);
         core.keepSeq();
       });
@@ -123,13 +112,10 @@ export function* thinConversation(
 
 /** Waiting edits, deletions and receipts of purged messages would only bring up what is gone. */
 function forgetEvents(core: StoreCore, userId: string, purged: ReadonlySet<string>): void {
-  const remove = core._p('DELETE FROM queues WHERE id = ?');
-  const events = core
-    ._p(
-      `SELECT id, ${member('rec', 'msgId')} AS msgId FROM queues WHERE kind IN ('edit', 'deletion') AND userId = ?`,
-    )
-    .all(userId);
-  for (const { id, msgId } of events) if (purged.has(String(msgId))) remove.run(num(id));
+  const remove = (id: number) => core._run`DELETE FROM queues WHERE id = ${id}`;
+  const events = core._all`SELECT id, ${raw(member('rec', 'msgId'))} AS msgId FROM queues
+    WHERE kind IN ('edit', 'deletion') AND userId = ${userId}`;
+  for (const { id, msgId } of events) if (purged.has(String(msgId))) remove(num(id));
 
   const receipts = core._all`SELECT id, rec FROM queues WHERE kind = 'receipt' AND userId = ${userId}`;
   for (const row of receipts) {
@@ -137,7 +123,7 @@ function forgetEvents(core: StoreCore, userId: string, purged: ReadonlySet<strin
     if (!Array.isArray(receipt.msgIds)) continue;
     const left = receipt.msgIds.filter((id) => !purged.has(id));
     if (left.length === receipt.msgIds.length) continue;
-    if (!left.length) remove.run(num(row.id));
+    if (!left.length) remove(num(row.id));
     else
       core._run`UPDATE queues SET rec = ${JSON.stringify({ ...receipt, msgIds: left })}
         WHERE id = ${num(row.id)}`;

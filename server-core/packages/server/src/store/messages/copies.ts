@@ -2,6 +2,7 @@
 import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import { num, readJson, textOrNull } from '../database/core.ts';
+import { raw, type Sql, sql } from '../database/sql.ts';
 import { CHAT_PEER, member, SENDER } from './envelope-fields.ts';
 
 export interface HistoryEntry {
@@ -19,26 +20,31 @@ export interface HistoryEntry {
 export const COPY = 'seq, at, roomId, msgId, toDevice, envelope';
 
 /** A device's own copies and those for every device. */
-export const FOR_DEVICE = ' AND (toDevice IS NULL OR toDevice = ?)';
+export const forDevice = (deviceId?: string | null): Sql =>
+  deviceId ? sql`AND (toDevice IS NULL OR toDevice = ${deviceId})` : raw('');
 
 export const IS_OWN_COPY = `(${member('envelope', 'kind')}) IS 'selfsync'`;
 export const IS_KEY_SHARE = `(${member('envelope', 'kind')}) IS 'ek-share'`;
 
 /**
  * Copies of one message: whoever sends picks the message id, so an equal id alone proves nothing. Copies for the
- * sender's own devices carry no room. Takes the sender and the room.
+ * sender's own devices carry no room.
  */
-export const SAME_MESSAGE = `(${SENDER}) IS ? AND (roomId IS ? OR ${IS_OWN_COPY})`;
+export const sameMessage = (sender: string | null | undefined, roomId: string | null | undefined): Sql =>
+  sql`(${raw(SENDER)}) IS ${sender ?? null} AND (roomId IS ${roomId || null} OR ${raw(IS_OWN_COPY)})`;
 
 /**
- * The user's direct-chat copies that belong to the chat with a peer for certain. Takes the user and the peer twice. Keys that
- * the peer has handed out are no part of it: they open what comes later, and in groups.
+ * The user's direct-chat copies that belong to the chat with a peer for certain. Keys that the peer has
+ * handed out are no part of it: they open what comes later, and in groups.
  */
-export const OF_PEER = `userId = ? AND roomId IS NULL AND ((${SENDER}) = ? OR (${CHAT_PEER}) = ?) AND NOT ${IS_KEY_SHARE}`;
+export const ofPeer = (userId: string, peer: string): Sql =>
+  sql`userId = ${userId} AND roomId IS NULL AND ((${raw(SENDER)}) = ${peer} OR (${raw(CHAT_PEER)}) = ${peer})
+    AND NOT ${raw(IS_KEY_SHARE)}`;
 
-/** The same with the user's own copies that name no chat: they may belong to any. Takes the user once more. */
-export const MAYBE_OF_PEER = `userId = ? AND roomId IS NULL
-  AND ((${SENDER}) = ? OR (${CHAT_PEER}) = ? OR ((${SENDER}) = ? AND (${CHAT_PEER}) IS NULL))`;
+/** The same with the user's own copies that name no chat: they may belong to any. */
+export const maybeOfPeer = (userId: string, peer: string | null): Sql =>
+  sql`userId = ${userId} AND roomId IS NULL AND ((${raw(SENDER)}) = ${peer} OR (${raw(CHAT_PEER)}) = ${peer}
+    OR ((${raw(SENDER)}) = ${userId} AND (${raw(CHAT_PEER)}) IS NULL))`;
 
 export const toEntry = (row: Row): HistoryEntry => ({
   seq: num(row.seq),

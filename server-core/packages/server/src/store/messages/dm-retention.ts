@@ -16,11 +16,10 @@ export function dmRetentionOps(core: StoreCore) {
 
   /** One homeserver, which could invent all partners, takes no more than a quarter. */
   function isFull(userId: string, peer: string): boolean {
-    const count = core._p(
-      `SELECT count(*) AS n, count(*) FILTER (WHERE substr(peer, instr(peer, ':')) = ?) AS own
-        FROM dm_retention WHERE userId = ?`,
-    );
-    const { n, own } = count.get(peer.slice(peer.indexOf(':')), userId) ?? {};
+    const { n, own } =
+      core._get`SELECT count(*) AS n,
+        count(*) FILTER (WHERE substr(peer, instr(peer, ':')) = ${peer.slice(peer.indexOf(':'))}) AS own
+        FROM dm_retention WHERE userId = ${userId}` ?? {};
     return num(n) >= MAX_CHAT_RECORDS || num(own) >= MAX_CHAT_RECORDS / 4;
   }
 

@@ -1,9 +1,10 @@
 /** Reading history by chat: scrolling back, jumping to a message, and listing who wrote. */
-import type { Row, SQLInputValue } from '@tarvesk/platform';
+import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
-import { num, raw, readJson, type StoreCore, safePosition } from '../database/core.ts';
-import { BOUND, pageSize } from '../database/limits.ts';
-import { FOR_DEVICE, type HistoryEntry, MAYBE_OF_PEER, toEntry } from './copies.ts';
+import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
+import { pageSize } from '../database/limits.ts';
+import { raw, type Sql, sql } from '../database/sql.ts';
+import { forDevice, type HistoryEntry, maybeOfPeer, toEntry } from './copies.ts';
 import { SENDER } from './envelope-fields.ts';
 
 interface PageRequest {
@@ -37,21 +38,15 @@ interface DmPeer {
   readonly count: number;
 }
 
-interface Condition {
-  readonly where: string;
-  readonly values: readonly SQLInputValue[];
-}
-
 /** Own copies name no room, so a room's page takes them all along and the client picks. */
-function chatRows(userId: string, roomId?: string | null, peer?: string | null): Condition[] {
+function chatRows(userId: string, roomId?: string | null, peer?: string | null): Sql[] {
   if (roomId) {
     return [
-      { where: 'userId = ? AND roomId = ?', values: [userId, roomId] },
-      { where: `userId = ? AND roomId IS NULL AND (${SENDER}) = ?`, values: [userId, userId] },
+      sql`userId = ${userId} AND roomId = ${roomId}`,
+      sql`userId = ${userId} AND roomId IS NULL AND (${raw(SENDER)}) = ${userId}`,
     ];
   }
-  if (peer) return [{ where: MAYBE_OF_PEER, values: [userId, peer, peer, userId] }];
-  return [{ where: 'userId = ?', values: [userId] }];
+  return [peer ? maybeOfPeer(userId, peer) : sql`userId = ${userId}`];
 }
 
 const POSITION = 'seq, at, roomId, msgId, toDevice';
@@ -71,23 +66,18 @@ export function historyPageOps(core: StoreCore) {
 
   /** Rows of one chat on one side of a position, nearest first. The parts of a chat are merged along their indexes. */
   function rows(
-    chat: readonly Condition[],
+    chat: readonly Sql[],
     deviceId: string | null | undefined,
-    side: 'seq < ?' | 'seq > ?' | 'seq = ?',
+    side: '<' | '>' | '=',
     position: number,
     limit: number,
   ): HistoryEntry[] {
-    const parts = chat.map(
-      ({ where }) =>
-        `SELECT ${POSITION} FROM history WHERE ${where}${deviceId ? FOR_DEVICE : ''} AND ${side}`,
-    );
-    const values = chat.flatMap((part) => [...part.values, ...(deviceId ? [deviceId] : []), position]);
-    const order = side === 'seq < ?' ? 'DESC' : 'ASC';
-    const sql = `${parts.join(' UNION ALL ')} ORDER BY seq ${order} LIMIT ${BOUND}`;
-    return core
-      ._p(sql)
-      .all(...values, limit)
-      .map(toLazyEntry);
+    const there = sql`${forDevice(deviceId)} AND seq ${raw(side)} ${position}`;
+    const found = chat
+      .map((where) => sql`SELECT ${raw(POSITION)} FROM history WHERE ${where} ${there}`)
+      .reduce((one, other) => sql`${one} UNION ALL ${other}`);
+    const order = raw(side === '<' ? 'DESC' : 'ASC');
+    return core._all`${found} ORDER BY seq ${order} LIMIT ${limit} + 0`.map(toLazyEntry);
   }
 
   const newestFirst = (before: unknown): number => safePosition(before) || core.seq + 1;
@@ -100,13 +90,13 @@ export function historyPageOps(core: StoreCore) {
     return num(row?.seq);
   }
 
-  function pageAround(chat: readonly Condition[], point: number, request: PageRequest): HistoryPage {
+  function pageAround(chat: readonly Sql[], point: number, request: PageRequest): HistoryPage {
     const { deviceId, limitBefore = 20, limitAfter = 20 } = request;
     const before = pageSize(limitBefore, 20, 200);
     const after = pageSize(limitAfter, 20, 200);
-    const older = rows(chat, deviceId, 'seq < ?', point, before).reverse();
-    const here = rows(chat, deviceId, 'seq = ?', point, 1);
-    const newer = rows(chat, deviceId, 'seq > ?', point, after);
+    const older = rows(chat, deviceId, '<', point, before).reverse();
+    const here = rows(chat, deviceId, '=', point, 1);
+    const newer = rows(chat, deviceId, '>', point, after);
     return {
       messages: [...older, ...here, ...newer],
       oldest: older.length < before,
@@ -125,7 +115,7 @@ export function historyPageOps(core: StoreCore) {
       deviceId: string | null = null,
       roomId: string | null = null,
     ): HistoryEntry[] =>
-      rows(chatRows(userId, roomId), deviceId, 'seq < ?', newestFirst(before), pageSize(limit, 40, 200)),
+      rows(chatRows(userId, roomId), deviceId, '<', newestFirst(before), pageSize(limit, 40, 200)),
 
     /** Oldest first, from whichever side the page was asked. */
     historyPage(userId: string, request: PageRequest = {}): HistoryPage {
@@ -138,10 +128,10 @@ export function historyPageOps(core: StoreCore) {
       }
       const limit = pageSize(request.limit, 40, 200);
       if (after && after > 0) {
-        const messages = rows(chat, deviceId, 'seq > ?', safePosition(after), limit);
+        const messages = rows(chat, deviceId, '>', safePosition(after), limit);
         return { messages, oldest: false, newest: messages.length < limit };
       }
-      const messages = rows(chat, deviceId, 'seq < ?', newestFirst(before), limit).reverse();
+      const messages = rows(chat, deviceId, '<', newestFirst(before), limit).reverse();
       return { messages, oldest: messages.length < limit, newest: false };
     },
 
@@ -151,13 +141,7 @@ export function historyPageOps(core: StoreCore) {
       since = 0,
       deviceId: string | null = null,
     ): HistoryEntry[] =>
-      rows(
-        [{ where: 'userId = ? AND roomId = ?', values: [userId, roomId] }],
-        deviceId,
-        'seq > ?',
-        safePosition(since),
-        -1,
-      ),
+      rows([sql`userId = ${userId} AND roomId = ${roomId}`], deviceId, '>', safePosition(since), -1),
 
     /** Who wrote to the user in direct chats, latest first. "LIMIT -1" keeps the inner read within the index. */
     dmPeers: (userId: string): DmPeer[] =>

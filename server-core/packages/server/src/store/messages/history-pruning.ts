@@ -1,5 +1,6 @@
 /** Deleting the copies that are past the period which the people of their chat or room chose, some at each step. */
-import { num, raw, type StoreCore, textOrNull } from '../database/core.ts';
+import { num, type StoreCore, textOrNull } from '../database/core.ts';
+import { raw } from '../database/sql.ts';
 import { IS_KEY_SHARE } from './copies.ts';
 import { CHAT_PEER, SENDER } from './envelope-fields.ts';
 import { journalPurged } from './purge-journal.ts';
@@ -21,14 +22,6 @@ const ROWS_A_STEP = 500;
 /** Each deletion changes pages all over the indexes; requests wait while a step runs. */
 const DELETIONS_A_STEP = 50;
 const ROOMS_A_STEP = 100;
-
-/** Read from the index alone: most rows belong to other chats. */
-const USER_ROWS = `SELECT seq, roomId IS NOT NULL AS inRoom, (${SENDER}) AS sender, (${CHAT_PEER}) AS peer
-  FROM history INDEXED BY idx_hist_chats WHERE userId = ? AND seq > ? ORDER BY seq LIMIT ${ROWS_A_STEP}`;
-const ROOM_ROWS = `SELECT seq, at, msgId FROM history INDEXED BY idx_hist_room
-  WHERE userId = ? AND roomId = ? AND seq > ? ORDER BY seq LIMIT ${ROWS_A_STEP}`;
-const OLDEST_OF_ROOM = `SELECT at FROM history INDEXED BY idx_hist_room
-  WHERE userId = ? AND roomId = ? ORDER BY seq LIMIT 1`;
 
 /**
  * Each operation gives the number of copies that a step deleted, and reads anew after each step what users have
@@ -67,7 +60,12 @@ export function historyPruningOps(core: StoreCore) {
         const seconds = secondsOf(ttl);
         if (Number.isFinite(seconds) && !done.has(peer)) cutoffs.set(peer, now - seconds * 1000);
       }
-      const rows = cutoffs.size > 0 ? core._p(USER_ROWS).all(userId, after) : [];
+      if (cutoffs.size === 0) return;
+      // Read from the index alone: most rows belong to other chats.
+      const rows = core._all`SELECT seq, roomId IS NOT NULL AS inRoom, (${raw(SENDER)}) AS sender,
+          (${raw(CHAT_PEER)}) AS peer
+        FROM history INDEXED BY idx_hist_chats WHERE userId = ${userId} AND seq > ${after}
+        ORDER BY seq LIMIT ${ROWS_A_STEP} + 0`;
       if (rows.length === 0) return;
 
       const newestCutoff = Math.max(...cutoffs.values());
@@ -97,8 +95,8 @@ export function historyPruningOps(core: StoreCore) {
   /** By the oldest copy alone: the record of a large room is long to read, and most rooms have nothing to delete. */
   function isDue(userId: string, roomId: string, seconds: number | undefined): boolean {
     if (seconds === undefined) return false;
-    const oldest = core._p(OLDEST_OF_ROOM).get(userId, roomId);
-    const at = num(oldest?.at);
+    const at = core._number`SELECT at FROM history INDEXED BY idx_hist_room
+      WHERE userId = ${userId} AND roomId = ${roomId} ORDER BY seq LIMIT 1`;
     return at < core.now() - seconds * 1000 || at > core.now();
   }
 
@@ -107,6 +105,8 @@ export function historyPruningOps(core: StoreCore) {
     roomId: string,
     periodOf: (roomId: string) => RoomPeriod | null,
   ): Generator<number> {
+    const rows = core._p(`SELECT seq, at, msgId FROM history INDEXED BY idx_hist_room
+      WHERE userId = ? AND roomId = ? AND seq > ? ORDER BY seq LIMIT ${ROWS_A_STEP}`);
     for (let after = 0; ; ) {
       const now = core.now();
       const period = periodOf(roomId);
@@ -114,7 +114,7 @@ export function historyPruningOps(core: StoreCore) {
       const cutoff = now - period.seconds * 1000;
       const expired: Copy[] = [];
       let more = false;
-      for (const row of core._p(ROOM_ROWS).iterate(userId, roomId, after)) {
+      for (const row of rows.iterate(userId, roomId, after)) {
         const copy = { seq: num(row.seq), at: num(row.at), msgId: textOrNull(row.msgId) };
         more = copy.at < cutoff || copy.at > now;
         if (!more || expired.length === DELETIONS_A_STEP) break;
@@ -129,11 +129,9 @@ export function historyPruningOps(core: StoreCore) {
   return {
     /** Deletes from direct chats. `secondsOf` takes the stored name of a period; what is not finite deletes nothing. */
     *pruneChats(secondsOf: (ttl: string) => number): Generator<number> {
-      const next = core._p(
-        "SELECT userId FROM dm_retention WHERE userId > ? AND ttl <> '' ORDER BY userId LIMIT 1",
-      );
       for (let userId = ''; ; ) {
-        const row = next.get(userId);
+        const row = core._get`SELECT userId FROM dm_retention WHERE userId > ${userId} AND ttl <> ''
+          ORDER BY userId LIMIT 1`;
         if (!row) return;
         userId = String(row.userId);
         yield* pruneChatsOf(userId, secondsOf);
@@ -145,12 +143,9 @@ export function historyPruningOps(core: StoreCore) {
       rooms: ReadonlyMap<string, number>,
       periodOf: (roomId: string) => RoomPeriod | null,
     ): Generator<number> {
-      const next = core._p(
-        `SELECT userId, roomId FROM history INDEXED BY idx_hist_room
-          WHERE roomId IS NOT NULL AND (userId, roomId) > (?, ?) ORDER BY userId, roomId LIMIT 1`,
-      );
       for (let [userId, roomId, seen] = ['', '', 0]; rooms.size > 0; ) {
-        const row = next.get(userId, roomId);
+        const row = core._get`SELECT userId, roomId FROM history INDEXED BY idx_hist_room
+          WHERE roomId IS NOT NULL AND (userId, roomId) > (${userId}, ${roomId}) ORDER BY userId, roomId LIMIT 1`;
         if (!row) return;
         userId = String(row.userId);
         roomId = String(row.roomId);

@@ -1,10 +1,11 @@
 /** Each user's stored message copies: storing one, finding it again, replacing it by an edit, deleting it. */
 import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
-import { num, raw, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
+import { num, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
 import { firstSince } from '../database/first-since.ts';
-import { BOUND, readWithin, rowLimit } from '../database/limits.ts';
-import { COPY, FOR_DEVICE, type HistoryEntry, IS_OWN_COPY, SAME_MESSAGE, toEntry } from './copies.ts';
+import { readWithin, rowLimit } from '../database/limits.ts';
+import { raw, type Sql, sql } from '../database/sql.ts';
+import { COPY, forDevice, type HistoryEntry, IS_OWN_COPY, sameMessage, toEntry } from './copies.ts';
 import { member, SENDER } from './envelope-fields.ts';
 import { journalPurged } from './purge-journal.ts';
 
@@ -45,15 +46,14 @@ interface MessageMeta {
   readonly roomId: string | null;
 }
 
-/** Safe history without a device, and with one: its own copies and those for every device. */
-const since = (device: string): string =>
-  `SELECT seq, at, CASE WHEN json_valid(envelope) THEN envelope ELSE 'null' END AS envelope
-    FROM history WHERE userId = ? AND seq > ? AND seq <= ?${device} ORDER BY seq LIMIT ${BOUND}`;
-const SINCE = since('');
-const SINCE_OF_DEVICE = since(FOR_DEVICE);
-
 /** Without statistics the planner may prefer to walk all of a user's rows. */
-const COPIES = 'FROM history INDEXED BY idx_hist_msg WHERE msgId = ?';
+const copies = (msgId: string | null): Sql =>
+  sql`FROM history INDEXED BY idx_hist_msg WHERE msgId = ${msgId}`;
+
+/** Every message asks for it. */
+const HELD = `SELECT toDevice, roomId, ${SENDER} AS sender, 0 AS purged
+    FROM history INDEXED BY idx_hist_msg WHERE msgId = ? AND userId = ?
+  UNION ALL SELECT server, roomId, NULL, 1 FROM purged WHERE userId = ? AND msgId = ? LIMIT ${MAX_COPIES}`;
 
 const textSize = (row: Row): number => (typeof row.envelope === 'string' ? row.envelope.length : 0);
 const toText = (row: Row): HistoryText => ({
@@ -87,7 +87,7 @@ export function historyOps(core: StoreCore) {
     isMeant: (copy: HistoryEntry) => boolean = () => true,
   ): HistoryEntry | null {
     let own: HistoryEntry | null = null;
-    for (const { seq } of core._p(`SELECT seq ${COPIES} ORDER BY seq`).all(msgId)) {
+    for (const { seq } of core._all`SELECT seq ${copies(msgId)} ORDER BY seq`) {
       const row = core._get`SELECT ${raw(COPY)} FROM history WHERE seq = ${num(seq)}`;
       const entry = row && toEntry(row);
       if (!entry || !isMeant(entry)) continue;
@@ -98,15 +98,14 @@ export function historyOps(core: StoreCore) {
   }
 
   const hasMessageAnyDevice = (userId: string, msgId: string | null | undefined): boolean =>
-    !!msgId && !!core._p(`SELECT 1 ${COPIES} AND userId = ?`).get(msgId, userId);
+    !!msgId && !!core._get`SELECT 1 ${copies(msgId)} AND userId = ${userId}`;
 
   return {
     appendHistory,
     findMessage,
 
     /** Whether anybody here has a copy. */
-    isMessageKnown: (msgId: string): boolean =>
-      core._p(`SELECT 1 ${COPIES} LIMIT 1`).get(msgId) !== undefined,
+    isMessageKnown: (msgId: string): boolean => core._get`SELECT 1 ${copies(msgId)} LIMIT 1` !== undefined,
 
     /** A limit of 0 gives everything after `after`; `maxBytes` ends a page early, after at least one row. */
     historyTextSince(
@@ -116,13 +115,14 @@ export function historyOps(core: StoreCore) {
       limit = 0,
       maxBytes = Infinity,
     ): HistoryText[] {
-      const device = deviceId ? [deviceId] : [];
-      const values = [userId, safePosition(after), core.safeSeq, ...device, rowLimit(limit, 5000)];
-      return readWithin(core._p(deviceId ? SINCE_OF_DEVICE : SINCE), values, maxBytes, textSize, toText);
+      const since = sql`SELECT seq, at, CASE WHEN json_valid(envelope) THEN envelope ELSE 'null' END AS envelope
+        FROM history WHERE userId = ${userId} AND seq > ${safePosition(after)} AND seq <= ${core.safeSeq}
+        ${forDevice(deviceId)} ORDER BY seq LIMIT ${rowLimit(limit, 5000)} + 0`;
+      return readWithin(core, since, maxBytes, textSize, toText);
     },
 
     historyHead: (userId: string): number =>
-      num(core._get`SELECT max(seq) AS head FROM history WHERE userId = ${userId}`?.head),
+      core._number`SELECT max(seq) FROM history WHERE userId = ${userId}`,
 
     /** The head as it stood at that time. */
     historyHeadAt: (userId: string, at: number): number =>
@@ -130,24 +130,13 @@ export function historyOps(core: StoreCore) {
 
     /** When the user's copies of this message were last edited; 0 for never. */
     lastEditAt: (userId: string, { msgId, from, roomId }: Envelope): number =>
-      num(
-        core
-          ._p(
-            `SELECT max(coalesce(${member('envelope', 'editedAt')}, 0)) AS at ${COPIES}
-              AND userId = ? AND ${SAME_MESSAGE}`,
-          )
-          .get(msgId ?? null, userId, from ?? null, roomId || null)?.at,
-      ),
+      core._number`SELECT max(coalesce(${raw(member('envelope', 'editedAt'))}, 0)) ${copies(msgId ?? null)}
+        AND userId = ${userId} AND ${sameMessage(from, roomId)}`,
 
     /** All that delivery must know about earlier copies, in one read. */
     heldCopies(userId: string, { msgId, from, toDevice, roomId, kind }: Envelope): HeldCopies {
       if (!msgId) return { repeat: false, any: false, purged: false, deleted: null, full: false };
-      const rows = core
-        ._p(
-          `SELECT toDevice, roomId, ${SENDER} AS sender, 0 AS purged ${COPIES} AND userId = ?
-           UNION ALL SELECT server, roomId, NULL, 1 FROM purged WHERE userId = ? AND msgId = ? LIMIT ${MAX_COPIES}`,
-        )
-        .all(msgId, userId, userId, msgId);
+      const rows = core._p(HELD).all(msgId, userId, userId, msgId);
       const inRoom = (row: Row) => kind === 'selfsync' || row.roomId === (roomId || null);
       const same = rows.filter((row) => !row.purged && row.sender === (from ?? null) && inRoom(row));
       const purged = rows.find((row) => row.purged);
@@ -170,9 +159,8 @@ export function historyOps(core: StoreCore) {
     ): { accountSeq: number | null; devices: Map<string, number> } {
       let accountSeq: number | null = null;
       const devices = new Map<string, number>();
-      const rows = core
-        ._p(`SELECT toDevice, max(seq) AS seq ${COPIES} AND userId = ? GROUP BY toDevice`)
-        .all(msgId, userId);
+      const rows = core._all`SELECT toDevice, max(seq) AS seq ${copies(msgId)} AND userId = ${userId}
+        GROUP BY toDevice`;
       for (const row of rows) {
         if (row.toDevice == null) accountSeq = num(row.seq);
         else devices.set(String(row.toDevice), num(row.seq));
@@ -182,21 +170,19 @@ export function historyOps(core: StoreCore) {
 
     /** The user's own copies under this id; they may be of different messages. */
     copiesOf: (userId: string, msgId: string): HistoryEntry[] =>
-      core._p(`SELECT ${COPY} ${COPIES} AND userId = ? ORDER BY seq`).all(msgId, userId).map(toEntry),
+      core._all`SELECT ${raw(COPY)} ${copies(msgId)} AND userId = ${userId} ORDER BY seq`.map(toEntry),
 
     /** When the message that `edit` replaces was sent; only among the copies of one user when that is named. */
     originalAt(
       { msgId, from, roomId }: Pick<Envelope, 'msgId' | 'from' | 'roomId'>,
       { userId, isRoomBound }: { userId: string | null; isRoomBound: boolean },
     ): number | null {
-      const ownCopy = isRoomBound ? 'FALSE' : IS_OWN_COPY;
-      const ofUser = userId === null ? '' : 'AND userId = ?';
-      const row = core
-        ._p(
-          `SELECT at ${COPIES} ${ofUser} AND ((${SENDER}) IS NULL OR ? IS NULL OR (${SENDER}) = ?)
-             AND (roomId IS ? OR ${ownCopy}) ORDER BY seq LIMIT 1`,
-        )
-        .get(msgId ?? null, ...(userId === null ? [] : [userId]), from || null, from || null, roomId || null);
+      const ownCopy = raw(isRoomBound ? 'FALSE' : IS_OWN_COPY);
+      const ofUser = userId === null ? raw('') : sql`AND userId = ${userId}`;
+      const author = from || null;
+      const row = core._get`SELECT at ${copies(msgId ?? null)} ${ofUser}
+        AND ((${raw(SENDER)}) IS NULL OR ${author} IS NULL OR (${raw(SENDER)}) = ${author})
+        AND (roomId IS ${roomId || null} OR ${ownCopy}) ORDER BY seq LIMIT 1`;
       return row ? num(row.at) : null;
     },
 
@@ -212,11 +198,8 @@ export function historyOps(core: StoreCore) {
       const { msgId, toDevice, from } = copy.envelope;
       if (!msgId) return appendHistory(userId, copy);
       const room = copy.roomId || null;
-      const held = core
-        ._p(
-          `SELECT seq, at ${COPIES} AND userId = ? AND toDevice IS ? AND ${SAME_MESSAGE} ORDER BY seq LIMIT 1`,
-        )
-        .get(msgId, userId, toDevice || null, from ?? null, room);
+      const held = core._get`SELECT seq, at ${copies(msgId)} AND userId = ${userId}
+        AND toDevice IS ${toDevice || null} AND ${sameMessage(from, room)} ORDER BY seq LIMIT 1`;
       if (!held) return appendHistory(userId, copy);
       core._run`UPDATE history SET envelope = ${copy.text ?? JSON.stringify(copy.envelope)},
         roomId = ${room} WHERE seq = ${num(held.seq)}`;
@@ -230,9 +213,8 @@ export function historyOps(core: StoreCore) {
     deleteMessage(msgId: string, checked: HistoryEntry | null = findMessage(msgId)): string[] {
       if (!checked) return [];
       return core._tx(() => {
-        const gone = core
-          ._p(`DELETE ${COPIES} AND ${SAME_MESSAGE} RETURNING userId`)
-          .all(msgId, checked.envelope?.from ?? null, checked.roomId);
+        const gone = core._all`DELETE ${copies(msgId)} AND ${sameMessage(checked.envelope?.from, checked.roomId)}
+          RETURNING userId`;
         const users = [...new Set(gone.map((row) => textOrNull(row.userId) ?? ''))];
         for (const userId of users) {
           // The journal knows ids only, and would stop the edits of another message that the user keeps under it.

@@ -16,15 +16,14 @@ export function journalPurged(
   { roomId, server = null }: RoomDeletion = { roomId: null },
 ): void {
   const at = core.now();
-  const insert = core._p(
-    `INSERT INTO purged (userId, msgId, at, roomId, server) VALUES (?, ?, ?, ?, ?)
-     ON CONFLICT (userId, msgId) DO UPDATE SET at = excluded.at,
-       server = CASE WHEN excluded.roomId IS NULL THEN server ELSE excluded.server END,
-       roomId = coalesce(excluded.roomId, roomId)`,
-  );
   core._tx(() => {
     for (const msgId of msgIds) {
-      if (msgId && typeof msgId === 'string') insert.run(userId, msgId, at, roomId, server);
+      if (!msgId || typeof msgId !== 'string') continue;
+      core._run`INSERT INTO purged (userId, msgId, at, roomId, server)
+        VALUES (${userId}, ${msgId}, ${at}, ${roomId}, ${server})
+        ON CONFLICT (userId, msgId) DO UPDATE SET at = excluded.at,
+          server = CASE WHEN excluded.roomId IS NULL THEN server ELSE excluded.server END,
+          roomId = coalesce(excluded.roomId, roomId)`;
     }
   });
 }

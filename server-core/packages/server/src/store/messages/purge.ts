@@ -70,7 +70,7 @@ export function purgeOps(core: StoreCore) {
 
     /** Whether other homeservers, which may invent a partner for each, can leave no more marks. */
     hasManyPurgeMarks: (userId: string): boolean =>
-      num(core._get`SELECT count(*) AS n FROM purge_marks WHERE userId = ${userId}`?.n) >= MAX_CHAT_RECORDS,
+      core._number`SELECT count(*) FROM purge_marks WHERE userId = ${userId}` >= MAX_CHAT_RECORDS,
 
     purgeMarks: (userId: string): (PurgeMark & { readonly peer: string })[] =>
       core._all`SELECT peer, seq, at FROM purge_marks WHERE userId = ${userId}`.map((row) => ({

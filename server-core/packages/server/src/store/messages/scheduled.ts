@@ -1,8 +1,9 @@
 /** Messages that their senders left here to go out later. */
 import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
-import { num, raw, readList, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
+import { num, readList, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
 import { PAGE_BYTES, readWithin } from '../database/limits.ts';
+import { raw, type Sql, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 
 export interface ScheduledSend {
@@ -30,7 +31,8 @@ type NewScheduled = Pick<ScheduledSend, 'id' | 'userId' | 'at'> &
 /** The mode of a record that is on its way: its owner no longer sees it. One that a crash left so goes out again. */
 const SENDING = 'sending';
 /** Whatever stands in the way of a message with a time: also of one that waits for a peer until then. */
-const DUE = `(mode IN ('time', 'online') AND at <= ?1) OR (mode = '${SENDING}' AND lastTry < ?1)`;
+const isDue = (now: number): Sql =>
+  sql`(mode IN ('time', 'online') AND at <= ${now}) OR (mode = ${SENDING} AND lastTry < ${now})`;
 
 const ITEM = 'id, at, mode, peer, roomId, msgId, selfBlob, createdAt';
 const text = (value: Row[string] | undefined): string => textOrNull(value) ?? '';
@@ -118,13 +120,13 @@ export function scheduledOps(core: StoreCore) {
     ): ScheduledSend[] {
       const waits = over && JSON.stringify(over.map((wait) => `${wait.userId} ${wait.peer}`));
       const due = over
-        ? `${DUE} OR (mode = 'online' AND userId || ' ' || peer IN (SELECT value FROM json_each(?3)))`
-        : "(mode = 'time' AND at <= ?1) OR mode = 'online'";
+        ? sql`${isDue(now)} OR (mode = 'online' AND userId || ' ' || peer IN (SELECT value FROM json_each(${waits})))`
+        : sql`(mode = 'time' AND at <= ${now}) OR mode = 'online'`;
       // Many users may want the same hour: each one's are found by the index.
-      const whose = userId === null ? '?4 IS NULL' : 'userId = ?4';
+      const whose = userId === null ? raw('TRUE') : sql`userId = ${userId}`;
       return readWithin(
-        core._p(`SELECT * FROM scheduled WHERE ${whose} AND (${due}) ORDER BY at LIMIT ?2 + 0`),
-        [now, limit, waits, userId],
+        core,
+        sql`SELECT * FROM scheduled WHERE ${whose} AND (${due}) ORDER BY at LIMIT ${limit} + 0`,
         PAGE_BYTES,
         ({ envelopes }) => String(envelopes).length,
         toScheduled,
@@ -133,10 +135,7 @@ export function scheduledOps(core: StoreCore) {
 
     /** Whose messages are due. */
     dueSenders: (now = core.now()): string[] =>
-      core
-        ._p(`SELECT DISTINCT userId FROM scheduled WHERE ${DUE}`)
-        .all(now)
-        .map((row) => text(row.userId)),
+      core._texts`SELECT DISTINCT userId FROM scheduled WHERE ${isDue(now)}`,
 
     /** Who waits for whose coming online. */
     peerWaits: (now = core.now()): PeerWait[] =>
@@ -144,14 +143,12 @@ export function scheduledOps(core: StoreCore) {
         AND peer <> ''`.map((row) => ({ userId: text(row.userId), peer: text(row.peer) })),
 
     countScheduled: (userId: string): number =>
-      num(core._get`SELECT count(*) AS n FROM scheduled WHERE userId = ${userId}`?.n),
+      core._number`SELECT count(*) FROM scheduled WHERE userId = ${userId}`,
 
     /** What all of them weigh together. */
     scheduledBytes: (userId: string): number =>
-      num(
-        core._get`SELECT sum(octet_length(envelopes) + octet_length(selfBlob)) AS n FROM scheduled
-          WHERE userId = ${userId}`?.n,
-      ),
+      core._number`SELECT sum(octet_length(envelopes) + octet_length(selfBlob)) FROM scheduled
+          WHERE userId = ${userId}`,
 
     /** Begins a try; false when the record is gone. From now on nobody can cancel it. */
     bumpScheduled: (id: string): boolean =>

@@ -1,7 +1,8 @@
 /** Comments on the posts of a room's journal. */
 import type { Row } from '@tarvesk/platform';
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
-import { BOUND, bytesOf, pageSize, ROOM_PAGE_BYTES, readWithin } from '../database/limits.ts';
+import { bytesOf, pageSize, ROOM_PAGE_BYTES, readWithin } from '../database/limits.ts';
+import { sql } from '../database/sql.ts';
 
 export interface CommentFields {
   msgId: string;
@@ -71,26 +72,22 @@ export const commentOps = (core: StoreCore) => {
       const forward = after !== undefined && after !== null;
       const edge = Number(forward ? after : before) || 0;
       const from = forward || edge > 0 ? edge : Number.MAX_SAFE_INTEGER;
-      const side = forward ? 'id > ? ORDER BY id' : 'id < ? ORDER BY id DESC';
-      const page = core._p(
-        `SELECT * FROM comments WHERE roomId = ? AND thread = ? AND ${side} LIMIT ${BOUND}`,
-      );
-      const bounds = [roomId, String(thread), from, pageSize(limit, 100, 500)];
-      const list = readWithin(page, bounds, ROOM_PAGE_BYTES, ({ data }) => bytesOf(data), toRecord);
+      const behind = (id: number) =>
+        forward ? sql`id > ${id} ORDER BY id` : sql`id < ${id} ORDER BY id DESC`;
+      const page = sql`SELECT * FROM comments WHERE roomId = ${roomId} AND thread = ${String(thread)}
+        AND ${behind(from)} LIMIT ${pageSize(limit, 100, 500)} + 0`;
+      const list = readWithin(core, page, ROOM_PAGE_BYTES, ({ data }) => bytesOf(data), toRecord);
       const last = list.at(-1)?.id;
       const more =
         last !== undefined &&
-        core
-          ._p(`SELECT id FROM comments WHERE roomId = ? AND thread = ? AND ${side} LIMIT 1`)
-          .get(roomId, String(thread), last) !== undefined;
+        core._get`SELECT id FROM comments WHERE roomId = ${roomId} AND thread = ${String(thread)}
+          AND ${behind(last)} LIMIT 1` !== undefined;
       return { list: forward ? list : list.reverse(), more };
     },
 
     commentCount: (roomId: string, thread: string): number =>
-      num(
-        core._get`SELECT count(*) AS n FROM comments WHERE roomId = ${roomId} AND thread = ${String(thread)}
-          AND del = 0`?.n,
-      ),
+      core._number`SELECT count(*) FROM comments WHERE roomId = ${roomId} AND thread = ${String(thread)}
+          AND del = 0`,
 
     /** Threads without a live comment are left out. */
     commentCounts: (roomId: string, threads: readonly string[]): Record<string, number> =>

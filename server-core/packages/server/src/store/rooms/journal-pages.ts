@@ -1,10 +1,11 @@
 /** Pages of a room's journal, by number and by position, and the removal of posts that are past their period. */
 
-import type { Row, SQLInputValue } from '@tarvesk/platform';
-import { num, raw, readList, type StoreCore } from '../database/core.ts';
+import type { Row } from '@tarvesk/platform';
+import { num, readList, type StoreCore } from '../database/core.ts';
 import { firstSince } from '../database/first-since.ts';
-import { BOUND, bytesOf, pageSize, readWithin } from '../database/limits.ts';
+import { bytesOf, pageSize, readWithin } from '../database/limits.ts';
 import { POST_HEAD } from '../database/record-fields.ts';
+import { raw, type Sql, sql } from '../database/sql.ts';
 import { type ChannelPost, readPost } from './channel-post.ts';
 
 interface JournalPage {
@@ -79,8 +80,8 @@ export const journalPageOps = (core: StoreCore) => {
   const firstRseqSince = (roomId: string, sinceAt: number, from: number): number =>
     sinceAt > 0 ? firstSince(core, POSTS, roomId, sinceAt, from) : from;
 
-  const posts = (sql: string, values: readonly SQLInputValue[], maxBytes: number): ChannelPost[] =>
-    readWithin(core._p(sql), values, maxBytes, ({ data }) => bytesOf(data), readPost);
+  const posts = (rows: Sql, maxBytes: number): ChannelPost[] =>
+    readWithin(core, rows, maxBytes, ({ data }) => bytesOf(data), readPost);
 
   return {
     channelPageR(
@@ -88,17 +89,17 @@ export const journalPageOps = (core: StoreCore) => {
       { afterR, beforeR = 0, floorSeq = 0, limit = 100, sinceAt = 0, maxBytes = Infinity }: JournalPage = {},
     ): ChannelPost[] {
       const first = firstRseqAbove(roomId, bound(floorSeq, 0));
-      const page = (side: string, ...bounds: number[]): ChannelPost[] =>
+      const page = (side: Sql): ChannelPost[] =>
         posts(
-          `SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? AND ${side} LIMIT ${BOUND}`,
-          [roomId, ...bounds, pageLimit(limit)],
+          sql`SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ${roomId} AND ${side}
+            LIMIT ${pageLimit(limit)} + 0`,
           maxBytes,
         );
       if (afterR === undefined || afterR === null) {
-        return page('rseq < ? AND rseq >= ? ORDER BY rseq DESC', upperBound(beforeR), first);
+        return page(sql`rseq < ${upperBound(beforeR)} AND rseq >= ${first} ORDER BY rseq DESC`);
       }
       const next = Math.max(Math.floor(bound(afterR, 0)) + 1, first);
-      return page('rseq >= ? ORDER BY rseq', firstRseqSince(roomId, bound(sinceAt, 0), next));
+      return page(sql`rseq >= ${firstRseqSince(roomId, bound(sinceAt, 0), next)} ORDER BY rseq`);
     },
 
     /** As `channelPageR` forwards, but only what tells the posts apart. */
@@ -127,8 +128,8 @@ export const journalPageOps = (core: StoreCore) => {
     ): ChannelPost[] {
       const count = Math.floor(Number(limit));
       return posts(
-        `SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? AND seq > ? ORDER BY seq LIMIT ${BOUND}`,
-        [roomId, bound(since, 0), count > 0 ? Math.min(HISTORY_MAX, count) : -1],
+        sql`SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ${roomId} AND seq > ${bound(since, 0)}
+          ORDER BY seq LIMIT ${count > 0 ? Math.min(HISTORY_MAX, count) : -1} + 0`,
         maxBytes,
       );
     },
@@ -141,9 +142,8 @@ export const journalPageOps = (core: StoreCore) => {
       maxBytes = Infinity,
     ): ChannelPost[] =>
       posts(
-        `SELECT seq, at, data FROM channel_posts
-          WHERE roomId = ? AND seq < ? AND seq > ? ORDER BY seq DESC LIMIT ${BOUND}`,
-        [roomId, upperBound(before), bound(floor, 0), pageLimit(limit)],
+        sql`SELECT seq, at, data FROM channel_posts WHERE roomId = ${roomId} AND seq < ${upperBound(before)}
+          AND seq > ${bound(floor, 0)} ORDER BY seq DESC LIMIT ${pageLimit(limit)} + 0`,
         maxBytes,
       ),
 
@@ -157,7 +157,7 @@ export const journalPageOps = (core: StoreCore) => {
       core._tx(() => {
         const due: ChannelPost[] = [];
         const oldest = core._p(
-          `SELECT seq, at, data FROM channel_posts WHERE roomId = ? ORDER BY seq LIMIT ${BOUND}`,
+          `SELECT seq, at, data FROM channel_posts WHERE roomId = ? ORDER BY seq LIMIT ? + 0`,
         );
         for (const row of oldest.iterate(roomId, Math.max(1, Math.floor(max)))) {
           // Times grow with positions: what follows is not due either.

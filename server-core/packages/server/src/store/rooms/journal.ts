@@ -1,7 +1,8 @@
 /** The numbered journal of a room: a post's number is never used twice, and deleting a post keeps its number. */
 
-import { num, raw, readJson, type StoreCore } from '../database/core.ts';
+import { num, readJson, type StoreCore } from '../database/core.ts';
 import { POST_HEAD } from '../database/record-fields.ts';
+import { raw } from '../database/sql.ts';
 import { type ChannelPost, type PostFields, readPost } from './channel-post.ts';
 
 interface FoundPost {

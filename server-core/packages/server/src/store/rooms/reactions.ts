@@ -1,6 +1,7 @@
 /** The reactions on a room's posts, with emojis and with amounts of the in-app currency. */
 import { readJson, type StoreCore } from '../database/core.ts';
 import { readWithin } from '../database/limits.ts';
+import { sql } from '../database/sql.ts';
 
 /** Maps, since users choose the keys: "1" would jump to an object's front, "__proto__" would vanish. */
 interface ReactionRecord {
@@ -115,12 +116,9 @@ export const reactionOps = (core: StoreCore) => {
 
     /** Those that changed last, where a room has more than one answer can carry. */
     reactionsForRoom(roomId: string, userId?: string | null): Record<string, ReactionSummary> {
-      const newest = core._p(
-        'SELECT msgId, data FROM channel_reactions WHERE roomId = ? ORDER BY rowid DESC',
-      );
       const summaries = readWithin(
-        newest,
-        [roomId],
+        core,
+        sql`SELECT msgId, data FROM channel_reactions WHERE roomId = ${roomId} ORDER BY rowid DESC`,
         ROOM_BYTES,
         ({ data }) => ROW_COST + String(data).length,
         ({ msgId, data }) => [String(msgId), summarize(readReactions(data), userId)] as const,

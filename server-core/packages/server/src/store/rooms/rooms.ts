@@ -1,9 +1,10 @@
 /** The rooms that live on this server, the index of who is in them, and the room keys held for their members. */
 import { AppError } from '@tarvesk/basics';
 import type { RoomRecord } from '../../rooms/index.ts';
-import { num, orNull, raw, type StoreCore } from '../database/core.ts';
+import { num, orNull, type StoreCore } from '../database/core.ts';
 import { bytesOf, ROOM_PAGE_BYTES, readWithin } from '../database/limits.ts';
 import { ROOM_OWNER, ROOM_PERIOD, ROOM_PRIVACY } from '../database/record-fields.ts';
+import { raw, type Sql, sql } from '../database/sql.ts';
 import { createKnownRooms } from './known-rooms.ts';
 
 export interface KeyGrant {
@@ -15,8 +16,8 @@ export interface KeyGrant {
  * How often the user asked for keys again after one of this giver; `column` holds the giver. The list is plain text, for
  * names from other homeservers may hold any character but white space.
  */
-const failuresOf = (column: string): string =>
-  `(length(failed) - length(replace(failed, ' ' || ${column} || ' ', ''))) / (length(${column}) + 2)`;
+const failuresOf = (column: string): Sql =>
+  raw(`(length(failed) - length(replace(failed, ' ' || ${column} || ' ', ''))) / (length(${column}) + 2)`);
 /** Room for fifty givers with the longest names; the oldest go first. */
 const MAX_FAILURES = 16_384;
 
@@ -64,27 +65,22 @@ export const roomOps = (core: StoreCore) => {
       ];
       if (changed.length === 0) return;
       const users = new Set([...members, ...subscribers]);
-      const remove = core._p('DELETE FROM room_members WHERE userId = ? AND roomId = ?');
-      const insert = core._p('INSERT OR IGNORE INTO room_members (userId, roomId) VALUES (?, ?)');
       for (const userId of new Set(changed)) {
-        if (userId) (users.has(userId) ? insert : remove).run(userId, room.id);
+        if (!userId) continue;
+        if (users.has(userId))
+          core._run`INSERT OR IGNORE INTO room_members (userId, roomId) VALUES (${userId}, ${room.id})`;
+        else core._run`DELETE FROM room_members WHERE userId = ${userId} AND roomId = ${room.id}`;
       }
     });
     return room;
   }
 
-  const firstColumn = (sql: string, ...values: string[]): string[] =>
-    core
-      ._p(sql)
-      .all(...values)
-      .map((row) => String(Object.values(row)[0]));
-
   /** Where there are more keys than an answer can carry, those of the newest epochs. */
-  const keysByEpoch = (select: string, ...values: string[]): Record<string, string> =>
+  const keysByEpoch = (select: Sql): Record<string, string> =>
     Object.fromEntries(
       readWithin(
-        core._p(`${select} ORDER BY CAST(epoch AS INTEGER) DESC`),
-        values,
+        core,
+        sql`${select} ORDER BY CAST(epoch AS INTEGER) DESC`,
         ROOM_PAGE_BYTES,
         ({ wrapped }) => bytesOf(wrapped),
         ({ epoch, wrapped }) => [String(epoch), String(wrapped ?? '')],
@@ -98,19 +94,20 @@ export const roomOps = (core: StoreCore) => {
 
     getRoom,
 
-    countRooms: (): number => num(core._get`SELECT count(*) AS n FROM rooms`?.n),
+    countRooms: (): number => core._number`SELECT count(*) FROM rooms`,
 
     // Callers take one room at a time: the pictures of many may be larger than the memory.
-    publicRoomIds: () => firstColumn(`SELECT id FROM rooms WHERE (${ROOM_PRIVACY}) = 'public'`),
+    publicRoomIds: () => core._texts`SELECT id FROM rooms WHERE (${raw(ROOM_PRIVACY)}) = 'public'`,
     /** The rooms that the group registry may list, those that are private or deleted by now included. */
-    listedRoomIds: () => firstColumn("SELECT substr(k, 8) FROM meta WHERE k >= 'listed:' AND k < 'listed;'"),
+    listedRoomIds: () => core._texts`SELECT substr(k, 8) FROM meta WHERE k >= 'listed:' AND k < 'listed;'`,
     setListed(roomId: string, listed: boolean): void {
       if (listed) core._meta(`listed:${roomId}`, '1');
       else core._run`DELETE FROM meta WHERE k = ${`listed:${roomId}`}`;
     },
-    roomIdsOf: (userId: string) => firstColumn('SELECT roomId FROM room_members WHERE userId = ?', userId),
-    roomsOwnedBy: (userId: string) => firstColumn(`SELECT id FROM rooms WHERE (${ROOM_OWNER}) = ?`, userId),
-    roomsWithSecrets: () => firstColumn('SELECT DISTINCT roomId FROM channel_secrets'),
+    roomIdsOf: (userId: string) => core._texts`SELECT roomId FROM room_members WHERE userId = ${userId}`,
+    roomsOwnedBy: (userId: string) =>
+      core._texts`SELECT id FROM rooms WHERE (${raw(ROOM_OWNER)}) = ${userId}`,
+    roomsWithSecrets: () => core._texts`SELECT DISTINCT roomId FROM channel_secrets`,
 
     /** The rooms that delete by age, with the names of their periods. */
     timedRooms: (): { id: string; retention: string }[] =>
@@ -130,34 +127,30 @@ export const roomOps = (core: StoreCore) => {
       { by = null, mayReplace = true }: { by?: string | null; mayReplace?: boolean } = {},
     ): void {
       core._tx(() => {
-        const put = core._p(
-          `INSERT INTO channel_keys (roomId, userId, epoch, wrapped, grantor) VALUES (?, ?, ?, ?, ?)
-           ON CONFLICT (roomId, userId, epoch) DO UPDATE SET wrapped = excluded.wrapped, grantor = excluded.grantor
-             WHERE ? OR grantor = '' OR grantor = excluded.grantor
-               OR ${failuresOf('excluded.grantor')} < ${failuresOf('channel_keys.grantor')}`,
-        );
         for (const { epoch, wrapped } of grants) {
-          put.run(keyRoom, userId, String(epoch), orNull(wrapped), by, Number(mayReplace));
+          core._run`INSERT INTO channel_keys (roomId, userId, epoch, wrapped, grantor)
+            VALUES (${keyRoom}, ${userId}, ${String(epoch)}, ${orNull(wrapped)}, ${by})
+            ON CONFLICT (roomId, userId, epoch) DO UPDATE SET wrapped = excluded.wrapped, grantor = excluded.grantor
+              WHERE ${Number(mayReplace)} OR grantor = '' OR grantor = excluded.grantor
+                OR ${failuresOf('excluded.grantor')} < ${failuresOf('channel_keys.grantor')}`;
         }
       });
     },
 
     /** The user asks for keys: those held may be of no use. "0" is the character after "/". */
     releaseChannelKeys(roomId: string, userId: string): void {
-      core
-        ._p(
-          `UPDATE channel_keys SET grantor = '',
-             failed = substr(coalesce(failed, '') || coalesce(' ' || nullif(grantor, '') || ' ', ''), -${MAX_FAILURES})
-           WHERE userId = ? AND (roomId = ? OR (roomId > ? AND roomId < ?))`,
-        )
-        .run(userId, roomId, `${roomId}/`, `${roomId}0`);
+      core._run`UPDATE channel_keys SET grantor = '',
+          failed = substr(coalesce(failed, '') || coalesce(' ' || nullif(grantor, '') || ' ', ''), ${-MAX_FAILURES})
+        WHERE userId = ${userId} AND (roomId = ${roomId} OR (roomId > ${`${roomId}/`} AND roomId < ${`${roomId}0`}))`;
     },
 
     channelKeyHolders: (keyRoom: string, epoch: string | number) =>
-      firstColumn('SELECT userId FROM channel_keys WHERE roomId = ? AND epoch = ?', keyRoom, String(epoch)),
+      core._texts`SELECT userId FROM channel_keys WHERE roomId = ${keyRoom} AND epoch = ${String(epoch)}`,
 
     getChannelKeys: (keyRoom: string, userId: string): Record<string, string> =>
-      keysByEpoch('SELECT epoch, wrapped FROM channel_keys WHERE roomId = ? AND userId = ?', keyRoom, userId),
+      keysByEpoch(
+        sql`SELECT epoch, wrapped FROM channel_keys WHERE roomId = ${keyRoom} AND userId = ${userId}`,
+      ),
 
     deleteChannelKeysRoom: (keyRoom: string): number =>
       num(core._run`DELETE FROM channel_keys WHERE roomId = ${keyRoom}`.changes),
@@ -169,7 +162,7 @@ export const roomOps = (core: StoreCore) => {
     },
 
     getChannelSecrets: (roomId: string): Record<string, string> =>
-      keysByEpoch('SELECT epoch, keyHex AS wrapped FROM channel_secrets WHERE roomId = ?', roomId),
+      keysByEpoch(sql`SELECT epoch, keyHex AS wrapped FROM channel_secrets WHERE roomId = ${roomId}`),
 
     clearChannelSecrets: (roomId: string): number =>
       num(core._run`DELETE FROM channel_secrets WHERE roomId = ${roomId}`.changes),
