@@ -29,8 +29,7 @@ export const accountOps = (core: StoreCore) => {
       });
     },
 
-    hasAccount: (userId: string): boolean =>
-      core._get`SELECT 1 FROM accounts WHERE userId = ${userId}` !== undefined,
+    hasAccount: (userId: string): boolean => core._has`SELECT 1 FROM accounts WHERE userId = ${userId}`,
 
     setPassword(userId: string, credential: Credential & Pick<AccountRecord, 'authV'>): void {
       _updateAccount(userId, credential);

@@ -64,7 +64,7 @@ export const afterlifeOps = (core: StoreCore) => {
     },
 
     hasDuty: (userId: string, owner: string): boolean =>
-      core._get`SELECT 1 FROM legacy_duties WHERE userId = ${userId} AND owner = ${owner}` !== undefined,
+      core._has`SELECT 1 FROM legacy_duties WHERE userId = ${userId} AND owner = ${owner}`,
 
     /** How many duties the owners of one domain have left here. */
     countDutiesFrom: (domain: string): number =>

@@ -37,8 +37,7 @@ function toRecord(row: Row, withInfo = false): DeviceRecord {
 export const deviceOps = (core: StoreCore) => {
   function revokeDeviceTokens(userId: string, deviceId: string): number {
     if (!deviceId) return 0;
-    const { changes } = core._run`DELETE FROM tokens WHERE userId = ${userId} AND deviceId = ${deviceId}`;
-    return Number(changes);
+    return core._run`DELETE FROM tokens WHERE userId = ${userId} AND deviceId = ${deviceId}`;
   }
 
   /** Clients publish at every connection, so the longest unpublished devices are the ones out of use. */
@@ -88,19 +87,18 @@ export const deviceOps = (core: StoreCore) => {
       ),
 
     /** Whether the user has ever published a device: a revoked one keeps its row. */
-    hadDevice: (userId: string): boolean =>
-      core._get`SELECT 1 FROM devices WHERE userId = ${userId} LIMIT 1` !== undefined,
+    hadDevice: (userId: string): boolean => core._has`SELECT 1 FROM devices WHERE userId = ${userId} LIMIT 1`,
 
     /** True when this call revoked it; the device's logins end in any case. Its row stays, without the keys. */
     revokeDevice(userId: string, deviceId: string): boolean {
-      const { changes } = core._run`UPDATE devices SET revoked = 1, bundle = NULL, updatedAt = ${core.now()}
+      const revoked = core._run`UPDATE devices SET revoked = 1, bundle = NULL, updatedAt = ${core.now()}
         WHERE userId = ${userId} AND deviceId = ${deviceId} AND revoked = 0`;
       try {
         revokeDeviceTokens(userId, deviceId);
       } catch {
         // The device is marked, so each of its tokens is refused and deleted at its next use.
       }
-      return Number(changes) > 0;
+      return revoked > 0;
     },
   };
 };

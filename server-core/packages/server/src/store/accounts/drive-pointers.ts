@@ -99,11 +99,11 @@ export const drivePointerOps = (core: StoreCore) => ({
     at?: unknown,
   ): boolean {
     const offered = statedTime(core, at);
-    const { changes } = core._run`INSERT INTO drive_mirror (userId, slot, pointer, token, at)
+    const stored = core._run`INSERT INTO drive_mirror (userId, slot, pointer, token, at)
       VALUES (${userId}, ${slot || 'fav'}, ${toJson(pointer)}, ${token || ''}, ${offered || core.now()})
       ON CONFLICT (userId, slot) DO UPDATE SET pointer = excluded.pointer, token = excluded.token, at = excluded.at
         WHERE min(coalesce(at, 0), ${core.now()}) <= ${offered}`;
-    return Number(changes) > 0;
+    return stored > 0;
   },
 
   /** Whether there is one already, or fewer than `most` of this user and of his homeserver together. */

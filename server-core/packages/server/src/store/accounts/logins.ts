@@ -82,10 +82,10 @@ export const loginOps = (core: StoreCore) => {
 
     bindTokenDevice(token: string, deviceId: string): boolean {
       if (!token || !deviceId) return false;
-      const { changes } = core._run`UPDATE tokens SET deviceId = ${deviceId}, adopted = coalesce(
+      const bound = core._run`UPDATE tokens SET deviceId = ${deviceId}, adopted = coalesce(
           (SELECT addedAt < tokens.createdAt FROM devices WHERE userId = tokens.userId AND deviceId = ${deviceId}), 0)
         WHERE token = ${tokHash(token)} AND deviceId IS NOT ${deviceId}`;
-      return Number(changes) > 0;
+      return bound > 0;
     },
 
     getToken(token: unknown): TokenRecord | null {
@@ -103,9 +103,8 @@ export const loginOps = (core: StoreCore) => {
 
     /** Ends every login of the user but the one that `keepToken` names. */
     revokeTokens(userId: string, keepToken?: string | null): number {
-      const { changes } = core._run`DELETE FROM tokens WHERE userId = ${userId}
+      return core._run`DELETE FROM tokens WHERE userId = ${userId}
         AND token IS NOT ${keepToken ? tokHash(keepToken) : null}`;
-      return Number(changes);
     },
 
     deleteToken,

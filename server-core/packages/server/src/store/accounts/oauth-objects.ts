@@ -24,7 +24,7 @@ export const oauthObjectOps = (core: StoreCore) => ({
   },
 
   oauthDel: (kind: string, id: string): number =>
-    Number(core._run`DELETE FROM oauth WHERE kind = ${kind} AND id = ${id}`.changes),
+    core._run`DELETE FROM oauth WHERE kind = ${kind} AND id = ${id}`,
 
   /** Last written first. */
   oauthList(kind: string, owner?: string | null): (OauthObject & { id: string })[] {
@@ -38,9 +38,8 @@ export const oauthObjectOps = (core: StoreCore) => ({
   /** Removes what belongs to one website, of all users or of one; returns how many objects that were. */
   oauthDelOfClient(kind: string, clientId: string, owner?: string): number {
     const ofOwner = owner ? sql`AND owner = ${owner}` : raw('');
-    const { changes } = core._run`DELETE FROM oauth
+    return core._run`DELETE FROM oauth
       WHERE kind = ${kind} AND (${raw(OAUTH_CLIENT)}) = ${clientId} ${ofOwner}`;
-    return num(changes);
   },
 
   /** How many objects of a kind the users of one domain own. */
@@ -49,5 +48,5 @@ export const oauthObjectOps = (core: StoreCore) => ({
         AND substr(owner, instr(owner, ':') + 1) = ${domain}`,
 
   oauthPrune: (kind: string, olderThanMs: number): number =>
-    Number(core._run`DELETE FROM oauth WHERE kind = ${kind} AND at < ${core.now() - olderThanMs}`.changes),
+    core._run`DELETE FROM oauth WHERE kind = ${kind} AND at < ${core.now() - olderThanMs}`,
 });

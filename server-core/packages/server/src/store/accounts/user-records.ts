@@ -89,7 +89,7 @@ export const userRecordOps = (core: StoreCore) => {
     },
 
     isPeer: (userId: string, peer: string): boolean =>
-      core._get`SELECT 1 FROM peers WHERE userId = ${userId} AND peer = ${peer}` !== undefined,
+      core._has`SELECT 1 FROM peers WHERE userId = ${userId} AND peer = ${peer}`,
 
     /** Who has written to this user. */
     peersOf(userId: string): string[] {

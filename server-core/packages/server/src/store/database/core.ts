@@ -80,9 +80,16 @@ export class StoreCore {
     return this.database.prepare(sql);
   }
 
-  _run(parts: TemplateStringsArray, ...inserted: Inserted[]): ReturnType<StatementSync['run']> {
+  /** Gives the number of rows that it changed. */
+  _run(parts: TemplateStringsArray, ...inserted: Inserted[]): number {
     const { statement, values } = this.#prepared(parts, inserted);
-    return statement.run(...values);
+    return Number(statement.run(...values).changes);
+  }
+
+  /** Gives the number of the new row. */
+  _insert(parts: TemplateStringsArray, ...inserted: Inserted[]): number {
+    const { statement, values } = this.#prepared(parts, inserted);
+    return Number(statement.run(...values).lastInsertRowid);
   }
 
   _get(parts: TemplateStringsArray, ...inserted: Inserted[]): Row | undefined {
@@ -93,6 +100,11 @@ export class StoreCore {
   _all(parts: TemplateStringsArray, ...inserted: Inserted[]): Row[] {
     const { statement, values } = this.#prepared(parts, inserted);
     return statement.all(...values);
+  }
+
+  /** Whether there is such a row. */
+  _has(parts: TemplateStringsArray, ...inserted: Inserted[]): boolean {
+    return this._get(parts, ...inserted) !== undefined;
   }
 
   /** The one number that is asked for; 0 when there is none. */

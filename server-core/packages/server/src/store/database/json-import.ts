@@ -29,7 +29,7 @@ export function importJsonFile(core: StoreCore): void {
     core.log(`[store] ${path} не читается как JSON — перенос отложен до следующего запуска`);
     return;
   }
-  const hadData = core._get`SELECT 1 FROM accounts UNION ALL SELECT 1 FROM history LIMIT 1` !== undefined;
+  const hadData = core._has`SELECT 1 FROM accounts UNION ALL SELECT 1 FROM history LIMIT 1`;
   const renumbered = core._tx(() => importState(core, state));
   if (hadData) {
     core.log(
@@ -60,7 +60,7 @@ function importState(core: StoreCore, state: Fields): number {
   };
 
   const has = (table: 'accounts' | 'tombstones', userId: string): boolean =>
-    core._get`SELECT 1 FROM ${raw(table)} WHERE userId = ${userId}` !== undefined;
+    core._has`SELECT 1 FROM ${raw(table)} WHERE userId = ${userId}`;
   const usersIn = (field: string) => entries(state[field]).filter(([userId]) => !has('tombstones', userId));
 
   // Before the accounts: a login of the file must not open an account that was made since.
@@ -194,8 +194,8 @@ function importNumbered(
       seq,
       (free) => add('history', { seq: free, ...row }),
       (taken) =>
-        core._get`SELECT 1 FROM history WHERE seq = ${taken} AND userId = ${userId}
-          AND msgId IS ${row.msgId} AND toDevice IS ${row.toDevice}` !== undefined,
+        core._has`SELECT 1 FROM history WHERE seq = ${taken} AND userId = ${userId}
+          AND msgId IS ${row.msgId} AND toDevice IS ${row.toDevice}`,
     );
   }
   for (const { roomId, post } of posts) {
@@ -203,8 +203,8 @@ function importNumbered(
       post.seq,
       (seq) => add('channel_posts', { seq, roomId, at: integer(post.at), data: toJson({ ...post, seq }) }),
       (taken) =>
-        core._get`SELECT 1 FROM channel_posts WHERE seq = ${taken} AND roomId = ${roomId}
-          AND (${raw(member('data', 'msgId'))}) IS ${text(post.msgId)}` !== undefined,
+        core._has`SELECT 1 FROM channel_posts WHERE seq = ${taken} AND roomId = ${roomId}
+          AND (${raw(member('data', 'msgId'))}) IS ${text(post.msgId)}`,
     );
   }
   core.keepSeq();

@@ -93,10 +93,10 @@ export function queueOps(core: StoreCore) {
       if (dedup !== null) {
         core._run`DELETE FROM queues WHERE kind = ${kind} AND userId = ${userId} AND dedup = ${dedup}`;
       }
-      const { lastInsertRowid } = core._run`INSERT INTO queues (kind, userId, dedup, rec, at, server)
+      const id = core._insert`INSERT INTO queues (kind, userId, dedup, rec, at, server)
         VALUES (${kind}, ${userId}, ${dedup}, ${JSON.stringify(record)}, ${core.now()}, ${server})`;
       (server === null ? keepNewest : keepFairly)(kind, userId, cap);
-      return Number(lastInsertRowid);
+      return id;
     });
   }
 
@@ -166,10 +166,8 @@ export function queueOps(core: StoreCore) {
       (Object.keys(drained) as Kind[]).filter((kind) => {
         const last = drained[kind]?.at(-1);
         if (!last) return false;
-        return (
-          core._get`SELECT 1 FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id > ${last._qid}
-          LIMIT 1` !== undefined
-        );
+        return core._has`SELECT 1 FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id > ${last._qid}
+          LIMIT 1`;
       }),
     pushReceipt: push('receipt'),
     pushDeletion: push('deletion'),

@@ -98,10 +98,9 @@ export const outboxOps = (core: StoreCore) => ({
       .filter((item) => item.kind === 'media'),
 
   hasOutboxCopy: (domain: string, mediaId: string): boolean =>
-    core._get`SELECT 1 FROM outbox WHERE path IS NULL AND domain = ${domain} AND body = ${copyBody(mediaId)}` !==
-    undefined,
+    core._has`SELECT 1 FROM outbox WHERE path IS NULL AND domain = ${domain} AND body = ${copyBody(mediaId)}`,
 
-  hasOutbox: (id: string): boolean => core._get`SELECT 1 FROM outbox WHERE id = ${id}` !== undefined,
+  hasOutbox: (id: string): boolean => core._has`SELECT 1 FROM outbox WHERE id = ${id}`,
 
   /** The servers for which requests wait. */
   outboxDomains: (): string[] => core._texts`SELECT DISTINCT domain FROM outbox WHERE path IS NOT NULL`,
@@ -122,8 +121,8 @@ export const outboxOps = (core: StoreCore) => ({
 
   /** Whether the peer's server has yet to hear that the sender has erased the chat. */
   purgeWaits: (domain: string, from: string, to: string): boolean =>
-    core._get`SELECT 1 FROM outbox WHERE payer = ${from} AND domain = ${domain} AND path LIKE '%/conv-purge'
-      AND body ->> '$.to' = ${to}` !== undefined,
+    core._has`SELECT 1 FROM outbox WHERE payer = ${from} AND domain = ${domain} AND path LIKE '%/conv-purge'
+      AND body ->> '$.to' = ${to}`,
 
   /** How much waits already of the allowance that this item would take, here or on nodes. */
   outboxBytes: (item: OutboxItem): number => {

@@ -55,7 +55,7 @@ export const placedOps = (core: StoreCore) => ({
         SELECT id, domain, path, payer, size, at, body, ${blob}, ${core.now()}, ${core.now() + FIRST_LOOK_MS}
           FROM outbox WHERE id = ${id}`;
       core._run`DELETE FROM outbox WHERE id = ${id}`;
-      return num(moved.changes) > 0;
+      return moved > 0;
     }),
 
   /** The requests whose confirmation should be looked for now. Nobody else gets them meanwhile. */
@@ -89,9 +89,7 @@ export const placedOps = (core: StoreCore) => ({
   /** Whether any request for this server waits, here or on nodes. */
   waitsFor: (domain: string): boolean =>
     (['outbox', 'placed'] as const).some(
-      (table) =>
-        core._get`SELECT 1 FROM ${raw(table)} WHERE domain = ${domain} AND path IS NOT NULL LIMIT 1` !==
-        undefined,
+      (table) => core._has`SELECT 1 FROM ${raw(table)} WHERE domain = ${domain} AND path IS NOT NULL LIMIT 1`,
     ),
 
   countPlaced: (): number =>
@@ -133,8 +131,7 @@ export const placedOps = (core: StoreCore) => ({
     ),
 
   /** Packets that were received and dealt with. */
-  isPacketHandled: (id: string): boolean =>
-    core._get`SELECT 1 FROM handled_packets WHERE id = ${id}` !== undefined,
+  isPacketHandled: (id: string): boolean => core._has`SELECT 1 FROM handled_packets WHERE id = ${id}`,
 
   rememberPackets(ids: readonly string[]): void {
     core._tx(() => {

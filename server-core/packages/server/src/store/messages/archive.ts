@@ -33,8 +33,8 @@ const toCopy = (row: Row) => ({
 
 export function archiveOps(core: StoreCore) {
   /** Runs a write under the next number and takes that number only when a row was written. */
-  function numbered(write: (useq: number) => { changes: number | bigint }): boolean {
-    const written = write(core.seq + 1).changes > 0;
+  function numbered(write: (useq: number) => number): boolean {
+    const written = write(core.seq + 1) > 0;
     if (written) core.nextSeq();
     return written;
   }

@@ -98,14 +98,14 @@ export function historyOps(core: StoreCore) {
   }
 
   const hasMessageAnyDevice = (userId: string, msgId: string | null | undefined): boolean =>
-    !!msgId && !!core._get`SELECT 1 ${copies(msgId)} AND userId = ${userId}`;
+    !!msgId && core._has`SELECT 1 ${copies(msgId)} AND userId = ${userId}`;
 
   return {
     appendHistory,
     findMessage,
 
     /** Whether anybody here has a copy. */
-    isMessageKnown: (msgId: string): boolean => core._get`SELECT 1 ${copies(msgId)} LIMIT 1` !== undefined,
+    isMessageKnown: (msgId: string): boolean => core._has`SELECT 1 ${copies(msgId)} LIMIT 1`,
 
     /** A limit of 0 gives everything after `after`; `maxBytes` ends a page early, after at least one row. */
     historyTextSince(

@@ -57,7 +57,7 @@ export function purgeOps(core: StoreCore) {
     },
 
     isPurged: (userId: string | null | undefined, msgId: string | null | undefined): boolean =>
-      !!userId && !!msgId && !!core._get`SELECT 1 FROM purged WHERE userId = ${userId} AND msgId = ${msgId}`,
+      !!userId && !!msgId && core._has`SELECT 1 FROM purged WHERE userId = ${userId} AND msgId = ${msgId}`,
 
     prunePurged: (maxAgeMs = 30 * DAY_MS): Generator<number> =>
       sweep(core, 'purged', 'at < ?', core.now() - maxAgeMs),

@@ -79,14 +79,14 @@ export function scheduledOps(core: StoreCore) {
         selfBlob: selfBlob || '',
         createdAt: safePosition(record.createdAt) || core.now(),
       };
-      const { changes } = core._run`
+      const written = core._run`
         INSERT INTO scheduled (id, userId, at, mode, peer, roomId, msgId, envelopes, selfBlob, createdAt, tries, lastTry)
         VALUES (${stored.id}, ${stored.userId}, ${stored.at}, ${stored.mode}, ${stored.peer}, ${stored.roomId},
           ${stored.msgId}, ${JSON.stringify(stored.envelopes)}, ${stored.selfBlob}, ${stored.createdAt}, 0, 0)
         ON CONFLICT (id) DO UPDATE SET at = excluded.at, mode = excluded.mode, peer = excluded.peer,
           roomId = excluded.roomId, msgId = excluded.msgId, envelopes = excluded.envelopes, selfBlob = excluded.selfBlob
           WHERE userId = excluded.userId`;
-      return changes ? stored : null;
+      return written ? stored : null;
     },
 
     /** Time-locked messages, whose ids begin with "tl_", are not for the list. */
@@ -96,8 +96,7 @@ export function scheduledOps(core: StoreCore) {
 
     /** False when there is no such record of the user, or it is on its way already. */
     delScheduled: (id: string, userId: string): boolean =>
-      core._run`DELETE FROM scheduled WHERE id = ${id} AND userId = ${userId} AND mode <> ${SENDING}`
-        .changes > 0,
+      core._run`DELETE FROM scheduled WHERE id = ${id} AND userId = ${userId} AND mode <> ${SENDING}` > 0,
 
     /**
      * What must not come into a chat that was erased. A time-locked text stays while the peer still sees that it waits:
@@ -153,7 +152,7 @@ export function scheduledOps(core: StoreCore) {
     /** Begins a try; false when the record is gone. From now on nobody can cancel it. */
     bumpScheduled: (id: string): boolean =>
       core._run`UPDATE scheduled SET mode = ${SENDING}, tries = tries + 1, lastTry = ${core.now()}
-        WHERE id = ${id}`.changes > 0,
+        WHERE id = ${id}` > 0,
 
     /** Ends a try. What its owner has stored under the same id meanwhile stays. */
     endScheduled(id: string): void {

@@ -57,11 +57,11 @@ export const commentOps = (core: StoreCore) => {
     /** Fails when the room already has a comment of that id. */
     commentAdd(roomId: string, thread: string, comment: CommentFields): { id: number; at: number } {
       const at = core.now();
-      const { lastInsertRowid } = core._run`
+      const id = core._insert`
         INSERT INTO comments (roomId, thread, msgId, at, sender, data, del)
         VALUES (${roomId}, ${String(thread)}, ${String(comment.msgId)}, ${at}, ${String(comment.from ?? '')},
           ${JSON.stringify({ ...comment, at })}, 0)`;
-      return { id: num(lastInsertRowid), at };
+      return { id, at };
     },
 
     commentsPage(
@@ -80,8 +80,8 @@ export const commentOps = (core: StoreCore) => {
       const last = list.at(-1)?.id;
       const more =
         last !== undefined &&
-        core._get`SELECT id FROM comments WHERE roomId = ${roomId} AND thread = ${String(thread)}
-          AND ${behind(last)} LIMIT 1` !== undefined;
+        core._has`SELECT id FROM comments WHERE roomId = ${roomId} AND thread = ${String(thread)}
+          AND ${behind(last)} LIMIT 1`;
       return { list: forward ? list : list.reverse(), more };
     },
 
@@ -115,16 +115,12 @@ export const commentOps = (core: StoreCore) => {
     },
 
     commentDelete: (roomId: string, msgId: string): number =>
-      num(
-        core._run`UPDATE comments SET del = 1, data = '' WHERE roomId = ${roomId}
-          AND msgId = ${String(msgId)} AND del = 0`.changes,
-      ),
+      core._run`UPDATE comments SET del = 1, data = '' WHERE roomId = ${roomId}
+          AND msgId = ${String(msgId)} AND del = 0`,
 
     commentsDeleteThread: (roomId: string, thread: string): number =>
-      num(
-        core._run`UPDATE comments SET del = 1, data = '' WHERE roomId = ${roomId}
-          AND thread = ${String(thread)} AND del = 0`.changes,
-      ),
+      core._run`UPDATE comments SET del = 1, data = '' WHERE roomId = ${roomId}
+          AND thread = ${String(thread)} AND del = 0`,
 
     commentsPruneOlder: (
       roomId: string,

@@ -116,8 +116,8 @@ export const journalPageOps = (core: StoreCore) => {
 
     /** Whether posts, deleted ones too, lie between the two positions. */
     hasChannelPosts: (roomId: string, afterSeq: number, beforeSeq = Number.MAX_SAFE_INTEGER): boolean =>
-      core._get`SELECT 1 FROM channel_posts WHERE roomId = ${roomId} AND seq > ${afterSeq}
-        AND seq < ${beforeSeq} LIMIT 1` !== undefined,
+      core._has`SELECT 1 FROM channel_posts WHERE roomId = ${roomId} AND seq > ${afterSeq}
+        AND seq < ${beforeSeq} LIMIT 1`,
 
     /** Without a limit everything after `since`. */
     channelHistory(
@@ -179,10 +179,10 @@ export const journalPageOps = (core: StoreCore) => {
 
   /** A newer post with the same id keeps its index entry and its reactions. */
   function forgetId(roomId: string, msgId: string, seq: number): void {
-    const { changes } = core._run`DELETE FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${msgId}
+    const forgotten = core._run`DELETE FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${msgId}
       AND seq = ${seq}`;
     const newer =
-      !changes && core._get`SELECT 1 FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${msgId}`;
+      !forgotten && core._get`SELECT 1 FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${msgId}`;
     if (!newer) core._run`DELETE FROM channel_reactions WHERE roomId = ${roomId} AND msgId = ${msgId}`;
   }
 };

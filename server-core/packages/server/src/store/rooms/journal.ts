@@ -86,8 +86,7 @@ export const journalOps = (core: StoreCore) => {
 
     /** True for a deleted post as well, so that a repeated send never revives it. */
     hasChannelPostId: (roomId: string, msgId: string): boolean =>
-      core._get`SELECT 1 FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${String(msgId)}` !==
-      undefined,
+      core._has`SELECT 1 FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${String(msgId)}`,
 
     /** Lays the fields over the post; one that is passed as undefined is removed. */
     editChannelPost(roomId: string, msgId: string, fields: PostFields): FoundPost | null {
@@ -113,13 +112,11 @@ export const journalOps = (core: StoreCore) => {
 
     /** The database finds them in the index and writes the stubs itself: a section may hold very many posts. */
     deleteChannelPostsBySec: (roomId: string, sections: readonly (string | number)[]): number =>
-      num(
-        core._run`UPDATE channel_posts SET data = json_patch('{}', json_object(
+      core._run`UPDATE channel_posts SET data = json_patch('{}', json_object(
             'msgId', data ->> '$.msgId', 'from', data ->> '$.from',
             'del', 1, 'delAt', ${core.now()}, 'seq', seq, 'at', at, 'rseq', rseq))
           WHERE seq IN (SELECT seq FROM channel_posts WHERE roomId = ${roomId} AND rseq > 0
             AND CAST(${raw(POST_HEAD)} ->> 2 AS TEXT) IN (
-              SELECT CAST(value AS TEXT) FROM json_each(${JSON.stringify(sections.map(String))})))`.changes,
-      ),
+              SELECT CAST(value AS TEXT) FROM json_each(${JSON.stringify(sections.map(String))})))`,
   };
 };

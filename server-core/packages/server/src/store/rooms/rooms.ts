@@ -153,7 +153,7 @@ export const roomOps = (core: StoreCore) => {
       ),
 
     deleteChannelKeysRoom: (keyRoom: string): number =>
-      num(core._run`DELETE FROM channel_keys WHERE roomId = ${keyRoom}`.changes),
+      core._run`DELETE FROM channel_keys WHERE roomId = ${keyRoom}`,
 
     /** Only for public channels, whose key any subscriber may fetch. */
     setChannelSecret(roomId: string, epoch: string | number, keyHex: string): void {
@@ -165,6 +165,6 @@ export const roomOps = (core: StoreCore) => {
       keysByEpoch(sql`SELECT epoch, keyHex AS wrapped FROM channel_secrets WHERE roomId = ${roomId}`),
 
     clearChannelSecrets: (roomId: string): number =>
-      num(core._run`DELETE FROM channel_secrets WHERE roomId = ${roomId}`.changes),
+      core._run`DELETE FROM channel_secrets WHERE roomId = ${roomId}`,
   };
 };
