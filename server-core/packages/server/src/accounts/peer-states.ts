@@ -105,16 +105,9 @@ export function createPeerStates(needs: PeerStateNeeds) {
         MAX_ASKED,
       );
       const states: States = {};
-      const byDomain = new Map<string, string[]>();
-      for (const userId of userIds) {
-        if (isLocal(userId)) {
-          states[userId] = localStateInList(userId);
-          continue;
-        }
-        const domain = domainOf(userId) ?? '';
-        byDomain.set(domain, [...(byDomain.get(domain) ?? []), userId]);
-      }
-      const servers = [...byDomain].slice(0, MAX_DOMAINS);
+      for (const userId of userIds.filter(isLocal)) states[userId] = localStateInList(userId);
+      const away = userIds.filter((userId) => !isLocal(userId));
+      const servers = [...Map.groupBy(away, (userId) => domainOf(userId) ?? '')].slice(0, MAX_DOMAINS);
       await Promise.all(servers.map(([domain, group]) => askServer(domain, group, states)));
       return states;
     },

@@ -71,16 +71,11 @@ export function createRemotePresence({ rules, federation, now }: RemotePresenceO
   /** Fills the cache for users of other servers; never throws. */
   async function refreshRemotePresence(userIds: readonly string[]): Promise<void> {
     const staleSince = now() - REMOTE_PRES_TTL;
-    const byDomain = new Map<string, string[]>();
-    for (const userId of userIds) {
-      const domain = rules.domainOf(userId);
-      const known = _remotePres.get(userId);
-      if (!domain || (known && known.at > staleSince)) continue;
-      const group = byDomain.get(domain);
-      if (group) group.push(userId);
-      else byDomain.set(domain, [userId]);
-    }
-    await Promise.all([...byDomain].map(([domain, group]) => askServer(domain, group)));
+    const stale = userIds.filter(
+      (userId) => (_remotePres.get(userId)?.at ?? Number.NEGATIVE_INFINITY) <= staleSince,
+    );
+    const byDomain = Map.groupBy(stale, rules.domainOf);
+    await Promise.all([...byDomain].map(([domain, group]) => domain && askServer(domain, group)));
   }
 
   async function isOnlineNow(userId: string): Promise<boolean> {
