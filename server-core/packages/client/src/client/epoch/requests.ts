@@ -113,7 +113,7 @@ export function keyRequests(c: Client) {
     },
 
     async answerOwn({ owner, ids }) {
-      if (!owner) return;
+      if (typeof owner !== 'string') return;
       if (owner === c.userId) {
         const keys = c.ek.mine.slice(-SELF_KEYS);
         if (keys.length > 0) await c.sync.broadcast({ t: 'ek-mine', keys });

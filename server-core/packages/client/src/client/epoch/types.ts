@@ -5,7 +5,6 @@ import type { DecodeOptions } from '../inbound/types.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { EpochKey, PublicBundle } from '../types/keys.ts';
-import type { SelfObjectOf } from '../types/self-object.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
 
 /** What only areas use: hosts don't see it. */
@@ -49,7 +48,7 @@ export interface EpochKeys {
   decodeMessage(env: ReceivedEnvelope, options?: DecodeOptions): ClientEvent;
   request(owner: string, id: string, force?: boolean): Promise<void>;
   answerPeer(from: string, fromDevice: string | null, req: unknown): Promise<void>;
-  answerOwn(obj: Partial<SelfObjectOf<'ek-request'>>): Promise<void>;
+  answerOwn(obj: Fields): Promise<void>;
   park(env: ReceivedEnvelope, seq: number, srvAt?: number | null): void;
   retryParked(owner?: string | null): void;
   requestMissing(): void;

@@ -5,14 +5,12 @@ import { otherKind } from '../event-kinds.ts';
 import { homeOf } from '../links.ts';
 import { attMediaKind } from '../media/kind.ts';
 import { fwdOut, giftOf, pinOut, tlMeta } from '../messages/references.ts';
-import { noteSentRetention, SELF_ONLY_T } from '../sync/self-objects.ts';
+import { noteSentRetention, type Reader, readers, SELF_ONLY_T } from '../sync/self-objects.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
 import type { Inbound } from './types.ts';
 
 const MAX_WANTED = 200;
-
-type Reader = (obj: Fields, from: string) => ClientEvent;
 
 const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
 
@@ -63,41 +61,28 @@ const readSystemLine = (obj: Fields, from: string): EventOf<'sys'> => ({
   sts: timeOf(obj.sts),
 });
 
-const readPin: Reader = (obj, from) => ({
-  kind: 'pin',
-  peer: from,
-  by: from,
-  ...pinOut(obj),
+const READERS = readers({
+  hs: (obj) => ({ kind: 'hs', want: textsOf(listOf(obj.want).slice(0, MAX_WANTED)) }),
+  text: readText,
+  'tl-open': (obj) => ({
+    kind: 'tl-open',
+    ref: nonEmpty(obj.ref),
+    text: textOr(obj.body, ''),
+    preview: obj.preview ?? null,
+  }),
+  att: readAttachment,
+  gift: (obj) => ({ kind: 'gift', gift: giftOf(obj), sts: timeOf(obj.sts) }),
+  sys: readSystemLine,
+  call: (obj) => ({ kind: 'call', call: obj }),
+  reaction: (obj) => ({
+    kind: 'reaction',
+    target: nonEmpty(obj.target),
+    emoji: nonEmpty(obj.emoji),
+    on: Boolean(obj.on),
+    paid: numberOr(obj.paid, 0),
+  }),
+  pin: (obj, from) => ({ kind: 'pin', peer: from, by: from, ...pinOut(obj) }),
 });
-
-const READERS: ReadonlyMap<unknown, Reader> = new Map<unknown, Reader>([
-  ['hs', (obj) => ({ kind: 'hs', want: textsOf(listOf(obj.want).slice(0, MAX_WANTED)) })],
-  ['text', readText],
-  [
-    'tl-open',
-    (obj) => ({
-      kind: 'tl-open',
-      ref: nonEmpty(obj.ref),
-      text: textOr(obj.body, ''),
-      preview: obj.preview ?? null,
-    }),
-  ],
-  ['att', readAttachment],
-  ['gift', (obj) => ({ kind: 'gift', gift: giftOf(obj), sts: timeOf(obj.sts) })],
-  ['sys', readSystemLine],
-  ['call', (obj) => ({ kind: 'call', call: obj })],
-  [
-    'reaction',
-    (obj) => ({
-      kind: 'reaction',
-      target: nonEmpty(obj.target),
-      emoji: nonEmpty(obj.emoji),
-      on: Boolean(obj.on),
-      paid: numberOr(obj.paid, 0),
-    }),
-  ],
-  ['pin', readPin],
-]);
 
 /** A tag that equals one of our kinds must not pass for that event: it could sign the user out or delete messages. */
 const readOther: Reader = (obj) => ({

@@ -1,5 +1,6 @@
 /** Reads what another own device said: each type of object becomes an event, or takes effect as key material. */
 import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { attempt } from '../../util/attempt.ts';
 import { cleanChatBg } from '../chats/background-record.ts';
 import { otherKind } from '../event-kinds.ts';
 import { misplaced } from '../inbound/binding.ts';
@@ -9,76 +10,64 @@ import type { ClientEvent } from '../types/events.ts';
 import { cleanArchive } from './archive-map.ts';
 import type { OwnDeviceSync } from './types.ts';
 
-type Reader = (obj: Fields, me: string) => ClientEvent;
+export type Reader = (obj: Fields, from: string) => ClientEvent;
 
-const readPin: Reader = (obj, me) => ({
-  kind: 'pin',
-  peer: nonEmpty(obj.to),
-  by: me,
-  ...pinOut(fieldsOf(obj.inner)),
-  self: true,
-});
+/** By the tag of the object. */
+export const readers = (table: Record<string, Reader>): ReadonlyMap<unknown, Reader> =>
+  new Map(Object.entries(table));
+
+const timeOf = ({ at }: Fields): number => numberOr(at, 0);
 
 /** Changes that only the user's own devices may make, by tag: from anybody else they are ignored. */
-export const SELF_ONLY_T: ReadonlyMap<string, Reader> = new Map<string, Reader>([
-  [
-    'sync-sent',
-    (obj) => ({
-      kind: 'sync-sent',
-      peer: nonEmpty(obj.to),
-      inner: isFields(obj.inner) ? syncInnerFwd(obj.inner) : null,
-      sched: Boolean(obj.sched),
-    }),
-  ],
-  ['sync-read', (obj) => ({ kind: 'sync-read', peer: nonEmpty(obj.peer) })],
-  [
-    'sync-edit',
-    (obj) => ({ kind: 'sync-edit', peer: nonEmpty(obj.to), inner: isFields(obj.inner) ? obj.inner : null }),
-  ],
-  ['sync-pin', readPin],
-  ['alias', (obj) => ({ kind: 'alias', peer: nonEmpty(obj.peer), name: textOr(obj.name, '') })],
-  ['avatar', (obj) => ({ kind: 'avatar', peer: nonEmpty(obj.peer), uri: obj.uri || null })],
-  ['retention', (obj) => ({ kind: 'retention', peer: nonEmpty(obj.peer), ttl: textOr(obj.ttl, '') })],
-  [
-    'draft',
-    (obj) => ({
-      kind: 'draft',
-      peer: nonEmpty(obj.peer),
-      text: textOr(obj.text, ''),
-      at: numberOr(obj.at, 0),
-    }),
-  ],
-  ['cmseen', (obj) => ({ kind: 'cmseen', seen: fieldsOf(obj.seen), at: numberOr(obj.at, 0) })],
-  [
-    'chat-bg',
-    (obj) => ({
-      kind: 'chat-bg',
-      scope: textOr(obj.scope, ''),
-      bg: cleanChatBg(obj.bg),
-      at: numberOr(obj.at, 0),
-    }),
-  ],
-  [
-    'call-taken',
-    (obj) => ({
-      kind: 'call-taken',
-      peer: nonEmpty(obj.peer),
-      callId: nonEmpty(obj.callId),
-      how: obj.how === 'decline' ? 'decline' : 'answer',
-    }),
-  ],
-]);
+export const SELF_ONLY_T = readers({
+  'sync-sent': (obj) => ({
+    kind: 'sync-sent',
+    peer: nonEmpty(obj.to),
+    inner: isFields(obj.inner) ? syncInnerFwd(obj.inner) : null,
+    sched: Boolean(obj.sched),
+  }),
+  'sync-read': (obj) => ({ kind: 'sync-read', peer: nonEmpty(obj.peer) }),
+  'sync-edit': (obj) => ({
+    kind: 'sync-edit',
+    peer: nonEmpty(obj.to),
+    inner: isFields(obj.inner) ? obj.inner : null,
+  }),
+  'sync-pin': (obj, me) => ({
+    kind: 'pin',
+    peer: nonEmpty(obj.to),
+    by: me,
+    ...pinOut(fieldsOf(obj.inner)),
+    self: true,
+  }),
+  alias: (obj) => ({ kind: 'alias', peer: nonEmpty(obj.peer), name: textOr(obj.name, '') }),
+  avatar: (obj) => ({ kind: 'avatar', peer: nonEmpty(obj.peer), uri: obj.uri || null }),
+  retention: (obj) => ({ kind: 'retention', peer: nonEmpty(obj.peer), ttl: textOr(obj.ttl, '') }),
+  draft: (obj) => ({ kind: 'draft', peer: nonEmpty(obj.peer), text: textOr(obj.text, ''), at: timeOf(obj) }),
+  cmseen: (obj) => ({ kind: 'cmseen', seen: fieldsOf(obj.seen), at: timeOf(obj) }),
+  'chat-bg': (obj) => ({
+    kind: 'chat-bg',
+    scope: textOr(obj.scope, ''),
+    bg: cleanChatBg(obj.bg),
+    at: timeOf(obj),
+  }),
+  'call-taken': (obj) => ({
+    kind: 'call-taken',
+    peer: nonEmpty(obj.peer),
+    callId: nonEmpty(obj.callId),
+    how: obj.how === 'decline' ? 'decline' : 'answer',
+  }),
+});
 
 /** Further objects that exist under the self key only. */
-const SETTINGS: ReadonlyMap<string, Reader> = new Map<string, Reader>([
-  ['fav-folders', (obj) => ({ kind: 'fav-folders', folders: listOf(obj.folders) })],
-  ['fav-move', (obj) => ({ kind: 'fav-move', folderId: nonEmpty(obj.folderId) })],
+const SETTINGS = readers({
+  'fav-folders': (obj) => ({ kind: 'fav-folders', folders: listOf(obj.folders) }),
+  'fav-move': (obj) => ({ kind: 'fav-move', folderId: nonEmpty(obj.folderId) }),
   // The row's server time replaces `at` later, and the newer snapshot must win.
-  ['archive', (obj) => ({ kind: 'archive', map: cleanArchive(obj.map), snapAt: numberOr(obj.at, 0) })],
-  ['archive-req', (obj) => ({ kind: 'archive-req', at: numberOr(obj.at, 0) })],
-  ['gk-lock', (obj) => ({ kind: 'gk-lock', data: obj })],
-  ['app-lock', (obj) => ({ kind: 'app-lock', data: obj })],
-]);
+  archive: (obj) => ({ kind: 'archive', map: cleanArchive(obj.map), snapAt: timeOf(obj) }),
+  'archive-req': (obj) => ({ kind: 'archive-req', at: timeOf(obj) }),
+  'gk-lock': (obj) => ({ kind: 'gk-lock', data: obj }),
+  'app-lock': (obj) => ({ kind: 'app-lock', data: obj }),
+});
 
 /** Has no common members: the host matches it to the chat exactly like a receipt from the homeserver. */
 const readReceipt = (obj: Fields): ClientEvent => ({
@@ -86,7 +75,7 @@ const readReceipt = (obj: Fields): ClientEvent => ({
   from: nonEmpty(obj.peer),
   msgIds: textsOf(obj.msgIds),
   status: textOr(obj.status, '') || 'read',
-  at: numberOr(obj.at, 0),
+  at: timeOf(obj),
   _selfReceipt: true,
 });
 
@@ -101,37 +90,19 @@ export function noteSentRetention(c: Pick<Client, 'userId' | 'chats'>, obj: Fiel
 
 export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
   /** What the library keeps to itself. Answers that fail are asked for again by the other device. */
-  const keyMaterial: ReadonlyMap<string, Reader> = new Map<string, Reader>([
-    [
-      'ek-mine',
-      (obj) => {
-        c.epoch.addMine(obj.keys, false);
-        return { kind: 'ek-mine', _ignore: true };
-      },
-    ],
-    [
-      'ek-peer',
-      (obj) => {
-        if (typeof obj.owner === 'string' && obj.owner) c.epoch.addPeer(obj.owner, obj.keys, false);
-        return { kind: 'ek-peer', _ignore: true };
-      },
-    ],
-    [
-      'ek-request',
-      (obj) => {
-        c.epoch.answerOwn({ owner: textOr(obj.owner, ''), ids: textsOf(obj.ids) }).catch(() => {});
-        return { kind: 'ek-request', _ignore: true };
-      },
-    ],
-    [
-      'gk-keyreq',
-      (obj) => {
-        c.rooms.answerOwnDevice(obj).catch(() => {});
-        return { kind: 'gk-keyreq', _ignore: true };
-      },
-    ],
-    ['gk-key', (obj) => ({ kind: 'gk-key', ...(!c.rooms.takeOwnKey(obj) && { _ignore: true }) })],
-  ]);
+  const taken =
+    (kind: 'ek-mine' | 'ek-peer' | 'ek-request' | 'gk-keyreq', take: (obj: Fields) => unknown): Reader =>
+    (obj) => {
+      void attempt(() => take(obj));
+      return { kind, _ignore: true };
+    };
+  const keyMaterial = readers({
+    'ek-mine': taken('ek-mine', ({ keys }) => c.epoch.addMine(keys, false)),
+    'ek-peer': taken('ek-peer', ({ owner, keys }) => c.epoch.addPeer(textOr(owner, ''), keys, false)),
+    'ek-request': taken('ek-request', (obj) => c.epoch.answerOwn(obj)),
+    'gk-keyreq': taken('gk-keyreq', (obj) => c.rooms.answerOwnDevice(obj)),
+    'gk-key': (obj) => ({ kind: 'gk-key', ...(!c.rooms.takeOwnKey(obj) && { _ignore: true }) }),
+  });
 
   return {
     decode({ ctx, ...obj }, env) {

@@ -50,7 +50,7 @@ interface SelfFields {
   'call-taken': { peer: string; callId: string; how: 'answer' | 'decline' };
 }
 
-type SelfTag = keyof SelfFields;
 /** `at`: by the homeserver's clock. Settings that are given none get the present time. */
-export type SelfObjectOf<T extends SelfTag> = { t: T; msgId?: string; at?: number } & SelfFields[T];
-export type SelfObject = { [T in SelfTag]: SelfObjectOf<T> }[SelfTag];
+export type SelfObject = {
+  [T in keyof SelfFields]: { t: T; msgId?: string; at?: number } & SelfFields[T];
+}[keyof SelfFields];
