@@ -119,7 +119,6 @@ import { roomSending } from './rooms/send.ts';
 import { authorKeys } from './rooms/shared-key/author-key.ts';
 import { groupKey } from './rooms/shared-key/group-key.ts';
 import { ownDeviceKeys } from './rooms/shared-key/own-devices.ts';
-import { sharedKeySending } from './rooms/shared-key/sending.ts';
 import { cluster } from './server/cluster.ts';
 import { secureAddress } from './server/resolve.ts';
 import { siteSignIn } from './site-sign-in/site-sign-in.ts';
@@ -221,7 +220,6 @@ export const features = [
       channelKeys,
       handingOut,
       channelRotation,
-      sharedKeySending,
       groupKey,
       channelPosting,
       journalPages,

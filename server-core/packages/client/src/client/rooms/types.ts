@@ -29,7 +29,6 @@ import type { RoomSending, RoomSendMembers } from './send.ts';
 import type { AuthorKeys } from './shared-key/author-key.ts';
 import type { GroupKeyMembers } from './shared-key/group-key.ts';
 import type { OwnDeviceKeys } from './shared-key/own-devices.ts';
-import type { SharedKeySending, SharedKeySendingMembers } from './shared-key/sending.ts';
 
 export interface RoomMembers
   extends RoomRequests,
@@ -38,7 +37,6 @@ export interface RoomMembers
     RoomSendMembers,
     ChannelKeyMembers,
     ChannelRotationMembers,
-    SharedKeySendingMembers,
     GroupKeyMembers,
     HandOutMembers,
     ChannelPostMembers,
@@ -70,7 +68,6 @@ export interface Rooms
     KeyWraps,
     KeyOrigin,
     KeyLoading,
-    SharedKeySending,
     PostOpening,
     SectionKeys {
   readonly keys: KeyStore;

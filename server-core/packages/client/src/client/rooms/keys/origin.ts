@@ -1,7 +1,8 @@
 /** Which keys may be sent under. The homeserver can store a wrap of its own making: it opens, but is nobody's. */
 
 import { inParallel } from '@tarvesk/basics';
-import { isManager } from '../../../room-rights/index.ts';
+import { canReadSec, isManager } from '../../../room-rights/index.ts';
+import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
 import { codedError } from '../coded-error.ts';
 import { isClosedSection, isSharedKeyGroup, type RoomView } from '../room-view.ts';
@@ -29,6 +30,8 @@ export interface KeyOrigin {
   sendingKey(room: RoomView, choice?: KeyChoice): Promise<string | null>;
   /** The same with its epoch, loaded when it is not held. A newer one than the view tells counts. */
   writingKey(room: RoomView, choice?: KeyChoice): Promise<RoomKey | null>;
+  /** What a shared-key group, or a closed section, is written with now; the error tells the user what to do when there is none. */
+  groupKeyFor(room: RoomView, sec?: string | null): Promise<RoomKey>;
   /** For content that everybody in the room may read; null when this device can have no such key. */
   rootKey(room: RoomView): Promise<RoomKey | null>;
   /**
@@ -113,6 +116,24 @@ export function keyOrigin(c: Client): KeyOrigin {
       return c.rooms.keys.get(keyRoom, epoch);
     },
 
+    async groupKeyFor(room, sec = null) {
+      // Nobody will ever give the key to who has left, nor let him change it.
+      if (!sec && room.members?.length && !canReadSec(room, null, c.userId))
+        throw codedError('not-member', 'Вы не участник');
+      const epoch = await c.rooms.freshEpoch(room, sec);
+      const key = await c.rooms.writingKey(room, { sec, epoch });
+      if (key) return key;
+
+      // The one that is stored may be of no use.
+      void c.requestChannelKeys(room.id);
+      c.rooms.askOwnDevices(keyRoomOf(room.id, sec));
+      // Perhaps nobody holds it: then a manager opens the next epoch.
+      if (sec) void attempt(() => c.secHeal(room.id));
+      else if (isManager(room, c.userId)) void attempt(() => c.gkHeal(room.id));
+      const [code, what] = sec ? ['sec-nokey', 'подпапки'] : ['gk-nokey', 'группы'];
+      throw codedError(code, `Ждём ключ ${what} от участников — попробуйте через минуту`);
+    },
+
     async rootKey(room) {
       if (isSharedKeyGroup(room)) return c.rooms.groupKeyFor(room);
       if (c._staleKeys.has(room.id) && isManager(room, c.userId)) await c.rotateChannel(room.id);
@@ -120,7 +141,7 @@ export function keyOrigin(c: Client): KeyOrigin {
     },
 
     async contentKey(room, sec = null, refusal = NO_CHANNEL_KEY) {
-      if (sec && isClosedSection(room, sec)) return { ...(await c.rooms.sectionKeyFor(room, sec)), sk: 1 };
+      if (sec && isClosedSection(room, sec)) return { ...(await c.rooms.groupKeyFor(room, sec)), sk: 1 };
       const key = await c.rooms.rootKey(room);
       if (key) return { ...key, sk: 0 };
       void c.requestChannelKeys(room.id);

@@ -1,14 +1,10 @@
 /** The keys of closed sections: which one to write with, and where they come from. */
 import { CLIENT, type Fields, fieldsOf } from '@tarvesk/wire';
-import { attempt } from '../../../util/attempt.ts';
 import { isRecent } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
-import { codedError } from '../coded-error.ts';
 import { secKeyRoom } from '../keys/circle.ts';
 import type { Rotation } from '../keys/hand-out.ts';
 import type { EpochKeys } from '../keys/key-store.ts';
-import type { RoomKey } from '../keys/sealed-object.ts';
-import type { RoomView } from '../room-view.ts';
 
 const LOAD_EVERY_MS = 4000;
 
@@ -21,8 +17,6 @@ export interface SectionKeyMembers {
 
 export interface SectionKeys {
   sectionRequest(roomId: string, op: string, fields?: Fields): Promise<Fields>;
-  /** What a closed section is written with now. */
-  sectionKeyFor(room: RoomView, sec: string): Promise<RoomKey>;
 }
 
 export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys } {
@@ -51,19 +45,6 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
 
     rooms: {
       sectionRequest: (roomId, op, fields = {}) => c._post(`${CLIENT}rooms/sec`, { op, roomId, ...fields }),
-
-      async sectionKeyFor(room, sec) {
-        const epoch = await c.rooms.freshEpoch(room, sec);
-        const key = await c.rooms.writingKey(room, { sec, epoch });
-        if (key) return key;
-
-        c.rooms.askOwnDevices(secKeyRoom(room.id, sec));
-        // The one that is stored may be of no use.
-        void c.requestChannelKeys(room.id);
-        // Perhaps nobody holds it: then a manager opens the next epoch.
-        void attempt(() => c.secHeal(room.id));
-        throw codedError('sec-nokey', 'Ждём ключ подпапки от участников — попробуйте через минуту');
-      },
     },
   };
 }

@@ -40,7 +40,7 @@ export function sectionManaging(c: Client): SectionManagingMembers {
     const room = await c.getRoom(roomId);
     if (!secById(room, sec)) return;
     c.rooms.noteShutOut(before, room);
-    if (isClosedSection(room, sec) && canReadSec(room, sec, c.userId)) await c.rooms.sectionKeyFor(room, sec);
+    if (isClosedSection(room, sec) && canReadSec(room, sec, c.userId)) await c.rooms.groupKeyFor(room, sec);
     else await c.secHeal(roomId, room);
   }
 
@@ -68,7 +68,7 @@ export function sectionManaging(c: Client): SectionManagingMembers {
       if (!id || !room || !isClosedSection(room, id)) return reply;
       try {
         // Its key should exist before anybody writes.
-        await c.rooms.sectionKeyFor(room, id);
+        await c.rooms.groupKeyFor(room, id);
       } catch (error) {
         c._log(`[sec] ключ новой подпапки: ${errorMessage(error)}`);
       }

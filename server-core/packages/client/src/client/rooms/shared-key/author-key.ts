@@ -1,12 +1,13 @@
 /** The key with which this device signs what it writes into rooms, and the check of what others have signed. */
-import { BoundedMap, errorMessage } from '@tarvesk/basics';
+import { BoundedMap, errorMessage, joined } from '@tarvesk/basics';
 import { pgpSign, pgpVerify } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Public } from '@tarvesk/crypto/primitives';
 import { asText, isFields, nonEmpty } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { AuthorKey } from '../../types/state.ts';
-import { authorOf, certifiedText, isSignedBy } from './signed-object.ts';
+import { type RoomKey, type SealedObject, sealObject } from '../keys/sealed-object.ts';
+import { authorOf, certifiedText, isSignedBy, signObject } from './signed-object.ts';
 
 /** A certificate that did not hold is looked at again after this time. */
 export const AK_RETRY_MS = 60_000;
@@ -26,8 +27,8 @@ export interface AuthorKeys {
    * root changed counts no more; what is older stays readable.
    */
   settleAuthor(userId: string, root: string | null): void;
-  /** Made at the first signing. */
-  authorKey(): Promise<AuthorKey & { pub: string }>;
+  /** Signs the object in the user's name and seals it. */
+  sealSigned(roomId: string, key: RoomKey, inner: object): Promise<SealedObject>;
   /**
    * Null when `sender`, whom the room's homeserver names, wrote the object; else why it counts as forged. `epoch`: the one
    * under which it was signed, `sigEp` for moved posts.
@@ -36,15 +37,15 @@ export interface AuthorKeys {
 }
 
 export function authorKeys(c: Client): AuthorKeys {
-  let making: Promise<AuthorKey> | null = null;
-
-  async function make(): Promise<AuthorKey> {
+  /** At the first signing. */
+  const make = joined(async (): Promise<AuthorKey> => {
     if (!c.identity) throw new Error('Нет ключей аккаунта');
     const pair = ed25519Pair();
     const pub = bytesToHex(pair.publicKey);
     const cert = await pgpSign(c.identity.pgp.privateKey, certifiedText(c.userId, pub));
-    return { priv: bytesToHex(pair.privateKey), pub, cert };
-  }
+    c._ak = { priv: bytesToHex(pair.privateKey), pub, cert };
+    return c._ak;
+  });
 
   const passportOf = async (userId: string): Promise<string | null> =>
     userId === c.userId
@@ -105,16 +106,10 @@ export function authorKeys(c: Client): AuthorKeys {
         if (name.startsWith(`${userId}|`)) c.rooms.certified.delete(name);
     },
 
-    async authorKey() {
-      if (!c._ak) {
-        making ??= make();
-        try {
-          c._ak = await making;
-        } finally {
-          making = null;
-        }
-      }
-      return { ...c._ak, pub: c._ak.pub ?? bytesToHex(ed25519Public(hexToBytes(c._ak.priv))) };
+    async sealSigned(roomId, key, inner) {
+      const own = c._ak ?? (await make());
+      const pub = own.pub ?? bytesToHex(ed25519Public(hexToBytes(own.priv)));
+      return sealObject(signObject(roomId, key.epoch, inner, { ...own, pub, from: c.userId }), key);
     },
 
     async whyForged(roomId, epoch, object, sender) {

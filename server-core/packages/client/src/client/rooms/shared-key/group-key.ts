@@ -34,6 +34,7 @@ export interface HealReport extends Partial<KeyIssueReport> {
 }
 
 export interface GroupKeyMembers {
+  isGkRoom(roomId: string): boolean;
   /** With `expect` only the first of several participants opens the epoch. */
   rotateGk(roomId: string, expect?: number): Promise<Rotation>;
   /** `all`: also to those who have the key by the homeserver's word. */
@@ -59,6 +60,7 @@ export function groupKey(c: Client): GroupKeyMembers {
   }
 
   return {
+    isGkRoom: (roomId) => c._gkRooms.has(roomId),
     rotateGk: (roomId, expect) => c.rooms.rotateKey(roomId, null, expect),
 
     async gkHeal(roomId, options) {
