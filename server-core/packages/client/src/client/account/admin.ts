@@ -27,7 +27,7 @@ export interface AdminMembers {
   adminDriveLabel(id: string, label: string): Reply;
 }
 
-export function admin(c: Pick<Client, '_get' | '_post'>): AdminMembers {
+export function admin(c: Client): AdminMembers {
   const read = (path: string) => (): Reply => c._get(`${CLIENT}admin/${path}`);
   const change =
     <Given extends unknown[]>(path: string, body: (...given: Given) => object = () => ({})) =>

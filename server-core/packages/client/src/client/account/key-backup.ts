@@ -17,7 +17,7 @@ export function openSecret(key: Uint8Array, blob: string): AccountSecret {
 }
 
 /** For whatever stores a copy of the keys: it would take the place of the only good one. */
-export function assertOwnKeys(c: Pick<Client, '_keysMissing'>): void {
+export function assertOwnKeys(c: Client): void {
   if (c._keysMissing) throw new Error('Сначала восстановите ключи аккаунта фразой или файлом копии');
 }
 

@@ -17,11 +17,7 @@ export function assertPasswordMayTravel(options: PasswordOptions | undefined): v
 }
 
 /** Takes over the session that a reply opens. A success without a token comes from something else on the way. */
-export function enterSession(
-  c: Pick<Client, 'token' | 'isAdmin' | 'delivery' | 'net'>,
-  reply: Fields,
-  account: 'new' | 'known',
-): void {
+export function enterSession(c: Client, reply: Fields, account: 'new' | 'known'): void {
   const token = textOr(reply.token, '');
   if (!token) throw new Error('Сервер не выдал сессию');
   c.token = token;

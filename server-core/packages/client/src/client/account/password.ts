@@ -10,7 +10,7 @@ import type { AccountMembers } from './types.ts';
 const CHANGE = `${CLIENT}change-password`;
 
 /** The account's scheme by the homeserver's word; undefined when the answer names none. */
-export async function askAuthV(c: Pick<Client, '_get' | 'authV'>): Promise<1 | 2 | undefined> {
+export async function askAuthV(c: Client): Promise<1 | 2 | undefined> {
   const { authV } = await c._get(`${CLIENT}auth-status`);
   if (authV === 1 || authV === 2) c.authV = authV;
   return c.authV;

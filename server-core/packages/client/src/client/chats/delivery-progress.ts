@@ -80,7 +80,7 @@ export function devProgress(report: unknown, msgId: string): DeliveryProgress | 
   };
 }
 
-export const deliveryReports = (c: Pick<Client, '_get'>): DeliveryReportMembers => ({
+export const deliveryReports = (c: Client): DeliveryReportMembers => ({
   async deliveryGaps(peer, msgIds) {
     const nothing = { devices: [], gaps: {} };
     const ids = textsOf([msgIds].flat());

@@ -9,7 +9,7 @@ export interface LinkCardMembers {
   linkPreview(url: string): Promise<LinkPreviewCard | null>;
 }
 
-export function linkCards(c: Pick<Client, '_get'>): LinkCardMembers {
+export function linkCards(c: Client): LinkCardMembers {
   let isUnknownRoute = false;
 
   return {

@@ -64,18 +64,13 @@ export async function heldEnvelopes(
 }
 
 /** Nobody knows when these are opened: their keys outlive the others. */
-export function holdKeys(
-  c: Pick<Client, 'userId' | 'epoch' | 'delivery'>,
-  peerId: string,
-  envelopes: readonly Envelope[],
-  at: number,
-): void {
+export function holdKeys(c: Client, peerId: string, envelopes: readonly Envelope[], at: number): void {
   for (const id of new Set(envelopes.map(({ ek }) => ek?.id))) if (id) c.epoch.hold(c.userId, id, at, peerId);
   c.delivery.track({});
 }
 
 /** What the user was told to have failed must not be sent. Only the answer may have been lost. */
-export async function withdrawHeld(c: Pick<Client, 'cancelScheduled' | 'net'>, id: string): Promise<void> {
+export async function withdrawHeld(c: Client, id: string): Promise<void> {
   try {
     await c.cancelScheduled(id);
   } catch (error) {

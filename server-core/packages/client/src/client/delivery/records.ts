@@ -39,7 +39,7 @@ export const invitedEvent = (room: unknown): EventOf<'invited'> => ({
 
 type RecordsApi = Pick<Delivery, 'reportEvent' | 'legacyEvent' | 'loginEvent'>;
 
-export const queueRecords = (c: Pick<Client, 'messages'>): RecordsApi => ({
+export const queueRecords = (c: Client): RecordsApi => ({
   reportEvent(rec) {
     const state = FATES.find((fate) => fate === rec.state) ?? 'stale';
     const peer = textOr(rec.peer, null);

@@ -12,7 +12,7 @@ import type { Delivery } from './types.ts';
  * What came as an edit. A homeserver can send anything so, also the first text once more: only a text that says itself
  * when it was changed takes the place of another, and only of an older one.
  */
-export function asEdit(c: Pick<Client, 'messages'>, event: ClientEvent): ClientEvent {
+export function asEdit(c: Client, event: ClientEvent): ClientEvent {
   const { msgId, from, editedAt } = event;
   const isEdit =
     event.kind === 'text' && msgId && from && editedAt && c.messages.stamps.noteEdit(msgId, editedAt, from);
@@ -21,11 +21,7 @@ export function asEdit(c: Pick<Client, 'messages'>, event: ClientEvent): ClientE
 }
 
 /** An edit as an event; one that could not be opened keeps its envelope for another try. */
-export function decodeEdit(
-  c: Pick<Client, 'inbound' | 'messages'>,
-  envelope: ReceivedEnvelope,
-  qid: number,
-): ClientEvent {
+export function decodeEdit(c: Client, envelope: ReceivedEnvelope, qid: number): ClientEvent {
   const event = c.inbound.decode(envelope);
   const _q: [QueueKind, number] = ['edit', qid];
   const kept = event.error ? { _env: envelope } : {};
@@ -50,7 +46,7 @@ export function correctTime(event: ClientEvent): void {
 export const repeated = (seq: number): ClientEvent => ({ kind: 'dup', seq, _ignore: true, _seq: seq });
 
 export function decodeRow(
-  c: Pick<Client, 'inbound'>,
+  c: Client,
   { envelope, seq, at }: FeedRow,
   options: DecodeOptions | null = null,
 ): ClientEvent {

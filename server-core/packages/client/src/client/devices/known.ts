@@ -32,7 +32,7 @@ export const loadDevices = (saved: SavedDevices | null | undefined): Map<string,
   new Map(Object.entries(saved ?? {}).map(([userId, devs]) => [userId, { devs, at: 0 }]));
 
 /** The next reader asks the homeserver; until it answers, the known devices stay in use. */
-export function askAgain(c: Pick<Client, '_devCache'>, userId: string): void {
+export function askAgain(c: Client, userId: string): void {
   const known = c._devCache.get(userId);
   if (known) known.at = 0;
 }

@@ -27,11 +27,11 @@ function readManifest(value: unknown): DeviceManifest | null {
 const notAhead = (ts: number): number => Math.min(ts, Date.now());
 
 /** Signed while the homeserver's clock was ahead, a list is refused by all peers. */
-export const isAhead = (c: Pick<Client, 'nowMs'>, manifest: unknown): boolean =>
+export const isAhead = (c: Client, manifest: unknown): boolean =>
   numberOr(fieldsOf(manifest).ts, 0) > c.nowMs() + MAX_AHEAD_MS;
 
 /** An own device was revoked, by this client (`at`) or in a list signed by another one. */
-export function noteRevoked(c: Pick<Client, '_devMan'>, gone: readonly string[], at: number): void {
+export function noteRevoked(c: Client, gone: readonly string[], at: number): void {
   const known = c._devMan[REVOKED];
   const ids = [...new Set([...(known?.ids ?? []), ...gone])].slice(-MAX_IDS);
   if (gone.length > 0) c._devMan[REVOKED] = { ts: notAhead(Math.max(at, known?.ts ?? 0)), ids, sig: '' };

@@ -29,7 +29,7 @@ const sameKeys = (a: DeviceBundle, b: DeviceBundle): boolean =>
 
 /** Keeps the devices whose keys carry valid signatures; `known` ones were checked before. */
 export async function signedDevices(
-  c: Pick<Client, 'devices'>,
+  c: Client,
   userId: string,
   devices: readonly Device[],
   known: readonly Device[] = [],

@@ -5,7 +5,7 @@ import { chunkIdsOfDrive } from './chunk-ids.ts';
 import { askPointer } from './pointers.ts';
 import type { DriveMembers } from './types.ts';
 
-export const keepSet = (c: Pick<Client, 'favChunks' | '_get'>): Pick<DriveMembers, 'driveKeepSet'> => ({
+export const keepSet = (c: Client): Pick<DriveMembers, 'driveKeepSet'> => ({
   async driveKeepSet({ msgs, pointer }) {
     try {
       const history = await askPointer(c);

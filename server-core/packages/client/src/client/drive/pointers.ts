@@ -16,12 +16,12 @@ export function readPointer(value: unknown): DrivePointer | null {
 }
 
 /** Null only when the homeserver said that there is none: a failed question must not end in an empty backup. */
-export async function askPointer(c: Pick<Client, '_get'>, slot?: 'fav'): Promise<DrivePointer | null> {
+export async function askPointer(c: Client, slot?: 'fav'): Promise<DrivePointer | null> {
   const { pointer } = await c._get(slot ? withQuery(MANIFEST, { slot }) : MANIFEST);
   const found = readPointer(pointer);
   if (!found && pointer !== null) throw new Error('Сервер не ответил, есть ли бэкап на диске');
   return found;
 }
 
-export const savePointer = (c: Pick<Client, '_post'>, pointer: DrivePointer, more = {}): Promise<Fields> =>
+export const savePointer = (c: Client, pointer: DrivePointer, more = {}): Promise<Fields> =>
   c._post(MANIFEST, { pointer, ...more });

@@ -66,10 +66,7 @@ function trimShared(sharedTo: EkStore['sharedTo'], since: number): EkStore['shar
 }
 
 /** Takes in the keys of a saved store or of the backup, quietly. */
-export function addKeys(
-  c: Pick<Client, 'epoch'>,
-  { mine, peers }: { mine?: unknown; peers?: unknown },
-): void {
+export function addKeys(c: Client, { mine, peers }: { mine?: unknown; peers?: unknown }): void {
   c.epoch.addMine(mine, false, true);
   for (const [owner, keys] of Object.entries(fieldsOf(peers))) {
     const named = Object.entries(fieldsOf(keys)).map(([id, key]) => ({ ...fieldsOf(key), id }));

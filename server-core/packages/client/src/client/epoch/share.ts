@@ -24,7 +24,7 @@ const signedIdentityKey = (bundle: PublicBundle | null | undefined): string | nu
 
 /** Brings the bundle in which `senderKey` looks for a sender's key. */
 export async function fetchSenderKey(
-  c: Pick<Client, 'epoch' | 'deviceList' | 'fetchBundle'>,
+  c: Client,
   from: string,
   fromDevice: string | null | undefined,
 ): Promise<void> {

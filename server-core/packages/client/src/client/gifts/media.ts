@@ -19,7 +19,7 @@ async function readGift(response: Response): Promise<GiftFile> {
   return { type, mime: mime || (type === 'gif' ? 'image/gif' : 'image/webp'), bytes, b64: bytesToB64(bytes) };
 }
 
-export function giftMedia(c: Pick<Client, 'bank'>): Pick<GiftMembers, 'giftMedia'> {
+export function giftMedia(c: Client): Pick<GiftMembers, 'giftMedia'> {
   /** The least recently used first. Downloads under way are there too, so that all who ask share one. */
   const kept = new BoundedMap<string, Promise<GiftFile>>({ max: MAX_KEPT });
 

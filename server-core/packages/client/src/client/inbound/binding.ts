@@ -23,7 +23,7 @@ export const placeOf = (from: string, to: string, roomId: unknown): Place => ({
 
 /** The object without its place, or null when the envelope shows it to another user, in another chat or as another message. */
 export function unbound(
-  c: Pick<Client, 'userId'>,
+  c: Client,
   object: Fields,
   { from, roomId, msgId }: Pick<ReceivedEnvelope, 'from' | 'roomId' | 'msgId'>,
 ): Fields | null {

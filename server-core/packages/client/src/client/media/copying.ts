@@ -20,7 +20,7 @@ interface FileCopy {
 
 /** `group` is the chat that the copy belongs to; Favourites have none. Null when the homeserver made no copy. */
 export async function copyFile(
-  c: Pick<Client, 'userId' | '_post'>,
+  c: Client,
   att: AttachmentRecord,
   group: MediaGroup | null = null,
 ): Promise<FileCopy | null> {

@@ -24,7 +24,7 @@ const MAX_TRIES = 3600;
 const triesFor = (size: number): number =>
   Math.min(MAX_TRIES, Math.max(MIN_TRIES, Math.ceil(size / BYTES_A_TRY)));
 
-export const mediaPresence = (c: Pick<Client, 'mediaHead' | '_get' | '_post'>): MediaPresenceMembers => ({
+export const mediaPresence = (c: Client): MediaPresenceMembers => ({
   federateMedia: (mediaId, toDomain) => c._post(`${CLIENT}media/federate`, { mediaId, toDomain }),
   pushStatus: (mediaId) => c._get(withQuery(`${CLIENT}media/push-status`, { mediaId })),
   mediaHead: (att) => c._get(readingPath('head', att)).catch(() => ({ present: false })),

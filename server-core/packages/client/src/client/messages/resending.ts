@@ -70,11 +70,7 @@ const sentAt = (options: ResendOptions | null): { sts?: number } =>
  * False for what was written before the peer's keys changed: the homeserver may have replaced them. To a stranger other own
  * devices have written what is older than this one.
  */
-export async function mayHave(
-  c: Pick<Client, 'clockSkewMs' | 'ek' | 'messages' | 'strangers' | 'epoch'>,
-  peerId: string,
-  { sts = 0 }: Inner,
-): Promise<boolean> {
+export async function mayHave(c: Client, peerId: string, { sts = 0 }: Inner): Promise<boolean> {
   await c.messages.targetsFor(peerId);
   const since = c.epoch.sharedSince(peerId);
   // The change was noted by the device's clock, the message by the homeserver's, which can be set far ahead.

@@ -25,9 +25,7 @@ const MAX_EDITS = 1000;
 /** How far what is known of the homeserver's clock may change between two looks. */
 const CLOCKS_MS = 60_000;
 
-export const stamps = (
-  c: Pick<Client, 'delivery' | 'editedAt' | 'nowMs' | 'userId' | 'writtenAt'>,
-): Pick<Messages, 'stamps'> => {
+export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
   const known = (msgId: string, author = c.userId): number => c.editedAt.get(`${author}|${msgId}`) ?? 0;
 
   function noteEdit(msgId: string, at: number, author = c.userId): boolean {

@@ -8,7 +8,7 @@ import { RequestError } from './request-error.ts';
  * It answers also when it could neither deliver nor keep the envelope, for example with a full disk: a failure here. So is an
  * empty answer, as from the sign-in page of a public network.
  */
-export async function postEnvelope(c: Pick<Client, '_post'>, envelope: object): Promise<Fields> {
+export async function postEnvelope(c: Client, envelope: object): Promise<Fields> {
   const reply = await c._post(SEND_PATH, envelope);
   const isAnswer = Object.keys(reply).length > 0;
   if (isAnswer && (reply.delivered !== false || reply.queued || reply.gone)) return reply;

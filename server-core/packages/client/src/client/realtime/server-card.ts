@@ -5,9 +5,7 @@ import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { RealtimeMembers } from './types.ts';
 
-export const serverCard = (
-  c: Pick<Client, '_get' | 'baseUrl' | 'connState' | 'userId'>,
-): Pick<RealtimeMembers, 'serverInfo'> => ({
+export const serverCard = (c: Client): Pick<RealtimeMembers, 'serverInfo'> => ({
   async serverInfo() {
     const start = performance.now();
     const { config, error } = await c._get(CONFIG_PATH).then(

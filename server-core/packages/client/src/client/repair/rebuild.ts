@@ -18,10 +18,7 @@ const MAX_ASKS = 5;
 /** A peer answers a hundred in 15 seconds. */
 const ASK_FOR_REST_MS = 30_000;
 
-export function dropSession(
-  c: Pick<Client, 'sessions' | 'pendingHandshake' | '_peerIdk'>,
-  addr: string,
-): void {
+export function dropSession(c: Client, addr: string): void {
   c.sessions.delete(addr);
   c.pendingHandshake.delete(addr);
   delete c._peerIdk[addr];

@@ -29,7 +29,7 @@ export interface SiteSignInMembers {
 
 const OAUTH = `${CLIENT}oauth/`;
 
-export const siteSignIn = (c: Pick<Client, '_get' | '_post'>): SiteSignInMembers => ({
+export const siteSignIn = (c: Client): SiteSignInMembers => ({
   oauthPending: async () => listOf((await c._get(`${OAUTH}pending`)).pending).filter(isFields),
 
   oauthAnswer: (provider, reqId, { allow, choice, profile, remember } = {}) =>

@@ -155,7 +155,7 @@ export function adoptSessionsFrom(c: Client, state: ClientState | null | undefin
   }
 }
 
-function addSeen(c: Pick<Client, 'seen' | '_seenSet'>, keys: readonly unknown[] | undefined): void {
+function addSeen(c: Client, keys: readonly unknown[] | undefined): void {
   for (const key of keys ?? []) {
     const text = textOr(key, null);
     if (text === null || c._seenSet.has(text)) continue;

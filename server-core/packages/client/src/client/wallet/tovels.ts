@@ -10,7 +10,7 @@ const PAGE = 100;
 const OLD_PAGE = 200;
 
 /** An answer without a balance is no empty wallet. */
-export function noteBalance(c: Pick<Client, 'bank'>, reply: Fields): number {
+export function noteBalance(c: Client, reply: Fields): number {
   c.bank.lastBalance = numberOr(reply.balance, c.bank.lastBalance);
   return c.bank.lastBalance;
 }

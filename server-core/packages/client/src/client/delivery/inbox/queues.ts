@@ -15,7 +15,7 @@ import type { ReceivedEnvelope } from '../../types/envelope.ts';
 import type { ClientEvent } from '../../types/events.ts';
 import { convPurgeEvent, deletionEvent, invitedEvent, receiptEvent } from '../records.ts';
 
-type Converter = (c: Pick<Client, 'delivery'>, rec: Fields) => ClientEvent;
+type Converter = (c: Client, rec: Fields) => ClientEvent;
 
 /** An edit is still sealed: it has no event yet. */
 const EVENTS: Readonly<Record<InboxQueueKind, Converter | null>> = {

@@ -10,5 +10,5 @@ import type { ReceivedEnvelope } from '../../types/envelope.ts';
 export const spendsKey = ({ payload }: ReceivedEnvelope): boolean => isFields(payload) && 'header' in payload;
 
 /** How many keys were spent since the running commit began. */
-export const spentKeys = (c: Pick<Client, 'delivery'>): number =>
+export const spentKeys = (c: Client): number =>
   c.delivery.commits.running && c.delivery.acknowledges() ? (c.delivery.commits.pending?.spent ?? 0) : 0;
