@@ -1,4 +1,5 @@
 /** Registration and login: every device of an account ends up with the same identity, from the stored key backup. */
+import { AppError } from '@tarvesk/basics';
 import { derivePasswordKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields, textOr } from '@tarvesk/wire';
 import { AUTH_UPGRADE_PATH, CONFIG_PATH } from '../net/paths.ts';
@@ -12,8 +13,8 @@ const LOGIN = `${CLIENT}login`;
 /** A homeserver that only claims the old scheme would get the password, and with it every key. */
 export function assertPasswordMayTravel(options: PasswordOptions | undefined): void {
   if (!options?.neverSendPassword) return;
-  const error = new Error('Сервер требует сам пароль, а не ключ из него. Вход остановлен');
-  throw Object.assign(error, { code: 'password-would-travel' });
+  const text = 'Сервер требует сам пароль, а не ключ из него. Вход остановлен';
+  throw new AppError(text, { code: 'password-would-travel' });
 }
 
 /** Takes over the session that a reply opens. A success without a token comes from something else on the way. */

@@ -1,5 +1,5 @@
 /** Posts the envelopes of one message and tells what became of them. */
-import { errorMessage } from '@tarvesk/basics';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import { isGoneCode, mayPassLater } from '@tarvesk/wire';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
@@ -22,7 +22,7 @@ const PASSING: ReadonlySet<string> = new Set(['hs', 'call']);
 /** The host keeps the message queued and repeats it with the same id. */
 export const notSent = ({ unreachable }: Pick<SendResult, 'unreachable'>): Error =>
   unreachable
-    ? Object.assign(new Error('Сервер получателя недоступен'), { code: 'server-unreachable' })
+    ? new AppError('Сервер получателя недоступен', { code: 'server-unreachable' })
     : new Error('offline');
 
 export function sending(c: Client) {

@@ -1,11 +1,11 @@
 /** Reactions on posts. Each reply has the post's reactions after the change. */
+import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, fieldsOf, mayPassLater, withQuery } from '@tarvesk/wire';
 import { canReadSec } from '../../../room-rights/index.ts';
 import { sleep } from '../../../util/timers.ts';
 import { codeOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
-import { codedError } from '../coded-error.ts';
 import type { RoomView } from '../room-view.ts';
 
 const RECORD_TRIES = 3;
@@ -31,7 +31,7 @@ export function journalReactions(c: Client): ReactionMembers {
     if (!canReadSec(room, null, c.userId)) throw new Error('Вы не участник');
     // The user may still see what its author has deleted.
     const { gone } = await c._get(withQuery(REACTIONS_PATH, { roomId, msgId }));
-    if (gone) throw codedError('post-gone', 'Публикация удалена');
+    if (gone) throw new AppError('Публикация удалена', { code: 'post-gone' });
   }
 
   async function record(body: Fields): Promise<Fields> {
@@ -58,10 +58,9 @@ export function journalReactions(c: Client): ReactionMembers {
       await assertPaidAllowed(roomId, msgId);
       await c.sendTovels(author, amount);
       return record(body).catch(() => {
-        throw codedError(
-          'paid-not-recorded',
-          'Перевод выполнен, но реакция не записана. Не платите повторно',
-        );
+        throw new AppError('Перевод выполнен, но реакция не записана. Не платите повторно', {
+          code: 'paid-not-recorded',
+        });
       });
     },
 

@@ -1,12 +1,11 @@
 /** Hands out the keys of channels, shared-key groups and closed sections: a new one to all readers, the held ones to one. */
-import { errorMessage, inChunks, inParallel } from '@tarvesk/basics';
+import { AppError, errorMessage, inChunks, inParallel } from '@tarvesk/basics';
 import { type Fields, mayPassLater, numberOr } from '@tarvesk/wire';
 import { canReadSec, isManager, secById, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { pause } from '../../../util/timers.ts';
 import { KEY_CHANGED } from '../../devices/key-pinning.ts';
 import type { Client } from '../../types/client.ts';
-import { codedError } from '../coded-error.ts';
 import { epochOf, isClosedSection, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
 import {
   type Circle,
@@ -254,7 +253,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       },
 
       async freshEpoch(room, sec, tries = ROTATION_TRIES) {
-        if (sec && !secById(room, sec)) throw codedError('sec-gone', 'Подпапка удалена');
+        if (sec && !secById(room, sec)) throw new AppError('Подпапка удалена', { code: 'sec-gone' });
         const epoch = currentEpoch(room, sec);
         if (!mustChange(room, sec)) return epoch;
         const old = [epoch, ...Object.keys(c.rooms.keys.of(keyRoomOf(room.id, sec))).map(Number)];

@@ -1,10 +1,9 @@
 /** Which keys may be sent under. The homeserver can store a wrap of its own making: it opens, but is nobody's. */
 
-import { inParallel } from '@tarvesk/basics';
+import { AppError, inParallel } from '@tarvesk/basics';
 import { canReadSec, isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
-import { codedError } from '../coded-error.ts';
 import { isClosedSection, isSharedKeyGroup, type RoomView } from '../room-view.ts';
 import { currentEpoch, keyRoomOf, managersOf, readersOf } from './circle.ts';
 import { FROM_SERVER, OLDER_DEVICE } from './key-store.ts';
@@ -119,7 +118,7 @@ export function keyOrigin(c: Client): KeyOrigin {
     async groupKeyFor(room, sec = null) {
       // Nobody will ever give the key to who has left, nor let him change it.
       if (!sec && room.members?.length && !canReadSec(room, null, c.userId))
-        throw codedError('not-member', 'Вы не участник');
+        throw new AppError('Вы не участник', { code: 'not-member' });
       const epoch = await c.rooms.freshEpoch(room, sec);
       const key = await c.rooms.writingKey(room, { sec, epoch });
       if (key) return key;
@@ -131,7 +130,7 @@ export function keyOrigin(c: Client): KeyOrigin {
       if (sec) void attempt(() => c.secHeal(room.id));
       else if (isManager(room, c.userId)) void attempt(() => c.gkHeal(room.id));
       const [code, what] = sec ? ['sec-nokey', 'подпапки'] : ['gk-nokey', 'группы'];
-      throw codedError(code, `Ждём ключ ${what} от участников — попробуйте через минуту`);
+      throw new AppError(`Ждём ключ ${what} от участников — попробуйте через минуту`, { code: code });
     },
 
     async rootKey(room) {
@@ -145,7 +144,7 @@ export function keyOrigin(c: Client): KeyOrigin {
       const key = await c.rooms.rootKey(room);
       if (key) return { ...key, sk: 0 };
       void c.requestChannelKeys(room.id);
-      throw codedError('no-key', refusal);
+      throw new AppError(refusal, { code: 'no-key' });
     },
 
     async shareableKeys(room, sec = null) {

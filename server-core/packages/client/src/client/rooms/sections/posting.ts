@@ -1,8 +1,8 @@
 /** Into which section a message goes, and whether this user may write there. */
+import { AppError } from '@tarvesk/basics';
 import { asText } from '@tarvesk/wire';
 import { canReadSec, secById, secPostAllowed } from '../../../room-rights/index.ts';
 import type { Client } from '../../types/client.ts';
-import { codedError } from '../coded-error.ts';
 import type { RoomView } from '../room-view.ts';
 
 export interface SectionPostingMembers {
@@ -32,11 +32,12 @@ export function sectionPosting(c: Client): SectionPostingMembers & { rooms: Sect
 
       assertMayPost(room, sec) {
         if (!room.sectionsOn || !secById(room, sec)) {
-          throw codedError('sec-gone', 'Подпапка не найдена (удалена или подпапки выключены)');
+          throw new AppError('Подпапка не найдена (удалена или подпапки выключены)', { code: 'sec-gone' });
         }
-        if (!canReadSec(room, sec, c.userId)) throw codedError('sec-denied', 'Нет доступа к подпапке');
+        if (!canReadSec(room, sec, c.userId))
+          throw new AppError('Нет доступа к подпапке', { code: 'sec-denied' });
         if (secPostAllowed(room, sec, c.userId) === false) {
-          throw codedError('sec-owners', 'В этой подпапке пишут только её владельцы');
+          throw new AppError('В этой подпапке пишут только её владельцы', { code: 'sec-owners' });
         }
       },
     },
