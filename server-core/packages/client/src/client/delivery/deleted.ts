@@ -41,17 +41,9 @@ export const deletedMessages = (c: Client): Pick<Delivery, 'deleted'> => {
   let count = 0;
 
   function forgetUnopened(msgId: string): boolean {
-    const waiting = [...c.delivery.undecrypted.values()].filter(({ env }) => env.msgId === msgId);
-    for (const { env, seq, queue } of waiting) {
-      c.delivery.clearUndecrypted(msgId, env.from);
-      c.delivery.track({ seq, qkind: queue?.[0], qid: queue?.[1] });
-    }
-    const left = c.ek.pending.filter(({ env }) => env.msgId !== msgId);
-    const found = waiting.length > 0 || left.length < c.ek.pending.length;
-    c.ek.pending = left;
     // Opened already, but not stored by the host: a restart would open them again.
     for (const entry of c.epoch.opened) if (entry.env.msgId === msgId) c.epoch.opened.delete(entry);
-    return found;
+    return c.delivery.dropWaiting(({ env }) => env.msgId === msgId);
   }
 
   return {

@@ -193,6 +193,18 @@ export function undecrypted(c: Client) {
       return entry;
     },
 
+    dropWaiting(isGone) {
+      const gone = [...c.delivery.undecrypted].filter(([, entry]) => isGone(entry));
+      for (const [key, entry] of gone) {
+        remove(key);
+        register(entry);
+      }
+      const left = c.ek.pending.filter((entry) => !isGone(entry));
+      const found = gone.length > 0 || left.length < c.ek.pending.length;
+      c.ek.pending = left;
+      return found;
+    },
+
     sessionMark(env) {
       const { from, fromDevice, to, ek, kind } = env;
       if (ek?.id) return `ek:${c.epoch.peerKey(from, ek.id, to) ? 1 : 0}`;

@@ -99,14 +99,9 @@ export function erasing(c: Client): ErasingMembers & { purge: Forgetting } {
           return (seq > 0 || Boolean(time)) && isBefore(mark, seq, time ?? 0);
         };
 
-        for (const { env, seq, srvAt, queue } of [...c.delivery.undecrypted.values()]) {
-          if (isKept(env) || (env.from !== peer && env.sp !== peer) || !isErased(seq, srvAt)) continue;
-          c.delivery.clearUndecrypted(env.msgId ?? '', env.from);
-          c.delivery.track({ seq, qkind: queue?.[0], qid: queue?.[1] });
-        }
-        c.ek.pending = c.ek.pending.filter(
+        c.delivery.dropWaiting(
           ({ env, seq, srvAt }) =>
-            isKept(env) || (env.from !== peer && env.to !== peer) || !isErased(seq, srvAt),
+            !isKept(env) && [env.from, env.to, env.sp].includes(peer) && isErased(seq, srvAt),
         );
 
         const lost = c._lost.get(peer);
