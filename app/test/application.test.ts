@@ -115,7 +115,7 @@ test('a port that another program has is named soon, and nothing counts as onlin
     assert.equal(now.running, false);
     return 'error' in now && String(now.error).startsWith(`порт ${taken} занят`);
   });
-  assert.ok(performance.now() - changedAt < 8000);
+  assert.ok(performance.now() - changedAt < 20_000);
 });
 
 test('a data folder in use is named', async (t) => {

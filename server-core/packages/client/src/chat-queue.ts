@@ -1,4 +1,6 @@
 /** One queue of requests for each chat, and the memory of deleted messages, so that they never come back. */
+import { keepNewest } from './util/newest.ts';
+
 export const TOMB_TTL_MS = 30 * 24 * 3600 * 1000;
 export const TOMB_MAX = 5000;
 
@@ -70,10 +72,7 @@ export class ChatQueue {
     if (!id) return;
     const { tombstones } = this.chatOf(chatId);
     tombstones.set(id, Number(at) || this.now());
-    for (const oldest of tombstones.keys()) {
-      if (tombstones.size <= TOMB_MAX) break;
-      tombstones.delete(oldest);
-    }
+    keepNewest(tombstones, TOMB_MAX);
   }
 
   isTombstoned(chatId: unknown, msgId: unknown): boolean {

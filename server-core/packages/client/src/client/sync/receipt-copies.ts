@@ -1,10 +1,10 @@
 /** Copies read receipts to the other own devices: the homeserver hands each receipt to one of them only. */
 import { textsOf } from '@tarvesk/wire';
+import { keepNewest } from '../../util/newest.ts';
 import type { Client } from '../types/client.ts';
 import type { OwnDeviceSync } from './types.ts';
 
 const MAX_REMEMBERED = 500;
-const FORGET_AT_ONCE = 200;
 
 export function receiptCopies(c: Client): Pick<OwnDeviceSync, 'copyReceipt'> {
   const copied = new Set<string>();
@@ -18,8 +18,7 @@ export function receiptCopies(c: Client): Pick<OwnDeviceSync, 'copyReceipt'> {
         return !copied.has(key) && copied.add(key);
       });
       if (fresh.length === 0) return;
-      while (copied.size > MAX_REMEMBERED)
-        for (const key of [...copied].slice(0, FORGET_AT_ONCE)) copied.delete(key);
+      keepNewest(copied, MAX_REMEMBERED);
       await c.sync.broadcast(
         { t: 'sync-receipt', peer, msgIds: fresh, status: 'read', at: at || c.nowMs() },
         c.sync.spOf(peer),

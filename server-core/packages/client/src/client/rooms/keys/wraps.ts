@@ -3,6 +3,7 @@ import { errorMessage } from '@tarvesk/basics';
 import { type EkBox, ekOpen, ekSeal, pgpDecrypt, pgpEncrypt } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, parseJson, textOr } from '@tarvesk/wire';
+import { keepNewest } from '../../../util/newest.ts';
 import { isRecent } from '../../../util/throttle.ts';
 import { boundTo, misplaced, type Place } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
@@ -81,8 +82,7 @@ export function keyWraps(c: Client): KeyWraps {
   function noteBinding(name: string): void {
     if (c._binding.has(name)) return;
     c._binding.add(name);
-    const [oldest] = c._binding;
-    if (c._binding.size > MAX_BINDING && oldest !== undefined) c._binding.delete(oldest);
+    keepNewest(c._binding, MAX_BINDING);
     c.delivery.track({});
   }
 

@@ -4,6 +4,7 @@ import { pgpSign, pgpVerify } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Public } from '@tarvesk/crypto/primitives';
 import { asText, isFields, nonEmpty } from '@tarvesk/wire';
+import { keepNewest } from '../../../util/newest.ts';
 import type { Client } from '../../types/client.ts';
 import type { AuthorKey } from '../../types/state.ts';
 import { type RoomKey, type SealedObject, sealObject } from '../keys/sealed-object.ts';
@@ -59,7 +60,7 @@ export function authorKeys(c: Client): AuthorKeys {
     const [userId = ''] = name.split('|');
     // By a root that the user has not accepted yet.
     if (c.newRoots.has(userId)) c._certified.add(`${name}|${c.pins[userId]}`);
-    for (const first of c._certified) if (c._certified.size > MAX_SAVED) c._certified.delete(first);
+    keepNewest(c._certified, MAX_SAVED);
     c.delivery.track({});
   }
 
