@@ -1,5 +1,6 @@
 /** What is released: each program with its package, the script that starts it, and how its updater finds its releases. */
 import { feedsOf } from '@tarvesk/network/releases';
+import { NODE, UDP_RELAY } from '@tarvesk/updates/node';
 
 export interface Program {
   /** Also the name of the archive and of its one folder. */
@@ -44,20 +45,14 @@ export const PROGRAMS: readonly Program[] = [
   {
     name: 'tarvesk-node',
     package: 'deaddrop',
-    entry: 'packages/deaddrop/src/node.js',
-    bundle: 'tarvesk-node-bundle',
-    manifest: 'manifest-node-console.json',
-    product: 'node-console',
+    ...NODE,
     version: 'packages/deaddrop/package.json',
     file: 'console',
   },
   {
     name: 'tarvesk-udp-relay',
     package: 'relay',
-    entry: 'packages/relay/bin/udp-vps.js',
-    bundle: 'tarvesk-udp-relay-bundle',
-    manifest: 'manifest-udp-relay.json',
-    product: 'udp-relay',
+    ...UDP_RELAY,
     version: 'packages/relay/package.json',
     file: 'console',
   },
