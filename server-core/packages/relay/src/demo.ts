@@ -5,7 +5,6 @@ import { type AddressInfo, connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { connect as connectTls } from 'node:tls';
-import { errorMessage } from '@tarvesk/basics';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
 import { connectStealth, type StealthLink } from '@tarvesk/transport';
 import { classify } from '@tarvesk/transport/dpi-analyzer';
@@ -24,14 +23,8 @@ function verdictOn(bytes: Uint8Array): string {
   return `${flagged ? '🚫' : '✅'} ${protocol}: ${reason}`;
 }
 
-/** Ends the script when the server fails. */
-async function open(server: Server, name: string): Promise<number> {
-  server.on('error', (error) => {
-    console.error(`${name}:`, errorMessage(error));
-    process.exit(1);
-  });
-  server.listen(0, HOST);
-  await once(server, 'listening');
+async function open(server: Server): Promise<number> {
+  await once(server.listen(0, HOST), 'listening');
   return (server.address() as AddressInfo).port;
 }
 
@@ -59,7 +52,7 @@ async function startServer(received: string[]) {
     },
     onProbe: () => say('   [server] активное зондирование без токена → отдал обманку'),
   });
-  return { server, port: await open(server, 'stealth-сервер') };
+  return { server, port: await open(server) };
 }
 
 /** What an inspection box on the wire does: passes everything on, and looks at how it begins. */
@@ -71,7 +64,7 @@ async function startTap(target: number) {
     for (const socket of [client, onward]) socket.on('error', () => socket.destroy());
     client.pipe(onward).pipe(client);
   });
-  return { tap, port: await open(tap, 'tap-прокси'), first: () => seen[0] ?? Buffer.alloc(0) };
+  return { tap, port: await open(tap), first: () => seen[0] ?? Buffer.alloc(0) };
 }
 
 async function call(port: number): Promise<StealthLink> {

@@ -1,4 +1,5 @@
 /** Which mirrors a homeserver asks: all, those that its operator lists, or the one that the administrator chose. */
+import { isDeepStrictEqual } from 'node:util';
 import { BUILD_SETTINGS, feedsOf } from '@tarvesk/network/releases';
 
 const MANIFEST = 'manifest-server-headless.json';
@@ -25,12 +26,9 @@ export const UPDATE_MIRRORS = [
   labelled('world', 'EU'),
 ] as const;
 
-const isSameList = (a: readonly string[], b: readonly string[]): boolean =>
-  a.length === b.length && a.every((entry, place) => entry === b[place]);
-
 export function configuredFeeds(updateFeeds: readonly string[] | null | undefined): readonly string[] {
   if (!Array.isArray(updateFeeds) || updateFeeds.length === 0) return DEFAULT_FEEDS;
-  return OLD_DEFAULT_FEEDS.some((old) => isSameList(old, updateFeeds)) ? DEFAULT_FEEDS : updateFeeds;
+  return OLD_DEFAULT_FEEDS.some((old) => isDeepStrictEqual(old, updateFeeds)) ? DEFAULT_FEEDS : updateFeeds;
 }
 
 export const mirrorOf = (chosen: unknown): (typeof UPDATE_MIRRORS)[number] =>
