@@ -1,5 +1,5 @@
 /** A dead-drop node beside a bare server that writes the same files, both as programs of their own. */
-import { Agent, request } from 'node:http';
+import { Agent } from 'node:http';
 import { join } from 'node:path';
 import { randomBytes } from '@tarvesk/crypto/bytes';
 import { msgIdOf } from '@tarvesk/network';
@@ -13,6 +13,7 @@ import {
   startProgram,
   temporaryFolder,
 } from './homeserver/process.ts';
+import { call } from './request.ts';
 import { type BenchRow, beside, inTurn } from './row.ts';
 
 const SENDERS = 32;
@@ -25,26 +26,7 @@ const IDLE_MS = 3000;
 
 const agent = new Agent({ keepAlive: true, maxSockets: SENDERS });
 
-function send(
-  port: number,
-  method: string,
-  path: string,
-  body: Uint8Array | string,
-  headers = {},
-): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const sent = request({ port, method, path, agent, headers }, (response) => {
-      response.resume().once('end', () => {
-        if (response.statusCode === 200) resolve();
-        else reject(new Error(`${path}: ${response.statusCode}`));
-      });
-    });
-    sent.once('error', reject);
-    sent.end(body);
-  });
-}
-
-function put(port: number, mailbox: string): Promise<void> {
+function put(port: number, mailbox: string): Promise<string> {
   const blob = randomBytes(PACKET_BYTES);
   const headers = {
     'x-dd-msgid': msgIdOf(blob),
@@ -52,10 +34,10 @@ function put(port: number, mailbox: string): Promise<void> {
     'x-dd-epoch': '1',
     'x-dd-expiry': '0',
   };
-  return send(port, 'PUT', '/dd/put', blob, headers);
+  return call({ port, method: 'PUT', path: '/dd/put', agent, headers }, blob);
 }
 
-async function rateOf(job: (sender: number) => Promise<void>): Promise<number> {
+async function rateOf(job: (sender: number) => Promise<unknown>): Promise<number> {
   const end = performance.now() + ROUND_MS;
   let done = 0;
   const work = async (sender: number) => {
@@ -68,7 +50,7 @@ async function rateOf(job: (sender: number) => Promise<void>): Promise<number> {
 async function compare(
   name: string,
   [node, bare]: readonly [Program, Program],
-  job: (port: number, sender: number) => Promise<void>,
+  job: (port: number, sender: number) => Promise<unknown>,
 ): Promise<BenchRow> {
   const rates = await inTurn(ROUNDS, {
     node: () => rateOf((sender) => job(node.port, sender)),
@@ -106,7 +88,7 @@ export async function run(): Promise<BenchRow[]> {
     memory,
     await compare('node: packets stored, safe on disk', both, (port, sender) => put(port, `box-${sender}`)),
     await compare(`node: mailboxes of ${WAITING} packets read`, both, (port) =>
-      send(port, 'POST', '/dd/poll', '{"mailbox":"read"}'),
+      call({ port, method: 'POST', path: '/dd/poll', agent }, '{"mailbox":"read"}'),
     ),
   ];
 }

@@ -1,6 +1,7 @@
 /** Opens many WebSockets as bare TCP connections: the client side should cost the measuring process little. */
 import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
+import { inParallel } from '@tarvesk/basics';
 
 const AT_ONCE = 200;
 
@@ -17,10 +18,7 @@ async function open(port: number, path: string): Promise<Socket> {
 }
 
 export async function openSockets(port: number, paths: readonly string[]): Promise<{ close(): void }> {
-  const sockets: Socket[] = [];
-  for (let at = 0; at < paths.length; at += AT_ONCE) {
-    sockets.push(...(await Promise.all(paths.slice(at, at + AT_ONCE).map((path) => open(port, path)))));
-  }
+  const sockets = await inParallel(paths, AT_ONCE, (path) => open(port, path));
   return {
     close() {
       for (const socket of sockets) socket.destroy();
