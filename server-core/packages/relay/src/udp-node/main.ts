@@ -1,5 +1,5 @@
 /** A small server of its own for calls over UDP: the reflector, the UDP relay, and its registration at homeservers. */
-import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { errorMessage, every } from '@tarvesk/basics';
 import { portSetting, runProgram } from '@tarvesk/service';
 import { REFLECTOR_PORT, UDP_RELAY_PORT } from '@tarvesk/transport';
@@ -29,14 +29,7 @@ UDP-реле: помогает собеседникам соединиться �
 const log = (line: string) => console.log(`[udp-relay] ${line}`);
 const warn = (line: string) => console.error(`[udp-relay] ${line}`);
 
-function nodeVersion(): string {
-  try {
-    const { version } = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8'));
-    return String(version);
-  } catch {
-    return '0.0.0';
-  }
-}
+const { version } = createRequire(import.meta.url)('../../package.json');
 
 const countryCode = (text = ''): string =>
   text
@@ -68,7 +61,7 @@ async function startServices(rzPort: number, relayPort: number) {
   return { ends, answers };
 }
 
-async function register(rzPort: number, relayPort: number, version: string): Promise<Ends> {
+async function register(rzPort: number, relayPort: number): Promise<Ends> {
   const targets = parseTargets();
   if (targets.length === 0) {
     log(
@@ -87,7 +80,7 @@ async function register(rzPort: number, relayPort: number, version: string): Pro
   return [job.stop, announcer.close];
 }
 
-function startUpdates(entry: string, version: string, answers: () => Promise<boolean>): Ends {
+function startUpdates(entry: string, answers: () => Promise<boolean>): Ends {
   if (process.env.URT_AUTOUPDATE === '0') {
     log('автообновление выключено (URT_AUTOUPDATE=0)');
     return [];
@@ -104,14 +97,13 @@ export const runUdpNode = (entry: string): Promise<void> =>
     name: 'udp-relay',
     help: HELP,
     async start() {
-      const version = nodeVersion();
       const rzPort = portSetting('TARVESK_RENDEZVOUS_PORT', REFLECTOR_PORT);
       const relayPort = portSetting('TARVESK_UDP_RELAY_PORT', UDP_RELAY_PORT);
       const services = await startServices(rzPort, relayPort);
       const ends = [
         ...services.ends,
-        ...(await register(rzPort, relayPort, version)),
-        ...startUpdates(entry, version, services.answers),
+        ...(await register(rzPort, relayPort)),
+        ...startUpdates(entry, services.answers),
       ];
       log(`готова, версия ${version}.`);
       return runUntil(() => {
