@@ -10,8 +10,7 @@ import { chooseRelease, namedFeeds, type Offer } from '../choose-release.ts';
 import type { Fetch } from '../fetch-limited.ts';
 import { fetchPackage } from '../fetch-package.ts';
 import { rmForce } from '../force-remove.ts';
-import type { DesktopHost } from './host.ts';
-import { installPackage } from './install.ts';
+import { type DesktopHost, installPackage } from './install.ts';
 
 export const UPDATE_POLL_MS = 21_600_000;
 export const FIRST_CHECK_MS = 8000;

@@ -1,7 +1,4 @@
 /** Replaces a macOS application from outside, once it has ended. */
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { startDetached } from './start-detached.ts';
 
 /**
  * Gets package, work folder and bundle as arguments: in its text, a folder's name could be a command. The old application
@@ -55,11 +52,3 @@ rm -rf "$old"
 /** Undefined for a program that runs outside a bundle, as during development. */
 export const bundleOf = (execPath: string): string | undefined =>
   /^(.+)\/Contents\/MacOS\/[^/]+$/.exec(execPath)?.[1];
-
-export function startMacInstall(pkg: string, folder: string, bundle: string): Promise<void> {
-  const work = join(folder, `swap-${Date.now()}`);
-  mkdirSync(work, { recursive: true });
-  const script = join(work, 'install.sh');
-  writeFileSync(script, INSTALL_SCRIPT, { mode: 0o755 });
-  return startDetached('/bin/bash', [script, pkg, work, bundle]);
-}

@@ -1,8 +1,30 @@
 /** Hands a verified package to the system's way of replacing an application. */
-import { chmod, copyFile, open, rename, rm } from 'node:fs/promises';
-import type { DesktopHost } from './host.ts';
-import { bundleOf, startMacInstall } from './install-mac.ts';
-import { startDetached } from './start-detached.ts';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmod, copyFile, mkdir, open, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { bundleOf, INSTALL_SCRIPT } from './install-mac.ts';
+
+/** What the desktop application gives its updater; its shell has most of it. */
+export interface DesktopHost {
+  readonly platform: string;
+  readonly appVersion: string;
+  readonly userDataDir: string;
+  openPath(path: string): Promise<void>;
+  relaunch(execPath?: string): void;
+  exit(code: number): void;
+  /** The ordinary way out, which also ends the homeserver. */
+  quit(): void;
+  /** Ends the homeserver before an exit that doesn't take the ordinary way. */
+  stopServer(): Promise<unknown>;
+}
+
+/** The program outlives this one. Fails when it can't be started: this application must not end for an installer that never ran. */
+async function startDetached(program: string, options: readonly string[]): Promise<void> {
+  const child = spawn(program, options, { detached: true, stdio: 'ignore', windowsHide: true });
+  await once(child, 'spawn');
+  child.unref();
+}
 
 function runWindowsInstaller(pkg: string): Promise<void> {
   // Silent, into the present folder, and the application started again. A portable one has to ask where to.
@@ -24,6 +46,14 @@ async function replaceAppImage(pkg: string, appImage: string): Promise<void> {
     await rm(beside, { force: true });
     throw error;
   }
+}
+
+async function startMacInstall(pkg: string, folder: string, bundle: string): Promise<void> {
+  const work = join(folder, `swap-${Date.now()}`);
+  await mkdir(work, { recursive: true });
+  const script = join(work, 'install.sh');
+  await writeFile(script, INSTALL_SCRIPT, { mode: 0o755 });
+  await startDetached('/bin/bash', [script, pkg, work, bundle]);
 }
 
 export async function installPackage(pkg: string, folder: string, host: DesktopHost): Promise<void> {
