@@ -22,7 +22,6 @@ export function createDriveHub(options: DriveHubOptions) {
   const access = createChunkAccess(hub);
   const replicas = createReplicas(hub, access);
   const deletions = createDeletions(hub);
-  const coordinator = { ...hub, deletions };
   const owners = createOwners(hub, deletions);
   const healer = createHealer(hub, access);
   const checkCopies = createCopyChecks(hub, access);
@@ -62,16 +61,13 @@ export function createDriveHub(options: DriveHubOptions) {
   }
 
   return {
-    ownerProof: createOwnerProof({
-      ...options,
-      hasKeyless: attribution.isOwner,
-    }),
+    ownerProof: createOwnerProof({ ...options, hasKeyless: attribution.isOwner }),
     publicUrl: hub.publicUrl,
     /** A storage worker's socket, on the path "/drive/v1". */
     upgrade: workers.upgrade,
 
     /** Takes a chunk for an owner, and answers for its copies from then on. */
-    coordinate: (chunk: Chunk, put: PutOptions = {}) => counted(coordinate(coordinator, chunk, put)),
+    coordinate: (chunk: Chunk, put: PutOptions = {}) => counted(coordinate(hub, deletions, chunk, put)),
     /** The chunk from this node and its own drives. Throws when one that may have it did not answer. */
     get: async (chunkId: string): Promise<Buffer | undefined> => (await counted(access.get(chunkId)))?.bytes,
     have: access.have,

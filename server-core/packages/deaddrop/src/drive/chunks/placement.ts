@@ -55,10 +55,13 @@ export interface PutOptions {
   from?: string | undefined;
 }
 
-type Needs = HubState & { deletions: Pick<Deletions, 'endOf' | 'delete'> };
-
 /** Takes a client's chunk: this node answers for its copies from now on. */
-export async function coordinate(hub: Needs, chunk: Chunk, { owner, pin, from }: PutOptions) {
+export async function coordinate(
+  hub: HubState,
+  deletions: Deletions,
+  chunk: Chunk,
+  { owner, pin, from }: PutOptions,
+) {
   const { id, bytes } = chunk;
   const { attribution, backstop, catalog, nodeId, shares, workers } = hub;
   const { rf } = hub.economy;
@@ -67,7 +70,7 @@ export async function coordinate(hub: Needs, chunk: Chunk, { owner, pin, from }:
   const isWelcome = !owner || attribution.isOwner(owner) || shares.mayBringOwner(from);
   const name = owner && isWelcome && attribution.attribute(id, owner, bytes.length);
   if (owner && !name) throw new AppError('too-many-owners', { status: 409 });
-  await hub.deletions.endOf(id);
+  await deletions.endOf(id);
 
   const isNew = !catalog.get(id);
   const isPinned = pin !== undefined && pin === nodeId;
@@ -91,7 +94,7 @@ export async function coordinate(hub: Needs, chunk: Chunk, { owner, pin, from }:
   }
   if (failure) {
     // The caller tries the next node, and these copies would stay on the drives.
-    if (isNew && !attribution.has(id)) hub.deletions.delete(id);
+    if (isNew && !attribution.has(id)) deletions.delete(id);
     throw failure;
   }
   return {
@@ -115,7 +118,7 @@ const failureOf = (commit: Promise<void>): Promise<AppError | undefined> =>
     (cause) => new AppError('not-recorded', { status: 503, cause }),
   );
 
-function targetsFor(hub: Needs, { id, bytes }: Chunk, isPinned: boolean): FleetCandidate[] {
+function targetsFor(hub: HubState, { id, bytes }: Chunk, isPinned: boolean): FleetCandidate[] {
   const fleet = hub.fleet.entries();
   const { rf } = hub.economy;
   const size = bytes.length;
@@ -130,7 +133,7 @@ function targetsFor(hub: Needs, { id, bytes }: Chunk, isPinned: boolean): FleetC
   return [roomiest, ...entriesOf(pickTargets({ id, size }, others, rf - 1, [roomiest]))];
 }
 
-async function placeAcrossFleet(hub: Needs, chunk: Chunk, isPinned: boolean) {
+async function placeAcrossFleet(hub: HubState, chunk: Chunk, isPinned: boolean) {
   const targets = targetsFor(hub, chunk, isPinned);
   const drives = targets.map(({ id }) => id);
   const note = hub.notary.keep(chunk.id, targets);
@@ -146,7 +149,7 @@ async function placeAcrossFleet(hub: Needs, chunk: Chunk, isPinned: boolean) {
 }
 
 function remember(
-  { catalog, fleet }: Needs,
+  { catalog, fleet }: HubState,
   { id, bytes }: Chunk,
   placed: readonly string[],
   missed: readonly string[],

@@ -8,10 +8,9 @@ import type { ChunkAccess } from './chunk-access.ts';
 
 const MAX_SOURCES = 8;
 
-export type ReplicaAnswer =
-  { ok: true; driveId: string } | { ok: false; reason: 'bad-id' | 'hash' | 'no-local-drive' };
-export type PullAnswer =
-  { ok: true; driveId: string; bytes: number } | { ok: false; reason: string; bytes?: number };
+/** `bytes` are what a pull has moved. */
+export type CopyAnswer =
+  { ok: true; driveId: string; bytes?: number } | { ok: false; reason: string; bytes?: number };
 
 export type Replicas = ReturnType<typeof createReplicas>;
 
@@ -23,7 +22,7 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     driveId?: string,
     note?: unknown,
     caller?: string,
-  ): Promise<ReplicaAnswer> {
+  ): Promise<CopyAnswer> {
     if (!isChunkId(chunkId)) return { ok: false, reason: 'bad-id' };
     const chunk = checkedChunk(chunkId, bytes);
     return chunk ? store(chunk, driveId, noteIn(note, chunk.id, caller)) : { ok: false, reason: 'hash' };
@@ -36,7 +35,7 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     driveId?: string,
     noteText?: unknown,
     caller?: string,
-  ): Promise<PullAnswer> {
+  ): Promise<CopyAnswer> {
     const { peers, publicUrl, workers } = hub;
     if (!isChunkId(chunkId)) return { ok: false, reason: 'no-source' };
     const id = chunkId.toLowerCase();
@@ -86,12 +85,6 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     return isAway ? { ok: false, reason: 'away' } : { ok: true };
   }
 
-  /** A node that has told nothing for so long (some days, when `times` is more) will not come back for its chunks. */
-  function isLost(nodeId: string, times = 1): boolean {
-    const { fleet, timing } = hub;
-    return fleet.silenceOf(nodeId) > times * timing.COORDINATOR_LOST_MS;
-  }
-
   /**
    * Its coordinator is gone, and another one that the registry knows keeps the chunk for the same owners. Until then the
    * copy is as good as any: nobody may have it deleted.
@@ -99,8 +92,8 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
   function isTakenOver(note: Note, notes: readonly Note[]): boolean {
     const { fleet } = hub;
     const isHeir = ({ node, owners }: Note) =>
-      fleet.isMember(node) && !isLost(node) && note.owners.every((owner) => owners.includes(owner));
-    return isLost(note.node) && notes.some(isHeir);
+      fleet.isMember(node) && !fleet.isLost(node) && note.owners.every((owner) => owners.includes(owner));
+    return fleet.isLost(note.node) && notes.some(isHeir);
   }
 
   /** The coordinator's note stays while it counts on another drive here: after a restart only the note knows of it. */
@@ -135,7 +128,7 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     chunk: Chunk,
     driveId: string | undefined,
     note: Note | undefined,
-  ): Promise<ReplicaAnswer> {
+  ): Promise<CopyAnswer> {
     // Without its note anybody could have the copy deleted.
     if (note && !hub.held.hasRoomFor(note)) return { ok: false, reason: 'no-local-drive' };
     const { workers, holders } = hub;
@@ -152,7 +145,7 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
       [taken = ''] = weightedPick(chunk.id, candidates, 1);
       if (!(await workers.put(taken, chunk))) return { ok: false, reason: 'no-local-drive' };
     }
-    if (note) keepNote(chunk.id, taken, note);
+    if (note) hub.held.keep(chunk.id, { ...note, drives: [...new Set([...note.drives, taken])] });
     return { ok: true, driveId: taken };
   }
 
@@ -164,10 +157,5 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     return fleet.isMember(note.node) ? note : { ...note, by: caller };
   }
 
-  function keepNote(chunkId: string, drive: string, note: Note): void {
-    const drives = note.drives.includes(drive) ? note.drives : [...note.drives, drive];
-    hub.held.keep(chunkId, { ...note, drives });
-  }
-
-  return { accept, pull, delete: remove, isLost, isTakenOver };
+  return { accept, pull, delete: remove, isTakenOver };
 }

@@ -99,8 +99,9 @@ export class Fleet {
     return this.#members.ids.has(nodeId);
   }
 
-  /** How long the node has told us nothing, at whatever address. */
-  silenceOf = (nodeId: string): number => this.#needs.silence.of(nodeId);
+  /** A node that has told nothing for so long (some days, when `times` is more) will not come back for its chunks. */
+  isLost = (nodeId: string, times = 1): boolean =>
+    this.#needs.silence.of(nodeId) > times * this.#needs.timing.COORDINATOR_LOST_MS;
 
   /** What this node tells the others. */
   ownDrives(): GossipDrive[] {

@@ -13,7 +13,7 @@ const BATCH = 500;
 
 export function createInheritance(hub: HubState, access: ChunkAccess, replicas: Replicas) {
   function isOrphaned(note: Note, notes: readonly Note[]): boolean {
-    return replicas.isLost(note.node) && !replicas.isTakenOver(note, notes);
+    return hub.fleet.isLost(note.node) && !replicas.isTakenOver(note, notes);
   }
 
   /**
@@ -27,7 +27,7 @@ export function createInheritance(hub: HubState, access: ChunkAccess, replicas: 
     const order = hrwPick(chunkId, ids, ids.length);
     const place = order.findIndex(workers.liveOne);
     const own = workers.liveOne(order[place] ?? '');
-    if (!own || !replicas.isLost(note.node, place + 1)) return false;
+    if (!own || !hub.fleet.isLost(note.node, place + 1)) return false;
 
     const known = catalog.get(chunkId);
     const size = known?.size ?? (await access.read(own, chunkId).catch(() => undefined))?.bytes.length;
