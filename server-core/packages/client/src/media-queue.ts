@@ -14,18 +14,7 @@ interface Job {
   readonly key: string;
   prio: DownloadTier;
   readonly download: () => unknown;
-  readonly result: Promise<unknown>;
-  readonly resolve: (value: unknown) => void;
-  readonly reject: (error: unknown) => void;
-}
-
-function createJob(key: string, prio: DownloadTier, download: () => unknown): Job {
-  let resolve: Job['resolve'] = () => {};
-  let reject: Job['reject'] = () => {};
-  const result = new Promise((...ends) => {
-    [resolve, reject] = ends;
-  });
-  return { key, prio, download, result, resolve, reject };
+  readonly result: PromiseWithResolvers<unknown>;
 }
 
 export class MediaQueue {
@@ -53,19 +42,19 @@ export class MediaQueue {
     const waiting = this.find(key);
     if (waiting) waiting.prio = prio > waiting.prio ? prio : waiting.prio;
     const known = this.active.get(key) ?? waiting;
-    if (known) return known.result as Promise<T>;
+    if (known) return known.result.promise as Promise<T>;
 
-    const job = createJob(key, prio, download);
+    const job = { key, prio, download, result: Promise.withResolvers<unknown>() };
     this.demote();
     this.insert(job);
     this.start();
-    return job.result as Promise<T>;
+    return job.result.promise as Promise<T>;
   }
 
   /** Takes back a download that has not started. */
   cancel(key: string): boolean {
     const job = this.take(key);
-    job?.reject(cancelledError());
+    job?.result.reject(cancelledError());
     return job !== undefined;
   }
 
@@ -114,9 +103,9 @@ export class MediaQueue {
 
   private async run(job: Job): Promise<void> {
     try {
-      job.resolve(await job.download());
+      job.result.resolve(await job.download());
     } catch (error) {
-      job.reject(error);
+      job.result.reject(error);
     }
     this.active.delete(job.key);
     this.start();

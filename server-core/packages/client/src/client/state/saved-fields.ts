@@ -44,6 +44,11 @@ const ownEntriesWin = <T>(own: Map<string, T>, older: Map<string, T>): Map<strin
 const recordOr = <T>(saved: T | null | undefined, first: T): T => (isFields(saved) ? saved : first);
 const listOr = <T>(saved: T[] | null | undefined, first: T[]): T[] => (Array.isArray(saved) ? saved : first);
 
+const wholeMap = <T>(): SavedField<Map<string, T>, Record<string, T>> => ({
+  first: () => new Map(),
+  save: Object.fromEntries,
+  load: (saved) => new Map(Object.entries(saved ?? {})),
+});
 /** A set and a map that take no room in the saved state while they are empty. */
 const setField = (): SavedField<Set<string>, string[] | undefined> => ({
   first: () => new Set(),
@@ -51,9 +56,8 @@ const setField = (): SavedField<Set<string>, string[] | undefined> => ({
   load: (saved) => new Set(listOr(saved, [])),
 });
 const mapField = <T>(): SavedField<Map<string, T>, Record<string, T> | undefined> => ({
-  first: () => new Map(),
+  ...wholeMap<T>(),
   save: (entries) => (entries.size > 0 ? Object.fromEntries(entries) : undefined),
-  load: (saved) => new Map(Object.entries(saved ?? {})),
   adopt: ownEntriesWin,
 });
 const eitherHas = (own: Set<string>, older: Set<string>): Set<string> => new Set([...older, ...own]);
@@ -127,12 +131,7 @@ export const savedFields = {
     adopt: ownEntriesWin,
   }),
   /** Device address to the handshake that travels until the peer has answered. */
-  pendingHandshake: field<Map<string, Handshake>, Record<string, Handshake>>({
-    first: () => new Map(),
-    save: Object.fromEntries,
-    load: (saved) => new Map(Object.entries(saved ?? {})),
-    adopt: ownEntriesWin,
-  }),
+  pendingHandshake: field({ ...wholeMap<Handshake>(), adopt: ownEntriesWin }),
 
   /** Sender to the ids of unreadable messages that it has not been asked for yet. */
   lost: field<Map<string, Set<string>>, Record<string, string[]> | undefined>({
@@ -159,11 +158,7 @@ export const savedFields = {
   /** Channels that were seen to be private: the homeserver gets no key of theirs until the own user opens them. */
   privateChannels: { ...setField(), adopt: eitherHas },
   /** Rooms that are known to share one key. */
-  gkRooms: field<Set<string>, string[]>({
-    first: () => new Set(),
-    save: (rooms) => [...rooms],
-    load: (saved) => new Set(listOr(saved, [])),
-  }),
+  gkRooms: field<Set<string>, string[]>({ ...setField(), save: (rooms) => [...rooms] }),
   /** "user|author key" of those whom the user's account has certified: it may be deleted by the next start. */
   certified: setField(),
   /** Rooms that were seen to be groups: none of them ever becomes a channel. */
@@ -202,11 +197,7 @@ export const savedFields = {
   }),
 
   /** Peer to the mark of the direct chat that was erased with it. */
-  purged: field<Map<string, PurgeMark>, Record<string, PurgeMark>>({
-    first: () => new Map(),
-    save: Object.fromEntries,
-    load: (saved) => new Map(Object.entries(saved ?? {})),
-  }),
+  purged: wholeMap<PurgeMark>(),
   dmRetention: field<Record<string, DmRetention>>({ first: () => ({}), load: recordOr }),
   mediaPriv: field<MediaPrivacy | null>({ first: () => null, load: recordOr }),
   favChunks: field<string[]>({ first: () => [], load: listOr }),
