@@ -2,7 +2,7 @@
 import { sealJSON } from '@tarvesk/crypto';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, isFields, listOf, mayPassLater, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
-import { textInner } from '../messages/text-inner.ts';
+import { type TextParts, textInner } from '../messages/text-inner.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
@@ -11,17 +11,13 @@ const CANCEL_PATH = `${CLIENT}schedule/cancel`;
 
 export type ScheduleMode = 'time' | 'online';
 
-interface ScheduleOptions {
+interface ScheduleOptions extends Pick<TextParts, 'silent' | 'preview' | 'reply'> {
   /** When to send, ms. In mode "online": when at the latest. */
   readonly at?: number | null;
   readonly mode?: ScheduleMode;
-  readonly silent?: boolean;
-  readonly preview?: unknown;
   readonly msgId?: string | null;
   /** Replaces the user's scheduled text with this id. */
   readonly id?: string | null;
-  /** The quoted message: `{ id, from, text }`. */
-  readonly reply?: unknown;
 }
 
 interface ScheduledText {

@@ -3,7 +3,7 @@ import { homeOf } from '../links.ts';
 import { resentRecord } from '../media/record.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord, Inner } from '../types/inner.ts';
-import { textInner } from './text-inner.ts';
+import { type TextParts, textInner } from './text-inner.ts';
 import type { SendResult } from './types.ts';
 
 interface ResendOptions {
@@ -16,11 +16,7 @@ interface DirectOptions extends ResendOptions {
   readonly redeliver?: boolean;
 }
 
-interface RoomTextOptions extends ResendOptions {
-  readonly preview?: unknown;
-  readonly reply?: unknown;
-  readonly mentions?: readonly string[];
-}
+type RoomTextOptions = ResendOptions & Pick<TextParts, 'preview' | 'reply' | 'mentions'>;
 
 interface ResentToRoom {
   /** Number of envelopes. */

@@ -6,6 +6,7 @@ import type { Envelope, OuterType } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { Inner } from '../types/inner.ts';
 import type { Stamps } from './stamps.ts';
+import type { TextParts } from './text-inner.ts';
 
 export interface SendTarget {
   /** Null: an account without a device registry. */
@@ -36,13 +37,7 @@ export interface PeerState {
   stale?: true;
 }
 
-export interface SendOptions {
-  silent?: boolean;
-  /** The quoted message: `{ id, from, text }`. */
-  reply?: unknown;
-  /** Where it is forwarded from: `{ from, chat }`, the author and the name of the chat. */
-  fwd?: unknown;
-}
+export type SendOptions = Pick<TextParts, 'silent' | 'reply' | 'fwd'>;
 
 /** What hosts call. */
 export interface MessagesMembers {

@@ -1,20 +1,15 @@
 /** Sends texts to rooms. The kind of room decides how they travel. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, ownCopyOfPost } from '@tarvesk/wire';
-import { textInner } from '../messages/text-inner.ts';
+import { type TextParts, textInner } from '../messages/text-inner.ts';
 import type { Client } from '../types/client.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
 import { postMessage } from './journal/post-sealed.ts';
 import { isSharedKeyGroup, type RoomView, recipientsOf } from './room-view.ts';
 
-export interface RoomSendOptions {
+export interface RoomSendOptions extends Omit<TextParts, 'preview'> {
   /** Empty: the main chat. Absent: the section that the host has open. */
   readonly sec?: string | null;
-  readonly mentions?: readonly string[];
-  readonly fwd?: unknown;
-  /** The quoted message: `{ id, from, text }`. */
-  readonly reply?: unknown;
-  readonly silent?: boolean;
 }
 
 /** `delivered`: the room's homeserver has the message. */

@@ -11,12 +11,9 @@ import type { Client } from '../../types/client.ts';
 import type { AttachmentInner } from '../../types/inner.ts';
 import { postSealed } from '../journal/post-sealed.ts';
 
-export interface CommentOptions {
+export interface CommentOptions extends Pick<TextParts, 'preview' | 'reply' | 'mentions'> {
   /** For repeated tries: the room knows the comment again by its id. */
   readonly msgId?: string;
-  readonly reply?: unknown;
-  readonly mentions?: readonly string[];
-  readonly preview?: unknown;
   /** The section of the post, as far as it is known. */
   readonly sec?: string | null;
 }
