@@ -41,7 +41,6 @@ import { driveChecks } from './drive/checks.ts';
 import { driveCleanup } from './drive/cleanup.ts';
 import { favourites } from './drive/favourites/sync.ts';
 import { historyBackup } from './drive/history-backup.ts';
-import { keepSet } from './drive/keep-set.ts';
 import { personalDrive } from './drive/personal-drive.ts';
 import { chunkRelease } from './drive/release.ts';
 import { driveTransfer } from './drive/transfer.ts';
@@ -99,13 +98,11 @@ import { journalPages } from './rooms/journal/pages.ts';
 import { channelPosting } from './rooms/journal/post.ts';
 import { journalReactions } from './rooms/journal/reactions.ts';
 import { channelKeys } from './rooms/keys/channel-keys.ts';
-import { channelRotation } from './rooms/keys/channel-rotation.ts';
 import { handingOut } from './rooms/keys/hand-out.ts';
 import { keyStore } from './rooms/keys/key-store.ts';
 import { keyOrigin } from './rooms/keys/origin.ts';
 import { keyWraps } from './rooms/keys/wraps.ts';
 import { roomLinks } from './rooms/links.ts';
-import { groupLock } from './rooms/lock.ts';
 import { membership } from './rooms/membership.ts';
 import { owedMessages } from './rooms/owed.ts';
 import { roomRequests } from './rooms/requests.ts';
@@ -120,7 +117,6 @@ import { authorKeys } from './rooms/shared-key/author-key.ts';
 import { groupKey } from './rooms/shared-key/group-key.ts';
 import { ownDeviceKeys } from './rooms/shared-key/own-devices.ts';
 import { cluster } from './server/cluster.ts';
-import { secureAddress } from './server/resolve.ts';
 import { siteSignIn } from './site-sign-in/site-sign-in.ts';
 import { lifecycle } from './state/lifecycle.ts';
 import { seenEnvelopes } from './state/seen.ts';
@@ -149,7 +145,6 @@ export const features = [
   lifecycle,
   area('net', { open: [requests, serverClock], inner: [outbox, timeouts] }),
   cluster,
-  secureAddress,
   area('account', { open: [login, recovery, privacy], inner: [keyBackup] }),
   admin,
   backupFile,
@@ -208,18 +203,15 @@ export const features = [
   favourites,
   chunkRelease,
   driveChecks,
-  keepSet,
   driveCleanup,
   area('rooms', {
     open: [
       roomRequests,
       membership,
       roomLinks,
-      groupLock,
       roomSending,
       channelKeys,
       handingOut,
-      channelRotation,
       groupKey,
       channelPosting,
       journalPages,

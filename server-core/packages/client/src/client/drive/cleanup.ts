@@ -1,10 +1,28 @@
 /** Frees what the account no longer needs on the drive. Stops at the first doubt: what it releases is gone for good. */
+import { errorMessage } from '@tarvesk/basics';
 import { numberOr, textOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
+import { chunkIdsOfDrive } from './chunk-ids.ts';
+import { askPointer } from './pointers.ts';
 import type { DriveMembers } from './types.ts';
 
-export const driveCleanup = (c: Client): Pick<DriveMembers, 'driveCleanup'> => ({
+export const driveCleanup = (c: Client): Pick<DriveMembers, 'driveKeepSet' | 'driveCleanup'> => ({
+  /** Whatever is missing here is erased everywhere, so every doubt is an error. */
+  async driveKeepSet({ msgs, pointer }) {
+    try {
+      const history = await askPointer(c);
+      if (history && !history.chunkIds) {
+        return { error: 'у бэкапа истории нет списка чанков (старый формат)' };
+      }
+      const files = msgs.flatMap(({ att }) => chunkIdsOfDrive(att?.drive));
+      const favourites = pointer?.chunkIds ?? c.favChunks;
+      return { keep: [...new Set([...files, ...favourites, ...(history?.chunkIds ?? [])])] };
+    } catch (error) {
+      return { error: errorMessage(error) };
+    }
+  },
+
   async driveCleanup(local, { dryRun = false } = {}) {
     const before = await c.driveQuota();
     await attempt(() => c.flushDriveForget());

@@ -1,4 +1,5 @@
 /** Reads and changes rooms, one request each. The own homeserver hands them on to the room's home server. */
+import type { GroupLockRecord } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, withQuery } from '@tarvesk/wire';
 import type { PermKey } from '../../room-rights/index.ts';
 import type { Client } from '../types/client.ts';
@@ -37,6 +38,15 @@ export interface RoomRequests {
   roomShare(roomId: string): Promise<Fields>;
   roomDiag(roomId: string): Promise<Fields>;
   searchGroups(q: string): Promise<Fields[]>;
+
+  // The password that members set for a group on their own devices: the homeserver only passes on requests to reset it
+  lockRequestReset(roomId: string, appPw?: boolean): Promise<Fields>;
+  lockResetMember(roomId: string, userId: string): Promise<Fields>;
+  lockDismissRequest(roomId: string, userId: string): Promise<Fields>;
+  /** Gives the record to the own other devices; null withdraws it. */
+  syncGroupLock(roomId: string, record: GroupLockRecord | null): Promise<void>;
+  /** Has the own other devices lock the application now. */
+  syncAppLock(): Promise<void>;
 }
 
 export function roomRequests(c: Client): RoomRequests {
@@ -84,5 +94,12 @@ export function roomRequests(c: Client): RoomRequests {
       const { results } = await get('groups/search', { q });
       return listOf(results).filter(isFields);
     },
+
+    lockRequestReset: (roomId, appPw = false) =>
+      c.rooms.sectionRequest(roomId, 'lock-req', { appPw: Boolean(appPw) }),
+    lockResetMember: (roomId, userId) => c.rooms.sectionRequest(roomId, 'lock-reset', { userId }),
+    lockDismissRequest: (roomId, userId) => c.rooms.sectionRequest(roomId, 'lock-req-dismiss', { userId }),
+    syncGroupLock: (roomId, record) => c.sync.broadcast({ t: 'gk-lock', roomId, rec: record ?? null }),
+    syncAppLock: () => c.sync.broadcast({ t: 'app-lock' }),
   };
 }

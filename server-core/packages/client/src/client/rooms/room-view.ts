@@ -45,19 +45,18 @@ export const isPublicChannel = ({ type, privacy }: { type?: unknown; privacy?: u
 export const isClosedSection = (room: RoomView, sec: string | null): boolean =>
   secById(room, sec) !== null && !secOpen(room, sec);
 
-const withoutBanned = (room: RoomView, users: readonly (string | null | undefined)[]): string[] => {
-  const banned = new Set(room.banned);
-  return [...new Set(users)].filter((user): user is string => Boolean(user) && !banned.has(user ?? ''));
-};
-
 /** Everybody who may hold the room's keys, in the order in which keys are handed out. */
-export const keyHoldersOf = (room: RoomView): string[] =>
-  withoutBanned(room, [
-    room.owner,
-    ...(room.admins ?? []),
-    ...(room.subscribers ?? []),
-    ...(room.members ?? []),
-  ]);
+export function keyHoldersOf({
+  owner,
+  admins = [],
+  subscribers = [],
+  members = [],
+  banned,
+}: RoomView): string[] {
+  const shutOut = new Set(banned);
+  const holders = new Set([owner ?? '', ...admins, ...subscribers, ...members]);
+  return [...holders].filter((user) => user && !shutOut.has(user));
+}
 
 /** As it may have been before rights were taken from the user: the view does not tell which he had. */
 export const withRights = (room: RoomView, userId = ''): RoomView => ({

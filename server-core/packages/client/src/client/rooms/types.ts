@@ -9,13 +9,11 @@ import type { JournalPageMembers, JournalPages } from './journal/pages.ts';
 import type { ChannelPostMembers } from './journal/post.ts';
 import type { ReactionMembers } from './journal/reactions.ts';
 import type { ChannelKeyMembers, KeyLoading } from './keys/channel-keys.ts';
-import type { ChannelRotationMembers } from './keys/channel-rotation.ts';
 import type { HandOut, HandOutMembers } from './keys/hand-out.ts';
 import type { KeyStore } from './keys/key-store.ts';
 import type { KeyOrigin } from './keys/origin.ts';
 import type { KeyWraps } from './keys/wraps.ts';
 import type { RoomLinkMembers } from './links.ts';
-import type { LockMembers } from './lock.ts';
 import type { MembershipMembers } from './membership.ts';
 import type { OwedMessages } from './owed.ts';
 import type { RoomRequests } from './requests.ts';
@@ -36,7 +34,6 @@ export interface RoomMembers
     RoomLinkMembers,
     RoomSendMembers,
     ChannelKeyMembers,
-    ChannelRotationMembers,
     GroupKeyMembers,
     HandOutMembers,
     ChannelPostMembers,
@@ -49,8 +46,7 @@ export interface RoomMembers
     SectionHealingMembers,
     SectionNameMembers,
     SectionManagingMembers,
-    SectionMovingMembers,
-    LockMembers {}
+    SectionMovingMembers {}
 
 export interface Rooms
   extends RoomFanOut,

@@ -4,7 +4,7 @@ import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { ClusterNode } from '../types/fields.ts';
 import { hostOf } from './address.ts';
-import { probeConfig } from './resolve.ts';
+import { probeConfig, rebaseIfInsecure } from './resolve.ts';
 import type { NodePing, ServerChoice, ServerMembers } from './types.ts';
 
 const PING_MS = 2500;
@@ -24,6 +24,8 @@ export function cluster(c: Client) {
   let fails = 0;
 
   return {
+    rebaseIfInsecure: () => rebaseIfInsecure(c),
+
     async serverConfig() {
       const config = await c._get(CONFIG_PATH);
       c.relayUrl = nonEmpty(config.relayUrl);

@@ -4,7 +4,6 @@ import { HTTPS_ONLY_HOSTS } from '../build.ts';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import { candidateUrls, HTTPS_PORTS, httpsOnlyHost, parseServerInput } from './address.ts';
-import type { ServerMembers } from './types.ts';
 
 /** Asks without token and uncounted: the address may belong to anybody. */
 export async function probeConfig(url: string, timeoutMs = 3500, cache?: RequestCache): Promise<boolean> {
@@ -50,9 +49,3 @@ export async function rebaseIfInsecure(
   c.baseUrl = secure;
   return true;
 }
-
-export const secureAddress = (
-  c: Pick<Client, 'baseUrl' | 'homeBase'>,
-): Pick<ServerMembers, 'rebaseIfInsecure'> => ({
-  rebaseIfInsecure: () => rebaseIfInsecure(c),
-});

@@ -1,6 +1,7 @@
-/** What hosts call for the key that a group shares: to change it, to bring it to members who lack it, to begin with one. */
+/** What hosts call for the keys of channels and groups: to change one, to bring it to who lacks it, to begin with one. */
 import { errorMessage, inParallel } from '@tarvesk/basics';
 import { CLIENT, type Fields, listOf } from '@tarvesk/wire';
+import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
@@ -33,7 +34,18 @@ export interface HealReport extends Partial<KeyIssueReport> {
   already?: true;
 }
 
+export interface ResyncResult {
+  readonly ok: boolean;
+  readonly reason?: 'no-room' | 'not-channel' | 'no-rights';
+  readonly rotated?: boolean;
+  /** Without the own account. */
+  readonly granted: number;
+}
+
 export interface GroupKeyMembers {
+  rotateChannel(roomId: string): Promise<{ epoch: number; granted: number }>;
+  /** Gives the current key to everybody again, for those who missed it. */
+  resyncChannelKeys(roomId: string): Promise<ResyncResult>;
   isGkRoom(roomId: string): boolean;
   /** With `expect` only the first of several participants opens the epoch. */
   rotateGk(roomId: string, expect?: number): Promise<Rotation>;
@@ -112,6 +124,25 @@ export function groupKey(c: Client): GroupKeyMembers {
       const epoch = epochOf({ keyEpoch: reply.epoch });
       if (!reply.already) return c.rooms.issueKey(roomId, null, epoch);
       return { epoch, already: true, ...(await c.gkHeal(roomId).catch(() => ({}))) };
+    },
+
+    async rotateChannel(roomId) {
+      const { epoch, ...rest } = await c.rooms.rotateKey(roomId, null);
+      return { epoch, granted: 'granted' in rest ? rest.granted : 0 };
+    },
+
+    async resyncChannelKeys(roomId) {
+      const room = await c.getRoom(roomId).catch(() => null);
+      if (!room) return { ok: false, reason: 'no-room', granted: 0 };
+      if (room.type !== 'channel') return { ok: false, reason: 'not-channel', granted: 0 };
+      if (!isManager(room, c.userId)) return { ok: false, reason: 'no-rights', granted: 0 };
+
+      await c.ensureChannelKeys(roomId);
+      const rotated = !(await c.rooms.sendingKey(room));
+      const { granted } = await (rotated
+        ? c.rotateChannel(roomId)
+        : c.rooms.giveKey(room, null, { all: true }));
+      return { ok: true, rotated, granted };
     },
   };
 }
