@@ -38,16 +38,15 @@ export function createEraseChat({
     const { before, ...ahead } = await eraseAhead(store, userId, null, { msgIds, seqs });
     const last = store.deleteConversation(userId, null, ahead.msgIds, ahead.seqs, { before });
     const removed = ahead.removed + last.removed;
-    const media = notices.purgeMedia(mediaIds);
     if (peer && mediaIds.length > 0) await tellPeer(notices.routeMediaPurge(peer, userId, mediaIds));
-    return { removed, media };
+    return { removed };
   }
 
   async function eraseWhole(userId: string, chat: Leftovers, everyone: boolean): Promise<object> {
     const { peer, msgIds, seqs, mediaIds } = chat;
     if (peer) store.forgetScheduled(userId, peer, { locked: everyone });
     const purged = await notices.purgeLocal(userId, peer, msgIds, mediaIds, { self: true, seqs });
-    const { removed, media, seq, at } = purged;
+    const { removed, seq, at } = purged;
     const listed = msgIds.length > 0 ? `, msgId ${msgIds.length}` : '';
     const detail = (everyone ? 'у всех' : 'у себя') + listed;
     store.logDel('conv-purge', { userId, target: peer, n: removed, detail });
@@ -56,7 +55,7 @@ export function createEraseChat({
       // The user's own side is done by then, and stays so; asked again, the peer's follows.
       await notices.routeConvPurge(peer, userId, ids, mediaIds, at);
     }
-    return { removed, media, seq, at };
+    return { removed, seq, at };
   }
 
   return {
@@ -73,7 +72,12 @@ export function createEraseChat({
       }
       // What must not come back is noted, also where nothing is held of it.
       intake.erasures.take(userId, chat);
-      return fields.more ? eraseLeftovers(userId, chat) : eraseWhole(userId, chat, fields.everyone !== false);
+      // First: on a full disk the database needs the room that the files leave.
+      const media = notices.purgeMedia(chat.mediaIds);
+      const erased = fields.more
+        ? eraseLeftovers(userId, chat)
+        : eraseWhole(userId, chat, fields.everyone !== false);
+      return { ...(await erased), media };
     },
 
     /** `ok` false: the peer owns the period, and it stays as it is. */

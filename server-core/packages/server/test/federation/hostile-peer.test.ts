@@ -247,7 +247,12 @@ test('one homeserver, one user or one network full of new users leaves the disk 
   assert.equal(await until503(() => write(eve)), 8);
   assert.equal(await write(bob), 200);
   await assert.rejects(home.deliver(letter(eve)), { status: 503 });
-  const chat = { peer: ann, msgIds: ['m'], everyone: true };
+  const chat = { peer: ann, msgIds: ['m'], mediaIds: ['film'], everyone: true };
+  const { forgetScheduled } = home.store;
+  home.store.forgetScheduled = (...chats) => {
+    assert.deepEqual(home.removedMedia, ['film'], 'the database may need the room of the files');
+    forgetScheduled(...chats);
+  };
   assert.equal(
     fieldsOf(await home.messages.eraseChat(eve, chat)).removed,
     0,
