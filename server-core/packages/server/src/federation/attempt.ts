@@ -164,7 +164,7 @@ export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds)
 export type Attempt = ReturnType<typeof createAttempt>;
 
 /** For whom it goes out; empty for what the server itself tells. */
-export const userOf = ({ from, me }: Fields): string => asText(from ?? me);
+export const userOf = ({ from, me, by }: Fields): string => asText(from ?? me ?? by);
 
 /** When the body was signed. */
 export const signedAt = ({ _fsig }: Fields): number => Number(fieldsOf(_fsig).ts) || 0;

@@ -7,7 +7,7 @@ import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { retentionSeconds } from '../retention.ts';
 import type { FederationStore, MediaItem } from '../store/index.ts';
-import { type Attempt, POST_TIMEOUT_MS, SEND } from './attempt.ts';
+import { type Attempt, POST_TIMEOUT_MS, SEND, userOf } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import { type RoomsNow, roomEventNow } from './room-event-now.ts';
 import type { SecondRoad } from './second-road.ts';
@@ -80,7 +80,14 @@ export function createOutbox(needs: OutboxNeeds) {
     }
   }
 
-  const isUp = (domain: string): Promise<boolean> => peers.isUp(domain).catch(() => false);
+  async function isUp(domain: string): Promise<boolean> {
+    try {
+      const first = store.nextOutbox(domain, 0, Number.MAX_SAFE_INTEGER);
+      return await peers.isUp(domain, first ? userOf(first.body) : undefined);
+    } catch {
+      return false;
+    }
+  }
 
   /** A server that hides everything but the federation routes looks silent, so one item is tried in any case. */
   async function takesFirst(domain: string, end: number): Promise<boolean> {

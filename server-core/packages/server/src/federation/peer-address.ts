@@ -28,11 +28,9 @@ const FAILURE_MS = 25_000;
 const NOWHERE = '';
 const MAX_PEERS = 10_000;
 /** Each takes up to ten connections, and one user can write to any number of servers that don't exist. */
-const SEARCHES = { perOwner: 50, total: 200, maxWaiting: 100_000 };
+const SEARCHES = { perOwner: 50, total: 200, maxWaiting: 100_000, waitingPerOwner: 5000 };
 /** Whoever waits for a turn holds his request meanwhile. */
 const PATIENCE_MS = 10_000;
-/** Searches for those whom no user waits for just now, but requests in the outbox. */
-const WAITING = 'outbox';
 
 export interface PeerRequest {
   method?: 'GET' | 'POST';
@@ -60,6 +58,8 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
   const hostVerdicts = new BoundedMap<string, boolean>({ max: MAX_PEERS, ttlMs: 10 * 60_000, now });
   const bases = new BoundedMap<string, string>({ max: MAX_PEERS, ttlMs: 5 * 60_000, now });
   const searches = new Map<string, Promise<string>>();
+  /** By searcher and domain: nobody waits for the turn of another. */
+  const turns = new Map<string, Promise<string>>();
   const inTurn = createShares(SEARCHES);
   const fedPorts = cfg.ports?.length ? [...new Set([443, ...cfg.ports])] : DEFAULT_PORTS;
 
@@ -108,6 +108,23 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
     return working ?? NOWHERE;
   }
 
+  /** Once for all who want it meanwhile. */
+  async function searchOnce(domain: string): Promise<string> {
+    const found = bases.get(domain) ?? searches.get(domain);
+    if (found !== undefined) return found;
+    const running = search(domain).finally(() => searches.delete(domain));
+    searches.set(domain, running);
+    return running;
+  }
+
+  function searchInTurn(domain: string, searcher: string): Promise<string> {
+    const turn = `${searcher} ${domain}`;
+    const running =
+      turns.get(turn) ?? inTurn(searcher, () => searchOnce(domain)).finally(() => turns.delete(turn));
+    turns.set(turn, running);
+    return running;
+  }
+
   const secureKey = (domain: string) => `fed-tls:${domain.toLowerCase()}` as const;
   const isKnownSecure = (domain: string): boolean =>
     store._meta(secureKey(domain)) !== null || store._meta(`fedkey-tls:${domain.toLowerCase()}`) !== null;
@@ -121,7 +138,7 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
     }
   }
 
-  async function resolveBaseUrl(domain: string, searcher = ''): Promise<string> {
+  async function resolveBaseUrl(domain: string, searcher = '', isPatient = false): Promise<string> {
     const configured = configuredBase(domain);
     if (configured !== undefined) return configured;
     if (!(await fedHostOk(domain))) throw new AppError('Недопустимый адрес сервера');
@@ -129,10 +146,8 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
     if (/:\d+$/.test(domain) || isKnownSecure(domain)) return `https://${domain}`;
     let found = bases.get(domain);
     if (found === undefined) {
-      const running =
-        searches.get(domain) ?? inTurn(searcher, () => search(domain)).finally(() => searches.delete(domain));
-      searches.set(domain, running);
-      found = await (searcher === WAITING ? running : within(PATIENCE_MS, running));
+      const running = searchInTurn(domain, searcher);
+      found = await (isPatient ? running : within(PATIENCE_MS, running));
       if (found === undefined) throw new AppError('Сервер не найден вовремя');
     }
     return found || `https://${domain}`;
@@ -144,13 +159,17 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
     return bases.get(domain) !== NOWHERE;
   }
 
-  /** Looks for the peer anew when it no longer answers where it was; false when it answers nowhere. */
-  async function isUp(domain: string): Promise<boolean> {
+  /**
+   * Looks for the peer anew when it no longer answers where it was; false when it answers nowhere. `user` is whose request
+   * waits for it, apart from what he sends just now.
+   */
+  async function isUp(domain: string, user = ''): Promise<boolean> {
     const wasKnown = bases.has(domain);
-    const base = await resolveBaseUrl(domain, WAITING);
+    const searcher = `outbox ${user}`;
+    const base = await resolveBaseUrl(domain, searcher, true);
     if (await answers(domain, base)) return true;
     if (!wasKnown || !bases.delete(domain)) return false;
-    return answers(domain, await resolveBaseUrl(domain, WAITING));
+    return answers(domain, await resolveBaseUrl(domain, searcher, true));
   }
 
   /** One exchange with the homeserver of `domain`. Throws when no whole answer came. */

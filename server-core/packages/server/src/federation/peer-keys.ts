@@ -53,6 +53,8 @@ interface PeerKeysNeeds {
   now: () => number;
 }
 
+/** Or those who are written to would keep unknown servers from being believed. */
+const ASKER = 'keys';
 const KEY_DIGITS = 64;
 /** Stands behind the keys of a server that uses no dead drops: what is left there for it would never be fetched. */
 const NO_MAILBOX = '-';
@@ -79,7 +81,7 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
 
   async function readDocument(domain: string, timeoutMs: number): Promise<ServerDocument | null> {
     try {
-      const secure = (await peers.resolveBaseUrl(domain)).startsWith('https:');
+      const secure = (await peers.resolveBaseUrl(domain, ASKER)).startsWith('https:');
       const { status, data } = await peers.exchange(domain, { path: DISCOVERY_PATH, timeoutMs });
       if (!isSuccess(status)) return null;
       const document = fieldsOf(data);

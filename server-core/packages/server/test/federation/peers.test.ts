@@ -164,19 +164,29 @@ test('a server that was not found is looked for again soon', async () => {
 });
 
 test('whoever writes to countless silent servers takes few connections, and keeps nobody else from a new one', async () => {
-  const { sites, asked, peers } = world({ ports: [443] });
-  const write = (domain: string, user: string) =>
+  const { sites, asked, peers, now, config: cfg, store } = world({ ports: [443] });
+  const write = (domain: string, user?: string) =>
     peers.exchange(domain, { path: '/send', user, timeoutMs: 1000 });
   const silence = Promise.withResolvers<object>();
   const written = Array.from({ length: 300 }, (_, index) => {
     sites.set(`https://silent${index}.test`, silence.promise);
     return write(`silent${index}.test`, 'mallory:x.test');
   });
+  const retried = written.map((_, index) => peers.isUp(`silent${index}.test`, 'mallory:x.test'));
   sites.set('https://new.test', {});
+  sites.set('https://later.test', {});
+  // What a room full of them is told.
+  written.push(...written.map((_, index) => write(`silent${index}.test`)));
+  written.push(write('new.test', 'mallory:x.test'));
   await write('new.test', 'alice:x.test');
-  assert.ok(asked.length < 100, `${asked.length} requests`);
+  assert.equal(await peers.isUp('later.test', 'alice:x.test'), true);
+  const [rules, ownKeys, limited] = [{ isOurDomain: () => false }, { ed: '', x: '' }, createCallerLimit()];
+  const { fedKeyOf } = createPeerKeys({ cfg, rules, store, peers, ownKeys, limited, now });
+  sites.set('https://writes.test', { 'm.server': 'writes.test', keys: { ed: KEY_A } });
+  assert.equal(await fedKeyOf('writes.test'), KEY_A);
+  assert.ok(asked.length < 250, `${asked.length} requests`);
   silence.resolve({});
-  await Promise.all(written);
+  await Promise.all([...written, ...retried]);
 });
 
 test('an answer of countless parts is not built', async () => {
