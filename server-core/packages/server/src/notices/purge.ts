@@ -64,8 +64,9 @@ export function createPurge({
     const at = Math.min(now(), writtenAt ?? now());
     // Own copies of all chats name the user as sender, and would all go.
     if (to === from) return { removed: 0, msgIds: [], media: 0, seq: 0, at };
-    if (delivery.recipientGone(to))
-      return { removed: 0, msgIds: [], media: purgeMedia(mediaIds), seq: 0, at };
+    // First: on a full disk the database needs the room that the files leave.
+    const media = purgeMedia(mediaIds);
+    if (delivery.recipientGone(to)) return { removed: 0, msgIds: [], media, seq: 0, at };
 
     // Taken before the rows go, or the newest purged messages would lie above the mark.
     const seq = writtenAt === null ? store.historyHead(to) : store.historyHeadAt(to, writtenAt);
@@ -95,7 +96,6 @@ export function createPurge({
     };
     // Whoever asked for it hears of a failure and can ask again: devices are told only when all is gone.
     const { record, waiting, qid, ...erased } = store._tx(erase);
-    const media = purgeMedia(mediaIds);
     live.notifyEvent(to, { type: 'conv-purge', ...record, qid });
     if (from) void callBack(waiting, to, from);
     return { ...erased, media, seq, at };

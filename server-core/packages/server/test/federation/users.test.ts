@@ -58,7 +58,12 @@ test('between users of two servers, a second domain among them, everything arriv
     await here.routeMediaPurge(to, from, []);
     assert.deepEqual(there.removedMedia, ['blob']);
 
-    await here.routeConvPurge(to, from, [message.msgId], []);
+    const { thinConversation } = there.store;
+    there.store.thinConversation = (...chat) => {
+      assert.equal(there.removedMedia.at(-1), 'film', 'the database may need the room of the files');
+      return thinConversation(...chat);
+    };
+    await here.routeConvPurge(to, from, [message.msgId], ['film']);
     assert.deepEqual(there.heldBy(to), []);
     assert.equal(there.framesOf(to, 'conv-purge').length, 1);
   }
