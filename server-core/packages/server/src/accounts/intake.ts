@@ -8,8 +8,8 @@ const SHARE = 1 / 4;
 /** Of the whole. While so much is free, nobody's share counts: a server may well have one user. */
 const PLENTY = 1 / 8;
 const MEASURE_MS = 10_000;
-/** Of lists of what is to go: some fifty thousand messages, also on a disk without room. */
-const ALWAYS_ERASED = 1024 * 1024;
+/** Of what is needful, also on a disk without room: the ids of fifty thousand erased messages, or two thousand keys. */
+const ALWAYS_NEEDFUL = 1024 * 1024;
 
 export interface Room {
   readonly free: number;
@@ -77,8 +77,11 @@ export function createIntake({ now, disk }: { now: () => number; disk: () => Roo
     files,
     /** Messages and whatever else the database keeps. */
     records: createRecords(),
-    /** What is noted of erased messages. Apart, or who has filled his part could not make room again. */
-    erasures: createRecords(ALWAYS_ERASED),
+    /**
+     * What is noted of erased messages, and the keys of rooms. Apart, or who has filled his part could not make room again,
+     * and would leave a group unreadable.
+     */
+    needful: createRecords(ALWAYS_NEEDFUL),
     /** New accounts of one network share one share: else it would grow with each of them. */
     joins: (userId: string, network: string): void => void newcomers.set(userId, network),
   };

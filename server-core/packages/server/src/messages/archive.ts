@@ -69,7 +69,7 @@ export function createArchive({
 
     /** No id at all means the whole chat; ids of which none can be right must not. */
     async forget(userId: string, chat: string, msgIds: unknown): Promise<number> {
-      intake.erasures.take(userId, msgIds);
+      intake.needful.take(userId, msgIds);
       const named = Array.isArray(msgIds) && msgIds.length > 0;
       const listed = textsOf(msgIds).filter((id) => MESSAGE_ID.test(id));
       const ids = named ? listed.slice(0, MAX_FORGOTTEN) : store.archivedIds(userId, chat);

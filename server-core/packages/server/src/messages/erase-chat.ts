@@ -71,7 +71,7 @@ export function createEraseChat({
         throw new AppError('Избранное нельзя стереть этим запросом', { status: 400 });
       }
       // What must not come back is noted, also where nothing is held of it.
-      intake.erasures.take(userId, chat);
+      intake.needful.take(userId, chat);
       // First: on a full disk the database needs the room that the files leave.
       const media = notices.purgeMedia(chat.mediaIds);
       const erased = fields.more

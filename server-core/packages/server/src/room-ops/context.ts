@@ -48,8 +48,8 @@ interface RoomRead {
 /** Runs in one transaction, so it never waits; it may run a second time when that transaction failed. */
 interface RoomChange {
   readonly kind: 'change';
-  /** Refused to whoever has taken his share of the disk. What other changes bring counts as well. */
-  readonly isContent?: true;
+  /** The share of the disk without which it is refused. What other changes bring counts as well. */
+  readonly share?: 'records' | 'needful';
   run(context: RoomOpContext): RoomOpResult;
 }
 
@@ -57,7 +57,13 @@ export type RoomOperation = RoomRead | RoomChange;
 
 export const read = (run: RoomRead['run']): RoomOperation => ({ kind: 'read', run });
 export const change = (run: RoomChange['run']): RoomOperation => ({ kind: 'change', run });
-export const content = (run: RoomChange['run']): RoomOperation => ({ kind: 'change', isContent: true, run });
+export const content = (run: RoomChange['run']): RoomOperation => ({
+  kind: 'change',
+  share: 'records',
+  run,
+});
+/** Hands out keys: others read nothing without them. */
+export const keys = (run: RoomChange['run']): RoomOperation => ({ kind: 'change', share: 'needful', run });
 
 /** What operations may use; each takes apart the few that it needs. */
 export interface RoomOpNeeds {
@@ -76,7 +82,7 @@ export interface RoomOpNeeds {
       | 'pushKeyReq'
     >;
   readonly rules: Rules;
-  readonly intake: Pick<Intake, 'records'>;
+  readonly intake: Pick<Intake, 'records' | 'needful'>;
   readonly live: Pick<Live, 'notifyEvent' | 'isOpen'>;
   readonly presence: Pick<Presence, 'roomOnlineCountFresh' | 'presenceView'>;
   readonly delivery: Pick<Delivery, 'deliver'>;

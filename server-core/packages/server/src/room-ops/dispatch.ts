@@ -74,14 +74,14 @@ export function createDispatch(needs: RoomOpNeeds) {
     const result = await (operation.kind === 'change'
       ? store
           ._together(() => {
-            if (operation.isContent) intake.records.assertRoom(payerOf(rules, me), !rules.isLocal(me));
+            if (operation.share) intake[operation.share].assertRoom(payerOf(rules, me), !rules.isLocal(me));
             return runChange(operation.run);
           })
           .catch(refusedByStore)
       : runRead(operation.run));
     if (result.status !== 200) return result;
     if (operation.kind === 'change') {
-      intake.records.add(payerOf(rules, me), JSON.stringify(params).length);
+      intake[operation.share ?? 'records'].add(payerOf(rules, me), JSON.stringify(params).length);
     }
     for (const effect of effects) void attempt(effect);
     return result;

@@ -302,6 +302,9 @@ test('what a homeserver or a user writes into a room here counts towards the roo
   assert.equal(await write('comment-post', twin, 'comment'), 503, 'its share is that of the homeserver');
   assert.equal(await write('comment-post', ann, 'comment'), 200);
   assert.equal(await write('channel-post', ann, 'more', 'short'), 503);
+  const grants = [{ userId: eve, epoch: 1, wrapped: 'key' }];
+  const granted = await home.rooms.roomOp('channel-grant', ann, { roomId, grants });
+  assert.deepEqual(granted, { status: 200, data: { ok: true, stored: 1 } }, 'else nobody could read');
   assert.equal(await write('comment-delete', ann, 'comment'), 200);
 });
 

@@ -48,7 +48,7 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
     // The lists wait for the user's devices.
-    services.intake.erasures.take(services.rules.domainOf(from) ?? '', body, true);
+    services.intake.needful.take(services.rules.domainOf(from) ?? '', body, true);
     const signedAt = services.federation.fedSignedAt(request.req);
     const waited = Math.max(0, numberOr(waitedMs, 0));
     await services.notices.purgeLocal(

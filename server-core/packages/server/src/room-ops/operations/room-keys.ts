@@ -12,7 +12,7 @@ import {
 import type { Store } from '../../store/index.ts';
 import {
   change,
-  content,
+  keys,
   ok,
   type RoomOpContext,
   type RoomOperation,
@@ -94,7 +94,7 @@ export const roomKeys = ({ store, events, now }: RoomOpNeeds): Record<string, Ro
     return ok({ secrets: isPublicChannel(room) ? store.getChannelSecrets(room.id) : {} });
   }),
 
-  'channel-set-secret': content(({ room, me, params }) => {
+  'channel-set-secret': keys(({ room, me, params }) => {
     if (!canManage(room, me)) return refuse(403, 'Управлять ключом канала может владелец или админ');
     if (!isPublicChannel(room)) return ok({ ok: true, stored: false, reason: 'private' });
     const secrets = isFields(params.secrets) ? Object.entries(params.secrets).slice(0, MAX_GRANTS) : [];
@@ -106,7 +106,7 @@ export const roomKeys = ({ store, events, now }: RoomOpNeeds): Record<string, Ro
     return ok({ ok: true, stored: true });
   }),
 
-  'channel-grant': content((context) => {
+  'channel-grant': keys((context) => {
     const { room, me, params, after } = context;
     if (!mayGrant(context)) return refuse(403, 'Раздавать ключи канала может владелец или админ');
     const mayReceive = (userId: string) => canManage(room, me) || takesPart(room, userId);

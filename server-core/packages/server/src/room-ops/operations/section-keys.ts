@@ -3,7 +3,7 @@ import { canManage, takesPart } from '../../rooms/index.ts';
 import { canReadSec, readersOf, secById, secKeyRoom } from '../../sections/index.ts';
 import {
   change,
-  content,
+  keys,
   ok,
   Refusal,
   type RoomOpContext,
@@ -39,7 +39,7 @@ export const sectionKeyOps = ({ store, events, now }: RoomOpNeeds): Record<strin
     return ok({ epoch, keys: store.getChannelKeys(keyRoom, context.me) });
   }),
 
-  'sec-grant': content((context) => {
+  'sec-grant': keys((context) => {
     const { room, me, params, after } = context;
     const { section, epoch, keyRoom } = openSection(context);
     const readers = new Set(readersOf(room, section.id));
