@@ -191,7 +191,7 @@ test('a setting whose request was lost arrives, also after a restart, unless a n
   assert.deepEqual(seen(other), ['Вера'], 'what was read a minute ago may have been followed by more');
 });
 
-test('an edit is later than the one that it replaces, though the clocks say otherwise', async () => {
+test('an edit or a pin is later than the one that it replaces, though the clocks say otherwise', async () => {
   office.intercept = (path) => (path === 'edit' ? {} : undefined);
   phone.skewMs = 3 * 3_600_000;
   const { editedAt } = await phone.editText(ANNA, 'm2', 'x');
@@ -201,6 +201,13 @@ test('an edit is later than the one that it replaces, though the clocks say othe
   office.intercept = () => undefined;
   office.read(phone);
   assert.equal(last.editedAt, editedAt + 1);
+
+  phone.skewMs = 3 * 3_600_000;
+  const pin = await phone.pinDirect(ANNA, 'm2');
+  delete phone.skewMs;
+  office.read(tablet);
+  assert.equal((await tablet.pinDirect(ANNA, 'm2', { unpin: true })).at, pin.at + 1);
+  office.read(phone);
 });
 
 test('who reads only the edit of a message gets the time of its writing, whichever device has edited it', async (t) => {

@@ -23,14 +23,16 @@ export interface MarkingMembers {
 
 export const marking = (c: Client): MarkingMembers => ({
   async pinDirect(peerId, targetMsgId, { unpin = false, from = null } = {}) {
-    const pin = { target: targetMsgId, on: !unpin, from, at: c.nowMs() };
+    const pin = { target: targetMsgId, on: !unpin, from, at: c.messages.stamps.ofMark(targetMsgId) };
     const result = await c.messages.sendObject(peerId, { t: 'pin', ...pin });
     await c.sync.broadcast({ t: 'sync-pin', to: peerId, inner: pin }, c.sync.spOf(peerId));
     return { ...result, at: pin.at };
   },
 
-  reactDirect: (peerId, target, emoji, on) =>
-    c.messages.sendObject(peerId, { t: 'reaction', target, emoji, on: Boolean(on), at: c.nowMs() }),
+  reactDirect(peerId, target, emoji, on) {
+    const at = c.messages.stamps.ofMark(target, emoji);
+    return c.messages.sendObject(peerId, { t: 'reaction', target, emoji, on: Boolean(on), at });
+  },
 
   async reactPaidDirect(peerId, target, amount) {
     const paid = Math.floor(Number(amount));

@@ -5,6 +5,9 @@ import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { Messages } from './types.ts';
 
+/** Under which a message's pin, or its author's reaction, has times of its own. */
+const markName = (target: unknown, emoji: unknown = 'pin'): string => `${emoji} ${target}`;
+
 export interface Stamps {
   /** Now, when the message is new. */
   of(msgId: string): number;
@@ -12,6 +15,8 @@ export interface Stamps {
   noteWritten(msgId: string, at: number): void;
   /** Now, but later than every edit of the message that this device knows of: the last one must win. */
   ofEdit(msgId: string): number;
+  /** The same for a pin, or with `emoji` for a reaction. */
+  ofMark(target: string, emoji?: string): number;
   /** False: a later edit of the same message is known. Without an author it is the user's own. */
   noteEdit(msgId: string, at: number, author?: string): boolean;
   /** A pin or reaction to which its author has changed his mind since: a homeserver can repeat it, or turn the order round. */
@@ -37,6 +42,12 @@ export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
     return true;
   }
 
+  function ofEdit(msgId: string): number {
+    const at = Math.max(c.nowMs(), known(msgId) + 1);
+    noteEdit(msgId, at);
+    return at;
+  }
+
   return {
     stamps: {
       of(msgId) {
@@ -53,14 +64,11 @@ export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
       noteEdit,
       isTakenBack(event, at, author) {
         if (event.kind !== 'pin' && event.kind !== 'reaction') return false;
-        const name = `${event.kind === 'pin' ? event.kind : event.emoji} ${event.target}`;
+        const name = event.kind === 'pin' ? markName(event.target) : markName(event.target, event.emoji);
         return numberOr(at, 0) > 0 && !noteEdit(name, numberOr(at, 0), author);
       },
-      ofEdit(msgId) {
-        const at = Math.max(c.nowMs(), known(msgId) + 1);
-        noteEdit(msgId, at);
-        return at;
-      },
+      ofEdit,
+      ofMark: (target, emoji) => ofEdit(markName(target, emoji)),
     },
   };
 };
