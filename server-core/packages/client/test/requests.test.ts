@@ -81,13 +81,18 @@ test('the time-out grows with the body and doubles after each silence', async ()
     new Promise<Response>((_resolve, reject) => {
       options?.signal?.addEventListener('abort', () => reject(new Error('aborted')));
     });
-  for (let i = 0; i < 5; i++)
-    await assert.rejects(client.net.timedFetch(silent, '', {}), { code: 'timeout' });
+  const expired = () => assert.rejects(client.net.timedFetch(silent, '', {}), { code: 'timeout' });
+  for (let i = 0; i < 5; i++) await expired();
   assert.deepEqual(limits, [10_000, 20_000, 40_000, 80_000, 90_000]);
 
   client.net.timeoutMs = timeoutMs;
   await client._get('/fine');
   assert.equal(client.net.timeoutMs(), 10_000);
+
+  client.net.timeoutMs = () => 1;
+  await Promise.all([expired(), expired(), expired()]);
+  client.net.timeoutMs = timeoutMs;
+  assert.equal(client.net.timeoutMs(), 20_000, 'one silence, however many requests it ended');
 });
 
 test('a lost session is reported once, and only to a client that had one', async () => {

@@ -41,6 +41,7 @@ export const timeouts = (c: Client): Pick<Net, 'timedFetch' | 'timeoutMs' | 'not
 
   async timedFetch(fx, url, options, bytes = 0) {
     const timeout = c.net.timeoutMs(bytes);
+    const base = c.net.timeoutBaseMs;
     const start = performance.now();
     try {
       const response = await fetchWithin(fx, url, options, timeout);
@@ -49,8 +50,9 @@ export const timeouts = (c: Client): Pick<Net, 'timedFetch' | 'timeoutMs' | 'not
       c.net.timeoutBaseMs = clamp(2 * (c.net.rttMs ?? sample));
       return response;
     } catch (error) {
-      if (codeOf(error) === 'timeout')
-        c.net.timeoutBaseMs = Math.min(MAX_MS, 2 * (c.net.timeoutBaseMs ?? MIN_MS));
+      // Requests that one silence ends together widen it once.
+      if (codeOf(error) === 'timeout' && c.net.timeoutBaseMs === base)
+        c.net.timeoutBaseMs = clamp(2 * (base ?? MIN_MS));
       throw error;
     }
   },
