@@ -17,12 +17,14 @@ const CHANGES: readonly [string, (c: TarveskClient, value: string) => Promise<un
   ['draft', (c, value) => c.syncDraft(BORIS, value)],
   ['fav-move', (c, value) => c.moveFav('m1', value)],
   ['chat-bg', (c, value) => c.setChatBg('global', { type: 'preset', id: value })],
+  ['pin', (c, value) => c.pinDirect(BORIS, 'm1', { from: value })],
 ];
 
 for (const seed of [1, 2, 3, 4, 5, 6]) {
   test(`a life with lost requests, ${seed}`, async (t) => {
     const random = seededRandom(seed);
     const office = new PostOffice();
+    await office.device(BORIS);
     const hosts = new Map<TarveskClient, Host>();
     for (const deviceId of ['phone', 'tablet', 'laptop']) {
       const client = await office.device(ANNA, { deviceId });
@@ -40,6 +42,7 @@ for (const seed of [1, 2, 3, 4, 5, 6]) {
         if (event.kind === 'alias') host.set(event.kind, event.name);
         if (event.kind === 'draft') host.set(event.kind, event.text);
         if (event.kind === 'fav-move') host.set(event.kind, event.folderId);
+        if (event.kind === 'pin') host.set(event.kind, event.author);
         if (event.kind === 'chat-bg') host.set(event.kind, Reflect.get(Object(event.bg), 'id'));
       }
     };
