@@ -1,5 +1,5 @@
 /** Reads release archives: stored and deflated entries of the ZIP format, with no tool that a machine may lack. */
-import { mkdir, open, readFile } from 'node:fs/promises';
+import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { inflateRaw } from 'node:zlib';
@@ -68,14 +68,8 @@ async function contentOf(zip: Buffer, { name, method, packed, size, offset }: En
 
 /** On the disk before the release is: after a power cut its files would otherwise be there, but empty. */
 async function writeSafely(path: string, content: Uint8Array, mode: number): Promise<void> {
-  const file = await open(path, 'w', mode);
-  try {
-    await file.writeFile(content);
-    await file.chmod(mode).catch(() => {});
-    await file.sync();
-  } finally {
-    await file.close();
-  }
+  await writeFile(path, content, { mode, flush: true });
+  await chmod(path, mode).catch(() => {});
 }
 
 /** False for what is no file: folders are made, links are left out. */

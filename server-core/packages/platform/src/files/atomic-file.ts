@@ -1,7 +1,7 @@
 /** Whole files: a crash at any point of a write leaves the old content or the new, never a part. */
 import {
+  chmodSync,
   closeSync,
-  fchmodSync,
   fsyncSync,
   openSync,
   readFileSync,
@@ -16,24 +16,14 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 export function writeFileAtomic(path: string, data: string | Uint8Array, mode = 0o600): void {
   const temporary = `${path}.${randomHex(6)}.tmp`;
   try {
-    writeDurably(temporary, data, mode);
+    writeFileSync(temporary, data, { flag: 'wx', mode, flush: true });
+    chmodSync(temporary, mode);
     renameSync(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
   }
   syncFolder(dirname(path));
-}
-
-function writeDurably(path: string, data: string | Uint8Array, mode: number): void {
-  const file = openSync(path, 'wx', mode);
-  try {
-    writeFileSync(file, data);
-    fchmodSync(file, mode);
-    fsyncSync(file);
-  } finally {
-    closeSync(file);
-  }
 }
 
 /** Makes the rename itself survive a power cut, on systems that let a folder be opened. */
