@@ -18,27 +18,19 @@ export function packageOf({ files }: ReleaseManifest): ReleasePackage | undefine
   return entry?.url && entry.sha256 ? entry : undefined;
 }
 
-export type UpdateCandidate = NonNullable<ReturnType<typeof candidateOf>>;
-
-function candidateOf(offers: readonly Offer[]) {
-  const [best] = offers;
-  const file = best && packageOf(best.manifest);
-  if (!file) return undefined;
-  const { feed, manifest } = best;
-  return {
-    version: String(manifest.version),
-    file: { ...file, url: mirrorUrl(feed, String(file.url)) },
-    notes: manifest.notes ?? '',
-    feed,
-    /** All mirrors that have it, the chosen one first. */
-    offers,
-  };
+export interface UpdateCandidate {
+  readonly version: string;
+  readonly url: string;
+  readonly notes: string;
+  readonly feed: string;
+  /** All mirrors that have it, the chosen one first. */
+  readonly offers: readonly Offer[];
 }
 
 interface Check {
   readonly feeds: readonly string[];
-  /** Of the running release. */
-  readonly version: string;
+  /** The version. */
+  readonly running: string;
   /** Where the updater keeps its files. */
   readonly folder: string;
   readonly fetch: Fetch;
@@ -49,7 +41,7 @@ export type Checked =
   | { readonly candidate: UpdateCandidate }
   | { readonly candidate?: undefined; readonly result: string; readonly notable?: true };
 
-export async function checkMirrors({ feeds, version, folder, fetch }: Check): Promise<Checked> {
+export async function checkMirrors({ feeds, running, folder, fetch }: Check): Promise<Checked> {
   const { offers, reasons } = await chooseRelease({
     feeds,
     keys: process.env.TARVESK_UPDATE_PUBKEY || UPDATE_PUBKEYS,
@@ -61,10 +53,13 @@ export async function checkMirrors({ feeds, version, folder, fetch }: Check): Pr
   });
   const [best] = offers;
   if (!best) return { result: `фиды недоступны: ${reasons.join('; ')}`, notable: true };
-  const offered = String(best.manifest.version);
-  const candidate = candidateOf(offers);
-  if (!candidate) return { result: 'в манифесте нет files.server2' };
-  if (!isNewer(offered, version)) return { result: `актуально (${version}, манифест ${offered})` };
-  const wait = reasonToWait(folder, { offered, running: version });
-  return wait ? { result: wait, notable: true } : { candidate };
+  const { feed, manifest } = best;
+  const version = String(manifest.version);
+  const file = packageOf(manifest);
+  if (!file) return { result: 'в манифесте нет files.server2' };
+  if (!isNewer(version, running)) return { result: `актуально (${running}, манифест ${version})` };
+  const wait = reasonToWait(folder, { offered: version, running });
+  if (wait) return { result: wait, notable: true };
+  const { notes = '' } = manifest;
+  return { candidate: { version, url: mirrorUrl(feed, String(file.url)), notes, feed, offers } };
 }

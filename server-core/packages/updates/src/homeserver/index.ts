@@ -119,7 +119,7 @@ export function startAutoUpdate({
     state.lastCheck = Date.now();
     try {
       const feeds = activeFeeds(allFeeds, getMirror());
-      const checked = await checkMirrors({ feeds, version, folder, fetch });
+      const checked = await checkMirrors({ feeds, running: version, folder, fetch });
       if (checked.candidate) return checked.candidate;
       if (checked.notable) conclude(checked.result);
       else state.lastResult = checked.result;

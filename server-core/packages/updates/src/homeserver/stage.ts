@@ -37,11 +37,11 @@ async function proveWritable(app: string, folder: string): Promise<void> {
 }
 
 export async function stage(
-  { version, file, offers }: UpdateCandidate,
+  { version, url, offers }: UpdateCandidate,
   { app, folder, fetch, log }: Workshop,
 ) {
   await proveWritable(app, folder);
-  log(`найдена версия ${version} — скачиваем ${file.url}`);
+  log(`найдена версия ${version} — скачиваем ${url}`);
   const archive = join(folder, `tarvesk-server-${version.replace(/[^\w.-]/g, '_')}.zip`);
   try {
     await fetchPackage({
