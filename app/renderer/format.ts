@@ -1,13 +1,8 @@
 /** Sizes as operators read them. */
-const UNITS = ['KB', 'MB', 'GB', 'TB'];
+const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 
-export function fmtBytes(bytes: unknown): string {
-  let size = Number(bytes) || 0;
-  if (size < 1024) return `${size} B`;
-  let unit = -1;
-  do {
-    size /= 1024;
-    unit++;
-  } while (size >= 1024 && unit < UNITS.length - 1);
-  return `${size.toFixed(size < 10 ? 1 : 0)} ${UNITS[unit]}`;
+export function fmtBytes(bytes: number): string {
+  let [size, unit] = [bytes, 0];
+  for (; size >= 1024 && unit < UNITS.length - 1; unit++) size /= 1024;
+  return `${size.toFixed(unit > 0 && size < 10 ? 1 : 0)} ${UNITS[unit]}`;
 }

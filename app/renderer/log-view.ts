@@ -3,17 +3,15 @@ import { at } from './page.ts';
 
 const MOST_LINES = 500;
 
-const textNode = (line: string): Text => document.createTextNode(`${line}\n`);
-
 export function addLine(line: string): void {
   const panel = at('log');
-  panel.append(textNode(line));
+  panel.append(`${line}\n`);
   if (panel.childNodes.length > MOST_LINES) panel.firstChild?.remove();
   panel.scrollTop = panel.scrollHeight;
 }
 
 export function showLines(lines: readonly string[]): void {
   const panel = at('log');
-  panel.replaceChildren(...lines.map(textNode));
+  panel.replaceChildren(...lines.map((line) => `${line}\n`));
   panel.scrollTop = panel.scrollHeight;
 }
