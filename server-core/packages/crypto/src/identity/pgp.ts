@@ -53,12 +53,7 @@ export async function pgpVerify(
     // A peer's clock may run ahead of ours.
     date: null,
   });
-  return (
-    signatures[0]?.verified.then(
-      () => true,
-      () => false,
-    ) ?? false
-  );
+  return signatures[0]?.verified.catch(() => false) ?? false;
 }
 
 export async function pgpEncrypt(armoredRecipientPublicKey: string, plaintext: string): Promise<string> {
