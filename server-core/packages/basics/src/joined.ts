@@ -9,6 +9,16 @@ export function joined<Result>(work: () => Promise<Result>): () => Promise<Resul
   };
 }
 
+/** The same for work on many things: on each of them runs one at a time. */
+export function joinedByName<Result>() {
+  const running = new Map<string, Promise<Result>>();
+  return (name: string, work: () => Promise<Result>): Promise<Result> => {
+    const run = running.get(name) ?? work().finally(() => running.delete(name));
+    running.set(name, run);
+    return run;
+  };
+}
+
 /** As `joined`, but the run has begun after the call: where one is under way, all who call meanwhile wait for the next. */
 export function joinedAfresh<Result>(work: () => Promise<Result>): () => Promise<Result> {
   let running: Promise<Result> | undefined;

@@ -1,5 +1,5 @@
 /** The last step of an account, from which there is no way back, and the erasing that follows it. */
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, joined } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { fieldsOf } from '@tarvesk/wire';
 import type { Tombstone } from '../store/index.ts';
@@ -14,9 +14,9 @@ export type EndedAs = Partial<Tombstone> & {
 export function createCloser(needs: AccountEndNeeds) {
   const { store, storage, live, pushWake, rules, now, log } = needs;
   let stopped = false;
-  let erasing: Promise<void> | undefined;
 
-  async function eraseAll(): Promise<void> {
+  /** Goes on with what is left of ended accounts; joins a run. Never fails. */
+  const eraseRests = joined(async () => {
     try {
       for (let left = store.halfErased(); left.length > 0 && !stopped; left = store.halfErased()) {
         for (const userId of left) await runPaced(store.eraseRest(userId), undefined, () => stopped);
@@ -24,15 +24,7 @@ export function createCloser(needs: AccountEndNeeds) {
     } catch (error) {
       if (!stopped) log(`остатки удалённых аккаунтов: ${errorMessage(error)}`);
     }
-  }
-
-  /** Goes on with what is left of ended accounts; joins a run. Never fails. */
-  function eraseRests(): Promise<void> {
-    erasing ??= eraseAll().finally(() => {
-      erasing = undefined;
-    });
-    return erasing;
-  }
+  });
 
   return {
     eraseRests,

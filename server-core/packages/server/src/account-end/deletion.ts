@@ -1,5 +1,5 @@
 /** Deletes accounts: on request after time to think it over, at once by an administrator, and to the end after a crash. */
-import { AppError, errorMessage, within } from '@tarvesk/basics';
+import { AppError, errorMessage, joinedByName, within } from '@tarvesk/basics';
 import { asText, fieldsOf } from '@tarvesk/wire';
 import type { PendingDeletion } from '../store/index.ts';
 import type { Admins } from './admins.ts';
@@ -41,7 +41,7 @@ function readPlan(sent: { rooms?: unknown; remoteRooms?: unknown }): RoomPlan {
 
 export function createDeletion(needs: DeletionNeeds) {
   const { store, live, rules, closer, handover, admins, graceMs, now, log } = needs;
-  const running = new Map<string, Promise<EndResult>>();
+  const once = joinedByName<EndResult>();
 
   const pendingOf = (userId: string) => store.getAccount(userId)?.deletion ?? null;
 
@@ -73,11 +73,7 @@ export function createDeletion(needs: DeletionNeeds) {
     return { ok: true, userId, at, rooms: outcomes };
   }
 
-  function performAccountDeletion(userId: string): Promise<EndResult> {
-    const run = running.get(userId) ?? perform(userId).finally(() => running.delete(userId));
-    running.set(userId, run);
-    return run;
-  }
+  const performAccountDeletion = (userId: string) => once(userId, () => perform(userId));
 
   return {
     status(userId: string) {

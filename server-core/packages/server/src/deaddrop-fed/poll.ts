@@ -3,7 +3,7 @@
  * mail but its own. A blob is confirmed, and with that deleted, only when its request has been answered for good.
  */
 
-import { BoundedMap, errorMessage, tryEach, within } from '@tarvesk/basics';
+import { BoundedMap, errorMessage, joinedByName, tryEach, within } from '@tarvesk/basics';
 import { curEpoch, mailboxOf, msgIdOf, signAck, signReturn } from '@tarvesk/network';
 import { asText, fieldsOf } from '@tarvesk/wire';
 import type { ServerIdentity } from '../identity.ts';
@@ -78,7 +78,7 @@ const copyAt = (endpoint: string, msgId: string): string => `${endpoint} ${msgId
 
 export function createPolling(needs: PollingNeeds) {
   const { api, set, handOver, handled, isKnown, looked, learnOfServers, identity, domain, now, log } = needs;
-  const visits = new Map<string, Promise<void>>();
+  const once = joinedByName<void>();
   /** The first day of which a node may still hold something new. */
   const openSince = new Map<string, number>();
   const fetching = new Set<string>();
@@ -213,17 +213,12 @@ export function createPolling(needs: PollingNeeds) {
     openSince.set(relayId, open);
   }
 
-  function visitOnce(node: DropNode): Promise<void> {
-    const running = visits.get(node.relayId);
-    if (running) return running;
-    const started = visit(node)
-      .catch(() => {
+  const visitOnce = (node: DropNode): Promise<void> =>
+    once(node.relayId, () =>
+      visit(node).catch(() => {
         // It did not answer. What it holds is read when it does.
-      })
-      .finally(() => visits.delete(node.relayId));
-    visits.set(node.relayId, started);
-    return started;
-  }
+      }),
+    );
 
   function settle(packet: FoundPacket, fate: PacketFate): void {
     const { msgId, endpoint, path, from } = packet;

@@ -1,5 +1,5 @@
 /** The long-term keys of other homeservers: learned from them, remembered, and never taken over a weaker road. */
-import { BoundedMap, errorMessage, HOUR_MS, MINUTE_MS } from '@tarvesk/basics';
+import { BoundedMap, errorMessage, HOUR_MS, joinedByName, MINUTE_MS } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { isSuccess } from '@tarvesk/platform';
 import { DISCOVERY_PATH, type Fields, fieldsOf } from '@tarvesk/wire';
@@ -77,7 +77,7 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
     ttlMs: HOUR_MS,
     now,
   });
-  const lookups = new Map<string, Promise<string | null>>();
+  const once = joinedByName<string | null>();
 
   async function readDocument(domain: string, timeoutMs: number): Promise<ServerDocument | null> {
     try {
@@ -159,12 +159,9 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
   async function find(origin: string, fresh: boolean, caller: string): Promise<string | null> {
     const known = keys.get(origin);
     if (known && (!fresh || now() - known.at < MINUTE_MS)) return known.ed ?? hearsay(origin);
-    const running = lookups.get(origin);
-    if (running) return running;
     // An unsigned request names any origin it likes, and each new name costs up to ten connections.
-    const lookup = limited(caller, () => remember(origin)).finally(() => lookups.delete(origin));
-    lookups.set(origin, lookup);
-    return (await lookup) ?? known?.ed ?? store._meta(`fedkey:${origin}`);
+    const ed = await once(origin, () => limited(caller, () => remember(origin)));
+    return ed ?? known?.ed ?? store._meta(`fedkey:${origin}`);
   }
 
   /**

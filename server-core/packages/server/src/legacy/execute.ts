@@ -1,6 +1,6 @@
 /** Carries out what an owner has settled, once the heir has stated the date of death. */
 
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, joinedByName } from '@tarvesk/basics';
 import type { RoomOutcome } from '../account-end/index.ts';
 import type { LegacyClock } from './clock.ts';
 import { heirOfLg, legacyOf, procedureOf } from './record.ts';
@@ -15,7 +15,7 @@ const OWNER_IS_BACK: LegacyAnswer = {
 
 export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
   const { store, rules, live, accountEnd, duties, clock, save, now } = needs;
-  const running = new Map<string, Promise<LegacyAnswer>>();
+  const once = joinedByName<LegacyAnswer>();
 
   /** The record while the procedure may go on: the owner may come back until the last moment. */
   function stillReady(owner: string): LegacyRecord | null {
@@ -121,11 +121,7 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
   }
 
   /** Joins a hand-over that is running. */
-  function execute(owner: string, diedOn: string): Promise<LegacyAnswer> {
-    const run = running.get(owner) ?? carryOut(owner, diedOn).finally(() => running.delete(owner));
-    running.set(owner, run);
-    return run;
-  }
+  const execute = (owner: string, diedOn: string) => once(owner, () => carryOut(owner, diedOn));
 
   return {
     execute,
