@@ -3,7 +3,10 @@ import { errorMessage } from '@tarvesk/basics';
 import { type Fields, isFields } from '@tarvesk/wire';
 import { blankList, type ClusterConfig, type ClusterDnsConfig } from '../config/index.ts';
 import type { AdministrationNeeds } from './needs.ts';
-import { wholeWithin } from './numbers.ts';
+
+/** A whole number of an administrator's form: what can't be read gives `otherwise`, and the rest is held in bounds. */
+const wholeWithin = (value: unknown, otherwise: number, min: number, max: number): number =>
+  Math.min(max, Math.max(min, Math.trunc(Number(value)) || otherwise));
 
 const CLOUDFLARE = 'cloudflare';
 

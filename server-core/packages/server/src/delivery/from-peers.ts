@@ -12,10 +12,9 @@ import {
   textsOf,
 } from '@tarvesk/wire';
 import { isUserId } from '../accounts/user-id.ts';
-import type { Sent } from '../federation/index.ts';
+import { createOvertaken, type Sent } from '../federation/index.ts';
 import { isBarred, NOT_IN_ROOM } from '../messages/room-right.ts';
 import type { Services } from '../services.ts';
-import { createLateRoomEvents } from './late-room-events.ts';
 import { assertRoutable, isShortName } from './routing-fields.ts';
 
 export type FromPeersNeeds = Pick<
@@ -47,6 +46,13 @@ const MAX_CARD = 1024 * 1024;
 
 const refusal = (status: number, text: string): AppError => new AppError(text, { status });
 
+/** What the event tells the state of; null for those that stand for themselves. A view also says that the user is in. */
+function subjectOf({ type, roomId, msgId, post }: Fields): string | null {
+  if (type === 'room-settings' || type === 'kicked') return `${roomId}`;
+  if (type === 'channel-edit') return `${roomId} text ${fieldsOf(post).msgId}`;
+  return type === 'channel-reaction' ? `${roomId} reactions ${msgId}` : null;
+}
+
 export function createFromPeers(services: FromPeersNeeds) {
   const {
     store,
@@ -61,7 +67,7 @@ export function createFromPeers(services: FromPeersNeeds) {
     now,
   } = services;
 
-  const lateEvents = createLateRoomEvents(now);
+  const isOvertaken = createOvertaken(now);
 
   /** The tests that messages and edits share; gives the body as an envelope for a local user. */
   function checked(body: Fields, origin: string | null): Envelope {
@@ -170,7 +176,9 @@ export function createFromPeers(services: FromPeersNeeds) {
         throw refusal(403, 'Событие не от сервера канала');
       }
       if (typeof to !== 'string' || !isLocal(to) || !isAboutRoom(ev)) return DONE;
-      if (lateEvents.isOvertaken(to, ev, sent)) return DONE;
+      // Devices show whatever they hear last of a room: what comes late would stay there.
+      const subject = subjectOf(ev);
+      if (subject !== null && isOvertaken(`${to} ${subject}`, sent)) return DONE;
       // The number of a queue record here, set by a stranger, would make the client skip what really waits.
       const { qid: _, ...event } = ev;
       if (
