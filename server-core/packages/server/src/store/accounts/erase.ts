@@ -68,14 +68,11 @@ export const eraseOps = (core: StoreCore) => {
     column: string,
     id: string,
   ): Generator<number> {
-    const some = core._p(
-      `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE ${column} = ? LIMIT ${ROWS_A_STEP})`,
-    );
     for (let n = ROWS_A_STEP; n === ROWS_A_STEP; ) {
       n = core._tx(() => {
-        const { changes } = some.run(id);
         core.keepSeq();
-        return Number(changes);
+        return core._run`DELETE FROM ${raw(table)} WHERE rowid IN (
+          SELECT rowid FROM ${raw(table)} WHERE ${raw(column)} = ${id} LIMIT ${ROWS_A_STEP} + 0)`;
       });
       yield n;
     }

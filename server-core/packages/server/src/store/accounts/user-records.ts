@@ -1,5 +1,6 @@
 /** The small records of one user: published keys and their backups, privacy, contacts, profile, own settings, last activity. */
 import { num, readJson, type StoreCore, safePosition, toJson } from '../database/core.ts';
+import { raw } from '../database/sql.ts';
 
 export interface UserKeyRecord {
   /** What peers fetch to start a session. */
@@ -41,11 +42,11 @@ export interface ProfileRecord {
 }
 
 export const userRecordOps = (core: StoreCore) => {
-  const keyWriter = (column: 'publicBundle' | 'keyBackup' | 'seedBackup') => {
-    const sql = `INSERT INTO users (userId, ${column}, updatedAt) VALUES (?, ?, ?)
-      ON CONFLICT (userId) DO UPDATE SET ${column} = excluded.${column}, updatedAt = excluded.updatedAt`;
+  const keyWriter = (name: 'publicBundle' | 'keyBackup' | 'seedBackup') => {
+    const column = raw(name);
     return (userId: string, value: unknown): void => {
-      core._p(sql).run(userId, toJson(value), core.now());
+      core._run`INSERT INTO users (userId, ${column}, updatedAt) VALUES (${userId}, ${toJson(value)}, ${core.now()})
+        ON CONFLICT (userId) DO UPDATE SET ${column} = excluded.${column}, updatedAt = excluded.updatedAt`;
     };
   };
 

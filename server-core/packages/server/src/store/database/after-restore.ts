@@ -1,7 +1,7 @@
 /** Numbers on after the restore of a backup, above all that devices have seen since it was made. */
 import type { RoomRecord } from '../../rooms/index.ts';
 import { secOpen } from '../../sections/index.ts';
-import { num, readJson, type StoreCore } from './core.ts';
+import { readJson, type StoreCore } from './core.ts';
 import { COUNTED } from './lost-numbers.ts';
 
 /**
@@ -39,9 +39,9 @@ export function renumberAfterRestore(core: StoreCore): void {
     core.seq = Math.max(core.seq, core.now());
     core.keepSeq();
     for (const table of COUNTED) {
-      const row = core._get`SELECT seq FROM sqlite_sequence WHERE name = ${table}`;
+      const last = core._number`SELECT seq FROM sqlite_sequence WHERE name = ${table}`;
       core._run`DELETE FROM sqlite_sequence WHERE name = ${table}`;
-      core._run`INSERT INTO sqlite_sequence (name, seq) VALUES (${table}, ${Math.max(num(row?.seq), core.now())})`;
+      core._run`INSERT INTO sqlite_sequence (name, seq) VALUES (${table}, ${Math.max(last, core.now())})`;
     }
     core._run`INSERT INTO meta (k, v)
       SELECT 'rseq:' || roomId, max(rseq) + ${SKIPPED_POSTS} FROM (
@@ -50,12 +50,10 @@ export function renumberAfterRestore(core: StoreCore): void {
           WHERE k >= 'rseq:' AND k < 'rseq;' AND k <> 'rseq:v1'
       ) GROUP BY roomId ON CONFLICT (k) DO UPDATE SET v = excluded.v`;
 
-    const read = core._p('SELECT data FROM rooms WHERE id = ?');
-    const write = core._p('UPDATE rooms SET data = ? WHERE id = ?');
-    const ids = core._texts`SELECT id FROM rooms`;
-    for (const id of ids) {
-      const room = readJson<RoomRecord | null>(read.get(id)?.data, null);
-      if (room) write.run(JSON.stringify(skipEpochs(room)), id);
+    for (const id of core._texts`SELECT id FROM rooms`) {
+      const stored = core._get`SELECT data FROM rooms WHERE id = ${id}`;
+      const room = readJson<RoomRecord | null>(stored?.data, null);
+      if (room) core._run`UPDATE rooms SET data = ${JSON.stringify(skipEpochs(room))} WHERE id = ${id}`;
     }
   });
 }

@@ -26,9 +26,8 @@ export function moveCursor(
   kind: string,
   position: unknown,
 ): number {
-  const row = core._get`INSERT INTO cursors (userId, deviceId, kind, pos, updatedAt)
+  return core._number`INSERT INTO cursors (userId, deviceId, kind, pos, updatedAt)
     VALUES (${userId}, ${slot(deviceId)}, ${kind}, ${safePosition(position)}, ${core.now()})
     ON CONFLICT (userId, deviceId, kind) DO UPDATE SET pos = max(pos, excluded.pos), updatedAt = excluded.updatedAt
-    RETURNING min(pos, ${Number.MAX_SAFE_INTEGER}) AS pos`;
-  return num(row?.pos);
+    RETURNING min(pos, ${Number.MAX_SAFE_INTEGER})`;
 }

@@ -1,6 +1,6 @@
 /** How far each device has confirmed what it received, and which devices confirm at all. */
 import type { QueueKind } from '@tarvesk/wire';
-import { num, type StoreCore } from '../database/core.ts';
+import type { StoreCore } from '../database/core.ts';
 import { moveCursor, readCursor } from './cursor-row.ts';
 
 type Device = string | null | undefined;
@@ -13,8 +13,6 @@ const MAX_DEVICES = 256;
 export function cursorOps(core: StoreCore) {
   const getCursor = (userId: string, deviceId: Device, kind: string): number | null =>
     readCursor(core, userId, deviceId, kind);
-  const setCursor = (userId: string, deviceId: Device, kind: string, position: unknown): number =>
-    moveCursor(core, userId, deviceId, kind, position);
   const isAckMode = (userId: string, deviceId: Device): boolean => getCursor(userId, deviceId, 'mode') === 1;
 
   const forgetSilent = (userId: string): void => {
@@ -27,25 +25,25 @@ export function cursorOps(core: StoreCore) {
     getCursor,
     getAck: (userId: string, deviceId: Device): number | null => getCursor(userId, deviceId, 'ack'),
     ackDevice: (userId: string, deviceId: Device, seq: unknown): number =>
-      setCursor(userId, deviceId, 'ack', seq),
+      moveCursor(core, userId, deviceId, 'ack', seq),
     ackQueue: (userId: string, deviceId: Device, kind: QueueKind, id: unknown): number =>
-      setCursor(userId, deviceId, `q:${kind}`, id),
+      moveCursor(core, userId, deviceId, `q:${kind}`, id),
     /**
      * The device holds no message after `since` any more, so it has forgotten all events from then on as well: edits and
      * deletions that it once confirmed.
      */
     takeBackQueues(userId: string, deviceId: Device, since: number): void {
-      const held = core._get`SELECT at FROM history WHERE userId = ${userId} AND seq <= ${since}
+      const heldSince = core._number`SELECT at FROM history WHERE userId = ${userId} AND seq <= ${since}
         ORDER BY seq DESC LIMIT 1`;
       core._run`UPDATE cursors SET pos = min(pos, (
           SELECT coalesce(max(id), 0) FROM queues
-          WHERE kind = substr(cursors.kind, 3) AND userId = cursors.userId AND at < ${num(held?.at) - UNCONFIRMED_MS}))
+          WHERE kind = substr(cursors.kind, 3) AND userId = cursors.userId AND at < ${heldSince - UNCONFIRMED_MS}))
         WHERE userId = ${userId} AND deviceId = ${String(deviceId ?? '')} AND kind >= 'q:' AND kind < 'q;'`;
     },
     isAckMode,
     setAckMode(userId: string, deviceId: Device): void {
       if (isAckMode(userId, deviceId)) return;
-      setCursor(userId, deviceId, 'mode', 1);
+      moveCursor(core, userId, deviceId, 'mode', 1);
       forgetSilent(userId);
     },
   };

@@ -72,8 +72,8 @@ export function queueOps(core: StoreCore) {
    * a look at all of them, so some more are let in before it.
    */
   function keepFairly(kind: string, userId: string, cap: number): void {
-    const count = core._get`SELECT count(*) AS n FROM queues WHERE kind = ${kind} AND userId = ${userId}`;
-    const excess = num(count?.n) - cap;
+    const count = core._number`SELECT count(*) FROM queues WHERE kind = ${kind} AND userId = ${userId}`;
+    const excess = count - cap;
     if (excess <= cap * SLACK) return;
     core._run`DELETE FROM queues WHERE id IN (
       SELECT id FROM (SELECT id, row_number() OVER (PARTITION BY server ORDER BY id DESC) AS place
@@ -102,9 +102,9 @@ export function queueOps(core: StoreCore) {
 
   /** A new device starts with the last day: it has nothing older to edit, delete or confirm. */
   function firstContact(kind: string, userId: string, deviceId: string | null): number {
-    const row = core._get`SELECT id FROM queues WHERE kind = ${kind} AND userId = ${userId}
+    const last = core._number`SELECT id FROM queues WHERE kind = ${kind} AND userId = ${userId}
       AND at < ${core.now() - DAY_MS} ORDER BY id DESC LIMIT 1`;
-    return moveCursor(core, userId, deviceId, `q:${kind}`, num(row?.id));
+    return moveCursor(core, userId, deviceId, `q:${kind}`, last);
   }
 
   function drain(

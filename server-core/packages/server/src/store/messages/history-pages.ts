@@ -85,9 +85,8 @@ export function historyPageOps(core: StoreCore) {
   function pointOf(userId: string, around: string | number): number {
     const position = MESSAGE_ID.test(String(around)) ? Number.NaN : Number(around);
     if (Number.isFinite(position) && position > 0) return safePosition(position);
-    const row = core._get`SELECT min(seq) AS seq FROM history INDEXED BY idx_hist_msg
+    return core._number`SELECT min(seq) FROM history INDEXED BY idx_hist_msg
       WHERE msgId = ${String(around)} AND userId = ${userId}`;
-    return num(row?.seq);
   }
 
   function pageAround(chat: readonly Sql[], point: number, request: PageRequest): HistoryPage {

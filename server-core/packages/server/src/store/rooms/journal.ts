@@ -18,8 +18,8 @@ const withoutUndefined = <T extends object>(record: T): T =>
 
 export const journalOps = (core: StoreCore) => {
   function channelHead(roomId: string): number {
-    const stored = core._get`SELECT max(rseq) AS top FROM channel_posts WHERE roomId = ${roomId}`;
-    return Math.max(Number(core._meta(counterKey(roomId))) || 0, num(stored?.top));
+    const stored = core._number`SELECT max(rseq) FROM channel_posts WHERE roomId = ${roomId}`;
+    return Math.max(Number(core._meta(counterKey(roomId))) || 0, stored);
   }
 
   function _nextRseq(roomId: string): number {

@@ -1,7 +1,7 @@
 /** The rooms that live on this server, the index of who is in them, and the room keys held for their members. */
 import { AppError } from '@tarvesk/basics';
 import type { RoomRecord } from '../../rooms/index.ts';
-import { num, orNull, type StoreCore } from '../database/core.ts';
+import { orNull, type StoreCore } from '../database/core.ts';
 import { bytesOf, ROOM_PAGE_BYTES, readWithin } from '../database/limits.ts';
 import { ROOM_OWNER, ROOM_PERIOD, ROOM_PRIVACY } from '../database/record-fields.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
@@ -45,8 +45,8 @@ export const roomOps = (core: StoreCore) => {
     if (text.length <= MAX_RECORD) return;
     const { members, subscribers, gkJoin } = room;
     if (text.length - JSON.stringify([members, subscribers, gkJoin]).length <= MAX_RECORD) return;
-    const before = core._get`SELECT length(data) AS length FROM rooms WHERE id = ${room.id}`;
-    if (text.length <= num(before?.length)) return;
+    const before = core._number`SELECT length(data) FROM rooms WHERE id = ${room.id}`;
+    if (text.length <= before) return;
     throw new AppError('Слишком много данных в одной комнате', { status: 413, code: 'room-too-large' });
   }
 
