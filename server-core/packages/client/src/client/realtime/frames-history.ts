@@ -1,22 +1,19 @@
 /** Messages and edits of the live link, up to the point where the inbox has to take over. */
 import type { QueueKind } from '@tarvesk/wire';
 import { type Fields, numberOr } from '@tarvesk/wire';
-import { isLeftToInbox } from '../delivery/storing/positions.ts';
-import { spentKeys } from '../delivery/storing/spent-keys.ts';
+import { SPENT_MAX, spentKeys } from '../delivery/storing/spent-keys.ts';
 import { feedRows } from '../feed-rows.ts';
 import type { Client } from '../types/client.ts';
 import type { FrameTable } from './frames.ts';
 
+/** Frames of a burst that are handled at once; the inbox brings the rest in pages with pauses. */
+const BURST_MAX = 200;
+
 export function historyFrames(c: Client) {
+  /** A live message that would overtake others, or the host's storage, is left to the inbox. */
   function mustWait(): boolean {
-    if (!c.delivery.isCaughtUp) c.link.burst++;
-    const burst = c.delivery.isCaughtUp ? 0 : c.link.burst;
-    return isLeftToInbox({
-      frozen: c._cursorFrozen,
-      full: c.epoch.mustPause(),
-      burst,
-      spent: spentKeys(c),
-    });
+    const isBurst = !c.delivery.isCaughtUp && ++c.link.burst > BURST_MAX;
+    return isBurst || c._cursorFrozen || c.epoch.mustPause() || spentKeys(c) >= SPENT_MAX;
   }
 
   return {

@@ -2,8 +2,7 @@
 import { nextTurn } from '@tarvesk/crypto';
 import { sleep } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
-import { SPENT_MAX } from '../storing/positions.ts';
-import { spentKeys } from '../storing/spent-keys.ts';
+import { SPENT_MAX, spentKeys } from '../storing/spent-keys.ts';
 
 export const ROWS_PER_TURN = 25;
 /** Rows between two commits. One batch may be with the host while the next is read: fewer than the saved seen keys. */

@@ -67,23 +67,3 @@ export const mergeBatches = (failed: PendingBatch, newer: PendingBatch | null): 
   stored: [...failed.stored, ...(newer?.stored ?? [])],
   saved: [...failed.saved, ...(newer?.saved ?? [])],
 });
-
-/** Frames of a burst that are handled at once; the inbox brings the rest in pages with pauses. */
-const BURST_MAX = 200;
-/** Ratchet messages taken while the host writes: see `spentKeys`. */
-export const SPENT_MAX = 60;
-
-interface LiveFrame {
-  /** Rows before this one may be missing. */
-  frozen: boolean;
-  /** Frames of the burst after a connect, this one included. */
-  burst: number;
-  /** Too many envelopes wait for their keys already. */
-  full: boolean;
-  /** Keys spent since the running commit began; 0 without one. */
-  spent: number;
-}
-
-/** A live message that would overtake others, or the host's storage, is left to the inbox. */
-export const isLeftToInbox = ({ frozen, full, burst, spent }: LiveFrame): boolean =>
-  frozen || full || burst > BURST_MAX || spent >= SPENT_MAX;

@@ -6,6 +6,9 @@ import { isFields } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { ReceivedEnvelope } from '../../types/envelope.ts';
 
+/** Ratchet messages taken while the host writes. */
+export const SPENT_MAX = 60;
+
 /** Epoch keys open a message any number of times; the key of a ratchet message is spent. */
 export const spendsKey = ({ payload }: ReceivedEnvelope): boolean => isFields(payload) && 'header' in payload;
 
