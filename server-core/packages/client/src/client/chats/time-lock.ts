@@ -2,10 +2,9 @@
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, textOr } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
-import { goneError } from '../messages/peer-state.ts';
-import { notSent } from '../messages/send.ts';
+import { sendOrRaise } from '../messages/send.ts';
 import type { Client } from '../types/client.ts';
-import type { Inner, LinkPreviewCard, TextInner } from '../types/inner.ts';
+import type { Inner, LinkPreviewCard } from '../types/inner.ts';
 import { heldEnvelopes, holdKeys, withdrawHeld } from './scheduled.ts';
 
 export interface TimeLockMembers {
@@ -26,13 +25,6 @@ const LATEST_MS = 15 * 365 * DAY_MS;
 const scheduleId = (msgId: string): string => `tl_${msgId}`;
 
 export function timeLocks(c: Client): TimeLockMembers {
-  async function sendStub(peerId: string, stub: TextInner): Promise<void> {
-    const result = await c.messages.sendObject(peerId, stub);
-    if (result.gone) throw goneError(result);
-    if (!result.delivered && !result.queued) throw notSent(result);
-    await c.sync.copySent(peerId, stub);
-  }
-
   return {
     async sealTimeLock(peerId, text, unlockAt, options = null) {
       const when = Number(unlockAt) || 0;
@@ -59,7 +51,7 @@ export function timeLocks(c: Client): TimeLockMembers {
         });
         holdKeys(c, peerId, envelopes, when);
         // Only now: the peer must not see a message that nothing will ever open.
-        await sendStub(peerId, { t: 'text', body: '', msgId, tl: { u: when, c: createdAt } });
+        await sendOrRaise(c, peerId, { t: 'text', body: '', msgId, tl: { u: when, c: createdAt } });
         return { msgId, unlockAt: when, createdAt, schedId: textOr(held.id, '') || id };
       } catch (error) {
         // Otherwise the peer would get the text of a message that it never saw.

@@ -6,7 +6,7 @@ import { postEnvelope } from '../net/post-envelope.ts';
 import { codeOf, RequestError, statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
-import type { TextInner } from '../types/inner.ts';
+import type { Inner, TextInner } from '../types/inner.ts';
 import { goneError } from './peer-state.ts';
 import { textInner } from './text-inner.ts';
 import type { Messages, MessagesMembers, SendOptions, SendResult } from './types.ts';
@@ -24,6 +24,15 @@ export const notSent = ({ unreachable }: Pick<SendResult, 'unreachable'>): Error
   unreachable
     ? new AppError('Сервер получателя недоступен', { code: 'server-unreachable' })
     : new Error('offline');
+
+/** Sends it to the peer and the own devices. Raises when it did not leave. */
+export async function sendOrRaise(c: Client, peerId: string, inner: Inner): Promise<SendResult> {
+  const result = await c.messages.sendObject(peerId, inner);
+  if (result.gone) throw goneError(result);
+  if (!result.delivered && !result.queued) throw notSent(result);
+  await c.sync.copySent(peerId, inner);
+  return result;
+}
 
 export function sending(c: Client) {
   /** Returns the copies that may pass later. */
@@ -67,14 +76,8 @@ export function sending(c: Client) {
       return result;
     },
 
-    async sendTextWithId(peerId, msgId, text, preview = null, options = null) {
-      const inner = { ...innerOf(text, preview, options), msgId };
-      const result = await c.messages.sendObject(peerId, inner);
-      if (result.gone) throw goneError(result);
-      if (!result.delivered && !result.queued) throw notSent(result);
-      await c.sync.copySent(peerId, inner);
-      return result;
-    },
+    sendTextWithId: async (peerId, msgId, text, preview = null, options = null) =>
+      sendOrRaise(c, peerId, { ...innerOf(text, preview, options), msgId }),
 
     messages: {
       async sendObject(peerId, obj, outerType = 'message', options = null) {
