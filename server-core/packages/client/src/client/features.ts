@@ -86,7 +86,6 @@ import { freshLogin } from './realtime/fresh-login.ts';
 import { heartbeat } from './realtime/heartbeat.ts';
 import { polls } from './realtime/polls.ts';
 import { reconnecting } from './realtime/reconnect.ts';
-import { serverCard } from './realtime/server-card.ts';
 import { sessionRepair } from './repair/rebuild.ts';
 import { rekeySignals } from './repair/rekey.ts';
 import { commentReading } from './rooms/comments/read.ts';
@@ -192,7 +191,6 @@ export const features = [
     ],
   }),
   area('link', { open: [connecting, heartbeat, reconnecting], inner: [frames, freshLogin, polls] }),
-  serverCard,
   area('media', {
     open: [callShaping, mediaPrivacy, uploads, attachmentSending, mediaKeeping, downloads],
     inner: [uploadChoice],

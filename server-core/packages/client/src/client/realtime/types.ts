@@ -34,28 +34,12 @@ export interface SocketOptions {
 
 export type OpenSocket = (url: string, handlers: SocketHandlers, options?: SocketOptions) => LiveSocket;
 
-interface ServerInfo {
-  ok: boolean;
-  error: string | null;
-  ping: number;
-  online: boolean;
-  since: number;
-  baseUrl: string;
-  domain: string;
-  version: unknown;
-  registrationEnabled: boolean;
-  requiresInvite: boolean;
-  historyRetention: unknown;
-  relayUrl: unknown;
-}
-
 /** What hosts call. */
 export interface RealtimeMembers {
   ws: LiveSocket | null;
   connectRealtime(onEvent: EventSink): Promise<LiveSocket | undefined>;
   disconnectRealtime(): void;
   connState(): { online: boolean; since: number };
-  serverInfo(): Promise<ServerInfo>;
   pokeConnection(): void;
   forceReconnect(): void;
 }

@@ -1,5 +1,6 @@
 /** The homeserver's configuration document, and the choice of one node of its cluster. */
-import { isFields, nonEmpty } from '@tarvesk/wire';
+import { errorMessage } from '@tarvesk/basics';
+import { fieldsOf, isFields, nonEmpty, textOr } from '@tarvesk/wire';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { ClusterNode } from '../types/fields.ts';
@@ -34,6 +35,29 @@ export function cluster(c: Client) {
       c.server.udpRelay = isFields(config.udp) && config.udp.host ? config.udp : null;
       c.clusterNodes = clusterNodes(config.clusterNodes);
       return config;
+    },
+
+    async serverInfo() {
+      const start = performance.now();
+      const { config, error } = await c._get(CONFIG_PATH).then(
+        (reply) => ({ config: reply, error: null }),
+        (failure: unknown) => ({ config: null, error: errorMessage(failure) }),
+      );
+      const { domain, version, registrationEnabled, requiresInvite, historyRetention, relayUrl } =
+        fieldsOf(config);
+      return {
+        ok: config !== null,
+        error,
+        ping: Math.round(performance.now() - start),
+        ...c.connState(),
+        baseUrl: c.baseUrl,
+        domain: textOr(domain, '') || (c.userId.split(':')[1] ?? ''),
+        version: version ?? null,
+        registrationEnabled: Boolean(registrationEnabled),
+        requiresInvite: Boolean(requiresInvite),
+        historyRetention: historyRetention ?? null,
+        relayUrl: relayUrl || null,
+      };
     },
 
     selectServer(host) {

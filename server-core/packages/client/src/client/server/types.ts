@@ -8,11 +8,28 @@ export interface NodePing {
   ms: number | null;
 }
 
+interface ServerInfo {
+  ok: boolean;
+  error: string | null;
+  ping: number;
+  online: boolean;
+  since: number;
+  baseUrl: string;
+  domain: string;
+  version: unknown;
+  registrationEnabled: boolean;
+  requiresInvite: boolean;
+  historyRetention: unknown;
+  relayUrl: unknown;
+}
+
 /** What hosts call. */
 export interface ServerMembers {
   relayUrls?: unknown[] | null;
   rebaseIfInsecure(): Promise<boolean>;
   serverConfig(): Promise<Fields>;
+  /** What the host shows about its homeserver. */
+  serverInfo(): Promise<ServerInfo>;
   /** The empty host is the home address. Null: no answer. */
   pingOne(host: string, timeoutMs?: number): Promise<number | null>;
   pingClusterNodes(options?: { timeoutMs?: number }): Promise<{
