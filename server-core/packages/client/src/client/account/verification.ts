@@ -1,8 +1,6 @@
 /** Safety numbers: two users compare them by another way than this network, and trust the key from then on. */
 import { fingerprintOf } from '@tarvesk/crypto';
-import { textOr } from '@tarvesk/wire';
-import { KEY_CHANGED } from '../devices/key-pinning.ts';
-import { bundlePath } from '../net/paths.ts';
+import { KEY_CHANGED, servedRoot } from '../devices/key-pinning.ts';
 import type { Client } from '../types/client.ts';
 
 export type SafetyNumber =
@@ -24,22 +22,16 @@ export function verification(c: Client): VerificationMembers {
   /** What the user may have compared since he looked last: the homeserver chooses the key that it serves next. */
   const shown = new Map<string, Set<string>>();
 
-  async function servedFingerprint(userId: string): Promise<string> {
-    const root = textOr((await c._get(bundlePath(userId))).pgpPublicKey, '');
-    if (!root) throw new Error('Сервер не отдал ключ собеседника');
-    return fingerprintOf(root);
-  }
-
   return {
     async getSafetyNumber(userId) {
       if (userId === c.userId) return { userId, fingerprint: c.fingerprint ?? '', self: true };
-      const fingerprint = await servedFingerprint(userId);
+      const fingerprint = fingerprintOf(await servedRoot(c, userId));
       shown.set(userId, new Set([fingerprint]));
       return { userId, fingerprint, pinned: c.pins[userId] ?? null };
     },
 
     async markVerified(userId) {
-      const fingerprint = await servedFingerprint(userId);
+      const fingerprint = fingerprintOf(await servedRoot(c, userId));
       if ([...(shown.get(userId) ?? [])].some((fp) => fp !== fingerprint)) throw new Error(KEY_CHANGED);
       // The known devices were chosen by the key that was trusted before.
       if (c.pins[userId] !== fingerprint) {

@@ -8,6 +8,13 @@ import type { Devices, DevicesMembers, RootedDevice } from './types.ts';
 
 export const KEY_CHANGED = 'Ключ собеседника сменился — сверьте код безопасности';
 
+/** The root key that the homeserver shows now. */
+export async function servedRoot(c: Client, userId: string): Promise<string> {
+  const root = textOr((await c._get(bundlePath(userId))).pgpPublicKey, '');
+  if (!root) throw new Error('Сервер не отдал ключ собеседника');
+  return root;
+}
+
 /** A tie goes to the fingerprint that stands first in the list. */
 function mostCommon(fingerprints: readonly string[]): string {
   const counts = new Map<string, number>();
@@ -51,9 +58,7 @@ export function keyPinning(c: Client) {
   return {
     async acceptKeyChange(userId, newFp) {
       c._devCache.delete(userId);
-      const bundle = await c._get(bundlePath(userId));
-      const root = textOr(bundle.pgpPublicKey, '');
-      if (!root) throw new Error('Сервер не отдал ключ собеседника');
+      const root = await servedRoot(c, userId);
       const fp = fingerprintOf(root);
       const wasShown = c.pins[userId] === fp;
       const warnings = newFp ? [newFp] : (c._keyWarnings[userId] ?? []);
