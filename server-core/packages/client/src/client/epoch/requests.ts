@@ -4,7 +4,7 @@ import { ekDeriveFor, randomHex } from '@tarvesk/crypto';
 import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { mayRun } from '../../util/throttle.ts';
 import { after } from '../../util/timers.ts';
-import { postEnvelope } from '../net/post-envelope.ts';
+import { addressed, postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 import { EK_ACTIVE_MS } from './rotation.ts';
@@ -80,15 +80,7 @@ export function keyRequests(c: Client) {
       // Another own device may hold the key as well.
       const fromOwn = c.sync.broadcast({ t: 'ek-request', ...req });
       if (owner !== c.userId) {
-        const request = {
-          type: 'message',
-          kind: 'ek-request',
-          msgId: `ekr${randomHex(6)}`,
-          to: owner,
-          from: c.userId,
-          ...(c.deviceId && { fromDevice: c.deviceId }),
-          req,
-        };
+        const request = { ...addressed(c, owner), kind: 'ek-request', msgId: `ekr${randomHex(6)}`, req };
         // Repeated by the next envelope that lacks the key, and while any waits for it.
         await postEnvelope(c, request).catch(() => askedAt.delete(key));
       }

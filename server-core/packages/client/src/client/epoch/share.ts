@@ -5,7 +5,7 @@ import { isFields, listOf } from '@tarvesk/wire';
 import { mayRun } from '../../util/throttle.ts';
 import type { Device } from '../devices/types.ts';
 import { boundTo, misplaced } from '../inbound/binding.ts';
-import { postEnvelope } from '../net/post-envelope.ts';
+import { addressed, postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { DhPair, EpochKey, PublicBundle } from '../types/keys.ts';
 import { ekKeyOk } from './keyring.ts';
@@ -46,13 +46,10 @@ export function sharing(c: Client) {
     const share = ekSeal(own.priv, own.pub, bundle.identityKey, content);
     try {
       await postEnvelope(c, {
-        type: 'message',
+        ...addressed(c, peer),
         kind: 'ek-share',
         msgId: `ek${randomHex(6)}`,
-        to: peer,
         toDevice: deviceId,
-        from: c.userId,
-        ...(c.deviceId && { fromDevice: c.deviceId }),
         share,
       });
     } catch {

@@ -4,6 +4,14 @@ import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
 import { RequestError } from './request-error.ts';
 
+/** The outside of an envelope from this device. */
+export const addressed = (c: Client, to: string) => ({
+  type: 'message' as const,
+  to,
+  from: c.userId,
+  ...(c.deviceId && { fromDevice: c.deviceId }),
+});
+
 /**
  * It answers also when it could neither deliver nor keep the envelope, for example with a full disk: a failure here. So is an
  * empty answer, as from the sign-in page of a public network.

@@ -3,7 +3,7 @@ import { pgpSign, pgpVerify, utf8 } from '@tarvesk/crypto';
 import { textOr } from '@tarvesk/wire';
 import { after } from '../../util/timers.ts';
 import type { Device } from '../devices/types.ts';
-import { postEnvelope } from '../net/post-envelope.ts';
+import { addressed, postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import { dropPeerSessions, ping } from './rebuild.ts';
@@ -65,11 +65,8 @@ export function rekeySignals(c: Client) {
     async requestRekey(peer, want = []) {
       const devices = await c.deviceList(peer, { maxAgeMs: 0 }).catch(() => []);
       const signal: Envelope = {
-        type: 'message',
+        ...addressed(c, peer),
         rekey: true,
-        to: peer,
-        from: c.userId,
-        ...(c.deviceId && { fromDevice: c.deviceId }),
         ...(want.length > 0 && { want: want.slice(0, WANT_MAX) }),
         ...(await signature(peer).catch(() => ({}))),
       };
