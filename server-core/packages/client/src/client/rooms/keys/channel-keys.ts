@@ -7,6 +7,8 @@ import { isPublicChannel, isSharedKeyGroup, type RoomView, roomView } from '../r
 import { type EpochKeys, FROM_SERVER } from './key-store.ts';
 
 const REQUEST_EVERY_MS = 8000;
+/** A homeserver that was restored passes over more epochs than a member can have missed. */
+const RESTORED = 10_000;
 
 export interface ChannelKeyMembers {
   /** Room id to why the last wrap did not open: for the host's diagnostics. */
@@ -37,17 +39,22 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
   /** Rooms whose newest key was sealed for account keys that this user has lost. */
   const outdated = new Set<string>();
   const requestedAt = new Map<string, number>();
-  /** Rooms to the epochs held when a missing one between them was asked for. */
-  const gapsAskedFor = new Map<string, string>();
+  /** Rooms, with an epoch before which one is missing that was asked for. */
+  const gapsAskedFor = new Set<string>();
 
-  /** Nobody hands out an epoch that was current when its maker left. Those who may not have it are asked once. */
-  function askForGap(roomId: string): void {
+  /** Nobody hands out an epoch that was current when its maker left. Some stay missing: each is asked for once. */
+  async function askForGap(roomId: string): Promise<void> {
     const held = Object.keys(c.rooms.keys.of(roomId)).map(Number);
-    const [first = 0] = held;
-    const isWhole = held.every((epoch, n) => epoch === first + n);
-    if (isWhole || gapsAskedFor.get(roomId) === held.join()) return;
-    gapsAskedFor.set(roomId, held.join());
-    void c.requestChannelKeys(roomId);
+    const gaps = held.flatMap((epoch, n) => {
+      const missing = epoch - (held[n - 1] ?? epoch) - 1;
+      return missing > 0 && missing < RESTORED ? [`${roomId} ${epoch}`] : [];
+    });
+    const isKnown = gaps.every((gap) => gapsAskedFor.has(gap));
+    for (const gap of gaps) gapsAskedFor.add(gap);
+    if (isKnown) return;
+    // In such a group nobody gets what was written before he came.
+    const isHidden = (await c.getRoom(roomId)).historyVisible === false;
+    if (!isHidden) await c.requestChannelKeys(roomId);
   }
 
   /** For any other room a key that the homeserver offers would be one that the homeserver can read with. */
@@ -81,7 +88,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         void c.requestChannelKeys(roomId);
         c.rooms.askOwnDevices(roomId);
       }
-      askForGap(roomId);
+      void attempt(() => askForGap(roomId));
       return keys.of(roomId);
     },
 
