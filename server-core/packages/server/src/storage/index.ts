@@ -1,9 +1,10 @@
 /** The homeserver's media files: encrypted blobs in several folders under one limit, behind one object. */
+import { readFileSync } from 'node:fs';
 import { every, type PeriodicJob } from '@tarvesk/basics';
 import { arrivalOps } from './arrivals.ts';
 import { blobOps } from './blobs.ts';
 import { coldOps } from './cold.ts';
-import { makeFolder, StorageCore, type StorageOptions } from './core.ts';
+import { blobFile, isLocalEntry, makeFolder, StorageCore, type StorageOptions } from './core.ts';
 import { foreignId } from './foreign.ts';
 import { reserveOps } from './reserve.ts';
 import { retentionOps } from './retention.ts';
@@ -59,6 +60,27 @@ export class StorageManager extends StorageCore {
 
   has(id: string): boolean {
     return this.index.has(id);
+  }
+
+  getRaw(id: string): { buffer: Buffer; nonce: string; mime: string } | null {
+    const path = this.pathOf(id);
+    if (!path) return null;
+    try {
+      const { nonce = '', mime = '' } = this.index.get(id) ?? {};
+      return { buffer: readFileSync(path), nonce, mime };
+    } catch {
+      return null;
+    }
+  }
+
+  get(id: string): { ciphertext: string; nonce: string; mime: string } | null {
+    const found = this.getRaw(id);
+    return found && { ciphertext: found.buffer.toString('hex'), nonce: found.nonce, mime: found.mime };
+  }
+
+  pathOf(id: string): string | null {
+    const entry = this.index.get(id);
+    return entry && isLocalEntry(entry) ? blobFile(id, entry) : null;
   }
 
   metaOf(id: string) {

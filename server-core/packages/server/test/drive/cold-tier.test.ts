@@ -7,7 +7,6 @@ import { eventually } from '../../../../../tests/homeserver-process.ts';
 import { startHubNode } from '../../../deaddrop/test/drive/hub-node.ts';
 import { coldKeyFrom, openChunk, sealChunk } from '../../src/cold-tier/index.ts';
 import type { ColdDescriptor, MediaIndexEntry } from '../../src/storage/index.ts';
-import { pathOf } from '../storage/stored-file.ts';
 import { startWithDrive } from './with-drive.ts';
 
 const HOUR = 3_600_000;
@@ -136,7 +135,7 @@ test('with one copy on the fleet the own one stays for a while', async (t) => {
 test('files that can’t be read, or were replaced on their way, hold up no others', async (t) => {
   const { server, tier, storage } = await begin(t);
   for (let index = 0; index < 6; index++) storage.putRaw(`film${index}`, randomBytes(MIB));
-  for (let index = 0; index < 4; index++) rmSync(pathOf(storage, `film${index}`) ?? '');
+  for (let index = 0; index < 4; index++) rmSync(storage.pathOf(`film${index}`) ?? '');
   server.clock.now += 2 * HOUR;
   const newer = randomBytes(MIB);
   const { settleCold } = storage;

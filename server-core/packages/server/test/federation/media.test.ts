@@ -8,7 +8,6 @@ import { listen } from '../../../../../tests/ports.ts';
 import { newToken } from '../../src/accounts/index.ts';
 import { createFetchPlaces, type Fetch } from '../../src/federation/fetch-places.ts';
 import { foreignId } from '../../src/storage/index.ts';
-import { storedBytes } from '../storage/stored-file.ts';
 import { outboxOf } from '../store/reading.ts';
 import { createNetwork, FED, type Homeserver, type Network, startHomeserver, until } from './homeserver.ts';
 
@@ -160,7 +159,7 @@ test('a piece that breaks off late leaves the copy that its sender has begun aga
   // The receiver hears of the end in a later turn than its sender.
   await new Promise((resolve) => setTimeout(resolve, 50));
   assert.equal((await step('fin', 'id=ab')).status, 200);
-  assert.equal(storedBytes(two.storage, foreignId('ab', 'one.test'))?.toString(), 'abcd');
+  assert.equal(two.storage.getRaw(foreignId('ab', 'one.test'))?.buffer.toString(), 'abcd');
 });
 
 test('a file is fetched from its origin once and read while it comes, from any position', async (t) => {

@@ -28,7 +28,6 @@ import {
 } from '../../src/storage/index.ts';
 import { createOldest } from '../../src/storage/oldest.ts';
 import { total } from '../steps.ts';
-import { pathOf, storedBytes } from './stored-file.ts';
 
 const FULL = { status: 413, code: 'storage-full', message: /^Хранилище сервера заполнено/ };
 const TOO_LARGE = /Файл больше общего лимита хранилища/;
@@ -43,7 +42,7 @@ function open(options: StorageOptions = {}): StorageManager {
   return storage;
 }
 const bytes = (text: string) => Buffer.from(text);
-const read = (storage: StorageManager, id: string) => storedBytes(storage, id)?.toString();
+const read = (storage: StorageManager, id: string) => storage.getRaw(id)?.buffer.toString();
 const inFolder = (folder = 'a') => readdirSync(join(root, folder)).filter((name) => name.endsWith('.blob'));
 const unfinished = (folder = 'a') =>
   readdirSync(join(root, folder, 'tmp')).filter((name) => name !== 'reserve');
@@ -80,8 +79,7 @@ test('a blob is found after a restart with its nonce, type and tags', async () =
     rdd: 3,
   });
   const storage = open();
-  assert.equal(storedBytes(storage, 'constructor')?.toString('hex'), 'c0ffee');
-  assert.partialDeepStrictEqual(storage.metaOf('constructor'), { nonce: 'aa', mime: 'image/png' });
+  assert.deepEqual(storage.get('constructor'), { ciphertext: 'c0ffee', nonce: 'aa', mime: 'image/png' });
   assert.deepEqual(storage.metaOf('constructor'), {
     nonce: 'aa',
     mime: 'image/png',
@@ -168,7 +166,7 @@ test('only cached copies make room, the longest unread first', () => {
   storage.touch('read');
   storage.putRaw('new', bytes('y'.repeat(10)));
   assert.deepEqual(['plain', 'read', 'unread'].map(storage.isLocal), [true, true, false]);
-  assert.equal(pathOf(storage, 'unread'), null);
+  assert.equal(storage.pathOf('unread'), null);
   assert.deepEqual(inFolder().sort(), ['new.blob', 'plain.blob', 'read.blob']);
   const { usedBytes, count, coldBytes, coldCount, cachedCount } = storage.stats();
   assert.deepEqual([usedBytes, count, coldBytes, coldCount, cachedCount], [30, 4, 20, 2, 1]);
@@ -202,7 +200,7 @@ test('parts in any order become one blob', async () => {
   await storage.appendChunk('ABcd', [bytes('!')]);
   assert.equal(await storage.finishUpload('m1', 'ABcd', { nonce: 'aa' }), 'm1');
   assert.equal(read(storage, 'm1'), 'soonlate!');
-  assert.equal(pathOf(storage, 'm1'), join(root, 'b', 'm1.blob'));
+  assert.equal(storage.pathOf('m1'), join(root, 'b', 'm1.blob'));
   await assert.rejects(storage.finishUpload('m2', 'other'), /Нет данных загрузки/);
 });
 
@@ -464,7 +462,7 @@ test('files that are stored together are safe when that is said, also while the 
   await Promise.all(stored);
   const restarted = open();
   assert.deepEqual(
-    ids.filter((id) => storedBytes(restarted, id)?.toString('hex') !== 'ab'),
+    ids.filter((id) => restarted.getRaw(id)?.buffer.toString('hex') !== 'ab'),
     [],
   );
 });
@@ -528,7 +526,7 @@ test('a file comes back from the drive once, whole, and only while it is still w
   assert.deepEqual([fetches, read(storage, 'm1')], [1, 'data']);
 
   // A crash after the copy was deleted, before the index was saved.
-  rmSync(pathOf(storage, 'm1') ?? '');
+  rmSync(storage.pathOf('m1') ?? '');
   assert.equal(await storage.ensureLocal('m1'), true);
   assert.equal(read(storage, 'm1'), 'data');
 
@@ -610,7 +608,7 @@ test('files and the folder with their names are for their owner only', {
   const storage = open();
   storage.putRaw('whole', bytes('x'));
   await storage.putStream('stream', Readable.from([bytes('x')]));
-  for (const id of ['whole', 'stream']) assert.equal(statSync(pathOf(storage, id) ?? '').mode & 0o777, 0o600);
+  for (const id of ['whole', 'stream']) assert.equal(statSync(storage.pathOf(id) ?? '').mode & 0o777, 0o600);
   assert.equal(statSync(join(root, 'a')).mode & 0o777, 0o700);
 });
 
