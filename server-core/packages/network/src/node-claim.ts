@@ -4,8 +4,13 @@ import { utf8 } from '@tarvesk/crypto/bytes';
 import type { NodeKeys } from './node-record.ts';
 import { signText } from './signature.ts';
 
+const claimText = (relayId: string, userId: string): string =>
+  `tarvesk/dd/node-claim/v1:${relayId}:${userId}`;
+
+export const nodeClaimMsg = (relayId: string, userId: string): Uint8Array => utf8(claimText(relayId, userId));
+
 export const signNodeClaim = (nodeKey: Uint8Array, relayId: string, userId: string): string =>
-  signText(nodeKey, `tarvesk/dd/node-claim/v1:${relayId}:${userId}`);
+  signText(nodeKey, claimText(relayId, userId));
 
 /** Base64url of a JSON text. */
 export function makeNodeClaimCode({ priv, nodeId: relayId }: NodeKeys, userId: string): string {

@@ -24,6 +24,7 @@ export interface ReleaseManifest {
 
 /** One of them has to have signed a release. */
 export const UPDATE_PUBKEYS: readonly string[] = BUILD_SETTINGS.updateKeys;
+export const UPDATE_PUBKEY: string = UPDATE_PUBKEYS[0] ?? '';
 
 export const canonicalManifest = canonicalDoc;
 export const signManifest = signDoc;
