@@ -40,7 +40,6 @@ import { handshakeSenders } from './devices/senders.ts';
 import { driveChecks } from './drive/checks.ts';
 import { driveCleanup } from './drive/cleanup.ts';
 import { favourites } from './drive/favourites/sync.ts';
-import { historyBackup } from './drive/history-backup.ts';
 import { personalDrive } from './drive/personal-drive.ts';
 import { chunkRelease } from './drive/release.ts';
 import { driveTransfer } from './drive/transfer.ts';
@@ -132,8 +131,7 @@ import { vpnConnection } from './vpn/connection.ts';
 import { vpnExit } from './vpn/exit.ts';
 import { vpnMachines } from './vpn/own-machines.ts';
 import { bankKey } from './wallet/key.ts';
-import { nodeBinding } from './wallet/nodes.ts';
-import { partner } from './wallet/partner.ts';
+import { earnings } from './wallet/nodes.ts';
 import { bankRegistration } from './wallet/registration.ts';
 import { tovels } from './wallet/tovels.ts';
 import { bankTransport } from './wallet/transport.ts';
@@ -197,7 +195,6 @@ export const features = [
   }),
   mediaPresence,
   area('drive', { open: [driveTransfer, personalDrive] }),
-  historyBackup,
   favourites,
   chunkRelease,
   driveChecks,
@@ -238,8 +235,7 @@ export const features = [
   calls,
   area('bank', { open: [bankKey, bankRegistration, tovels, bankTransport] }),
   xmrWallets,
-  partner,
-  nodeBinding,
+  earnings,
   giving,
   giftLists,
   giftMedia,

@@ -15,6 +15,7 @@ import { assertOwnKeys } from '../account/key-backup.ts';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import { FreshChunks } from './fresh-chunks.ts';
+import { askPointer, savePointer } from './pointers.ts';
 import type { Drive, DriveMembers, ReachDrive } from './types.ts';
 
 /** A moment without a network must not end an upload of an hour. */
@@ -23,6 +24,8 @@ const RETRIES_MS = [500, 1000, 2000];
 export function driveTransfer(c: Client) {
   const fresh = new FreshChunks();
   const silent = new SilentBases();
+  /** The chunks of the history backup that was stored last. */
+  let replaced: readonly string[] = [];
 
   const reach: ReachDrive = async (bases = [], options = {}) => {
     const known = bases.length > 0 ? bases : await c.driveNodes();
@@ -94,6 +97,20 @@ export function driveTransfer(c: Client) {
     async driveFetchFile(manifest, bases) {
       const { getChunk } = await reach(bases);
       return restoreBytes(manifest, key(), getChunk);
+    },
+
+    async driveBackupHistory(history) {
+      const pointer = await c.drive.store('history', history);
+      await savePointer(c, pointer);
+      // The next clean-up frees the backup before this one, also when it was made today.
+      c.drive.fresh.forget(replaced);
+      replaced = pointer.chunkIds ?? [];
+      return pointer;
+    },
+
+    async driveRestoreHistory() {
+      const pointer = await askPointer(c);
+      return pointer && (await c.drive.open('history', pointer)).value;
     },
 
     drive: {

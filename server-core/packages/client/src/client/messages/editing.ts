@@ -71,9 +71,6 @@ export function editing(c: Client): EditingMembers {
   const postDirect = (msgId: string, envelopes: readonly object[]) =>
     c._post(EDIT_PATH, { msgId, envelopes });
 
-  const tellOwnDevices = (roomId: string, edit: Edit): Promise<void> =>
-    c.sync.broadcast({ t: 'sync-edit', roomId, inner: ownCopy(edit) });
-
   /** In Favourites there may be nobody to tell but this device. */
   async function hasReaders(peerId: string): Promise<boolean> {
     if (peerId !== c.userId) return true;
@@ -121,7 +118,7 @@ export function editing(c: Client): EditingMembers {
       if (room.type === 'channel') return c.editChannel(roomId, msgId, newText, preview, options);
       const edit = newEdit(msgId, newText, preview, options);
       await (isSharedKeyGroup(room) ? replacePost(room, edit) : editPairwise(room, edit));
-      await tellOwnDevices(roomId, edit);
+      await c.sync.broadcast({ t: 'sync-edit', roomId, inner: ownCopy(edit) });
       return { roomId, msgId, editedAt: edit.editedAt };
     },
 

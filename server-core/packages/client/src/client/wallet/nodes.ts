@@ -1,9 +1,11 @@
-/** Binds dead-drop nodes to the account that is paid for their work. */
+/** What the account earns: as an operator of nodes, exits and drives, and by referrals. */
 import { type Fields, isFields, listOf, parseJson } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
-import { bankOperations } from './operations.ts';
+import { asSent, bankOperations } from './operations.ts';
 import { noteBalance } from './tovels.ts';
 import type { WalletMembers } from './types.ts';
+
+const MAX_DETAILS = 500;
 
 /** The service checks the node's signature; this only keeps obvious mistakes from it. */
 function readClaimCode(code: unknown): Fields {
@@ -21,8 +23,8 @@ function readClaimCode(code: unknown): Fields {
   throw new Error('Некорректный код привязки');
 }
 
-export function nodeBinding(c: Client) {
-  const { order, read } = bankOperations(c);
+export function earnings(c: Client) {
+  const { order, pay, read } = bankOperations(c);
 
   return {
     async bindNode(code) {
@@ -40,5 +42,15 @@ export function nodeBinding(c: Client) {
         return { balance: c.bank.lastBalance, nodes: [] };
       }
     },
+
+    partnerInfo: () => read('/api/partner', { userId: asSent(c.userId) }),
+    partnerWithdraw: (tovels, details) =>
+      pay('/api/partner/withdraw', {
+        tovels: Math.floor(Number(tovels)) || 0,
+        details: asSent(details).slice(0, MAX_DETAILS),
+      }),
+    partnerDeposit: (action) =>
+      pay('/api/partner/deposit', { action: action === 'return' ? 'return' : 'lock' }),
+    partnerDriveSettle: () => order('/api/partner/drive/settle'),
   } satisfies Partial<WalletMembers>;
 }

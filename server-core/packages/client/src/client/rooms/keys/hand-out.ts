@@ -88,11 +88,6 @@ function openedEpoch({ epoch }: Fields): number {
   return opened;
 }
 
-/** What is refused now is refused at every try. */
-function passOverRefusal(error: unknown): void {
-  if (mayPassLater(error)) throw error;
-}
-
 export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
   const circleOf = keyCircles(c);
   /** Keys that may be lost, with their epochs. */
@@ -361,7 +356,10 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
           // Tells which keys may be given as proven.
           await c.rooms.sendingKey(room, { sec });
           const keys = Object.entries(c.rooms.keys.of(circle.keyRoom));
-          await giveOne(circle, userId, target, keys).catch(passOverRefusal);
+          await giveOne(circle, userId, target, keys).catch((error: unknown) => {
+            // What is refused now is refused at every try.
+            if (mayPassLater(error)) throw error;
+          });
         }
       },
     },
