@@ -14,7 +14,7 @@ type Figures = number | readonly number[];
 /** Measured in turn, they are compared round by round: the speed of a shared machine changes between them. */
 export function beside(name: string, unit: string, value: Figures, floor: Figures, aim?: string): BenchRow {
   const [values, floors] = [[value].flat(), [floor].flat()];
-  const ratio = median(values.map((figure, round) => figure / (floors[round] ?? 0)));
+  const ratio = median(values.map((figure, round) => figure / (floors[round] ?? floors[0] ?? 0)));
   return { name, unit, value: median(values), floor: median(floors), ratio, ...(aim && { aim }) };
 }
 
