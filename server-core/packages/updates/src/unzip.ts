@@ -72,30 +72,34 @@ async function writeSafely(path: string, content: Uint8Array, mode: number): Pro
   await chmod(path, mode).catch(() => {});
 }
 
-/** Folders are made, links are left out. */
-async function unpack(zip: Buffer, entry: Entry, folder: string): Promise<void> {
+/** False for what is no file: folders are made, links are left out. */
+async function unpack(zip: Buffer, entry: Entry, folder: string): Promise<boolean> {
   const { name, mode } = entry;
   if (name.includes('..') || name.startsWith('/')) throw new Error(`zip: подозрительный путь ${name}`);
   const path = join(folder, name);
   const type = mode & FILE_TYPE;
-  if (name.endsWith('/') || type === FOLDER) {
-    await mkdir(path, { recursive: true });
-  } else if (type !== LINK) {
-    const content = await contentOf(zip, entry);
-    await mkdir(dirname(path), { recursive: true });
-    await writeSafely(path, content, mode & 0o111 ? 0o755 : 0o644);
-  }
+  if (name.endsWith('/') || type === FOLDER) await mkdir(path, { recursive: true });
+  if (name.endsWith('/') || type === FOLDER || type === LINK) return false;
+  const content = await contentOf(zip, entry);
+  await mkdir(dirname(path), { recursive: true });
+  await writeSafely(path, content, mode & 0o111 ? 0o755 : 0o644);
+  return true;
 }
 
-/** A name that leads out of the folder fails the whole. */
-export async function unzipTo(zipPath: string, folder: string): Promise<void> {
+/** Returns the names of the written files. A name that leads out of the folder fails the whole. */
+export async function unzipTo(zipPath: string, folder: string): Promise<string[]> {
   const zip = await readFile(zipPath);
   // Shared: a failure in one place ends it for all.
   const entries = entriesOf(zip);
+  const isFile = new Map<string, boolean>();
   const unpackRest = async () => {
-    for (const entry of entries) await unpack(zip, entry, folder);
+    for (const entry of entries) {
+      isFile.set(entry.name, false);
+      isFile.set(entry.name, await unpack(zip, entry, folder));
+    }
   };
   // Disks write many files to safety in about the time of one.
   const ends = await Promise.allSettled(Array.from({ length: AT_ONCE }, unpackRest));
   for (const end of ends) if (end.status === 'rejected') throw end.reason;
+  return [...isFile].flatMap(([name, written]) => (written ? name : []));
 }

@@ -55,6 +55,8 @@ export interface HomeserverUpdateOptions {
   readonly exit?: (code: number) => void;
 }
 
+const folderOf = (app: string): string => join(app, '.updates');
+
 /** Keeps a new release once the server has run for a minute and answers; for every start, also with updates off. */
 export const bootOk = (options: {
   app: string;
@@ -84,7 +86,7 @@ export function startAutoUpdate({
     log(`каталог приложения не похож на релиз (${app}) — автообновление выключено`);
     return null;
   }
-  const folder = join(app, '.updates');
+  const folder = folderOf(app);
   const allFeeds = configuredFeeds(cfg.updateFeeds);
   const waitMaxMs = Math.max(1, Number(cfg.updateRestartWaitMaxMin) || 360) * MINUTE_MS;
   const state: UpdateState = {

@@ -30,8 +30,18 @@ export async function checkUpdate(
   const { feed, manifest } = best;
   const version = String(manifest.version);
   const file = packageOf(manifest);
-  if (!file?.url) return { status: 'nofile' } as const;
-  if (!isNewer(version, currentVersion)) return { status: 'latest' } as const;
-  /** `offers`: all mirrors that have it. */
-  return { status: 'update', version, url: mirrorUrl(feed, file.url), offers } as const;
+  if (!file?.url) return { status: 'nofile', manifestVersion: version, feed } as const;
+  if (!isNewer(version, currentVersion))
+    return { status: 'latest', currentVersion, manifestVersion: version, feed } as const;
+  return {
+    status: 'update' as const,
+    version,
+    notes: manifest.notes ?? '',
+    url: mirrorUrl(feed, file.url),
+    size: Number(file.size) || 0,
+    sha256: file.sha256 ?? null,
+    feed,
+    /** All mirrors that have it. */
+    offers,
+  };
 }

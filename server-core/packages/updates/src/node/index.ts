@@ -13,6 +13,7 @@ import { feedsFor, type NodeProfile } from './profile.ts';
 
 export { answersOn } from '../answers.ts';
 export { duringLongWork } from '../trial.ts';
+export * from './check.ts';
 export { NODE, UDP_RELAY } from './profile.ts';
 
 export interface NodeUpdateOptions {
