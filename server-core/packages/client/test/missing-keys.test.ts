@@ -153,7 +153,8 @@ test('a text that waits for its key when it is deleted is not shown any more', a
   assert.equal(shown.size, 0);
   push(boris, { type: 'delete', msgId: 'm1', roomId: null });
   isSilent = false;
-  await pass(600_000, () => readable() === 3);
+  await pass(600_000, () => readable() === 2);
+  await pass(15_000, () => false);
   assert.deepEqual(
     [...shown],
     [
