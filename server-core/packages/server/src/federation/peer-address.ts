@@ -1,6 +1,6 @@
 /** Where another homeserver is reached. A domain comes from a user id, so only public addresses are tried. */
 
-import { AppError, BoundedMap, createShares, within } from '@tarvesk/basics';
+import { AppError, BoundedMap, createShares, joinedByName, within } from '@tarvesk/basics';
 import {
   createHostLookup,
   type HostLookup,
@@ -57,9 +57,9 @@ interface PeerAddressNeeds {
 export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(), now }: PeerAddressNeeds) {
   const hostVerdicts = new BoundedMap<string, boolean>({ max: MAX_PEERS, ttlMs: 10 * 60_000, now });
   const bases = new BoundedMap<string, string>({ max: MAX_PEERS, ttlMs: 5 * 60_000, now });
-  const searches = new Map<string, Promise<string>>();
+  const once = joinedByName<string>();
   /** By searcher and domain: nobody waits for the turn of another. */
-  const turns = new Map<string, Promise<string>>();
+  const onceInTurn = joinedByName<string>();
   const inTurn = createShares(SEARCHES);
   const fedPorts = cfg.ports?.length ? [...new Set([443, ...cfg.ports])] : DEFAULT_PORTS;
 
@@ -109,21 +109,11 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
   }
 
   /** Once for all who want it meanwhile. */
-  async function searchOnce(domain: string): Promise<string> {
-    const found = bases.get(domain) ?? searches.get(domain);
-    if (found !== undefined) return found;
-    const running = search(domain).finally(() => searches.delete(domain));
-    searches.set(domain, running);
-    return running;
-  }
+  const searchOnce = async (domain: string): Promise<string> =>
+    bases.get(domain) ?? once(domain, () => search(domain));
 
-  function searchInTurn(domain: string, searcher: string): Promise<string> {
-    const turn = `${searcher} ${domain}`;
-    const running =
-      turns.get(turn) ?? inTurn(searcher, () => searchOnce(domain)).finally(() => turns.delete(turn));
-    turns.set(turn, running);
-    return running;
-  }
+  const searchInTurn = (domain: string, searcher: string): Promise<string> =>
+    onceInTurn(`${searcher} ${domain}`, () => inTurn(searcher, () => searchOnce(domain)));
 
   const secureKey = (domain: string) => `fed-tls:${domain.toLowerCase()}` as const;
   const isKnownSecure = (domain: string): boolean =>

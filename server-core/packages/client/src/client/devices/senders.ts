@@ -1,5 +1,5 @@
 /** Whose key a handshake carries: a homeserver can write one in anybody's name, but not sign its key with the user's root. */
-import { BoundedMap } from '@tarvesk/basics';
+import { BoundedMap, joinedByName } from '@tarvesk/basics';
 import { hasSignedIdentity } from '@tarvesk/crypto';
 import { mayPassLater } from '@tarvesk/wire';
 import { mayRun } from '../../util/throttle.ts';
@@ -19,7 +19,7 @@ export function handshakeSenders(
   /** "user|key" to what the user's homeserver could prove. */
   const verdicts = new BoundedMap<string, boolean>({ max: KNOWN_MAX });
   const askedAt = new Map<string, number>();
-  const asking = new Map<string, Promise<void>>();
+  const once = joinedByName<void>();
 
   async function ask(from: string, fromDevice: string | null, identityKey: string): Promise<boolean> {
     const vouchesFor = async (bundle: PublicBundle): Promise<boolean> =>
@@ -81,12 +81,7 @@ export function handshakeSenders(
       return verdict;
     },
 
-    checkHandshakeSender(from, fromDevice, identityKey) {
-      const key = `${from}|${identityKey}`;
-      const running =
-        asking.get(key) ?? check(from, fromDevice, identityKey).finally(() => asking.delete(key));
-      asking.set(key, running);
-      return running;
-    },
+    checkHandshakeSender: (from, fromDevice, identityKey) =>
+      once(`${from}|${identityKey}`, () => check(from, fromDevice, identityKey)),
   };
 }

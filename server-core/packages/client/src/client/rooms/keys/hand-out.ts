@@ -1,5 +1,5 @@
 /** Hands out the keys of channels, shared-key groups and closed sections: a new one to all readers, the held ones to one. */
-import { AppError, errorMessage, inChunks, inParallel } from '@tarvesk/basics';
+import { AppError, errorMessage, inChunks, inParallel, joinedByName } from '@tarvesk/basics';
 import { type Fields, mayPassLater, numberOr } from '@tarvesk/wire';
 import { canReadSec, isManager, secById, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
@@ -93,7 +93,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
   /** Keys that may be lost, with their epochs. */
   const watched = new Set<string>();
   /** Keys that are being changed for members with new roots. */
-  const changes = new Map<string, Promise<void>>();
+  const changeOnce = joinedByName<void>();
 
   /** Somebody has left who holds the key. Of those whom this user has shut out the homeserver need not tell. */
   const mustChange = (room: RoomView, sec: string | null): boolean =>
@@ -136,10 +136,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       const isDue = currentEpoch(now, sec) === epoch && !isStale(now, sec);
       if (isDue) await c.rooms.rotateKey(room.id, sec, epoch, true);
     };
-    const changing = changes.get(name) ?? change().finally(() => changes.delete(name));
-    changes.set(name, changing);
     // Older keys that he may have are given all the same.
-    await attempt(() => changing);
+    await attempt(() => changeOnce(name, change));
     return c.getRoom(room.id);
   }
 
