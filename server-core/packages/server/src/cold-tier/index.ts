@@ -133,18 +133,23 @@ export function createColdTier(needs: TierNeeds) {
     await steps.unread(tally);
   }
 
-  /** One at a time, whoever asks; keeps the counts. */
-  async function counted(work: (tally: Tally) => Promise<void>): Promise<Tally> {
+  /** One at a time, whoever asks. Who waits for `running` finds it cleared: a settled one would be awaited for ever. */
+  function counted(work: (tally: Tally) => Promise<void>): Promise<Tally> {
+    const run = withCounts(work).finally(() => {
+      running = undefined;
+    });
+    running = run;
+    return run;
+  }
+
+  async function withCounts(work: (tally: Tally) => Promise<void>): Promise<Tally> {
     const [tally, began] = [newTally(), now()];
     failures.begin();
-    const run = work(tally);
-    running = run;
     try {
-      await run;
+      await work(tally);
       await releases.flushDeletes().catch(() => 0);
       return tally;
     } finally {
-      running = undefined;
       stats.lastRun = now();
       stats.lastDurationMs = now() - began;
       stats.lastMoved = tally.moved;

@@ -197,6 +197,22 @@ test('a clock that was wrong for a while pushes out no new snapshot', async (t) 
   assert.deepEqual([left[0], left.length, left.includes(wrong[0] ?? 0)], [at, 24, false]);
 });
 
+test('a backup that begins while the nodes hear what is gone waits for its turn', async (t) => {
+  const { server, tier, storage } = await begin(t);
+  storage.putRaw('film', randomBytes(MIB));
+  server.clock.now += 2 * HOUR;
+  await tier.run();
+  storage.remove('film');
+  const { countChunks } = server.store;
+  let covered: Promise<number> | undefined;
+  server.store.countChunks = (list) => {
+    covered ??= tier.cover();
+    return countChunks(list);
+  };
+  await tier.run();
+  assert.equal(await covered, 0);
+});
+
 test('a disk of the administrator’s own gets the first copy, and a list of what to hold', async (t) => {
   const { node, server, tier, storage } = await begin(t);
   const own = await node.worker({ zone: 'c' });
