@@ -10,6 +10,7 @@ export * from './marks.ts';
 export {
   addParticipant,
   ban,
+  closeToId,
   kick,
   oldGroupMax,
   removeParticipant,

@@ -2,7 +2,7 @@
 
 import { AppError } from '@tarvesk/basics';
 import { DEFAULT_PERMS } from '@tarvesk/client/room-rights';
-import { newRoomId } from './room-id.ts';
+import { newJoinToken, newRoomId } from './room-id.ts';
 import type { RoomRecord, RoomType } from './types.ts';
 
 /** Thumbs up, heart, fire, party, grin, tears, applause, folded hands. */
@@ -49,6 +49,7 @@ export function makeRoom({ type, name, creator, domain, gk = false, now }: NewRo
     banned: [],
     readOnly: false,
     privacy: 'private',
+    joinSecret: newJoinToken(),
     slowModeSec: 0,
     mediaDriveDays: MEDIA_DRIVE_DEFAULT,
     historyVisible: true,

@@ -23,8 +23,14 @@ export function addParticipant(room: RoomRecord, user: string): RoomRecord {
   return room;
 }
 
+/** Who was in a room, or found it while it was public, knows its id: that alone no longer admits to the private one. */
+export function closeToId(room: RoomRecord): void {
+  room.joinSecret ??= newJoinToken();
+}
+
 /** Exceptions from the room's rights stay: nobody sheds a restriction by leaving and coming back. */
 export function removeParticipant(room: RoomRecord, user: string): RoomRecord {
+  if (isParticipant(room, user)) closeToId(room);
   if (room.gkJoin) room.gkJoin = withEntry(room.gkJoin, user, undefined);
   // Who left must not read what is posted afterwards.
   if (room.gk && isParticipant(room, user)) room.keyStale = true;
@@ -39,8 +45,6 @@ export function removeParticipant(room: RoomRecord, user: string): RoomRecord {
 
 export function kick(room: RoomRecord, actor: string, target: string): RoomRecord {
   if (!canActOn(room, actor, target)) throw new AppError('Недостаточно прав, чтобы удалить этого участника');
-  // Who has been in a private room knows its id, and without a token that would let him in again.
-  room.joinSecret ??= newJoinToken();
   return removeParticipant(room, target);
 }
 
@@ -50,6 +54,7 @@ export function ban(room: RoomRecord, actor: string, target: string): RoomRecord
     throw new AppError('Недостаточно прав, чтобы забанить этого участника');
   }
   removeParticipant(room, target);
+  closeToId(room);
   room.banned = [...without(room.banned, target), target];
   return room;
 }

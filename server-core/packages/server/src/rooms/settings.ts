@@ -7,6 +7,7 @@ import { isUserId } from '../accounts/user-id.ts';
 import { lockSupported, sectionsSupported } from '../sections/index.ts';
 import { mediaDriveDaysOf } from './make-room.ts';
 import { withEntry } from './maps.ts';
+import { closeToId } from './membership.ts';
 import { canManage, participantsOf } from './roles.ts';
 import type { Perms, RoomRecord } from './types.ts';
 
@@ -72,7 +73,9 @@ const onOff =
 /** In the order in which they are applied: `pwLock` looks at the new `privacy`. */
 const SETTINGS: Readonly<Record<string, Setting>> = {
   privacy(room, value) {
-    if (value === 'public' || value === 'private') room.privacy = value;
+    if (value !== 'public' && value !== 'private') return;
+    if (room.privacy === 'public' && value === 'private') closeToId(room);
+    room.privacy = value;
   },
   slowModeSec(room, value) {
     const seconds = Math.floor(Number(value));

@@ -143,7 +143,7 @@ test('a message of a group that encrypts for each member is deleted on the serve
   const far = await startHomeserver(t, network, 'far.test');
   const [owner, cid] = [home.user('owner'), far.user('cid')];
   const { id: roomId } = await home.rooms.createRoom(owner, { type: 'group' });
-  for (const user of [ann, bob, cid]) await home.rooms.roomOp('join', user, { roomId });
+  for (const userId of [ann, bob, cid]) await home.rooms.roomOp('invite', owner, { roomId, userId });
   const held = () => [home.heldBy(owner), home.heldBy(ann), far.heldBy(cid)].map(({ length }) => length);
 
   const envelopes = [owner, ann, cid].map((to) => ({ to, msgId: 'm' }));
@@ -174,7 +174,7 @@ test('a moderator deletes a post although a direct message bears its id', async 
   const { home, ann } = await twoServers(t);
   const owner = home.user('owner');
   const { id: roomId } = await home.rooms.createRoom(owner, { type: 'group', gk: true });
-  await home.rooms.roomOp('join', ann, { roomId });
+  await home.rooms.roomOp('invite', owner, { roomId, userId: ann });
   const sealed = { epoch: 1, ct: 'ab', nonce: 'cd' };
   assert.equal((await home.rooms.roomOp('channel-post', ann, { roomId, msgId: 'm', ...sealed })).status, 200);
   await home.deliverLocal({ from: ann, to: home.user('dan'), msgId: 'm' });
@@ -186,7 +186,7 @@ test('what waited of a room’s journal arrives as it stands now, or not at all'
   const { home, peer, bob } = await twoServers(t);
   const owner = home.user('owner');
   const { id: roomId } = await home.rooms.createRoom(owner, { type: 'group', gk: true });
-  await home.rooms.roomOp('join', bob, { roomId });
+  await home.rooms.roomOp('invite', owner, { roomId, userId: bob });
   await peer.goDark();
   const run = (op: string, msgId: string, ct = 'aa') =>
     home.rooms.roomOp(op, owner, { roomId, msgId, epoch: 1, ct, nonce: 'cd' });

@@ -69,7 +69,6 @@ test('a room is made, described, listed and shown to whoever holds its link', as
 
   const preview = (id: string) =>
     request('GET', `/_tarvesk/federation/v1/rooms/preview?roomId=${encodeURIComponent(id)}`);
-  assert.equal((await preview(roomId)).body.description.length, 200);
   const room = store.getRoom(roomId);
   assert.ok(room);
   store.saveRoom({ ...room, joinSecret: 'ab'.repeat(12) });
@@ -79,7 +78,8 @@ test('a room is made, described, listed and shown to whoever holds its link', as
   });
   assert.deepEqual((await preview(roomId)).status, 403);
   const shown = await preview(`${roomId}~${'ab'.repeat(12)}`);
-  assert.deepEqual([shown.status, shown.body.members, shown.body.privacy], [200, 1, 'private']);
+  const { members, privacy, description } = shown.body;
+  assert.deepEqual([shown.status, members, privacy, description.length], [200, 1, 'private', 200]);
 });
 
 test('room routes want a login first, and name what they don’t know', async (t) => {

@@ -63,7 +63,7 @@ async function start(t: TestContext, type: 'group' | 'channel' = 'group', change
   return { ...network, server, id: room.id, owner, ann, bob, eve, does, refused, told, saved };
 }
 
-test('a private room opens to its link once it has been shared', async (t) => {
+test('a private room opens to its link, and not to its id', async (t) => {
   const { id, owner, ann, eve, does, refused, told, saved } = await start(t, 'group', {
     historyVisible: false,
   });
@@ -81,10 +81,32 @@ test('a private room opens to its link once it has been shared', async (t) => {
   await refused(eve, 'join', { roomId: `${id}~${joinToken}` }, 403);
 });
 
+test('the id of an older private room admits until somebody who knows it has to stay out', async (t) => {
+  for (const [op, params, by = 'owner'] of [
+    ['ban', { userId: 'bob:a.test' }],
+    ['ban', { userId: 'never-in:a.test' }],
+    ['kick', { userId: 'bob:a.test' }],
+    ['leave', {}, 'bob'],
+    ['settings', { settings: { privacy: 'private' } }],
+  ] as const) {
+    const privacy = op === 'settings' ? 'public' : 'private';
+    const { server, eve, does, refused, saved } = await start(t, 'group', { joinSecret: undefined, privacy });
+    await server.rooms.changeProfile('owner:a.test', { roomId: saved().id, name: 'Новое имя' });
+    await does('owner:a.test', 'settings', { settings: { privacy, slowModeSec: 0 } });
+    await does(server.user('early'), 'join');
+    await does(`${by}:a.test`, op, params);
+    await refused(eve, 'join', {}, 403, 'invite-only');
+  }
+});
+
 test('a full group takes nobody new, by link or by invitation', async (t) => {
   t.after(() => delete process.env.TARVESK_OLD_GROUP_MAX);
   process.env.TARVESK_OLD_GROUP_MAX = '3';
-  const { server, id, owner, ann, eve, does, refused } = await start(t, 'group', { gk: false, keyEpoch: 0 });
+  const { server, id, owner, ann, eve, does, refused } = await start(t, 'group', {
+    gk: false,
+    keyEpoch: 0,
+    privacy: 'public',
+  });
   await refused(eve, 'join', {}, 403, 'room-full');
   await refused(owner, 'invite', { userId: eve }, 403, 'room-full');
   await refused(owner, 'invite', { userId: 'nobody' }, 400);

@@ -3,8 +3,8 @@ import { textEqual } from '@tarvesk/crypto/bytes';
 import {
   addParticipant,
   canInvite,
+  closeToId,
   isBanned,
-  newJoinToken,
   oldGroupMax,
   publicView,
   type RoomRecord,
@@ -63,7 +63,7 @@ export function joinOps({ store, presence, notices, events }: RoomOpNeeds): Reco
       const { name } = room;
       if (!canInvite(room, me)) return ok({ name, joinToken: null });
       if (!room.joinSecret) {
-        room.joinSecret = newJoinToken();
+        closeToId(room);
         store.saveRoom(room);
       }
       return ok({ name, joinToken: room.privacy === 'public' ? null : room.joinSecret });
