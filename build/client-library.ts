@@ -7,6 +7,7 @@ import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } f
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { buildPageScripts } from '../server-core/packages/client/build/page-scripts.ts';
+import { npmCall } from './npm.ts';
 import { type Manifest, manifestOf } from './release/own-code.ts';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
@@ -85,7 +86,10 @@ export async function buildClientLibrary(): Promise<string> {
   await buildPageScripts(pages);
 
   const [packed] = JSON.parse(
-    execFileSync('npm', ['pack', '--json', '--pack-destination', dist], { cwd: folder, encoding: 'utf8' }),
+    execFileSync(...npmCall('npm', ['pack', '--json', '--pack-destination', dist]), {
+      cwd: folder,
+      encoding: 'utf8',
+    }),
   );
   return join(dist, packed.filename);
 }

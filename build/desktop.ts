@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { errorMessage } from '@tarvesk/basics';
 import { APPLICATIONS, type Application, layApplication } from './desktop/applications.ts';
+import { npmCall } from './npm.ts';
 
 const ROOT = join(import.meta.dirname, '..');
 const ELECTRON = join(ROOT, 'node_modules/electron');
@@ -38,11 +39,7 @@ function electronProgram(): string | null {
 
 /** Ends this process as that one ended. */
 function run(command: string, args: readonly string[]): never {
-  const { status, error } = spawnSync(command, args, {
-    stdio: 'inherit',
-    cwd: ROOT,
-    shell: process.platform === 'win32' && command === 'npx',
-  });
+  const { status, error } = spawnSync(command, args, { stdio: 'inherit', cwd: ROOT });
   if (error) console.error(error.message);
   process.exit(status ?? 1);
 }
@@ -60,16 +57,18 @@ async function makeInstaller(application: Application, more: readonly string[]):
   const { version } = JSON.parse(readFileSync(join(ELECTRON, 'package.json'), 'utf8'));
   const folder = await layApplication(application);
   const output = join(ROOT, application.name === 'homeserver' ? 'dist/desktop' : 'dist/desktop-node');
-  run('npx', [
-    '--yes',
-    BUILDER,
-    `--projectDir=${folder}`,
-    `--config=${join(ROOT, 'build/desktop/packaging.mjs')}`,
-    `--config.appId=${application.id}`,
-    `--config.electronVersion=${version}`,
-    `--config.directories.output=${output}`,
-    ...more,
-  ]);
+  run(
+    ...npmCall('npx', [
+      '--yes',
+      BUILDER,
+      `--projectDir=${folder}`,
+      `--config=${join(ROOT, 'build/desktop/packaging.mjs')}`,
+      `--config.appId=${application.id}`,
+      `--config.electronVersion=${version}`,
+      `--config.directories.output=${output}`,
+      ...more,
+    ]),
+  );
 }
 
 function given() {

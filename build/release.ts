@@ -3,7 +3,7 @@
  * Without a key it makes one first, so that releases of this checkout follow each other.
  */
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { dirname, join, relative } from 'node:path';
+import { dirname, join, relative, sep } from 'node:path';
 import { parseArgs } from 'node:util';
 import { errorMessage } from '@tarvesk/basics';
 import {
@@ -54,9 +54,10 @@ function archive(folder: string, top: string): Buffer {
     .sort();
   return zip(
     files.map((path) => ({
-      name: join(top, relative(folder, path)),
+      name: join(top, relative(folder, path)).replaceAll(sep, '/'),
       data: readFileSync(path),
-      mode: statSync(path).mode,
+      // Windows knows no right to run a file.
+      mode: path.endsWith('.sh') ? 0o100755 : statSync(path).mode,
     })),
   );
 }

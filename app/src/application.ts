@@ -73,6 +73,8 @@ export async function startApplication(shell: DesktopShell, files: ApplicationFi
           [OVERRIDES]: JSON.stringify(buildOverrides(settings, dataDir)),
         },
         stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+        // Known to the system call, not to the types: or a console window stands beside the application.
+        ...{ windowsHide: true },
       }),
   });
 

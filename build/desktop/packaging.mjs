@@ -13,7 +13,13 @@ export default {
   // biome-ignore lint/suspicious/noTemplateCurlyInString: electron-builder fills them
   artifactName: '${productName}-${version}-${arch}.${ext}',
   linux: { target: 'AppImage', category: 'Network', icon: 'build/icon.png' },
-  mac: { target: 'dmg', category: 'public.app-category.social-networking', icon: 'build/icon.png' },
+  mac: {
+    target: 'dmg',
+    category: 'public.app-category.social-networking',
+    icon: 'build/icon.png',
+    // Without any signature macOS calls the program damaged, and no setting lets people open it.
+    ...(!process.env.CSC_LINK && !process.env.CSC_NAME && { identity: '-' }),
+  },
   win: { target: 'nsis', icon: 'build/icon.ico' },
 
   /** Before anything is signed. Plain files: the homeserver's own Node can't look into an archive. */

@@ -36,7 +36,10 @@ export function createElectronShell(): DesktopShell {
     platform,
     appVersion: app.getVersion(),
     userDataDir: app.getPath('userData'),
-    startedHidden: process.argv.includes(HIDDEN),
+    // MacOS starts programs at login without arguments, and tells it only once it is ready.
+    get startedHidden() {
+      return process.argv.includes(HIDDEN) || app.getLoginItemSettings().wasOpenedAtLogin;
+    },
 
     singleInstance(onSecond) {
       app.on('second-instance', onSecond);

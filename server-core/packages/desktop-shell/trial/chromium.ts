@@ -38,7 +38,10 @@ const withBridge = (preload: string): string =>
 export async function createChromiumShell(options: ChromiumOptions) {
   const { headless = true, locale = 'en-US', timezoneId = 'Europe/Berlin' } = options;
   const browser: Browser = await chromium.launch({
-    executablePath: CHROMIUM ?? 'chromium',
+    // On other systems the browser's maker says where it is; Windows always has this one.
+    ...(CHROMIUM
+      ? { executablePath: CHROMIUM }
+      : { channel: process.platform === 'win32' ? 'msedge' : 'chrome' }),
     headless,
     args: ['--no-sandbox'],
     ignoreDefaultArgs: ['--hide-scrollbars'],

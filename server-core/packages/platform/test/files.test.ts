@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import {
+import fs, {
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -11,6 +11,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -34,6 +35,28 @@ test('a whole file is replaced, with the mode asked for and nothing left beside 
   assert.deepEqual([...readFileSync(path)], [1, 2]);
   assert.equal(modeOf(path), 0o644);
   assert.deepEqual(readdirSync(join(folder, 'whole')), ['settings.json']);
+});
+
+test('on Windows a file that a scanner holds for a moment is replaced all the same', (t) => {
+  const path = join(folder, 'scanned.json');
+  const { renameSync } = fs;
+  let tries = 0;
+  t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    tries += 1;
+    if (tries < 3) throw Object.assign(new Error('held'), { code: 'EPERM' });
+    renameSync(from, to);
+  });
+  const system = Object.getOwnPropertyDescriptor(process, 'platform') ?? {};
+  syncBuiltinESMExports();
+  try {
+    Object.defineProperty(process, 'platform', { ...system, value: 'win32' });
+    writeFileAtomic(path, 'saved');
+  } finally {
+    Object.defineProperty(process, 'platform', system);
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  }
+  assert.equal(readFileSync(path, 'utf8'), 'saved');
 });
 
 test('a write that fails throws and leaves no temporary file', () => {

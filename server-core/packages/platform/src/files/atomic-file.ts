@@ -18,12 +18,29 @@ export function writeFileAtomic(path: string, data: string | Uint8Array, mode = 
   try {
     writeFileSync(temporary, data, { flag: 'wx', mode, flush: true });
     chmodSync(temporary, mode);
-    renameSync(temporary, path);
+    replaceFile(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
   }
   syncFolder(dirname(path));
+}
+
+const HELD_TRIES = 25;
+const HELD_MS = 20;
+
+/** Windows refuses to replace a file that somebody has open, and virus scanners open each new one for a moment. */
+export function replaceFile(from: string, to: string): void {
+  for (let tries = process.platform === 'win32' ? HELD_TRIES : 1; ; ) {
+    try {
+      renameSync(from, to);
+      return;
+    } catch (error) {
+      tries -= 1;
+      if (tries === 0) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, HELD_MS);
+    }
+  }
 }
 
 /** Makes the rename itself survive a power cut, on systems that let a folder be opened. */

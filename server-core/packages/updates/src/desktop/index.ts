@@ -1,11 +1,12 @@
 /** The updater of the desktop application: finds and verifies releases by itself, and installs one when its user says so. */
 import { createHash } from 'node:crypto';
 import { chmodSync, createReadStream, existsSync, mkdirSync } from 'node:fs';
-import { readdir, rename, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { DAY_MS, errorMessage } from '@tarvesk/basics';
 import { isNewer, pickFile, type ReleaseManifest, UPDATE_PUBKEYS } from '@tarvesk/network/releases';
+import { replaceFile } from '@tarvesk/platform/atomic-file';
 import { chooseRelease, namedFeeds, type Offer } from '../choose-release.ts';
 import type { Fetch } from '../fetch-limited.ts';
 import { fetchPackage } from '../fetch-package.ts';
@@ -116,7 +117,7 @@ export function createDesktopUpdater({
       onProgress,
       log: () => {},
     });
-    await rename(`${path}.part`, path);
+    replaceFile(`${path}.part`, path);
     return { path, file: packageOf(used.manifest) };
   }
 

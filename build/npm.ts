@@ -1,0 +1,7 @@
+/** How the builds call npm: by its own scripts, since on Windows `npm` is a batch file, and a shell would cut names at blanks. */
+import { dirname, join } from 'node:path';
+
+export function npmCall(program: 'npm' | 'npx', args: readonly string[]): [command: string, args: string[]] {
+  const { npm_execpath: npm } = process.env;
+  return npm ? [process.execPath, [join(dirname(npm), `${program}-cli.js`), ...args]] : [program, [...args]];
+}
