@@ -16,7 +16,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
-import { DRIVE_TARGET, fedHash, fedMsg, fedSign } from '@tarvesk/network';
+import { DRIVE_TARGET, signRequest } from '@tarvesk/network';
 import { Backstop } from '../../src/drive/chunks/backstop.ts';
 import { Catalog } from '../../src/drive/records/catalog.ts';
 import { chunkOf } from '../../src/drive/types.ts';
@@ -29,11 +29,11 @@ function homeserver(domain: string, { isKeyTold = true } = {}) {
   const { privateKey, publicKey } = ed25519Pair();
   const key = bytesToHex(publicKey);
   const headers = { 'x-drive-owner': `srv:${domain}`, ...(isKeyTold && { 'x-drive-key': key }) };
-  const signed = (path: string, body: object) => {
-    const [ts, n] = [Date.now(), bytesToHex(randomBytes(8))];
-    const message = fedMsg(domain, DRIVE_TARGET, `/drive/${path}`, ts, n, fedHash(body));
-    return { ...body, _fsig: { o: domain, ts, n, s: fedSign(privateKey, message) } };
-  };
+  const signer = { origin: domain, audience: DRIVE_TARGET, privateKey };
+  const signed = (path: string, body: Record<string, unknown>) => ({
+    ...body,
+    _fsig: signRequest({ path: `/drive/${path}`, body }, { ...signer, now: Date.now() }),
+  });
   return {
     key,
     signed,

@@ -2,12 +2,10 @@
 import type { IncomingMessage } from 'node:http';
 import { errorMessage } from '@tarvesk/basics';
 import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
-import { fedHash } from '@tarvesk/network';
-import { asText, FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
+import { asText, FEDERATION, type Fields, isFields } from '@tarvesk/wire';
 import { isShortName } from '../delivery/routing-fields.ts';
 import type { Rules } from '../rules.ts';
-import { type CheckResult, type ClaimedSignature, SIGNATURE_REFUSALS } from './check.ts';
-import { NO_BODY_HASH } from './signing.ts';
+import { type CheckResult, type ClaimedRequest, SIGNATURE_REFUSALS } from './check.ts';
 import type { GateResult, Sent } from './types.ts';
 
 const under = (...names: string[]): ReadonlySet<string> => new Set(names.map((name) => FEDERATION + name));
@@ -25,32 +23,23 @@ const UNSIGNED: GateResult = { ok: false, code: 403, error: SIGNATURE_REFUSALS.m
 
 interface GateNeeds {
   rules: Pick<Rules, 'clientIp'>;
-  fedCheck: (claim: ClaimedSignature) => Promise<CheckResult>;
+  fedCheck: (claim: ClaimedRequest) => Promise<CheckResult>;
 }
 
 export function createGate({ rules, fedCheck }: GateNeeds) {
   const ddSecret = randomHex(24);
   const sent = new WeakMap<IncomingMessage, Sent>();
 
-  async function checkHeader(header: string, path: string, caller: string): Promise<GateResult> {
-    const [origin, ts, nonce, signature, ...rest] = header.split(';');
-    if (signature === undefined || rest.length > 0) return UNSIGNED;
-    return fedCheck({ origin, ts, nonce, signature, path, hash: () => NO_BODY_HASH, caller });
-  }
-
   async function checkBody(
-    body: Fields,
+    { _fsig: claim, ...body }: Fields,
     path: string,
-    from: Pick<ClaimedSignature, 'caller' | 'viaDeaddrop'>,
+    from: Pick<ClaimedRequest, 'caller' | 'viaDeaddrop'>,
   ): Promise<GateResult> {
-    const { _fsig: claim, ...unsigned } = body;
     if (isFields(claim)) {
-      const { o: origin, ts, n: nonce, s: signature } = claim;
-      const hash = () => fedHash(unsigned);
       // Packets have no address, so each server that signs them is a caller by itself.
-      const caller = from.viaDeaddrop ? `deaddrop ${origin}` : from.caller;
-      const result = await fedCheck({ origin, ts, nonce, signature, path, hash, ...from, caller });
-      return result.ok ? { ...result, body: unsigned } : result;
+      const caller = from.viaDeaddrop ? `deaddrop ${claim.o}` : from.caller;
+      const result = await fedCheck({ claim, path, body, ...from, caller });
+      return result.ok ? { ...result, body } : result;
     }
     if (FED_DIALBACK.has(path) && body._vid) return { ok: true, origin: null, body };
     return UNSIGNED;
@@ -69,7 +58,8 @@ export function createGate({ rules, fedCheck }: GateNeeds) {
       if (FED_MEDIA.has(path)) {
         // The signature covers the query as it was sent, which a parsed URL may write differently.
         const query = /\?.*$/.exec(request.url ?? '')?.[0] ?? '';
-        return checkHeader(String(request.headers['x-tarvesk-fed'] ?? ''), path + query, caller);
+        const claim = request.headers['x-tarvesk-fed'];
+        return claim ? fedCheck({ claim, path: path + query, caller }) : UNSIGNED;
       }
       let body: unknown;
       try {
@@ -81,9 +71,8 @@ export function createGate({ rules, fedCheck }: GateNeeds) {
       if (!hasShortNames(body)) return { ok: false, code: 400, error: 'Слишком длинное имя' };
       const viaDeaddrop = textEqual(String(request.headers['x-tarvesk-dd'] ?? ''), ddSecret);
       const result = await checkBody(body, path, { caller, viaDeaddrop });
-      if (result.ok && result.origin) {
-        sent.set(request, { at: Number(fieldsOf(body._fsig).ts), isLate: viaDeaddrop });
-      }
+      if (result.ok && result.signedAt !== undefined)
+        sent.set(request, { at: result.signedAt, isLate: viaDeaddrop });
       return result;
     },
     /** When a verified request was signed, and by which road it came. */

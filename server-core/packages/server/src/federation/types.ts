@@ -43,6 +43,7 @@ export type GateResult =
   | {
       ok: true;
       origin: string | null;
+      signedAt?: number;
       body?: Record<string, unknown>;
       /** To be called once the request is answered. */
       ended?: (isFailure: boolean) => void;

@@ -1,14 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import {
-  curEpoch,
-  directoryMailbox,
-  fedHash,
-  fedMsg,
-  fedSign,
-  makeServerRecord,
-  signAck,
-} from '@tarvesk/network';
+import { curEpoch, directoryMailbox, makeServerRecord, signAck, signRequest } from '@tarvesk/network';
 import { dropNode } from '../../../../../tests/drop-node.ts';
 import { createNetwork, FED, type Homeserver, startHomeserver, until } from '../federation/homeserver.ts';
 
@@ -141,11 +133,11 @@ test('a stranger who announces a domain gets neither its packets nor its signatu
   // A search that found nothing is repeated after a few seconds.
   clock.now += 10_000;
   const body = { from: 'bob:b.test', to: a.user('ann'), msgId: 'forged' };
-  const signedBy = ({ identity }: Homeserver) => {
-    const [ts, n] = [clock.now, 'ab'.repeat(8)];
-    const message = fedMsg('b.test', 'a.test', `${FED}send`, ts, n, fedHash(body));
-    return { ...body, _fsig: { o: 'b.test', ts, n, s: fedSign(identity.edPriv, message) } };
-  };
+  const signer = { origin: 'b.test', audience: 'a.test', now: clock.now };
+  const signedBy = ({ identity }: Homeserver) => ({
+    ...body,
+    _fsig: signRequest({ path: `${FED}send`, body }, { ...signer, privateKey: identity.edPriv }),
+  });
   assert.equal((await a.post('a.test', 'send', signedBy(evil))).status, 403);
   assert.equal((await a.post('a.test', 'send', signedBy(b))).status, 200);
 });

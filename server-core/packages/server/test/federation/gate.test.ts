@@ -166,28 +166,21 @@ test('a large body is looked at only when all else about its signature is in ord
   const fedKeyOf = async (origin: string) => (origin === 'known.test' ? 'a'.repeat(64) : null);
   const rules = { domains: ['home.test'], isOurDomain: (domain: unknown) => domain === 'home.test' };
   const check = createCheck({ rules, fedKeyOf, now: () => START });
-  let hashed = 0;
-  const claim = {
-    origin: 'known.test',
-    ts: START,
-    nonce: 'abcdef01',
-    signature: 'b'.repeat(128),
-    path: '/',
-    caller: '',
-    hash: () => `${++hashed}`,
+  let isHashed = false;
+  const claim = { o: 'known.test', ts: START, n: 'abcdef01', s: 'b'.repeat(128) };
+  const body = {
+    get large() {
+      isHashed = true;
+      return 1;
+    },
   };
-  for (const change of [
-    { origin: '?' },
-    { ts: 0 },
-    { nonce: '' },
-    { signature: 'b' },
-    { origin: 'new.test' },
-  ]) {
-    assert.equal((await check({ ...claim, ...change })).ok, false);
+  const request = { path: '/', caller: '', body };
+  for (const change of [{ o: '?' }, { ts: 0 }, { n: '' }, { s: 'b' }, { o: 'new.test' }]) {
+    assert.equal((await check({ ...request, claim: { ...claim, ...change } })).ok, false);
   }
-  assert.equal(hashed, 0);
-  assert.equal((await check(claim)).ok, false);
-  assert.equal(hashed, 1);
+  assert.equal(isHashed, false);
+  assert.equal((await check({ ...request, claim })).ok, false);
+  assert.equal(isHashed, true);
 });
 
 test('a homeserver that signs thousands of requests a second costs little memory', async () => {

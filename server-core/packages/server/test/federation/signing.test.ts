@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { test } from 'node:test';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Public, ed25519Verify } from '@tarvesk/crypto/primitives';
-import { fedHash, fedMsg } from '@tarvesk/network';
+import { fedHash, openRequest } from '@tarvesk/network';
 import { createActingDomain } from '../../src/federation/binding.ts';
 import { createSigning } from '../../src/federation/signing.ts';
 
@@ -55,13 +55,21 @@ test('a signature is made over the seven fields, with the key that the server pu
   assert.deepEqual([o, ts], ['one.test', 1234]);
   assert.ok(ed25519Verify(publicKey, Buffer.from(text), hexToBytes(String(s))));
 
-  const [origin = '', at, nonce = '', signature = '', ...rest] = signFedHeader('peer.test', '/m?id=1').split(
-    ';',
-  );
-  const message = fedMsg(origin, 'peer.test', '/m?id=1', Number(at), nonce, '-');
+  const beside = signFedHeader('peer.test', '/m?id=1');
+  const [origin, at, nonce, signature = ''] = beside.split(';');
+  const message = Buffer.from(`tarvesk-fed-v1|${origin}|peer.test|/m?id=1|${at}|${nonce}|-`);
   assert.ok(ed25519Verify(publicKey, message, hexToBytes(signature)));
-  assert.equal(rest.length, 0);
-  assert.equal(bytesToHex(hexToBytes(signature)), signature);
+  const receiver = { audiences: ['other.test', 'peer.test'], windowMs: 1, now: 1234 };
+  for (const [claim, request] of [
+    [signed._fsig, { path: '/p', body: { b: 1 } }],
+    [beside, { path: '/m?id=1' }],
+  ] as const) {
+    const isBy = (path: string = request.path, audiences = receiver.audiences) => {
+      const opened = openRequest(claim, { ...request, path }, { ...receiver, audiences });
+      return typeof opened === 'object' && opened.isBy(bytesToHex(publicKey));
+    };
+    assert.deepEqual([isBy(), isBy('/q'), isBy(request.path, ['other.test'])], [true, false, false]);
+  }
 });
 
 for (const [name, body, as, domain] of [

@@ -4,7 +4,7 @@
  */
 
 import { BoundedMap } from '@tarvesk/basics';
-import { DRIVE_TARGET, fedHash, fedMsg, fedSigOk } from '@tarvesk/network';
+import { DRIVE_TARGET, openRequest } from '@tarvesk/network';
 
 const VALID_MS = 5 * 60 * 1000;
 const MAX_NONCES = 100_000;
@@ -33,17 +33,16 @@ export function createOwnerProof({ serverKey, hasKeyless, now = Date.now }: Owne
     async provenNames(
       owner: string,
       path: string,
-      { _fsig: claim, ...unsigned }: Fields,
+      { _fsig: claim, ...body }: Fields,
       named: string | undefined,
     ): Promise<string[]> {
       const domain = domainOf(owner);
-      const { o, ts, n, s } = Object(claim) as Fields;
-      if (o !== domain || typeof n !== 'string' || typeof ts !== 'number') return [];
-      if (!(Math.abs(now() - ts) < VALID_MS)) return [];
+      const receiver = { audiences: [DRIVE_TARGET], windowMs: VALID_MS, now: now() };
+      const opened = openRequest(claim, { path, body }, receiver);
+      if (typeof opened === 'string' || opened.origin !== domain) return [];
       const key = named ?? (await serverKey(domain));
-      if (key === undefined || used.has(`${domain}|${n}`)) return [];
-      if (!fedSigOk(s, fedMsg(domain, DRIVE_TARGET, path, ts, n, fedHash(unsigned)), key)) return [];
-      used.set(`${domain}|${n}`, true);
+      if (key === undefined || used.has(opened.signature) || !opened.isBy(key)) return [];
+      used.set(opened.signature, true);
       const isDomains = named === undefined || (hasKeyless(owner) && (await serverKey(domain)) === key);
       return isDomains ? [underKey(owner, key), owner] : [underKey(owner, key)];
     },
