@@ -92,7 +92,7 @@ export function commentOps({ store, fanout, slowMode, now }: RoomOpNeeds): Recor
       ) {
         return refuse(400, 'Не указан пост или id комментария');
       }
-      const sealed = readSealed(params, TOO_LARGE);
+      const sealed = readSealed(room, params, TOO_LARGE);
 
       const found = store.getChannelPost(room.id, thread);
       if (!found) return refuse(404, 'Пост не найден (удалён?)', 'post-gone');
@@ -165,7 +165,7 @@ export function commentOps({ store, fanout, slowMode, now }: RoomOpNeeds): Recor
         return refuse(403, 'Править комментарий может только автор');
       }
       if (now() - at > EDIT_WINDOW_MS) return refuse(403, 'Окно редактирования (48ч) истекло');
-      const sealed = readSealed(params, TOO_LARGE);
+      const sealed = readSealed(room, params, TOO_LARGE);
       const sec = sectionOf(room.id, thread);
       const isMoved = !post?.sk && sec !== undefined && !secOpen(room, sec);
       const place = commentPlace(room, sec, params, isMoved && !params.sk ? { needsSectionKey: false } : {});

@@ -30,11 +30,12 @@ interface NewPost extends Sealed {
   readonly sk: boolean;
 }
 
-function readPost(params: RoomOpContext['params']): NewPost {
-  const sealed = readSealed(params, 'Слишком большое сообщение');
+function readPost({ room, params }: RoomOpContext): NewPost {
   const [msgId, sec] = [asText(params.msgId), asText(params.sec)];
+  const sk = Boolean(sec && params.sk);
+  const sealed = readSealed(room, { ...params, sk }, 'Слишком большое сообщение');
   if (msgId.length > ID_MAX || sec.length > ID_MAX) throw new Refusal(refuse(400, 'Неверное сообщение'));
-  return { ...sealed, msgId, sec, sk: Boolean(params.sk) };
+  return { ...sealed, msgId, sec, sk };
 }
 
 /** Owners of a section write there also where the room itself bars them. */
@@ -116,7 +117,7 @@ export function journalPost({ store, events, fanout, slowMode }: RoomOpNeeds): R
       const { room, me, params, after } = context;
       if (!mayPostIn(context)) return postBarred(room);
       if (room.type === 'group' && !room.gk) return refuse(400, 'Группа не на общем ключе');
-      const post = readPost(params);
+      const post = readPost(context);
 
       const { msgId, sec } = post;
       if (msgId && store.hasChannelPostId(room.id, msgId)) return answerRepeat(context, post);

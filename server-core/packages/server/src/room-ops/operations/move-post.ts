@@ -1,6 +1,6 @@
 /** Moving a post to another section: the client has sealed it anew with the key that its new readers hold. */
 import { asText, type Fields, isFields } from '@tarvesk/wire';
-import { canManage } from '../../rooms/index.ts';
+import { canManage, type RoomRecord } from '../../rooms/index.ts';
 import { canReadSec, readersOf, secById } from '../../sections/index.ts';
 import type { CommentFields } from '../../store/index.ts';
 import { content, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
@@ -16,14 +16,14 @@ const NOT_FOUND = refuse(404, 'Сообщение не найдено');
 export const movePostOps = (needs: RoomOpNeeds): Record<string, RoomOperation> => {
   /** A comment under the key of the post's new readers. */
   function takeAlong(
-    roomId: string,
+    room: RoomRecord,
     thread: string,
     params: Fields,
     place: Pick<CommentFields, 'sec' | 'sk'>,
   ) {
     const { sigEp } = params;
-    needs.store.commentReseal(roomId, thread, asText(params.msgId), {
-      ...readSealed(params, 'Слишком большой комментарий'),
+    needs.store.commentReseal(room.id, thread, asText(params.msgId), {
+      ...readSealed(room, { ...params, sk: place.sk }, 'Слишком большой комментарий'),
       sec: undefined,
       sk: undefined,
       ...place,
@@ -46,7 +46,7 @@ export const movePostOps = (needs: RoomOpNeeds): Record<string, RoomOperation> =
       if (!canReadSec(room, oldSec, me) || !canReadSec(room, sec, me)) {
         return refuse(403, 'Нет доступа к подпапке', 'sec-denied');
       }
-      const sealed = readSealed(params, 'Слишком большое сообщение');
+      const sealed = readSealed(room, params, 'Слишком большое сообщение');
       const { sk } = keyPlace(room, sec ?? undefined, params, { whileStale: true });
 
       const { sigEp } = params;
@@ -60,7 +60,7 @@ export const movePostOps = (needs: RoomOpNeeds): Record<string, RoomOperation> =
       if (!moved) return NOT_FOUND;
       const comments: readonly unknown[] = Array.isArray(params.comments) ? params.comments : [];
       for (const comment of comments.slice(0, MAX_COMMENTS)) {
-        if (isFields(comment)) takeAlong(room.id, msgId, comment, sk && sec ? { sec, sk } : {});
+        if (isFields(comment)) takeAlong(room, msgId, comment, sk && sec ? { sec, sk } : {});
       }
 
       const readers = readersOf(room, sec);

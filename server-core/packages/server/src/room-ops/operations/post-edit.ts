@@ -21,7 +21,7 @@ export const postEditOps = ({ store, fanout, now }: RoomOpNeeds): Record<string,
     if (from === me && found.at && now() - found.at > EDIT_WINDOW_MS) {
       return refuse(403, 'Окно редактирования (48ч) истекло');
     }
-    const sealed = readSealed(params, 'Слишком большое сообщение');
+    const sealed = readSealed(room, params, 'Слишком большое сообщение');
     const place = keyPlace(room, sec, params, {
       needsSectionKey: Boolean(sk && sec && !secOpen(room, sec)),
       whileStale: true,

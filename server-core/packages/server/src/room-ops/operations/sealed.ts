@@ -14,10 +14,21 @@ export interface Sealed {
   readonly nonce: string;
 }
 
-/** Refuses with `tooLarge` what can't be stored. */
-export function readSealed({ epoch, ct, nonce }: Fields, tooLarge: string): Sealed {
+/**
+ * Refuses with `tooLarge` what can't be stored, and epochs that the room never opened: every reader would ask all others for
+ * a key that nobody has. `sk`: sealed with a section's own key, whose epoch `keyPlace` judges.
+ */
+export function readSealed(
+  { keyEpoch }: RoomRecord,
+  { epoch, ct, nonce, sk }: Fields,
+  tooLarge: string,
+): Sealed {
   if (typeof ct !== 'string' || ct.length > CT_MAX || asText(nonce).length > ID_MAX) {
     throw new Refusal(refuse(413, tooLarge));
+  }
+  const current = keyEpoch || 1;
+  if (!sk && Number(epoch) > current) {
+    throw new Refusal(refuse(409, 'В этой комнате ещё нет такой эпохи ключа', 'epoch', { epoch: current }));
   }
   return { epoch: Number(epoch) || 0, ct, nonce: asText(nonce) };
 }
