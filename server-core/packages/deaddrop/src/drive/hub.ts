@@ -7,8 +7,9 @@ import { createCopyChecks } from './healing/copy-checks.ts';
 import { createHealer } from './healing/healer.ts';
 import { createHealth } from './health.ts';
 import { createInheritance } from './inheritance/inheritance.ts';
+import { createOwnersWord } from './inheritance/owners-word.ts';
 import { createOwnerProof } from './owners/owner-proof.ts';
-import { createOwners } from './owners/owners.ts';
+import { createOwners, type ReconcileOptions } from './owners/owners.ts';
 import { type DriveHubOptions, openState } from './state.ts';
 import type { Chunk } from './types.ts';
 
@@ -23,10 +24,11 @@ export function createDriveHub(options: DriveHubOptions) {
   const replicas = createReplicas(hub, access);
   const deletions = createDeletions(hub);
   const owners = createOwners(hub, deletions);
+  const ownersWord = createOwnersWord(hub, deletions);
   const healer = createHealer(hub, access);
   const checkCopies = createCopyChecks(hub, access);
   const health = createHealth(hub, healer);
-  const takeOver = createInheritance(hub, access, replicas);
+  const takeOver = createInheritance(hub, access);
 
   function saveSightings(): void {
     hub.silence.save();
@@ -78,8 +80,14 @@ export function createDriveHub(options: DriveHubOptions) {
     deleteReplica: replicas.delete,
 
     usage: attribution.usage,
-    release: owners.release,
-    reconcile: owners.reconcile,
+    release(names: string | readonly string[], chunkIds: readonly string[]) {
+      ownersWord.release([names].flat(), chunkIds);
+      return owners.release(names, chunkIds);
+    },
+    async reconcile(names: string | readonly string[], keep: ReadonlySet<string>, options: ReconcileOptions) {
+      await ownersWord.reconcile([names].flat(), keep, options);
+      return owners.reconcile(names, keep, options);
+    },
     gcUnclaimed: owners.clearUnclaimed,
 
     health: health.document,

@@ -6,11 +6,14 @@ import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { randomHex } from '@tarvesk/crypto/bytes';
+import { bytesToHex, randomHex } from '@tarvesk/crypto/bytes';
+import { ed25519Pair } from '@tarvesk/crypto/primitives';
+import { signText } from '@tarvesk/network';
 import { WebSocket } from 'ws';
 import { listen } from '../../../../../tests/ports.ts';
 import type { FleetNode } from '../../src/drive/fleet/fleet.ts';
 import { DriveHomes } from '../../src/drive/fleet/homes.ts';
+import { createNotary, readNote } from '../../src/drive/inheritance/notes.ts';
 import { HeldForOthers } from '../../src/drive/records/held-for-others.ts';
 import { ask, asPeer, idOf, put, startHubNode, until } from './hub-node.ts';
 
@@ -32,6 +35,86 @@ async function startLiar(t: TestContext) {
   });
   return { peer, drives, asked, answer };
 }
+
+/** Signs notes as the coordinator of chunks that `owners` need. */
+function notaryOf(owners: readonly string[]) {
+  const { privateKey, publicKey } = ed25519Pair();
+  const nodeId = bytesToHex(publicKey);
+  const options = { nodeId, publicUrl: '', sign: (text: string) => signText(privateKey, text) };
+  return { nodeId, ...createNotary(options, { ownersOf: () => [...owners] }) };
+}
+
+const elsewhere = (...drives: string[]) => drives.map((id) => ({ id, local: false }));
+
+test('an order to delete one copy deletes no other, whoever passes it on', async (t) => {
+  const { hub, worker } = await startHubNode(t, { hasBackstop: false });
+  const { driveId, chunks } = await worker();
+  const bytes = randomBytes(100);
+  const id = idOf(bytes);
+  const { keep, drop } = notaryOf(['alice:x.org']);
+  const other = randomHex(32);
+  await hub.acceptReplica(id, bytes, driveId, keep(id, elsewhere(driveId, other)));
+  for (const named of [driveId, undefined]) await hub.deleteReplica(id, named, drop(id, other));
+  await hub.audit(id, 0, 1);
+  assert.ok(chunks.get(id));
+  assert.deepEqual(await hub.deleteReplica(id, driveId), { ok: false }, 'its note still stands');
+  await hub.deleteReplica(id, driveId, drop(id, driveId));
+  await until(() => !chunks.get(id));
+});
+
+test('owners with long names leave a chunk its note, and can’t give it up for all', () => {
+  const id = randomHex(32);
+  const long = Array.from({ length: 17 }, (_, n) => '"'.repeat(310) + n);
+  for (const [owners, isComplete] of [
+    [['alice:x.org', ...long], false],
+    [Array.from({ length: 17 }, (_, n) => `user${n}:x.org`), false],
+    [Array.from({ length: 16 }, (_, n) => `user${n}:x.org`), true],
+  ] as const) {
+    const note = readNote(notaryOf(owners).keep(id, elsewhere(randomHex(32))), 'keep', id);
+    assert.ok(note);
+    assert.deepEqual([note.owners[0], note.owners.includes('?')], [owners[0], !isComplete]);
+  }
+});
+
+test('a node that claims what a lost coordinator left can’t delete it, and keeps nobody from going on with it', async (t) => {
+  const peers: FleetNode[] = [];
+  const options = { peers: () => peers, rf: 2, hasBackstop: false, graceMs: 0 };
+  const [gone, b, c] = [
+    await startHubNode(t, options),
+    await startHubNode(t, options),
+    await startHubNode(t, options),
+  ];
+  const liar = await startLiar(t);
+  const { nodeId, keep, drop } = notaryOf(['alice:x.org']);
+  peers.push({ ...liar.peer, nodeId }, asPeer(b), asPeer(c));
+  const holders = [
+    { hub: b.hub, ...(await b.worker({ zone: 'b' })) },
+    { hub: c.hub, ...(await c.worker({ zone: 'c' })) },
+  ];
+  await gone.hub.gossip();
+  const bytes = randomBytes(100);
+  const id = idOf(bytes);
+  await put(gone.url, bytes, 'alice:x.org');
+  const copies = () => holders.filter(({ chunks }) => chunks.get(id)).length;
+  for (const { hub, driveId } of holders) {
+    await hub.acceptReplica(id, bytes, driveId, keep(id, elsewhere(driveId)));
+    await hub.inherit();
+  }
+  await gone.stop();
+  const now = Date.now;
+  t.mock.method(Date, 'now', () => now() + 25 * 3_600_000);
+  for (const { hub } of holders) await hub.gossip();
+  for (const { hub, driveId } of holders) {
+    await hub.deleteReplica(id, driveId, drop(id, driveId));
+    await hub.audit(id, 0, 1);
+  }
+  assert.equal(copies(), 2);
+  for (const { hub } of holders) await hub.inherit();
+  assert.equal(b.hub.usage('alice:x.org') + c.hub.usage('alice:x.org'), 100);
+  // What the owner gives back is gone, whichever node has gone on with it.
+  for (const { hub } of holders) await hub.release(['alice:x.org'], [id]);
+  await until(() => copies() === 0);
+});
 
 for (const tellsPlace of [true, false])
   test(`nobody can claim the drives of a dead node (${tellsPlace ? 'which sign' : 'older ones'})`, async (t) => {

@@ -40,7 +40,7 @@ export async function dropCopy(
   chunkId: string,
   { id, local, endpoint }: FleetCandidate,
 ): Promise<boolean> {
-  if (!local) return peers.deleteReplica(endpoint, chunkId, id, notary.drop(chunkId));
+  if (!local) return peers.deleteReplica(endpoint, chunkId, id, notary.drop(chunkId, id));
   holders.remove(chunkId, id);
   // Another node counts on this very copy.
   return held.of(chunkId).some(({ drives }) => drives.includes(id)) || workers.delete(id, chunkId);

@@ -67,12 +67,12 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     const { held, holders, workers, catalog, attribution, backstop } = hub;
     const note = readNote(noteText, 'delete', id);
     const notes = held.of(id);
-    const others = notes.filter((one) => one.node !== note?.node && !isTakenOver(one, notes));
+    const others = notes.filter((one) => one.node !== note?.node);
     // The chunk's coordinators sign what they say; anybody else may only have heard of the chunk.
     if (others.length > 0 && !note) return { ok: false };
 
     const own = catalog.get(id)?.targets ?? [];
-    const given = givenUp(id, driveId, note !== undefined);
+    const given = note ? [note.drives[0] ?? driveId?.toLowerCase() ?? ''] : givenUp(id, driveId);
     for (const drive of given) {
       if (own.includes(drive) || others.some(({ drives }) => drives.includes(drive))) continue;
       workers.delete(drive, id);
@@ -86,36 +86,26 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
   }
 
   /**
-   * Its coordinator is gone, and another one that the registry knows keeps the chunk for the same owners. Until then the
-   * copy is as good as any: nobody may have it deleted.
+   * The coordinator's note stays while it counts on another drive here, or on one that is away: after a restart only the
+   * note knows of it.
    */
-  function isTakenOver(note: Note, notes: readonly Note[]): boolean {
-    const { fleet } = hub;
-    const isHeir = ({ node, owners }: Note) =>
-      fleet.isMember(node) && !fleet.isLost(node) && note.owners.every((owner) => owners.includes(owner));
-    return fleet.isLost(note.node) && notes.some(isHeir);
-  }
-
-  /** The coordinator's note stays while it counts on another drive here: after a restart only the note knows of it. */
   function shortenNote(chunkId: string, node: string, given: readonly string[]): void {
-    const { held, workers } = hub;
+    const { held, workers, fleet } = hub;
     const note = held.of(chunkId).find((one) => one.node === node);
     const drives = note?.drives.filter((drive) => !given.includes(drive)) ?? [];
-    if (note && drives.some((drive) => workers.entries.has(drive))) held.keep(chunkId, { ...note, drives });
+    const isCountedOn = drives.some((drive) => workers.entries.has(drive)) || fleet.isAnyAwaited(drives);
+    if (note && isCountedOn) held.keep(chunkId, { ...note, drives });
     else held.remove(chunkId, node);
   }
 
-  /**
-   * An older coordinator may name a drive that has never had the copy, because another one here took it. Those who sign know
-   * who took it: a drive that isn't here has moved, and the other copies still count.
-   */
-  function givenUp(chunkId: string, driveId: string | undefined, isSigned: boolean): string[] {
+  /** Coordinators that sign nothing may name a drive that has never had the copy, because another one here took it. */
+  function givenUp(chunkId: string, driveId: string | undefined): string[] {
     const { holders, workers } = hub;
     const confirmed = holders.of(chunkId).map((stay) => stay.driveId);
     const drive = driveId?.toLowerCase();
     if (!drive) return confirmed;
     // One that is here may have had the copy before we were started, and the others theirs for good reason.
-    return isSigned || confirmed.length === 0 || workers.entries.has(drive) ? [drive] : confirmed;
+    return confirmed.length === 0 || workers.entries.has(drive) ? [drive] : confirmed;
   }
 
   /** Our own drives are asked only when the coordinator says that one of them has it. */
@@ -157,5 +147,5 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     return fleet.isMember(note.node) ? note : { ...note, by: caller };
   }
 
-  return { accept, pull, delete: remove, isTakenOver };
+  return { accept, pull, delete: remove };
 }

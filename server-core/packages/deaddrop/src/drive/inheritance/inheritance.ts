@@ -1,7 +1,6 @@
 /** Goes on with chunks whose coordinator is gone for good: without this nobody would replace the drives that leave. */
 import { inParallel } from '@tarvesk/basics';
 import type { ChunkAccess } from '../chunks/chunk-access.ts';
-import type { Replicas } from '../chunks/replicas.ts';
 import { hrwPick } from '../fleet/pickers.ts';
 import type { HubState } from '../state.ts';
 import type { FleetCandidate } from '../types.ts';
@@ -11,14 +10,10 @@ const PARALLEL = 4;
 /** Gathered before any is taken over, so that a pass over very many notes holds little. */
 const BATCH = 500;
 
-export function createInheritance(hub: HubState, access: ChunkAccess, replicas: Replicas) {
-  function isOrphaned(note: Note, notes: readonly Note[]): boolean {
-    return hub.fleet.isLost(note.node) && !replicas.isTakenOver(note, notes);
-  }
-
+export function createInheritance(hub: HubState, access: ChunkAccess) {
   /**
-   * All holders that know the same drives put them into the same order. The first takes the chunk over after a day, and
-   * the next one after another, should the first have lost its copy.
+   * All holders that know the same drives put them into the same order. The first takes the chunk over after a day, and each
+   * next one after another: who says that he keeps a chunk may do nothing for it.
    */
   async function take(chunkId: string, note: Note): Promise<boolean> {
     const { fleet, catalog, attribution, held, workers } = hub;
@@ -33,7 +28,9 @@ export function createInheritance(hub: HubState, access: ChunkAccess, replicas: 
     const size = known?.size ?? (await access.read(own, chunkId).catch(() => undefined))?.bytes.length;
     if (size === undefined) return false;
     for (const owner of note.owners) {
-      if (!attribution.isHeldBy(chunkId, owner)) attribution.attribute(chunkId, owner, size);
+      // Counted for its owner at the first of them only.
+      if (!attribution.isHeldBy(chunkId, owner))
+        attribution.attribute(chunkId, owner, place === 0 ? size : 0);
     }
     if (!known) catalog.set(chunkId, { size, targets: await holdersAmong(chunkId, drives, own.driveId) });
     await Promise.all([catalog.commit(), attribution.commit()]);
@@ -71,7 +68,7 @@ export function createInheritance(hub: HubState, access: ChunkAccess, replicas: 
       batch = [];
     };
     for (const [chunkId, notes] of hub.held) {
-      for (const note of notes) if (isOrphaned(note, notes)) batch.push([chunkId, note]);
+      for (const note of notes) if (hub.fleet.isLost(note.node)) batch.push([chunkId, note]);
       if (batch.length >= BATCH) await takeBatch();
     }
     await takeBatch();

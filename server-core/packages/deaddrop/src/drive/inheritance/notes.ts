@@ -20,10 +20,14 @@ export interface Note {
 /** Also bounds how long an overheard order to delete could be repeated. */
 const VALID_MS = 10 * 60 * 1000;
 const MAX_OWNERS = 16;
-/** An account id; the whole note must fit into a header. */
-const MAX_OWNER = 320;
+/** With them the whole note still fits into `MAX_NOTE`. */
+const OWNERS_BYTES = 3500;
+/** Stands for those that don't fit. Nobody can sign for it, so the chunk is never taken for given up by all. */
+const FURTHER_OWNERS = '?';
 const MAX_DRIVES = 32;
 const MAX_NOTE = 8192;
+/** Until then an order to delete may leave the drive to the request around it, as older coordinators do. */
+const DRIVE_NAMED_AT = Date.UTC(2027, 6, 1);
 
 type Purpose = 'keep' | 'delete';
 
@@ -40,26 +44,36 @@ export function writeNote(
   chunkId: string,
   note: Note & { readonly endpoint: string },
 ): string {
-  const owners = note.owners.filter(({ length }) => length <= MAX_OWNER).slice(0, MAX_OWNERS);
+  const owners = fitting(note.owners);
   const payload = Buffer.from(JSON.stringify({ ...note, owners })).toString('base64url');
   return `${payload}.${sign(signedText(purpose, chunkId, payload))}`;
+}
+
+/** Anybody can put a chunk for names of his own making: without a bound the note would be none, and protect nothing. */
+function fitting(owners: readonly string[]): readonly string[] {
+  let bytes = 0;
+  const end = owners.findIndex((owner, at) => {
+    bytes += Buffer.byteLength(JSON.stringify(owner)) + 1;
+    return bytes > OWNERS_BYTES || (at === MAX_OWNERS - 1 && owners.length > MAX_OWNERS);
+  });
+  return end < 0 ? owners : [...owners.slice(0, end), FURTHER_OWNERS];
 }
 
 /** Writes this node's notes to the holders of its chunks. */
 export function createNotary(
   { nodeId: node, publicUrl: endpoint, sign }: Pick<DriveHubOptions, 'nodeId' | 'publicUrl' | 'sign'>,
-  attribution: Attribution,
+  attribution: Pick<Attribution, 'ownersOf'>,
 ) {
   return {
     /** For the holders of a copy, if any is at another node; `all` are those that have one or get one. */
-    keep(chunkId: string, all: readonly FleetCandidate[]): string {
+    keep(chunkId: string, all: readonly Pick<FleetCandidate, 'id' | 'local'>[]): string {
       if (all.every(({ local }) => local)) return '';
       const [owners, drives] = [attribution.ownersOf(chunkId), all.map(({ id }) => id)];
       return writeNote(sign, 'keep', chunkId, { node, endpoint, owners, drives, at: Date.now() });
     },
-    /** Proves that the coordinator itself gives a copy up. */
-    drop: (chunkId: string): string =>
-      writeNote(sign, 'delete', chunkId, { node, endpoint, owners: [], drives: [], at: Date.now() }),
+    /** Proves that the coordinator itself gives up the copy on this drive: whoever gets the order could else pass it on. */
+    drop: (chunkId: string, drive: string): string =>
+      writeNote(sign, 'delete', chunkId, { node, endpoint, owners: [], drives: [drive], at: Date.now() }),
   };
 }
 
@@ -72,14 +86,10 @@ export function readNote(text: unknown, purpose: Purpose, chunkId: string): Note
   const at = Number(note.at);
   if (!(Math.abs(Date.now() - at) < VALID_MS)) return undefined;
   if (!isSignedText(node, signature, signedText(purpose, chunkId.toLowerCase(), payload))) return undefined;
-  return {
-    node,
-    owners: listOf(note.owners)
-      .filter((owner) => typeof owner === 'string')
-      .slice(0, MAX_OWNERS),
-    drives: listOf(note.drives).filter(isDriveId).slice(0, MAX_DRIVES),
-    at,
-  };
+  const drives = listOf(note.drives).filter(isDriveId).slice(0, MAX_DRIVES);
+  if (purpose === 'delete' && drives.length === 0 && Date.now() >= DRIVE_NAMED_AT) return undefined;
+  const owners = listOf(note.owners).filter((owner) => typeof owner === 'string');
+  return { node, owners: owners.slice(0, MAX_OWNERS), drives, at };
 }
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
