@@ -8,6 +8,7 @@ export * from './first-of.ts';
 export * from './held-bytes.ts';
 export * from './in-parallel.ts';
 export * from './joined.ts';
+export * from './json.ts';
 export * from './owner-book.ts';
 export * from './pieces.ts';
 export * from './shares.ts';

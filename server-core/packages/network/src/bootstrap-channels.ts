@@ -1,4 +1,5 @@
 /** The ways by which a bundle of first addresses may arrive. None of them is trusted, and any of them may be blocked. */
+import { asText, fieldsOf, listOf } from '@tarvesk/basics';
 import { b64uToBytes } from '@tarvesk/crypto/base64';
 
 /** Gives a candidate, or nothing, or fails. */
@@ -12,14 +13,10 @@ export type FetchJson = (
 
 const DEFAULT_RESOLVER = 'https://cloudflare-dns.com/dns-query';
 
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null;
-
 /** The strings of a record that was split stand side by side in quotes. */
 function textOfAnswers(reply: unknown): string {
-  const answers: unknown[] = isObject(reply) && Array.isArray(reply.Answer) ? reply.Answer : [];
-  return answers
-    .map((answer) => (isObject(answer) && answer.data !== undefined ? String(answer.data) : ''))
+  return listOf(fieldsOf(reply).Answer)
+    .map((answer) => asText(fieldsOf(answer).data))
     .map((data) => data.replace(/^"/, '').replace(/"$/, '').replace(/"\s+"/g, ''))
     .join('');
 }

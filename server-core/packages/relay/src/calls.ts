@@ -1,6 +1,5 @@
 /** The legs of calls that meet on a relay: who joins, who gives way, and which frames reach whom. */
-import { createHeldBytes, type HeldPart } from '@tarvesk/basics';
-import { asText, fieldsOf, parseJson } from '@tarvesk/wire';
+import { asText, createHeldBytes, fieldsOf, type HeldPart, parseJson } from '@tarvesk/basics';
 
 export interface CallLeg<Frame> {
   /** What it has not taken yet of the frames sent to it. */

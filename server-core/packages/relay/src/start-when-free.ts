@@ -1,5 +1,5 @@
 /** Starts a service whose port may still be somebody else's, as that of a predecessor which is just ending. */
-import { fieldsOf } from '@tarvesk/wire';
+import { fieldsOf } from '@tarvesk/basics';
 
 const AGAIN_MS = 60_000;
 

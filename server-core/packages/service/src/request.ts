@@ -1,9 +1,8 @@
 /** What a route sees of its request. A program that knows more of its callers makes a subclass. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { AppError, type HeldBytes, type HeldPart } from '@tarvesk/basics';
+import { AppError, type Fields, fieldsOf, type HeldBytes, type HeldPart } from '@tarvesk/basics';
 import { addressBlock } from '@tarvesk/basics/address-block';
 import { parseOutsideJson, readBody } from '@tarvesk/platform';
-import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { HEAVY_BYTES, type HeavyBodies } from './heavy-bodies.ts';
 import { roadOf } from './packet.ts';
 

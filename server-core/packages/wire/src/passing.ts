@@ -1,4 +1,4 @@
-import { fieldsOf } from './json.ts';
+import { fieldsOf } from '@tarvesk/basics';
 
 /** Whether the same request may succeed later: silence, a busy server and a proxy's page say nothing about what was asked. */
 export function mayPassLater(refusal: unknown): boolean {

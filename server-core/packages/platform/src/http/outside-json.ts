@@ -1,6 +1,5 @@
 /** Reads JSON that somebody else wrote, after a look at what it would cost to hold and to walk through. */
-import { AppError } from '@tarvesk/basics';
-import { parsePrintable } from '@tarvesk/wire';
+import { AppError, parsePrintable } from '@tarvesk/basics';
 
 /** Far more lists, objects, names and items than honest JSON has. Read, each takes many times the room of its text. */
 const MAX_PARTS = 250_000;

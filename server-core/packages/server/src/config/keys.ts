@@ -1,5 +1,5 @@
 /** The settings that follow one rule each: key, environment variable, default. */
-import { isFields, parseJson } from '@tarvesk/wire';
+import { isFields, listOf, parseJson } from '@tarvesk/wire';
 import { isValidRetention } from '../retention.ts';
 import {
   commaList,
@@ -32,7 +32,6 @@ const GIB = 1024 ** 3;
 
 const recordOf = <T>(value: unknown): Record<string, T> =>
   isFields(value) ? (value as Record<string, T>) : {};
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const filledList = <T>(value: unknown): T[] | undefined =>
   Array.isArray(value) && value.length > 0 ? value : undefined;
 

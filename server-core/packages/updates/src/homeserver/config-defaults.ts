@@ -1,11 +1,9 @@
 /** Adds a release's new settings to the operator's file, so that they are seen there. Never changes one that is set. */
 import { chownSync, existsSync, readFileSync, statSync } from 'node:fs';
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, isFields } from '@tarvesk/basics';
 import { writeFileAtomic } from '@tarvesk/platform';
 
 const readJson = (path: string): unknown => JSON.parse(readFileSync(path, 'utf8'));
-const isFields = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** The file may hold tokens: whoever could read it before can afterwards, and nobody else. */
 function rewrite(path: string, settings: object): void {
