@@ -10,6 +10,7 @@ import type { ServerIdentity } from '../identity.ts';
 import { type HandOver, type PacketFate, signerOf } from './hand-over.ts';
 import type { ListedBlob, NodeApi } from './node-api.ts';
 import type { DropNode, NodeSet } from './nodes.ts';
+import { requestId } from './request-id.ts';
 import { type DeaddropPacket, openPacket } from './seal.ts';
 import { createSetAside } from './set-aside.ts';
 
@@ -70,8 +71,8 @@ interface PollingNeeds {
   log: (line: string) => void;
 }
 
-/** The same request may come in another blob. */
-const requestId = ({ body }: DeaddropPacket): string => `sig:${asText(fieldsOf(body._fsig).s).slice(0, 64)}`;
+/** The same request may come in another blob, or straight. */
+const requestOf = ({ body }: DeaddropPacket): string => requestId(asText(fieldsOf(body._fsig).s));
 
 /** One node's copy may be broken, while others have it whole. */
 const copyAt = (endpoint: string, msgId: string): string => `${endpoint} ${msgId}`;
@@ -146,7 +147,7 @@ export function createPolling(needs: PollingNeeds) {
     if (!packet) {
       // Everybody can write here, and what is never cleared away would fill the mailbox.
       junk.set(msgId, { rounds: (junk.get(msgId)?.rounds ?? 0) + 1, last: round });
-    } else if (handled.isHandled(requestId(packet))) {
+    } else if (handled.isHandled(requestOf(packet))) {
       handled.remember(msgId);
     } else {
       const isStranger = !isKnown(signerOf(packet));
@@ -225,7 +226,7 @@ export function createPolling(needs: PollingNeeds) {
     release(packet);
     if (fate === 'done') {
       setAside.remove(msgId);
-      handled.remember(msgId, requestId(packet));
+      handled.remember(msgId, requestOf(packet));
       void confirm(endpoint, msgId);
       log(`[deaddrop-fed] ${domain} принял через тайник ${path} от ${from}`);
       return;

@@ -1,13 +1,37 @@
 /** Checking a homeserver's signature: its form, its age, that it is new, and that its key made it. */
-import { MINUTE_MS } from '@tarvesk/basics';
+import { errorMessage, MINUTE_MS } from '@tarvesk/basics';
 import { openRequest, type ServerRequest } from '@tarvesk/network';
+import { FEDERATION, fieldsOf } from '@tarvesk/wire';
+import { requestId } from '../deaddrop-fed/request-id.ts';
 import type { Rules } from '../rules.ts';
+import type { Store } from '../store/index.ts';
 import type { PeerKeys } from './peer-keys.ts';
 import { createSeenSignatures } from './seen-signatures.ts';
 
 const WINDOW_MS = 10 * 60_000;
 /** Packets may wait in dead drops for weeks. */
 const DEADDROP_WINDOW_MS = 30 * 24 * 3_600_000;
+
+/**
+ * Repeated they change nothing, or what they bring is known by its own id. Everything else counts once, whatever happens
+ * in between: a restart, or the way through the dead drops, which is open to anybody for weeks.
+ */
+const MAY_REPEAT: ReadonlySet<string> = new Set(
+  [
+    ...['send', 'receipt', 'presence-batch', 'peer-states'],
+    ...['media-recv', 'media-recv-init', 'media-recv-chunk', 'media-recv-fin'],
+    ...['post', 'comment', 'reaction'].map((name) => `channel-evt channel-${name}`),
+    ...['get', 'send', 'comment-list', 'comment-counts', 'gk-missing', 'sec-keys', 'sec-missing'].map(
+      (op) => `room-op ${op}`,
+    ),
+    ...['history', 'reactions', 'keys', 'secret'].map((name) => `room-op channel-${name}`),
+  ].map((name) => FEDERATION + name),
+);
+
+function countsOnce({ path, body = {} }: ServerRequest): boolean {
+  const [route] = path.split('?');
+  return !MAY_REPEAT.has([route, body.op ?? fieldsOf(body.ev).type].filter(Boolean).join(' '));
+}
 
 /** These refusals pass: clocks get set, keys get found, servers get updated. Anything else said with 403 stays. */
 export const SIGNATURE_REFUSALS = {
@@ -34,13 +58,15 @@ export type CheckResult =
       origin: string;
       signedAt: number;
       /** To be called once it is answered. After a failure of ours the very same request may come again. */
-      ended: (isFailure: boolean) => void;
+      ended: (status: number) => void;
     }
   | { ok: false; code: 403 | 409 | 503; error: string };
 
 interface CheckNeeds {
   rules: Pick<Rules, 'domains' | 'isOurDomain'>;
   fedKeyOf: PeerKeys['fedKeyOf'];
+  store: Pick<Store, 'isPacketHandled' | 'rememberPackets' | '_unawaited'>;
+  log: (line: string) => void;
   now: () => number;
 }
 
@@ -53,13 +79,23 @@ const REPEATED: CheckResult = { ok: false, code: 409, error: REPEATED_REQUEST };
 /** A packet that is called a repeat is deleted everywhere, and the request that it repeats may still fail. */
 const RUNNING: CheckResult = { ok: false, code: 503, error: STILL_RUNNING };
 
-export function createCheck({ rules, fedKeyOf, now }: CheckNeeds) {
+export function createCheck({ rules, fedKeyOf, store, log, now }: CheckNeeds) {
   const seen = createSeenSignatures(now);
   const running = new Set<string>();
 
-  function repeated(signature: string, { viaDeaddrop }: ClaimedRequest): CheckResult | null {
-    if (running.has(signature)) return viaDeaddrop ? RUNNING : REPEATED;
-    return seen.has(signature) ? REPEATED : null;
+  function repeated(signature: string, request: ClaimedRequest): CheckResult | null {
+    if (running.has(signature)) return request.viaDeaddrop ? RUNNING : REPEATED;
+    const isKnown = countsOnce(request) && store.isPacketHandled(requestId(signature));
+    return isKnown || seen.has(signature) ? REPEATED : null;
+  }
+
+  function remember(signature: string): void {
+    try {
+      store._unawaited(() => store.rememberPackets([requestId(signature)]));
+    } catch (error) {
+      // It is done, and its sender must hear so.
+      log(`[federation] ⚠ запрос не отмечен как выполненный: ${errorMessage(error)}`);
+    }
   }
 
   return async function fedCheck(request: ClaimedRequest): Promise<CheckResult> {
@@ -88,9 +124,11 @@ export function createCheck({ rules, fedKeyOf, now }: CheckNeeds) {
       ok: true,
       origin,
       signedAt,
-      ended(isFailure) {
+      ended(status) {
         running.delete(signature);
-        if (!isFailure) seen.add(signature, Math.max(now(), signedAt) + windowMs + MINUTE_MS);
+        if (status >= 500) return;
+        seen.add(signature, Math.max(now(), signedAt) + windowMs + MINUTE_MS);
+        if (status < 400 && countsOnce(request)) remember(signature);
       },
     };
   };

@@ -35,7 +35,7 @@ export type * from './types.ts';
 interface FederationNeeds {
   cfg: Config;
   rules: Rules;
-  store: FederationStore & RoomsNow & Pick<Store, '_meta' | '_together' | 'addPeer'>;
+  store: FederationStore & RoomsNow & Pick<Store, '_meta' | '_together' | '_unawaited' | 'addPeer'>;
   identity: ServerIdentity;
   http: Pick<HttpClient, 'request' | 'open'>;
   storage: StorageManager;

@@ -46,7 +46,7 @@ export type GateResult =
       signedAt?: number;
       body?: Record<string, unknown>;
       /** To be called once the request is answered. */
-      ended?: (isFailure: boolean) => void;
+      ended?: (status: number) => void;
     }
   | { ok: false; code?: number; error: string };
 

@@ -16,7 +16,7 @@ export class Frame extends ServiceRequest implements RouteRequest {
   userId = '';
   fedOrigin: string | null = null;
   /** Tells the federation gate how the request ended. */
-  ended: ((isFailure: boolean) => void) | undefined;
+  ended: ((status: number) => void) | undefined;
   readonly token: string;
   readonly #needs: Needs;
   #user: string | null | undefined;

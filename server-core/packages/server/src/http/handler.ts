@@ -63,8 +63,7 @@ export function createHandler(
     explain,
     log,
     request: (arrival) => new Frame(arrival, { store, rules }),
-    // Another homeserver may repeat a request that failed here, with the same signature.
-    answered: (frame, status) => frame.ended?.(status >= 500),
+    answered: (frame, status) => frame.ended?.(status),
     admit(frame, access = 'open') {
       if (frame.req.method === 'POST' && frame.path.startsWith(FEDERATION)) return checkPeer(frame, access);
       // Other homeservers alone send by roads on which nobody would read a stream.

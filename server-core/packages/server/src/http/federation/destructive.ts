@@ -49,14 +49,13 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
     if (!(await isConfirmed(request))) return UNCONFIRMED;
     // The lists wait for the user's devices.
     services.intake.needful.take(services.rules.domainOf(from) ?? '', body, true);
-    const signedAt = services.federation.fedSignedAt(request.req);
-    const waited = Math.max(0, numberOr(waitedMs, 0));
+    const signedAt = services.federation.fedSent(request.req)?.at ?? services.now();
     await services.notices.purgeLocal(
       to,
       String(from),
       textsOf(msgIds, MAX_MESSAGES).filter(isShortId),
       textsOf(mediaIds, MAX_MEDIA).filter(isShortId),
-      { writtenAt: waited > 0 ? (signedAt ?? services.now()) - waited : signedAt },
+      { writtenAt: signedAt - Math.max(0, numberOr(waitedMs, 0)) },
     );
     return { ok: true };
   });
