@@ -1,70 +1,61 @@
 /**
- * Bounds what others make a program hold in memory, for each of them and in all. Whoever holds most gives way, his
- * heaviest part first: many small parts protect nobody.
+ * Bounds what others make a program hold, in all: bytes in memory, or places. Nobody is refused; whoever then holds most
+ * gives way, his heaviest part first, the oldest of equals.
  */
+import { type Owner, OwnerTree } from './owner-tree.ts';
 
 export interface HeldPart {
   /** How much it is now. */
-  set(bytes: number): void;
+  set(weight: number): void;
   end(): void;
 }
 
 export interface HeldBytes {
   /** `drop` ends whatever holds the bytes. */
-  hold(owner: string, drop: () => void): HeldPart;
+  hold(owner: Owner, drop: () => void): HeldPart;
 }
 
 interface Part {
   readonly drop: () => void;
-  bytes: number;
+  weight: number;
 }
 
-interface Owner {
-  readonly parts: Set<Part>;
-  bytes: number;
-}
+export function createHeldBytes(room: number): HeldBytes {
+  const owners = new OwnerTree();
+  const partsOf = new Map<string, Set<Part>>();
 
-const heaviest = <T extends { readonly bytes: number }>(all: Iterable<T>): T | undefined => {
-  let found: T | undefined;
-  for (const one of all) if (!found || one.bytes > found.bytes) found = one;
-  return found;
-};
-
-export function createHeldBytes({ perOwner, total }: { perOwner: number; total: number }): HeldBytes {
-  const owners = new Map<string, Owner>();
-  let sum = 0;
-
-  function change(owner: Owner, bytes: number): void {
-    owner.bytes += bytes;
-    sum += bytes;
+  function makeRoom(): void {
+    while (owners.weight > room) {
+      const owner = owners.heaviest();
+      const parts = partsOf.get(owner.join(' ')) ?? new Set<Part>();
+      const heaviest = parts.values().reduce((most, part) => (part.weight > most.weight ? part : most));
+      remove(owner, heaviest);
+      heaviest.drop();
+    }
   }
 
-  function dropHeaviest(owner: Owner | undefined): void {
-    const part = owner && heaviest(owner.parts);
-    if (!part) return;
-    owner.parts.delete(part);
-    change(owner, -part.bytes);
-    part.drop();
+  function remove(owner: Owner, part: Part): void {
+    const name = owner.join(' ');
+    const parts = partsOf.get(name);
+    if (!parts?.delete(part)) return;
+    if (parts.size === 0) partsOf.delete(name);
+    owners.add(owner, -part.weight);
   }
 
   return {
-    hold(name, drop) {
-      const owner = owners.get(name) ?? { parts: new Set(), bytes: 0 };
-      owners.set(name, owner);
-      const part: Part = { drop, bytes: 0 };
-      owner.parts.add(part);
+    hold(owner, drop) {
+      const name = owner.join(' ');
+      const part: Part = { drop, weight: 0 };
+      const parts = partsOf.get(name) ?? new Set();
+      partsOf.set(name, parts.add(part));
       return {
-        set(bytes) {
-          if (bytes === part.bytes || !owner.parts.has(part)) return;
-          change(owner, bytes - part.bytes);
-          part.bytes = bytes;
-          if (owner.bytes > perOwner) dropHeaviest(owner);
-          if (sum > total) dropHeaviest(heaviest(owners.values()));
+        set(weight) {
+          if (weight === part.weight || !partsOf.get(name)?.has(part)) return;
+          owners.add(owner, weight - part.weight);
+          part.weight = weight;
+          makeRoom();
         },
-        end() {
-          if (owner.parts.delete(part)) change(owner, -part.bytes);
-          if (owner.parts.size === 0 && owners.get(name) === owner) owners.delete(name);
-        },
+        end: () => remove(owner, part),
       };
     },
   };

@@ -14,10 +14,10 @@ const MAX_CALL_ID = 64;
 /** Late media is worthless: a leg that lags this far behind loses frames instead of filling the memory. */
 const SKIP_BYTES = 4 * 1024 * 1024;
 const CLOSE_BYTES = 16 * 1024 * 1024;
-/** What all legs of a call leave waiting, and those of all calls: beyond it the slowest goes. */
-const HELD = { perOwner: 64 * 1024 * 1024, total: 256 * 1024 * 1024 };
+/** What all legs leave waiting: beyond it the slowest of the slowest call goes. */
+const HELD = 256 * 1024 * 1024;
 /** Of legs that begin frames: those of media are short, anybody may have a call, and small machines run relays too. */
-export const UNFINISHED = { perOwner: 32 * 1024 * 1024, total: 64 * 1024 * 1024 };
+export const UNFINISHED = 64 * 1024 * 1024;
 /** Less is not worth counting. */
 const NOTABLE_BYTES = 64 * 1024;
 /** Whoever changes networks comes again, while his old leg still seems to be there. */
@@ -79,7 +79,7 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
     join(callId: string, leg: Leg): boolean {
       const legs = calls.get(callId);
       if (legs && legs.size >= maxLegs && !makeRoom(legs)) return false;
-      joined.set(leg, { callId, unsent: unsent.hold(callId, () => leg.drop()), heardAt: now() });
+      joined.set(leg, { callId, unsent: unsent.hold([callId], () => leg.drop()), heardAt: now() });
       const others = calls.get(callId);
       if (others) others.add(leg);
       else calls.set(callId, new Set([leg]));

@@ -85,10 +85,12 @@ test('who has joined no call may not begin a long frame', async (t) => {
 test('legs that never finish their frames hold a small part of a small machine', async (t) => {
   const { stranger } = await startRelay(t);
   const begun = encodeFrame(frameKey(PSK), new Uint8Array(5 * 1024 * 1024)).subarray(0, 4 * 1024 * 1024);
-  const join = encodeFrame(frameKey(PSK), bytes('{"callId":"c"}'));
-  const legs = await Promise.all(Array.from({ length: 8 }, () => stranger()));
-  for (const leg of legs) leg.on('error', () => {}).write(Buffer.concat([authToken(PSK), join, begun]));
-  while (legs.filter(({ closed }) => closed).length < 3) await new Promise((wait) => setTimeout(wait, 5));
+  const legs = await Promise.all(Array.from({ length: 17 }, () => stranger()));
+  for (const [at, leg] of legs.entries()) {
+    const join = encodeFrame(frameKey(PSK), bytes(JSON.stringify({ callId: `c${at}` })));
+    leg.on('error', () => {}).write(Buffer.concat([authToken(PSK), join, begun]));
+  }
+  while (legs.filter(({ closed }) => closed).length < 1) await new Promise((wait) => setTimeout(wait, 5));
 });
 
 test('whoever joins no call in time is let go; a call that is only silent goes on', async (t) => {

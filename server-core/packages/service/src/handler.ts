@@ -11,7 +11,7 @@ import type { Arrival, ServiceRequest } from './request.ts';
 import { type Answer, indexRoutes, Reply, type Route, refuse as refuseAsJson, WRITTEN } from './route.ts';
 
 /** What callers may make the program hold: bodies that still arrive, and replies that they don't read. */
-const HELD = { perOwner: 128 * 1024 * 1024, total: 384 * 1024 * 1024 };
+const HELD = 384 * 1024 * 1024;
 
 /** Every reply waits for a moment; shorter ones than this the system takes at once. */
 const NOTABLE_BYTES = 64 * 1024;
@@ -33,9 +33,9 @@ export interface HandlerOptions<Request extends ServiceRequest, Access> {
   readonly explain?: (error: unknown) => string;
   /** From `createClientIp`, for a program behind a proxy. */
   readonly clientIp?: (request: IncomingMessage) => string;
-  readonly held?: { readonly perOwner: number; readonly total: number };
+  readonly held?: number;
   /** The same for callers who are not known, where a program knows most of its callers. */
-  readonly heldByStrangers?: { readonly perOwner: number; readonly total: number };
+  readonly heldByStrangers?: number;
   readonly log?: (line: string) => void;
 }
 

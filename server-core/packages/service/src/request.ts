@@ -1,7 +1,7 @@
 /** What a route sees of its request. A program that knows more of its callers makes a subclass. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { AppError, type Fields, fieldsOf, type HeldBytes, type HeldPart } from '@tarvesk/basics';
-import { addressBlock } from '@tarvesk/basics/address-block';
+import { AppError, type Fields, fieldsOf, type HeldBytes, type HeldPart, type Owner } from '@tarvesk/basics';
+import { addressBlock, networkOf } from '@tarvesk/basics/address-block';
 import { parseOutsideJson, readBody } from '@tarvesk/platform';
 import { HEAVY_BYTES, type HeavyBodies } from './heavy-bodies.ts';
 import { roadOf } from './packet.ts';
@@ -63,8 +63,8 @@ export class ServiceRequest {
   }
 
   /** Who pays for the memory that the request takes. */
-  protected owner(): string {
-    return addressBlock(this.address);
+  protected owner(): Owner {
+    return networkOf(this.address);
   }
 
   /** Called after a body has arrived, which may take minutes: throws when the caller may no longer call. */

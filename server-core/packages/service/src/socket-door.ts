@@ -5,8 +5,8 @@
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { createHeldBytes, type HeldPart } from '@tarvesk/basics';
-import { addressBlock } from '@tarvesk/basics/address-block';
+import { createHeldBytes, type HeldPart, type Owner } from '@tarvesk/basics';
+import { networkOf } from '@tarvesk/basics/address-block';
 import { type Server, type WebSocket, WebSocketServer } from 'ws';
 import { createClientIp } from './client-ip.ts';
 import { vouchFor } from './connections.ts';
@@ -15,7 +15,7 @@ import type { UpgradeHandler } from './part.ts';
 /** The longest first message of an honest caller is 4 KB. */
 const MAX_BEFORE_ADMITTED = 4 * 1024 + 256;
 const ADMIT_WITHIN_MS = 10_000;
-const HELD = { perOwner: 64 * 1024 * 1024, total: 256 * 1024 * 1024 };
+const HELD = 256 * 1024 * 1024;
 /** Less is not worth counting. */
 const NOTABLE_BYTES = 16 * 1024;
 /** What surrounds the payload of a ping or a pong. */
@@ -31,8 +31,8 @@ export interface SocketDoorOptions<Socket extends typeof WebSocket> {
   readonly WebSocket: Socket;
   readonly maxMessageBytes: number;
   readonly admitWithinMs?: number | undefined;
-  /** Unfinished messages of one network, and of all. */
-  readonly held?: { readonly perOwner: number; readonly total: number };
+  /** What all unfinished messages may take up. */
+  readonly held?: number;
   /** From `createClientIp`, for a program behind a proxy. */
   readonly clientIp?: ((request: IncomingMessage) => string) | undefined;
   readonly serve: (socket: InstanceType<Socket>, guest: Guest, request: IncomingMessage) => void;
@@ -58,7 +58,7 @@ export interface SocketDoor<Socket extends typeof WebSocket> {
 class Place implements Guest {
   readonly socket: WebSocket;
   readonly link: Duplex;
-  readonly network: string;
+  readonly network: Owner;
   isAdmitted = false;
   /** What he may leave unfinished. */
   maxBytes = MAX_BEFORE_ADMITTED;
@@ -68,7 +68,7 @@ class Place implements Guest {
   hasFinished = false;
   held: HeldPart | undefined;
 
-  constructor(socket: WebSocket, link: Duplex, network: string) {
+  constructor(socket: WebSocket, link: Duplex, network: Owner) {
     this.socket = socket;
     this.link = link;
     this.network = network;
@@ -139,7 +139,7 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
 
   const handleUpgrade: UpgradeHandler = (request, link, head) =>
     wss.handleUpgrade(request, link, head, (socket) => {
-      const place = new Place(socket, link, addressBlock(clientIp(request)));
+      const place = new Place(socket, link, networkOf(clientIp(request)));
       places.set(socket, place).set(link, place);
       const events: EventEmitter = socket;
       events

@@ -135,7 +135,7 @@ test('packets that hold too much are refused, and what was held is free afterwar
       },
     ],
     request: (arrival) => new ServiceRequest(arrival),
-    held: { perOwner: 300_000, total: 300_000 },
+    held: 300_000,
   });
   const send = (bytes: number) =>
     small.take({ method: 'POST', url: '/', from: 'x', body: Buffer.alloc(bytes) });

@@ -15,6 +15,7 @@ async function openDoor(t: TestContext) {
   const door = createSocketDoor({
     WebSocket,
     maxMessageBytes: 16 * MIB,
+    held: 64 * MIB,
     serve(socket, guest) {
       socket.on('message', (data: Buffer) => {
         heard.push(data.length > 100 ? `${data.length} bytes` : String(data));

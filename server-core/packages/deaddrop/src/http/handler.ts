@@ -12,8 +12,8 @@ export interface NodeHandlerNeeds {
   log: (line: string) => void;
 }
 
-/** What callers may make a small machine hold: a few of the largest packets each. */
-const HELD = { perOwner: 40 * 1024 ** 2, total: 80 * 1024 ** 2 };
+/** What callers may make a small machine hold: a few of the largest packets. */
+const HELD = 80 * 1024 ** 2;
 
 /** Tells nobody by its time how much of a guess was right. */
 function keyCheck(key: string): (given: string) => boolean {

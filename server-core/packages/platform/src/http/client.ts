@@ -3,20 +3,20 @@ import type { ClientRequest, IncomingHttpHeaders, IncomingMessage, OutgoingHttpH
 import https from 'node:https';
 import { Readable, type Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { AppError, createHeldBytes, errorMessage } from '@tarvesk/basics';
+import { AppError, createHeldBytes, errorMessage, senderOf } from '@tarvesk/basics';
 import { createHostLookup, type HostLookup } from '../addresses/host-lookup.ts';
 import { type Agents, agents, isPrivateLiteral, privateAddress } from './connections.ts';
 import { refuseCrumbs } from './crumbs.ts';
 import { nodeHttp as http } from './node-http.ts';
 import { breakOffWhenStalled, cutOff, readReply, replyTooLarge, timedOut } from './reply.ts';
 
-/** What the replies still on their way may take up in memory, of one server and of all. */
-const HELD = { perOwner: 64 * 1024 * 1024, total: 256 * 1024 * 1024 };
+/** What the replies still on their way may take up in memory: the server that sends most is cut off first. */
+const HELD = 256 * 1024 * 1024;
 
 export interface HttpClientOptions {
   lookup?: HostLookup;
   allowPrivate?: boolean;
-  held?: typeof HELD;
+  held?: number;
 }
 
 export interface HttpRequest {
@@ -95,7 +95,8 @@ export function createHttpClient({
     options.sink?.on('error', (error) => deadline.abort(asAppError(error)));
     try {
       const response = await answerTo(options, deadline.signal);
-      const hold = () => replies.hold(webUrl(options.url).host, () => response.destroy(replyTooLarge()));
+      const hold = () =>
+        replies.hold(senderOf(webUrl(options.url).host), () => response.destroy(replyTooLarge()));
       return await readReply(response, options, deadline.signal, hold);
     } catch (error) {
       throw deadline.signal.aborted ? deadline.signal.reason : asAppError(error);

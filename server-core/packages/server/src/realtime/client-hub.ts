@@ -18,8 +18,8 @@ import type { WaitingStore } from './waiting.ts';
 const MAX_MESSAGE_BYTES = 64 * 1024;
 /** The only message a client has to send is a ping; longer ones merely show that it is alive. */
 const MAX_PING_BYTES = 256;
-/** What may wait for all sockets of one user, and of all users: whoever reads nothing is cut off first. */
-const WAITING_BYTES = { perOwner: 128 * 1024 * 1024, total: 256 * 1024 * 1024 };
+/** What may wait for all sockets: whoever reads nothing is cut off first. */
+const WAITING_BYTES = 256 * 1024 * 1024;
 /** Far more than a person has devices. */
 const MAX_SOCKETS = 100;
 /** WebSocket's "policy violation". */

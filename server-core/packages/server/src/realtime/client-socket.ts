@@ -56,7 +56,7 @@ export function sendText(socket: ClientSocket, text: string | Buffer): boolean {
     socket.send(text, AS_TEXT);
     return true;
   }
-  socket._held ??= socket._waiting.hold(socket._userId, () => socket.terminate());
+  socket._held ??= socket._waiting.hold([socket._userId], () => socket.terminate());
   const { _held: held } = socket;
   const count = () => held.set(socket.bufferedAmount);
   socket.send(text, AS_TEXT, count);

@@ -10,8 +10,7 @@ import type { Services } from '../services.ts';
 import type { Area, Home } from './home.ts';
 
 const MIB = 1024 ** 2;
-/** All chunks of a server may come from one node. */
-const HELD = { perOwner: 192 * MIB, total: 256 * MIB };
+const HELD = 256 * MIB;
 
 interface DriveNeeds {
   readonly services: Services;

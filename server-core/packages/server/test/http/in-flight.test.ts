@@ -29,8 +29,7 @@ for (const [name, request] of [
       post('/upload', 'open', async ({ body }) => ({ fields: Object.keys(await body()).length })),
       get('/large', 'open', () => ({ text: 'x'.repeat(16 * MB) })),
     ];
-    const limits = { perOwner: 64 * MB, total: 640 * MB };
-    const server = createServer(createHandler(fixture.services, routes, limits));
+    const server = createServer(createHandler(fixture.services, routes, 64 * MB));
     const port = await listen(server);
     const connections = promisify(server.getConnections.bind(server));
     t.after(async () => {
@@ -74,7 +73,7 @@ test('what strangers leave unfinished takes little room, and none from users', a
   };
   const users = await Promise.all(Array.from({ length: 5 }, () => begin('/mine')));
   const strangers = await Promise.all(Array.from({ length: 5 }, () => begin('/up')));
-  while (strangers.filter(({ closed }) => !closed).length > 3)
+  while (strangers.filter(({ closed }) => !closed).length > 4)
     await new Promise((resolve) => setTimeout(resolve, 5));
   assert.ok(users.every(({ closed }) => !closed));
 });

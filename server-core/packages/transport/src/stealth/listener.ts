@@ -1,7 +1,7 @@
 /** The TLS side that all stealth listeners share, and the bounds on strangers who have not shown the key yet. */
 import { createServer, type Server, type TLSSocket } from 'node:tls';
 import { createHeldBytes } from '@tarvesk/basics';
-import { addressBlock } from '@tarvesk/basics/address-block';
+import { networkOf } from '@tarvesk/basics/address-block';
 
 export interface TlsPair {
   readonly key: string | Uint8Array;
@@ -20,8 +20,8 @@ interface ListenerOptions {
   readonly tls: TlsPair;
   serve(socket: TLSSocket, place: Place): void;
   readonly admitWithinMs?: number | undefined;
-  /** Unfinished frames, of one address and of all: whoever has the key could begin large ones on many connections. */
-  readonly held?: { readonly perOwner: number; readonly total: number };
+  /** Unfinished frames of all: whoever has the key could begin large ones on many connections. */
+  readonly held?: number;
 }
 
 const HANDSHAKE_MS = 10_000;
@@ -30,7 +30,7 @@ const ADMIT_WITHIN_MS = 60_000;
 const MAX_WAITING = 2_000;
 const MAX_CONNECTIONS = 20_000;
 /** Room for whole HTTP messages. */
-const HELD = { perOwner: 64 * 1024 * 1024, total: 256 * 1024 * 1024 };
+const HELD = 256 * 1024 * 1024;
 /** Room for the longest first frame: a caller who has said nothing yet needs no more. */
 const BEFORE_ADMITTED = 16 * 1024;
 /** A phone that lost its network says no goodbye. */
@@ -58,7 +58,7 @@ export function createStealthListener({
     (socket) => {
       const deadline = setTimeout(() => socket.destroy(), admitWithinMs);
       deadline.unref();
-      const frame = frames.hold(addressBlock(socket.remoteAddress ?? ''), () => socket.destroy());
+      const frame = frames.hold(networkOf(socket.remoteAddress ?? ''), () => socket.destroy());
       const admit = () => {
         clearTimeout(deadline);
         waiting.delete(socket);

@@ -38,7 +38,7 @@ const isLinkLocal = (ip: string): boolean => linkLocal.check(ip, isIP(ip) === 6 
 function withoutLinkLocal(): HttpClient {
   const lookup = createHostLookup();
   return createHttpClient({
-    held: { perOwner: 256 * MIB, total: 512 * MIB },
+    held: 512 * MIB,
     async lookup(host) {
       const addresses = await lookup(host);
       if (addresses.some(({ address }) => isLinkLocal(address)))

@@ -1,0 +1,109 @@
+/**
+ * What each owner holds or has had, weighed for every group that he belongs to. Many names of one owner are cheap (the
+ * networks of one customer, the subdomains of one domain, the users of one homeserver), so every decision begins at the top
+ * of his path. Neighbours who share a group by chance lose nothing: within it, too, the heaviest gives way.
+ */
+
+/** From the widest group to the owner himself. In one tree no owner's path is the beginning of another's. */
+export type Owner = readonly string[];
+
+interface Group {
+  weight: number;
+  readonly groups: Map<string, Group>;
+}
+
+const newGroup = (): Group => ({ weight: 0, groups: new Map() });
+
+/** Of what its parent has left, for one group: a newcomer always finds room. */
+const SHARE = 1 / 2;
+
+/** A user or a homeserver: all homeservers of one registered domain belong together. */
+export const senderOf = (domain: string, userId = ''): Owner => [
+  domain.split('.').slice(-2).join('.'),
+  domain,
+  userId,
+];
+
+export class OwnerTree {
+  readonly #all = newGroup();
+  /** Owners and groups. */
+  names = 0;
+
+  /** Of all owners. */
+  get weight(): number {
+    return this.#all.weight;
+  }
+
+  weightOf(group: Owner): number {
+    let found: Group | undefined = this.#all;
+    for (const name of group) found = found?.groups.get(name);
+    return found?.weight ?? 0;
+  }
+
+  /** `by` is less than nothing for what goes. */
+  add(owner: Owner, by: number): void {
+    let group = this.#all;
+    group.weight += by;
+    for (const name of owner) {
+      const known = group.groups.get(name);
+      const next = known ?? newGroup();
+      next.weight += by;
+      if (next.weight > 0) group.groups.set(name, next);
+      else group.groups.delete(name);
+      this.names += Number(next.weight > 0) - Number(known !== undefined);
+      group = next;
+    }
+  }
+
+  /** Who gives way when there is too much in all. Of equals the one who came first. */
+  heaviest(): Owner {
+    const path: string[] = [];
+    for (let group: Group | undefined = this.#all; group && group.groups.size > 0; ) {
+      let [found, most]: [string, number] = ['', Number.NEGATIVE_INFINITY];
+      for (const [name, { weight }] of group.groups) {
+        if (weight <= most) continue;
+        found = name;
+        most = weight;
+      }
+      path.push(found);
+      group = group.groups.get(found);
+    }
+    return path;
+  }
+
+  /** All owners, first those of the group that weighs least in `had`. */
+  *lightestFirst(had: OwnerTree): Generator<Owner> {
+    yield* inOrder(this.#all, had.#all, []);
+  }
+
+  /** For what can't be taken back: how much more the owner may have of what is free. */
+  roomFor(owner: Owner, free: number): number {
+    let [left, group]: [number, Group | undefined] = [free, this.#all];
+    for (const name of owner) {
+      group = group?.groups.get(name);
+      const held = group?.weight ?? 0;
+      // One thing fits for everybody, however little there is.
+      left = Math.min(left, Math.max((held + left) * SHARE - held, held > 0 ? 0 : 1));
+    }
+    return left;
+  }
+
+  /** Keeps `part` of every weight, and forgets who then weighs less than `least`: what he had still counts for his group. */
+  fade(part: number, least: number): void {
+    const fadeGroup = (group: Group): void => {
+      group.weight *= part;
+      for (const [name, next] of group.groups) {
+        fadeGroup(next);
+        if (next.weight < least && group.groups.delete(name)) this.names--;
+      }
+    };
+    fadeGroup(this.#all);
+  }
+}
+
+function* inOrder(group: Group, had: Group | undefined, path: Owner): Generator<Owner> {
+  if (group.groups.size === 0) yield path;
+  const weightIn = ([name]: [string, Group]): number => had?.groups.get(name)?.weight ?? 0;
+  for (const [name, next] of [...group.groups].sort((a, b) => weightIn(a) - weightIn(b)))
+    yield* inOrder(next, had?.groups.get(name), [...path, name]);
+}

@@ -1,0 +1,89 @@
+/** Work that all want at once takes turns by its owners' paths, and nobody is refused for what others ask. */
+import { AppError } from './app-error.ts';
+import { type Owner, OwnerTree } from './owner-tree.ts';
+
+export interface TurnsOptions {
+  /** How many jobs run at once. */
+  readonly places: number;
+  /** For jobs that may take long: nobody gets so many places that a newcomer finds none. */
+  readonly isLong?: boolean;
+  /** Beyond it the longest line loses its last, with status 503. */
+  readonly maxWaiting?: number;
+}
+
+interface Waiting {
+  start(): void;
+  refuse(reason: AppError): void;
+}
+
+/** Runs the job when its owner's turn has come: first whoever has had least. */
+export type Turns = <T>(owner: Owner, job: () => Promise<T>) => Promise<T>;
+
+/** After so many turns, earlier ones count half: who comes late must not go before all others for ever. */
+const FADE_AFTER = 1000;
+const LEAST = 1 / 4;
+
+export function createTurns({ places, isLong = false, maxWaiting = 10_000 }: TurnsOptions): Turns {
+  const running = new OwnerTree();
+  const waiting = new OwnerTree();
+  const had = new OwnerTree();
+  const lines = new Map<string, Waiting[]>();
+
+  const mayStart = (owner: Owner): boolean => {
+    const free = places - running.weight;
+    return free >= 1 && (!isLong || running.roomFor(owner, free) >= 1);
+  };
+
+  function take(owner: Owner): void {
+    running.add(owner, 1);
+    had.add(owner, 1);
+    if (had.weight > 2 * FADE_AFTER) had.fade(1 / 2, LEAST);
+  }
+
+  /** The first of the owner's line, or its last. */
+  function call(owner: Owner, end: 'shift' | 'pop'): Waiting | undefined {
+    const name = owner.join(' ');
+    const line = lines.get(name);
+    const called = line?.[end]();
+    if (line?.length === 0) lines.delete(name);
+    if (called) waiting.add(owner, -1);
+    return called;
+  }
+
+  function startNext(): void {
+    while (running.weight < places) {
+      const next = waiting.weight > 0 && waiting.lightestFirst(had).find(mayStart);
+      if (!next) return;
+      take(next);
+      call(next, 'shift')?.start();
+    }
+  }
+
+  async function turnOf(owner: Owner): Promise<void> {
+    if (waiting.weightOf(owner) === 0 && mayStart(owner)) {
+      take(owner);
+      return;
+    }
+    await new Promise<void>((start, refuse) => {
+      const name = owner.join(' ');
+      const line = lines.get(name) ?? [];
+      lines.set(name, line);
+      line.push({ start, refuse });
+      waiting.add(owner, 1);
+      if (waiting.weight > maxWaiting)
+        call(waiting.heaviest(), 'pop')?.refuse(
+          new AppError('Слишком много запросов сразу', { status: 503 }),
+        );
+    });
+  }
+
+  return async (owner, job) => {
+    await turnOf(owner);
+    try {
+      return await job();
+    } finally {
+      running.add(owner, -1);
+      startNext();
+    }
+  };
+}
