@@ -363,9 +363,7 @@ test('what people wrote is shown where, when and by whom it was written', async 
     return (await owner.client.getJournal(room)).posts;
   };
   assert.partialDeepStrictEqual(await shows(id, comment), [refused]);
-  assert.partialDeepStrictEqual(await shows(id, { ...pizza, editedAt: Date.now() }), [
-    { text: 'Пицца?', editedAt: null },
-  ]);
+  assert.partialDeepStrictEqual(await shows(id, { ...pizza, editedAt: Date.now() }), [refused]);
   const sealed = { ct: bytesToHex(forged.ciphertext), nonce: bytesToHex(forged.nonce) };
   const later = { ...real, ...sealed, msgId: 'f', seq: Number(real.seq) + 1 };
   assert.partialDeepStrictEqual(await shows(channel, real, later), [{ text: 'настоящее' }, refused]);

@@ -60,6 +60,12 @@ test('a homeserver passes nothing off as a message of somebody else, or as a new
       { text: 'x' },
     ],
     ['moved, without it', { ...(await post({ t: 'text', body: 'x' }, 2)), epoch: 3 }, { error: forged }],
+    ['put back after an edit', { ...sent, editedAt: 9 }, { error: forged }],
+    [
+      'the edit itself',
+      { ...(await post({ t: 'text', body: 'x', editedAt: 9 })), editedAt: 9 },
+      { text: 'x', editedAt: 9 },
+    ],
     [
       'no message',
       await post({ t: 'sys', sys: 'retention', ttl: '1d' }),

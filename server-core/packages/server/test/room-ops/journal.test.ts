@@ -186,10 +186,14 @@ test('of two edits that an author makes at once the later one stays, whichever c
     ['aa', now - 10, 'aa'],
     ['bb', now - 20, 'aa'],
     ['cc', now, 'cc'],
+    // By a clock that is ahead: readers compare with the time inside the text.
+    ['dd', now + 3000, 'dd'],
   ] as const) {
     const reply = await ann.run('channel-edit', { msgId: 'm', epoch: 1, ct, nonce: 'n', editedAt });
     assert.equal(reply.ok, true);
-    assert.equal((await ann.run('channel-history', {})).posts[0].ct, expected);
+    const [post] = (await ann.run('channel-history', {})).posts;
+    assert.equal(post.ct, expected);
+    if (ct === expected) assert.equal(post.editedAt, editedAt);
   }
 });
 

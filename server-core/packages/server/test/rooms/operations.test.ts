@@ -312,10 +312,12 @@ test('a closed section: its keys, its posts and who loses sight of them', async 
     holders: 2,
   });
 
-  server.store.appendChannelPost(id, { msgId: 'p1', from: bob, ...sealed });
+  server.store.appendChannelPost(id, { msgId: 'p1', from: bob, ...sealed, editedAt: 9 });
   const move = { msgId: 'p1', sec, ...sealed, sigEp: 1 };
   await refused(owner, 'channel-move', move, 409, 'sec-epoch');
-  await does(owner, 'channel-move', { ...move, epoch: 2, sk: 1 });
+  // The mover has read the post before that edit.
+  await refused(owner, 'channel-move', { ...move, epoch: 2, sk: 1, was: 0 }, 409);
+  await does(owner, 'channel-move', { ...move, epoch: 2, sk: 1, was: 9 });
   assert.deepEqual(server.framesOf(bob, 'channel-edit'), []);
   assert.equal(server.framesOf(bob, 'delete').length, 1);
   assert.deepEqual(new Set(told('channel-edit')), new Set([owner, ann]));

@@ -56,7 +56,7 @@ const readSystemLine = (obj: Fields, from: string): EventOf<'sys'> => ({
   kind: 'sys',
   sys: textOr(obj.sys, ''),
   ttl: textOr(obj.ttl, ''),
-  by: nonEmpty(obj.by) ?? from,
+  by: from,
   at: timeOf(obj.at) ?? timeOf(obj.sts),
   sts: timeOf(obj.sts),
 });

@@ -80,7 +80,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
 
     const isShared = isSharedKeyGroup(room);
     const inner: TextInner = {
-      ...textInner(text, { preview, mentions, fwd, ...(isShared && { silent, reply }) }),
+      ...textInner(text, { preview, mentions, fwd, silent, reply }),
       msgId,
       sts,
       ...(isShared && sec && { sec }),

@@ -1,5 +1,5 @@
 /** Moving a post to another section: the client has sealed it anew with the key that its new readers hold. */
-import { asText, type Fields, isFields } from '@tarvesk/wire';
+import { asText, type Fields, isFields, listOf } from '@tarvesk/wire';
 import { canManage, type RoomRecord } from '../../rooms/index.ts';
 import { canReadSec, readersOf, secById } from '../../sections/index.ts';
 import type { CommentFields } from '../../store/index.ts';
@@ -12,6 +12,10 @@ const MAX_COMMENTS = 5000;
 const isEpoch = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 
 const NOT_FOUND = refuse(404, 'Сообщение не найдено');
+
+/** Its author has edited it since it was read: the moved copy would bring the old text back. */
+const isOutdated = ({ was }: Fields, { editedAt = 0 }: { editedAt?: number | undefined } = {}): boolean =>
+  was !== undefined && Number(was) !== editedAt;
 
 export const movePostOps = (needs: RoomOpNeeds): Record<string, RoomOperation> => {
   /** A comment under the key of the post's new readers. */
@@ -46,6 +50,11 @@ export const movePostOps = (needs: RoomOpNeeds): Record<string, RoomOperation> =
       if (!canReadSec(room, oldSec, me) || !canReadSec(room, sec, me)) {
         return refuse(403, 'Нет доступа к подпапке', 'sec-denied');
       }
+      const comments = listOf(params.comments).slice(0, MAX_COMMENTS).filter(isFields);
+      const commentOf = ({ msgId }: Fields) => store.commentGet(room.id, asText(msgId)) ?? undefined;
+      if (isOutdated(params, found.post) || comments.some((one) => isOutdated(one, commentOf(one)))) {
+        return refuse(409, 'Сообщение изменено, повторите');
+      }
       const sealed = readSealed(room, params, 'Слишком большое сообщение');
       const { sk } = keyPlace(room, sec ?? undefined, params, { whileStale: true });
 
@@ -58,10 +67,7 @@ export const movePostOps = (needs: RoomOpNeeds): Record<string, RoomOperation> =
         ...(sk && { sk }),
       });
       if (!moved) return NOT_FOUND;
-      const comments: readonly unknown[] = Array.isArray(params.comments) ? params.comments : [];
-      for (const comment of comments.slice(0, MAX_COMMENTS)) {
-        if (isFields(comment)) takeAlong(room, msgId, comment, sk && sec ? { sec, sk } : {});
-      }
+      for (const comment of comments) takeAlong(room, msgId, comment, sk && sec ? { sec, sk } : {});
 
       const readers = readersOf(room, sec);
       const { post, seq } = moved;

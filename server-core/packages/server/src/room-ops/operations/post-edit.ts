@@ -6,6 +6,9 @@ import { canReadSec, secOpen } from '../../sections/index.ts';
 import { content, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
 import { keyPlace, readSealed } from './sealed.ts';
 
+/** How far ahead a device's clock may be: readers compare this time with the one inside the text. */
+const CLOCKS_MS = 60_000;
+
 export const postEditOps = ({ store, fanout, now }: RoomOpNeeds): Record<string, RoomOperation> => ({
   'channel-edit': content((context) => {
     const { room, me, isPart, params } = context;
@@ -27,7 +30,7 @@ export const postEditOps = ({ store, fanout, now }: RoomOpNeeds): Record<string,
       whileStale: true,
     });
 
-    const editedAt = Math.min(Number(params.editedAt) || now(), now());
+    const editedAt = Math.min(Number(params.editedAt) || now(), now() + CLOCKS_MS);
     // Two devices of the author have edited at once: readers keep the later text, in whatever order they get them.
     if (from === me && editedAt < Math.min(found.post.editedAt ?? 0, now())) {
       return ok({ ok: true, seq: found.seq, msgId });

@@ -33,6 +33,8 @@ export interface PostOpening {
 /** By then all devices sign what they post to channels. */
 const ALL_SIGN_AT = Date.UTC(2027, 6, 1);
 const DEVICES_MAX_AGE_MS = 60_000;
+/** The home stamps the edit of a comment when it comes, by its own clock. */
+const COMMENT_WAY_MS = 120_000;
 
 const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
 
@@ -91,6 +93,9 @@ export function postOpening(c: Client): PostOpening {
     // An old message under a new id would count as a new one of its author.
     if (object.msgId && object.msgId !== msgId) return `id внутри (${textOr(object.msgId, '')}) другой`;
     if (misplaced(object, { thread })) return 'написано в другом месте';
+    // Whoever moves a post could put back what its author has withdrawn.
+    const way = thread ? COMMENT_WAY_MS : 0;
+    if (object.a && numberOr(object.editedAt, 0) + way < post.editedAt) return 'старше последней правки';
     const isAllowed = !object.a && (await isUnsignedAllowed(roomId, post));
     if (isAllowed !== false) return isAllowed ? null : NO_PASSPORT;
     const why = await c.rooms.whyForged(roomId, sigEp ?? epoch, object, from);

@@ -16,6 +16,8 @@ export interface JournalPost {
   readonly keyRoom: string;
   /** The epoch of the author's signature, where a move has changed the post's own. */
   readonly sigEp: number | null;
+  /** When its text was changed last. */
+  readonly editedAt: number;
 }
 
 /** The closed section whose key seals the post. */
@@ -35,5 +37,6 @@ export function readPost(roomId: string, value: unknown): JournalPost {
     sec: nonEmpty(post.sec),
     keyRoom: closed ? secKeyRoom(roomId, closed) : roomId,
     sigEp: numberOr(post.sigEp, null),
+    editedAt: numberOr(post.editedAt, 0),
   };
 }

@@ -16,12 +16,12 @@ export interface SectionMovingMembers {
 }
 
 export function sectionMoving(c: Client): SectionMovingMembers {
-  /** A post or comment as its author wrote it, under another key. */
+  /** A post or comment as its author wrote it, under another key. `was`: the edit that it has. */
   async function sealAnew(
     roomId: string,
     row: Fields,
     to: RoomKey,
-  ): Promise<SealedObject & { sigEp?: number }> {
+  ): Promise<SealedObject & { was: number; sigEp?: number }> {
     await c.rooms.loadKeysFor(roomId, [row]);
     const post = readPost(roomId, row);
     const key = c.rooms.keys.get(post.keyRoom, post.epoch);
@@ -33,7 +33,7 @@ export function sectionMoving(c: Client): SectionMovingMembers {
     // Nobody can sign in the author's name: readers check the signature by the epoch that it was made for.
     const sigEp = author && (post.sigEp ?? post.epoch);
     if (author && !isSignedBy(author.pub, roomId, sigEp ?? 0, object)) throw new Error(NOT_SIGNED);
-    return { ...sealObject(object, to), ...(sigEp !== null && { sigEp }) };
+    return { ...sealObject(object, to), was: post.editedAt, ...(sigEp !== null && { sigEp }) };
   }
 
   async function findPost(roomId: string, msgId: string, seq: number): Promise<Fields> {
