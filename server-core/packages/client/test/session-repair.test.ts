@@ -3,7 +3,6 @@ import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
-import { RK_STRICT_AT } from '../src/client/repair/rekey.ts';
 import { PostOffice, refused, until } from './support/post-office.ts';
 
 const LOW = 'anna:x.org';
@@ -11,7 +10,7 @@ const HIGH = 'boris:y.org';
 
 /** Two clients without epoch keys, who have talked to each other. */
 async function pair(t: TestContext) {
-  t.mock.timers.enable({ apis: ['Date'], now: RK_STRICT_AT });
+  t.mock.timers.enable({ apis: ['Date'], now: NOW });
   const office = new PostOffice();
   const low = await office.device(LOW, { caps: ['rk1'] });
   const high = await office.device(HIGH, { caps: ['rk1'] });
@@ -37,6 +36,8 @@ async function assertTalking(office: PostOffice, one: TarveskClient, other: Tarv
     assert.deepEqual(office.texts(to).at(-1), 'снова');
   }
 }
+
+const NOW = Date.UTC(2026, 11, 1);
 
 test('the side with the lower id rebuilds a session that it has lost', async (t) => {
   const { office, low, high } = await pair(t);
@@ -110,7 +111,7 @@ test('an unreadable message that the sender could not be asked for is asked for 
 test('what was asked for in vain is asked for again, until it has come', async (t) => {
   const { office, low, high } = await pair(t);
   t.mock.timers.reset();
-  t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: RK_STRICT_AT });
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: NOW });
   const asked = () =>
     office.read(high).flatMap((event) => (event.kind === 'hs' && event.want.length > 0 ? [event.want] : []));
   low._lost.set(HIGH, new Set(['m1', 'm2']));
@@ -138,7 +139,7 @@ test('what was asked for in vain is asked for again, until it has come', async (
 test('a message that was on its way while its session was renewed is asked for, and comes again', async (t) => {
   const { office, low, high } = await pair(t);
   t.mock.timers.reset();
-  t.mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'], now: RK_STRICT_AT });
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'], now: NOW });
   const message = { t: 'text', body: 'в пути', msgId: 'm1' } as const;
   const { envs } = await high.messages.envelopesFor(LOW, { ...message }, 'message');
   low.repair.renewNow(HIGH, 'd1');
@@ -247,16 +248,9 @@ test('only a fresh, signed and new signal is obeyed', async (t) => {
   assert.equal(await obeys({ rkSig: 'подпись' }), false);
   t.mock.timers.tick(660_000);
   assert.equal(await obeys({}), false);
-  t.mock.timers.setTime(RK_STRICT_AT + 1000);
+  t.mock.timers.setTime(NOW + 1000);
   assert.equal(await obeys({}), true);
   assert.equal(await obeys({}), false);
-
-  t.mock.timers.setTime(RK_STRICT_AT - 1);
-  const unsigned = { rkSig: undefined };
-  assert.equal(await obeys(unsigned), false);
-  assert.equal(await obeys(unsigned, []), false);
-  const silent = devices.map((device) => ({ ...device, bundle: { ...device.bundle, caps: [] } }));
-  assert.equal(await obeys(unsigned, silent), true);
 
   const sessions = [...low.sessions];
   low.repair.noteSignal({ ...signal, rkSig: 'подпись' });
@@ -268,7 +262,7 @@ test('only a fresh, signed and new signal is obeyed', async (t) => {
 test('wanted ids of one peer are collected, and answered a hundred at a time', async (t) => {
   const { office, low } = await pair(t);
   t.mock.timers.reset();
-  t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: RK_STRICT_AT });
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: NOW });
   low.repair.isSignalGenuine = async () => true;
   const ids = Array.from({ length: 150 }, (_, i) => `m${i}`);
   await low.repair.answerRekey(HIGH, ids);

@@ -3,18 +3,10 @@ import { isDeepStrictEqual } from 'node:util';
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { isFields } from '@tarvesk/wire';
 import { DEFAULT_UDP, newNodeToken, type UdpSettings } from '../calls/index.ts';
+import type { TierSettings } from '../cold-tier/settings.ts';
 import type { ClusterConfig, Config } from '../config/index.ts';
 import { isValidRetention } from '../retention.ts';
 import type { Store } from '../store/index.ts';
-
-export interface TierSettings {
-  days: number;
-  minKb: number;
-  groupHours?: number;
-  cacheHours?: number;
-  drives: { id: string; label: string; addedAt: number }[];
-  allMedia?: boolean;
-}
 
 export interface AdminCfg {
   domains?: string[];

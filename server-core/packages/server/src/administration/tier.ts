@@ -3,8 +3,9 @@ import { AppError } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { CACHE_HOURS, COLD_DAYS, GROUP_HOURS } from '../cold-tier/index.ts';
+import type { TierSettings } from '../cold-tier/settings.ts';
 import type { AdministrationNeeds } from './needs.ts';
-import { type TierSettings, tierSettings } from './settings.ts';
+import { tierSettings } from './settings.ts';
 
 const MAX_DRIVES = 16;
 

@@ -11,13 +11,13 @@ import {
 } from '@tarvesk/platform';
 import { type Fields, fieldsOf, isFields, listOf, withQuery } from '@tarvesk/wire';
 import { createOwnChunks, type OwnChunks, openChunk } from '../cold-tier/index.ts';
+import { baseAddressOf } from '../config/base-address.ts';
 import type { Config } from '../config/index.ts';
 import { nodeCache } from '../deaddrop-fed/cache-file.ts';
 import { createNodeApi } from '../deaddrop-fed/node-api.ts';
 import { createNodeSet } from '../deaddrop-fed/nodes.ts';
 import { bootstrapOf, seedsOf } from '../deaddrop-fed/settings.ts';
 import { openDriveNodes } from '../drive-directory/index.ts';
-import { baseAddressOf } from '../http/documents/discovery.ts';
 import type { BackupManifest } from './drive-copy.ts';
 import { mirrorSlot, mirrorToken, mirrorUser } from './key.ts';
 

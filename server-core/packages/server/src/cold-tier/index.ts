@@ -3,7 +3,6 @@
  * opens it. A local copy goes only once the fleet has confirmed every chunk and the index on disk says where they are.
  */
 import { errorMessage, within } from '@tarvesk/basics';
-import type { TierSettings } from '../administration/settings.ts';
 import type { DriveNodes } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
 import type { ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
@@ -14,7 +13,7 @@ import { createOwnDisks } from './own-disks.ts';
 import { createPacks } from './packs.ts';
 import { createReleases } from './releases.ts';
 import { CHUNK, coldKeyFrom } from './seal.ts';
-import { delayMsOf, readChoices } from './settings.ts';
+import { delayMsOf, readChoices, type TierSettings } from './settings.ts';
 import { newStats, newTally, stateOf } from './state.ts';
 import { createSteps, type Tally } from './steps.ts';
 

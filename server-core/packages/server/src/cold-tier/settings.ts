@@ -1,6 +1,5 @@
 /** What the administrator has chosen for moving files to the drive, read anew at every use. */
 import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
-import type { TierSettings } from '../administration/settings.ts';
 import type { MediaIndexEntry } from '../storage/index.ts';
 
 export const COLD_DAYS: readonly number[] = [0, 1, 3, 5, 7, 14, 30];
@@ -14,6 +13,16 @@ export interface OwnDisk {
   id: string;
   label: string;
   addedAt: number;
+}
+
+/** As the administrator saved it. */
+export interface TierSettings {
+  days: number;
+  minKb: number;
+  groupHours?: number;
+  cacheHours?: number;
+  drives: OwnDisk[];
+  allMedia?: boolean;
 }
 
 export interface TierChoices {

@@ -1,7 +1,6 @@
 /** What administrators see of the tier. */
-import type { TierSettings } from '../administration/settings.ts';
 import type { StorageManager } from '../storage/index.ts';
-import { CACHE_HOURS, GROUP_HOURS, readChoices } from './settings.ts';
+import { CACHE_HOURS, GROUP_HOURS, readChoices, type TierSettings } from './settings.ts';
 import type { Tally } from './steps.ts';
 
 export const newStats = () => ({

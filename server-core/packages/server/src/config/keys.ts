@@ -1,5 +1,5 @@
 /** The settings that follow one rule each: key, environment variable, default. */
-import { isFields, listOf, parseJson } from '@tarvesk/wire';
+import { HOMESERVER_PORTS, isFields, listOf, parseJson } from '@tarvesk/wire';
 import { isValidRetention } from '../retention.ts';
 import {
   commaList,
@@ -26,7 +26,7 @@ export interface DeaddropBootstrap {
 export type PartnerKeys = Record<string, { ed: string; x: string }>;
 
 /** More than a server can have: each that is free and allowed is opened. */
-export const USUAL_PORTS = [8801, 443, 80, 993, 995, 587, 465, 143, 110, 25];
+export const USUAL_PORTS = [8801, ...HOMESERVER_PORTS.filter((port) => port !== 8801)];
 
 const GIB = 1024 ** 3;
 

@@ -1,6 +1,6 @@
 /** What the homeserver knows of the distributed drive, and what its users do there through it. */
 import type { HttpClient } from '@tarvesk/platform';
-import { baseAddressOf } from '../http/documents/discovery.ts';
+import { baseAddressOf } from '../config/base-address.ts';
 import type { Services } from '../services.ts';
 import { createBackupPointers } from './backup-pointers.ts';
 import { createFleetChunks } from './chunks.ts';

@@ -10,12 +10,11 @@ import {
   isSuccess,
   parseOutsideJson,
 } from '@tarvesk/platform';
-import { CLIENT } from '@tarvesk/wire';
+import { CLIENT, HOMESERVER_PORTS } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Store } from '../store/index.ts';
 import type { PeerAnswer } from './types.ts';
 
-const DEFAULT_PORTS = [443, 8801, 80, 993, 995, 587, 465, 143, 110, 25];
 const PROBE = `${CLIENT}config`;
 const PROBE_TIMEOUT_MS = 3000;
 /** More than the largest profile or list of devices; who expects more says so. */
@@ -61,7 +60,8 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
   /** By searcher and domain: nobody waits for the turn of another. */
   const onceInTurn = joinedByName<string>();
   const inTurn = createShares(SEARCHES);
-  const fedPorts = cfg.ports?.length ? [...new Set([443, ...cfg.ports])] : DEFAULT_PORTS;
+  /** Own ports say nothing of others', but the servers of one operator may all use an unusual one. */
+  const fedPorts = [...new Set([...HOMESERVER_PORTS, ...(cfg.ports ?? [])])];
 
   const configuredBase = (domain: string): string | undefined =>
     Object.hasOwn(cfg.resolver, domain) ? cfg.resolver[domain]?.replace(/\/+$/, '') : undefined;

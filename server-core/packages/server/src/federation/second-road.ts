@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { BoundedMap, errorMessage } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import type { DeadDrops } from '../deaddrop-fed/index.ts';
-import type { FederationStore, PlacedPost } from '../store/index.ts';
+import type { FederationStore, QueuedPost } from '../store/index.ts';
 import { type Attempt, signedAt } from './attempt.ts';
 import { type RoomsNow, roomEventNow } from './room-event-now.ts';
 
@@ -32,10 +32,10 @@ interface SecondRoadNeeds {
 type Outcome = 'placed' | 'refused' | 'pointless';
 
 /** No node takes it, ever: it waits for the direct path, and nothing waits for it. */
-const isTooLarge = ({ body }: PlacedPost): boolean => JSON.stringify(body).length > MAX_PACKET;
+const isTooLarge = ({ body }: QueuedPost): boolean => JSON.stringify(body).length > MAX_PACKET;
 
 /** Requests to one user keep their order; others need not wait for them. */
-const laneOf = ({ body }: PlacedPost): string => String(body.to ?? body.userId ?? '');
+const laneOf = ({ body }: QueuedPost): string => String(body.to ?? body.userId ?? '');
 
 export function createSecondRoad({ deadDrops, store, attempt, log, now }: SecondRoadNeeds) {
   const blocked = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: BLOCKED_MS, now });
@@ -52,7 +52,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
    * What is to be sealed of a request that has waited; null when there is nothing left to tell. With the signature that it
    * got first, while that lasts: then the other server knows a repeat, by whatever road it comes.
    */
-  function asItStands(request: Pick<PlacedPost, 'domain' | 'path' | 'body'>): Fields | null {
+  function asItStands(request: Pick<QueuedPost, 'domain' | 'path' | 'body'>): Fields | null {
     const { body } = request;
     const current = roomEventNow(store, request);
     const lasts = now() - signedAt(body) < FIRST_SIGNATURE_MS;
@@ -60,7 +60,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     return attempt.signAgain(request, current);
   }
 
-  async function place(nodes: DeadDrops, item: PlacedPost): Promise<Outcome> {
+  async function place(nodes: DeadDrops, item: QueuedPost): Promise<Outcome> {
     const { id, domain, path } = item;
     try {
       const body = asItStands(item);
@@ -95,7 +95,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     let [after, refusals] = [0, 0];
 
     /** Places are given out again, so the list is looked through from its beginning before it counts as empty. */
-    function next(): PlacedPost | null {
+    function next(): QueuedPost | null {
       for (const from of new Set([after, 0])) {
         let item = store.nextOutbox(domain, from, Number.MAX_SAFE_INTEGER);
         while (item && (tried.has(item.id) || stuck.has(laneOf(item))))

@@ -7,8 +7,8 @@ import type {
   FederationStore,
   MediaItem,
   OutboxItem,
-  PlacedPost,
   PostItem,
+  QueuedPost,
   Store,
 } from '../store/index.ts';
 import { LATEST_COUNTS, SEND, writtenAt } from './attempt.ts';
@@ -138,7 +138,7 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
     *walk(domain: string, end: number): Generator<Request> {
       let placed = store.nextPlacedMessage(domain, 0);
       for (; placed; placed = store.nextPlacedMessage(domain, placed.place)) yield placed;
-      let hanging: PlacedPost[] = [];
+      let hanging: QueuedPost[] = [];
       let item = store.nextOutbox(domain, 0, end);
       for (; item; item = store.nextOutbox(domain, item.place, end)) {
         const { id, path, body } = item;
@@ -146,7 +146,7 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
           if (path === SEND) hanging.push(item);
           continue;
         }
-        const isBefore = (other: PlacedPost): boolean => path === SEND && other.body.to === body.to;
+        const isBefore = (other: QueuedPost): boolean => path === SEND && other.body.to === body.to;
         yield* hanging.filter((other) => isBefore(other) && store.hasOutbox(other.id));
         hanging = hanging.filter((other) => !isBefore(other));
         yield item;

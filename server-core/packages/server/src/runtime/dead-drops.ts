@@ -1,9 +1,9 @@
 /** Joins the dead drops, and the reports that go with them, to the rest of the homeserver. */
 import type { HttpClient } from '@tarvesk/platform';
 import type { Handler } from '@tarvesk/service';
+import { baseAddressOf } from '../config/base-address.ts';
 import { createDeaddropFed } from '../deaddrop-fed/index.ts';
 import { fateOf } from '../federation/attempt.ts';
-import { baseAddressOf } from '../http/documents/discovery.ts';
 import type { ServerIdentity } from '../identity.ts';
 import { createRewardsReport, reportsRewards } from '../reports/rewards.ts';
 import { reportsStats, startStats } from '../reports/stats.ts';

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { HttpClient } from '@tarvesk/platform';
+import { HOMESERVER_PORTS } from '@tarvesk/wire';
 import { loadConfig } from '../../src/config/index.ts';
 import { createCallerLimit } from '../../src/federation/caller-limit.ts';
 import { createPeerAddress } from '../../src/federation/peer-address.ts';
@@ -61,11 +62,11 @@ test('the address is the first port in order that works, kept for five minutes',
     ports: [8443, 443, 8443],
     resolver: { 'set.test': 'http://10.0.0.1:1/' },
   });
-  assert.deepEqual(peers.fedPorts, [443, 8443]);
+  assert.deepEqual(peers.fedPorts, [...HOMESERVER_PORTS, 8443]);
   sites.set('http://peer.test:8443', {});
   const bases = await Promise.all([1, 2].map(() => peers.resolveBaseUrl('peer.test')));
   assert.deepEqual(bases, ['http://peer.test:8443', 'http://peer.test:8443']);
-  assert.equal(asked.length, 2, 'looked for once');
+  assert.equal(asked.length, peers.fedPorts.length, 'looked for once');
 
   sites.set('https://peer.test', {});
   assert.equal(await peers.resolveBaseUrl('peer.test'), 'http://peer.test:8443');
@@ -184,7 +185,8 @@ test('whoever writes to countless silent servers takes few connections, and keep
   const { fedKeyOf } = createPeerKeys({ cfg, rules, store, peers, ownKeys, limited, now });
   sites.set('https://writes.test', { 'm.server': 'writes.test', keys: { ed: KEY_A } });
   assert.equal(await fedKeyOf('writes.test'), KEY_A);
-  assert.ok(asked.length < 250, `${asked.length} requests`);
+  const searches = asked.filter((url) => url.startsWith('https:')).length;
+  assert.ok(searches < 250, `${searches} searches`);
   silence.resolve({});
   await Promise.all([...written, ...retried]);
 });

@@ -2,15 +2,12 @@
 import { pgpSign, pgpVerify, utf8 } from '@tarvesk/crypto';
 import { textOr } from '@tarvesk/wire';
 import { after } from '../../util/timers.ts';
-import type { Device } from '../devices/types.ts';
 import { addressed, postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import { dropPeerSessions, ping } from './rebuild.ts';
 import type { SessionRepair } from './types.ts';
 
-/** From then on every client signs: an unsigned signal is refused from everybody. */
-export const RK_STRICT_AT = Date.UTC(2026, 11, 1);
 const RK_WINDOW_MS = 600_000;
 const ANSWER_EVERY_MS = 15_000;
 const WANT_MAX = 200;
@@ -34,11 +31,6 @@ export function rekeySignals(c: Client) {
     const key = c.identity?.pgp.privateKey;
     return key ? { rkTs, rkSig: await pgpSign(key, signedText(c.userId, peer, rkTs)) } : {};
   }
-
-  /** An empty list from an account that has published a signed one proves nothing: the homeserver holds it back. */
-  const signsSignals = (peer: string, devices: readonly Device[]): boolean =>
-    devices.some(({ bundle }) => bundle.caps?.includes('rk1')) ||
-    (devices.length === 0 && c._devMan[peer] !== undefined);
 
   /** The host answers a limited number at a time; the rest follows. */
   function resendWanted(peer: string): void {
@@ -83,8 +75,7 @@ export function rekeySignals(c: Client) {
 
     async isSignalGenuine(peer, devices) {
       const { ts, sig } = noted.get(peer) ?? { ts: 0, sig: null };
-      if (!sig) return !signsSignals(peer, devices) && Date.now() < RK_STRICT_AT;
-      if (Math.abs(Date.now() - ts) > RK_WINDOW_MS) return false;
+      if (!sig || Math.abs(Date.now() - ts) > RK_WINDOW_MS) return false;
       if (ts <= (acceptedTs.get(peer) ?? 0)) return false;
       try {
         const { pgpPublicKey } = devices[0]?.bundle ?? (await c.fetchBundle(peer));

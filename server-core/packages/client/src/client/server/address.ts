@@ -1,10 +1,9 @@
 /** Reads the homeserver address that a person typed, and lists where that homeserver may answer. */
+import { HOMESERVER_PORTS } from '@tarvesk/wire';
 import { HTTPS_ONLY_HOSTS } from '../build.ts';
 
 /** TLS ports, in this order. */
 export const HTTPS_PORTS: readonly number[] = [443, 8443, 2053];
-/** All ports of homeservers for clients: mail ports are rarely blocked. */
-const CLIENT_PORTS: readonly number[] = [443, 8801, 80, 993, 995, 587, 465, 143, 110, 25];
 
 interface ServerInput {
   scheme: 'http' | 'https' | null;
@@ -39,7 +38,7 @@ export function candidateUrls({ scheme, host, port }: ServerInput, domains = HTT
   }
   const tls = HTTPS_PORTS.map((tlsPort) => `https://${host}:${tlsPort}`);
   if (tlsOnly || scheme === 'https') return tls;
-  const plainPorts = CLIENT_PORTS.filter((candidate) => !HTTPS_PORTS.includes(candidate));
+  const plainPorts = HOMESERVER_PORTS.filter((candidate) => !HTTPS_PORTS.includes(candidate));
   return [...tls, ...plainPorts.map((plainPort) => `http://${host}:${plainPort}`)];
 }
 

@@ -2,11 +2,11 @@
 
 import type { UdpFleet } from '../../calls/index.ts';
 import type { ClusterManager } from '../../cluster/index.ts';
+import { baseAddressOf } from '../../config/base-address.ts';
 import type { Config } from '../../config/index.ts';
 import type { DriveDirectory } from '../../drive-directory/index.ts';
 import type { Services } from '../../services.ts';
 import { any, type Route } from '../route.ts';
-import { baseAddressOf } from './discovery.ts';
 
 const withoutSlash = (address: string): string => address.trim().replace(/\/$/, '');
 

@@ -1,12 +1,10 @@
 /** The discovery document: who this server is, and the keys by which others know it. */
 import { DISCOVERY_PATH } from '@tarvesk/wire';
+import { baseAddressOf } from '../../config/base-address.ts';
 import { seedsOf } from '../../deaddrop-fed/settings.ts';
 import { publicKeys, type ServerIdentity } from '../../identity.ts';
 import type { Services } from '../../services.ts';
 import { any, type Route } from '../route.ts';
-
-export const baseAddressOf = (resolver: Record<string, string>, domain: string): string =>
-  (Object.hasOwn(resolver, domain) && resolver[domain]) || `https://${domain}`;
 
 export const discoveryRoutes = (
   { cfg, rules: { domains } }: Pick<Services, 'cfg' | 'rules'>,

@@ -114,7 +114,7 @@ export function journalPost({ store, events, fanout, slowMode }: RoomOpNeeds): R
 
   return {
     'channel-post': content((context) => {
-      const { room, me, params, after } = context;
+      const { room, me, after } = context;
       if (!mayPostIn(context)) return postBarred(room);
       if (room.type === 'group' && !room.gk) return refuse(400, 'Группа не на общем ключе');
       const post = readPost(context);

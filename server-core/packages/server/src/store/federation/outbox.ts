@@ -28,7 +28,7 @@ export interface MediaItem extends Waiting {
 export type OutboxItem = PostItem | MediaItem;
 
 /** A request with its place in the order of queueing. */
-export type PlacedPost = PostItem & { readonly place: number };
+export type QueuedPost = PostItem & { readonly place: number };
 
 /** Where the setting of a direct chat goes, and for whom it is. */
 export type ChatSetting = Pick<PostItem, 'domain' | 'path' | 'body'>;
@@ -49,7 +49,7 @@ function payerOf(item: OutboxItem): string {
   return from && item.path !== RECEIPT ? from : `${from ?? ''}>${item.domain}${item.path}`;
 }
 
-function toItem(row: Row): PlacedPost | (MediaItem & { place: number }) {
+function toItem(row: Row): QueuedPost | (MediaItem & { place: number }) {
   const waiting = {
     place: num(row.place),
     id: String(row.id),
@@ -62,7 +62,7 @@ function toItem(row: Row): PlacedPost | (MediaItem & { place: number }) {
   return { ...waiting, path: String(row.path), body, ...(row.staleSent === 1 && { staleSent: true }) };
 }
 
-function toPost(row: Row | undefined): PlacedPost | null {
+function toPost(row: Row | undefined): QueuedPost | null {
   const item = row && toItem(row);
   return item && item.kind !== 'media' ? item : null;
 }
@@ -109,7 +109,7 @@ export const outboxOps = (core: StoreCore) => ({
   outboxEnd: (): number => core._number`SELECT max(place) FROM outbox`,
 
   /** The first request for a server behind `after`, up to the place `end`. */
-  nextOutbox(domain: string, after: number, end: number): PlacedPost | null {
+  nextOutbox(domain: string, after: number, end: number): QueuedPost | null {
     const row = core._get`SELECT ${raw(ITEM)} FROM outbox WHERE domain = ${domain} AND place > ${after}
       AND place <= ${end} AND path IS NOT NULL ORDER BY place LIMIT 1`;
     return toPost(row);
