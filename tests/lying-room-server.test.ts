@@ -156,6 +156,38 @@ test('a true key is taken for no other room, section or epoch', async (t) => {
   }
 });
 
+test('a new device believes its older ones, and the members, what a room is', async (t) => {
+  const { one } = await homeservers(t);
+  const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
+  const [{ client: owner }, { client: ann, userId }] = await Promise.all([
+    one.device('owner:one.test', 'phone'),
+    one.device('ann:one.test', 'phone'),
+  ]);
+  const rooms = [
+    await owner.createGroup('Двое', { gk: false }),
+    await owner.createGroup('Двое', { gk: true }),
+    await owner.createChannel('Свои'),
+  ];
+  for (const { id } of rooms) await owner.invite(id, userId);
+  await owner.setRoomRole(String(rooms[2]?.id), userId, 'admin');
+  for (const { id } of rooms) await ann.getRoom(id);
+  await ann.epoch.backupNow();
+
+  const { client: laptop } = await one.device(userId, 'laptop', { isFirst: false });
+  laptop.baseUrl = liar.baseUrl;
+  liar.lie = (route, reply) => {
+    if (route === 'rooms/get') return { ...reply, type: 'channel', gk: false, privacy: 'public' };
+    return route === 'rooms/channel/secret' ? { secrets: { 1: PLANTED } } : reply;
+  };
+  for (const { id } of rooms) await laptop.sendToRoom(id, 'тайна').catch(() => {});
+  const posts = liar.requests.filter(({ route }) => route === 'rooms/channel/post');
+  assert.deepEqual(
+    posts.map(({ body }) => opens(PLANTED, JSON.parse(body))),
+    [false],
+    'the channel’s true key is used, and no group is taken for a channel',
+  );
+});
+
 test('a private room that the homeserver calls a public channel keeps its key', async (t) => {
   const { one } = await homeservers(t);
   const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);

@@ -66,45 +66,25 @@ test('a key that the homeserver has planted opens old texts, but nothing is sent
   assert.equal(await take(stranger, OTHER), false);
 });
 
-test('who seals keys for their place is believed in no wrap without one, unless an older device may have made it', async () => {
+test('a wrapped key is taken for its own place only; one that names none, as older devices make them, for no second one', async () => {
   const [client, owner] = await Promise.all([person('ann'), person('owner')]);
-  const [to, by] = [identityKeyOf(client), identityKeyOf(owner)];
+  introduce(client, [owner]);
+  const to = identityKeyOf(client);
+  const wrap = (key: string, at?: { room: string; epoch: number }) =>
+    owner.rooms.wrapToIdentity(to, hexToBytes(key), at);
   const place = { room: ROOM, epoch: 3 };
-  const wrap = (at?: typeof place) => owner.rooms.wrapToIdentity(to, hexToBytes(KEY), at);
-  assert.equal((await client.rooms.openWrap(wrap(), place)).by, by);
-  assert.equal((await client.rooms.openWrap(wrap(place), place)).by, by);
-  const restored = TarveskClient.fromState(JSON.parse(JSON.stringify(client.serializeState())));
-  introduce(restored, [owner]);
-  const room = {
-    id: ROOM,
-    type: 'group',
-    gk: true,
-    keyEpoch: 3,
-    owner: owner.userId,
-    members: [client.userId],
-  };
-  await restored.rooms.takeWraps(ROOM, { 3: wrap() });
-  for (const [devices, expected] of [
-    [1, null],
-    [2, KEY],
-  ] as const) {
-    restored.deviceList = async () => Array(devices).fill({});
-    assert.equal(await restored.rooms.sendingKey(room), expected);
-  }
-  assert.equal(restored.rooms.keys.put(ROOM, '3', OTHER, 'planted'), false, 'a proven key stays');
-  await restored.rooms.takeWraps(ROOM, { 4: wrap() });
-  assert.equal(await restored.rooms.sendingKey({ ...room, keyEpoch: 4 }), null, 'the old key once more');
-  const quiet = { ...room, id: '!quiet:x.org', keyEpoch: 1 };
-  for (const [epoch, key, expected] of [
-    [1, OTHER, OTHER],
-    [2, KEY, null],
-  ] as const) {
-    await restored.rooms.takeWraps(quiet.id, { [epoch]: owner.rooms.wrapToIdentity(to, hexToBytes(key)) });
-    const sendingKey = await restored.rooms.sendingKey({ ...quiet, keyEpoch: epoch });
-    assert.equal(sendingKey, expected, 'stored before his update, and moved from another room');
-  }
   for (const other of [{ room: '!other:x.org' }, { epoch: 4 }]) {
-    await assert.rejects(client.rooms.openWrap(wrap(place), { ...place, ...other }), /другой комнаты/);
+    await assert.rejects(client.rooms.openWrap(wrap(KEY, place), { ...place, ...other }), /другой комнаты/);
+  }
+  const room = { type: 'group', gk: true, owner: owner.userId, members: [client.userId] };
+  for (const [id, epoch, wrapped, expected] of [
+    [ROOM, 3, wrap(KEY, place), KEY],
+    [ROOM, 4, wrap(KEY), null],
+    [ROOM, 5, wrap(OTHER), OTHER],
+    ['!other:x.org', 1, wrap(KEY), null],
+  ] as const) {
+    await client.rooms.takeWraps(id, { [epoch]: wrapped });
+    assert.equal(await client.rooms.sendingKey({ ...room, id, keyEpoch: epoch }), expected, `${id} ${epoch}`);
   }
 });
 

@@ -1,6 +1,6 @@
 /** A sealed copy of all epoch keys among the account's settings on the homeserver, for new and reinstalled devices. */
 import { sealJSON } from '@tarvesk/crypto';
-import { type Fields, fieldsOf, listOf, numberOr, textOr } from '@tarvesk/wire';
+import { type Fields, fieldsOf, listOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { alarm } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { addKeys } from './keyring.ts';
@@ -9,7 +9,8 @@ import type { EpochKeys } from './types.ts';
 const DELAY_MS = 4000;
 const RETRY_MS = 600_000;
 
-const keyIds = ({ mine, peers }: Fields): string[] => [
+const idsIn = ({ mine, peers, groups }: Fields): string[] => [
+  ...textsOf(groups),
   ...listOf(mine).map((key) => `${fieldsOf(key).id}`),
   ...Object.entries(fieldsOf(peers)).flatMap(([owner, keys]) =>
     Object.keys(fieldsOf(keys)).map((id) => `${owner}|${id}`),
@@ -18,6 +19,8 @@ const keyIds = ({ mine, peers }: Fields): string[] => [
 
 export function backup(c: Client) {
   const timer = alarm();
+  /** New devices would have to believe the homeserver which rooms are groups, and a channel's key may be known to it. */
+  const contents = () => ({ mine: c.ek.mine, peers: c.ek.peers, groups: [...c._groups] });
   /** What the stored backup held when it was read last. */
   let storedIds = new Set<string>();
 
@@ -60,12 +63,11 @@ export function backup(c: Client) {
 
   return {
     backupBlob() {
-      const { mine, peers } = c.ek;
       // A new device that wrote its few keys over the stored ones would lose all earlier messages. Under keys that
       // stand in for the account's, nothing could ever open or replace the backup.
-      if (!c.epoch.isBackupKnown || c._keysMissing || mine.length === 0) return null;
+      if (!c.epoch.isBackupKnown || c._keysMissing || c.ek.mine.length === 0) return null;
       const key = c.sync.key();
-      return key && sealJSON(key, { mine, peers, roots: rootsOfPeers(), at: c.epoch.now() });
+      return key && sealJSON(key, { ...contents(), roots: rootsOfPeers(), at: c.epoch.now() });
     },
 
     backupSoon: () => writeAfter(DELAY_MS),
@@ -86,7 +88,8 @@ export function backup(c: Client) {
         c._log('[sec] копия ключей эпох на сервере не открылась, новая не записывается');
         return false;
       }
-      storedIds = new Set(keyIds(keys));
+      storedIds = new Set(idsIn(keys));
+      for (const roomId of textsOf(keys.groups)) c._groups.add(roomId);
       const replaced = takeRoots(keys.roots);
       addKeys(c, keys);
       for (const userId of replaced) c.epoch.startAnew(userId);
@@ -97,8 +100,7 @@ export function backup(c: Client) {
       try {
         const isFound = c.epoch.mergeBackup(await c.sync.readSettings());
         // The process may have ended before its newest keys were written.
-        if (c.epoch.isBackupKnown && keyIds({ ...c.ek }).some((id) => !storedIds.has(id)))
-          c.epoch.backupSoon();
+        if (c.epoch.isBackupKnown && idsIn(contents()).some((id) => !storedIds.has(id))) c.epoch.backupSoon();
         if (isFound) c.epoch.retryParked();
         return isFound;
       } catch {

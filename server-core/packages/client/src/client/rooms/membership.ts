@@ -41,7 +41,7 @@ export function membership(c: Client): MembershipMembers {
   return {
     async createGroup(name, { gk = c.largeGroups === true } = {}) {
       const room = await create('group', { name, gk: Boolean(gk) });
-      c._groups.add(room.id);
+      c.rooms.noteGroup(room.id);
       if (!isSharedKeyGroup(room)) return room;
       c._gkRooms.add(room.id);
       await c.rooms.createKey(room.id, null, epochOf(room));

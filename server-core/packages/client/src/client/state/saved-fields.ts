@@ -151,8 +151,6 @@ export const savedFields = {
   unprovenKeys: mapField<string>(),
   /** Room or section and epoch, to which new roots may have the key: those from before this time. */
   newRootKeys: mapField<number>(),
-  /** "identity key, room or section" of those who seal its keys for their place. */
-  binding: { ...setField(), adopt: eitherHas },
   /** Channel and author to the position of the first post that he signed with a single device. */
   signing: mapField<number>(),
   /** Channels that were seen to be private: the homeserver gets no key of theirs until the own user opens them. */
@@ -218,7 +216,6 @@ export const MEMBER_NAMES = {
   peerIdk: '_peerIdk',
   unprovenKeys: '_unprovenKeys',
   newRootKeys: '_newRootKeys',
-  binding: '_binding',
   signing: '_signing',
   privateChannels: '_privateChannels',
   gkRooms: '_gkRooms',

@@ -22,6 +22,8 @@ export interface ChannelKeyMembers {
 export interface KeyLoading {
   /** Whether anybody may read it, so that its homeserver may hold its keys. */
   isOpenChannel(room: RoomView): boolean;
+  /** From now on it is no channel, on the user's later devices neither. */
+  noteGroup(roomId: string): void;
   /** Whether this device knows better. */
   isClosed(roomId: string): boolean;
   /** Gives the key of a public channel to the homeserver: it spares new readers the wait for a manager. Never fails. */
@@ -76,10 +78,10 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         mayServerHoldKeys(roomId).then((may): Fields | Promise<Fields> => (may ? ask('secret', roomId) : {})),
         ask('keys', roomId),
       ]);
-      for (const [epoch, key] of Object.entries(fieldsOf(secrets))) keys.put(roomId, epoch, key, FROM_SERVER);
-
+      // First those from people: a held key stays, and they tell whether the channel is closed.
       const wraps = fieldsOf(granted.keys);
       const failure = await c.rooms.takeWraps(roomId, wraps);
+      for (const [epoch, key] of Object.entries(fieldsOf(secrets))) keys.put(roomId, epoch, key, FROM_SERVER);
       const newest = Object.keys(wraps).at(-1);
       if (newest && !keys.get(roomId, Number(newest)) && !c._keysMissing) outdated.add(roomId);
       else outdated.delete(roomId);
@@ -103,6 +105,12 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
       isOpenChannel: (room) => isPublicChannel(room) && !c.rooms.isClosed(room.id),
       isClosed: (roomId) => c._privateChannels.has(roomId) || c._groups.has(roomId),
 
+      noteGroup(roomId) {
+        if (c._groups.has(roomId)) return;
+        c._groups.add(roomId);
+        c.epoch.backupSoon();
+      },
+
       async publishKey(room, epoch, key) {
         if (!c.rooms.isOpenChannel(room)) return;
         const body = { roomId: room.id, secrets: { [epoch]: key } };
@@ -113,7 +121,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         const room = roomView(reply);
         // What is meant for one room must not be sealed for the readers of another.
         if (room.id !== roomId.split('~', 1)[0]) throw new Error('Сервер прислал другую комнату');
-        if (room.type === 'group') c._groups.add(room.id);
+        if (room.type === 'group') c.rooms.noteGroup(room.id);
         // It would be given the keys of a public channel, and need no signatures.
         else if (c._groups.has(room.id)) throw new Error('Сервер выдаёт группу за канал');
         const isPublic = isPublicChannel(room);

@@ -8,8 +8,6 @@ export type EpochKeys = Readonly<Record<string, string>>;
 
 /** Stands for the wrapper of a key that the homeserver holds itself. Only a public channel is written under it. */
 export const FROM_SERVER = 'server';
-/** Before the identity key of a wrapper who seals the room's keys for their place, but not this one: only an older device may. */
-export const OLDER_DEVICE = 'older:';
 
 export interface KeyStore {
   /** All keys of a room or section; empty when there are none. */

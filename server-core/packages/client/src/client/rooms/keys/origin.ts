@@ -6,13 +6,12 @@ import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
 import { isClosedSection, isSharedKeyGroup, type RoomView } from '../room-view.ts';
 import { currentEpoch, keyRoomOf, managersOf, readersOf } from './circle.ts';
-import { FROM_SERVER, OLDER_DEVICE } from './key-store.ts';
+import { FROM_SERVER } from './key-store.ts';
 import type { RoomKey } from './sealed-object.ts';
 
 export const NO_CHANNEL_KEY = 'Нет ключа этого канала — попросите администратора выдать доступ заново';
 
 const WORKERS = 8;
-const DEVICES_MAX_AGE_MS = 60_000;
 
 interface KeyChoice {
   /** A section with keys of its own. */
@@ -61,19 +60,13 @@ export function keyOrigin(c: Client): KeyOrigin {
     ];
   }
 
-  const hasSeveralDevices = async (user: string): Promise<boolean> =>
-    (await c.deviceList(user, { maxAgeMs: DEVICES_MAX_AGE_MS })).length > 1;
-
   async function isAnyones(wrapper: string, users: readonly string[]): Promise<boolean> {
-    const isOlder = wrapper.startsWith(OLDER_DEVICE);
-    const maker = isOlder ? wrapper.slice(OLDER_DEVICE.length) : wrapper;
     let isFound = false;
     await inParallel(users, WORKERS, async (user) => {
       if (isFound) return;
       // Whoever cannot be asked about now is known from before, or may be found at the next try.
       const target = await c.rooms.wrapTarget(user).catch(() => c.rooms.lastTarget(user));
-      if (target?.identityKey?.toLowerCase() !== maker) return;
-      if (!isOlder || (await hasSeveralDevices(user))) isFound = true;
+      if (target?.identityKey?.toLowerCase() === wrapper) isFound = true;
     });
     return isFound;
   }

@@ -3,19 +3,16 @@ import { errorMessage } from '@tarvesk/basics';
 import { type EkBox, ekOpen, ekSeal, pgpDecrypt, pgpEncrypt } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, parseJson, textOr } from '@tarvesk/wire';
-import { keepNewest } from '../../../util/newest.ts';
 import { isRecent } from '../../../util/throttle.ts';
 import { boundTo, misplaced, type Place } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
 import type { Identity } from '../../types/keys.ts';
 import type { KeyGrant } from './circle.ts';
-import { OLDER_DEVICE } from './key-store.ts';
 
 const UNKNOWN_FORMAT = 'неизвестный формат обёртки';
 const OTHER_PLACE = 'это ключ другой комнаты или эпохи';
 export const NO_IDENTITY = 'нет ключа личности';
 const RECENT_MS = 600_000;
-const MAX_BINDING = 2000;
 
 /**
  * A key that was changed for a member with a new root counts as new for this long: where many members get new keys, one
@@ -78,14 +75,6 @@ export function keyWraps(c: Client): KeyWraps {
     return c.identity;
   }
 
-  /** From now on a wrap of the same maker for this room that names no place may be an old one of another epoch or room. */
-  function noteBinding(name: string): void {
-    if (c._binding.has(name)) return;
-    c._binding.add(name);
-    keepNewest(c._binding, MAX_BINDING);
-    c.delivery.track({});
-  }
-
   async function openBox(wrapped: string, place: Place): Promise<OpenedWrap> {
     const { x1, s, box } = fieldsOf(parseJson(wrapped));
     if (x1 !== 1 || typeof s !== 'string' || !isBox(box)) throw new Error(UNKNOWN_FORMAT);
@@ -95,17 +84,14 @@ export function keyWraps(c: Client): KeyWraps {
     const maker = s.toLowerCase();
     const key = String(object.k);
     const bound = fieldsOf(object.ctx);
-    const binding = `${maker} ${place.room}`;
     if ('room' in bound) {
-      noteBinding(binding);
       if (bound.closed) c._privateChannels.add(String(bound.room));
       const newUntil = Math.min(numberOr(bound.at, 0), Date.now() + SAME_CHANGE_MS);
       return { key, by: bound.unproven ? '' : maker, ...('at' in bound && { newUntil }) };
     }
     // It may have been stored before its maker's update, or come from an older device of his: both name no place.
     const isMoved = place.room && c.rooms.keys.isElsewhere(String(place.room), String(place.epoch), key);
-    if (isMoved) return { key, by: '' };
-    return { key, by: c._binding.has(binding) ? OLDER_DEVICE + maker : maker };
+    return { key, by: isMoved ? '' : maker };
   }
 
   return {
