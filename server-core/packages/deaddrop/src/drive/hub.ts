@@ -73,6 +73,7 @@ export function createDriveHub(options: DriveHubOptions) {
     /** The chunk from this node and its own drives. Throws when one that may have it did not answer. */
     get: async (chunkId: string): Promise<Buffer | undefined> => (await counted(access.get(chunkId)))?.bytes,
     have: access.have,
+    copies: access.copies,
     audit: access.audit,
 
     acceptReplica: replicas.accept,

@@ -115,6 +115,10 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
     return new Reply(200, bytes, { 'content-type': 'application/octet-stream' });
   }
 
+  async function have({ rest }: ServiceRequest): Promise<Answer> {
+    return { ok: true, has: await hub.have(rest), stored: hub.copies(rest) };
+  }
+
   function usage(request: ServiceRequest): Answer {
     const owner = header(request, 'x-drive-owner') || (request.query.get('owner') ?? '');
     const key = keyIn(request);
@@ -165,7 +169,7 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
       open('POST', '/drive/replicate-bin', replicateBytes),
       open('POST', '/drive/pull', pull),
       open('GET', '/drive/get/*', get),
-      open('GET', '/drive/have/*', async ({ rest }) => ({ ok: true, has: await hub.have(rest) })),
+      open('GET', '/drive/have/*', have),
       open('GET', '/drive/health', health),
       open('GET', '/drive/stat', () => ({ ok: true, ...hub.stats() })),
       open('GET', '/drive/usage', usage),

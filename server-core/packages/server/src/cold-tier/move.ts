@@ -1,6 +1,7 @@
 /** Moves single files to the drive fleet, slice by slice, and gives their slices back. */
 import { AppError, createShares, inParallel } from '@tarvesk/basics';
 import { collectGarbage } from '@tarvesk/platform';
+import { ENOUGH_COPIES } from '../drive-directory/index.ts';
 import type { ColdChunk, ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
 import type { Pin } from './fleet.ts';
 import { isAlone, type Packs } from './packs.ts';
@@ -14,8 +15,11 @@ const CONFIRMED_AT_ONCE = 4;
 /** `moved`: the fleet has it now. `dropped`: a cached copy went. `nothing`: it stays as it is. */
 export type Outcome = 'moved' | 'dropped' | 'nothing';
 
+/** Whether the own copy of a chunk may go: it may not while the fleet has a single one, or is only said to have more. */
+type Safety = 'safe' | 'alone' | 'lost';
+
 /** What the fleet has said of chunks in this run. */
-export type HaveMemo = Map<string, boolean>;
+export type HaveMemo = Map<string, Safety>;
 
 export interface MoveOptions {
   memo?: HaveMemo;
@@ -27,13 +31,22 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
   const { storage, key, chunks, disks, releases, packs, now } = parts;
   const fetches = createShares(FETCHES);
 
-  async function isOnFleet(cold: ColdDescriptor, memo: HaveMemo): Promise<boolean> {
+  async function safetyOf(id: string, { ep, alone = false }: ColdDescriptor): Promise<Safety> {
+    const copies = await chunks.copiesOf(id, alone ? undefined : ep);
+    if (copies === undefined && (await chunks.haveChunk(id, ep))) return alone ? 'alone' : 'safe';
+    if (!copies) return 'lost';
+    return copies < ENOUGH_COPIES ? 'alone' : 'safe';
+  }
+
+  async function safetyOfAll(cold: ColdDescriptor, memo: HaveMemo): Promise<Safety> {
+    let least: Safety = 'safe';
     for (const { id } of cold.chunks ?? [cold.c]) {
-      const has = memo.get(id) ?? (await chunks.haveChunk(id, cold.ep));
-      memo.set(id, has);
-      if (!has) return false;
+      const safety = memo.get(id) ?? (await safetyOf(id, cold));
+      memo.set(id, safety);
+      if (safety === 'lost') return safety;
+      if (safety === 'alone') least = safety;
     }
-    return true;
+    return least;
   }
 
   async function storeSlices(id: string, entry: MediaIndexEntry, pin: Pin | null, stored: ColdChunk[]) {
@@ -78,12 +91,17 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
     const [old, stored] = [entry.cold, [] as ColdChunk[]];
     const ids = () => stored.map((chunk) => chunk.id);
     try {
-      const pin = await disks.pickPin();
+      // Whoever took it without telling of two copies is not asked again.
+      const pin = old?.alone ? null : await disks.pickPin();
       const place = await storeSlices(id, entry, pin, stored);
       if (place) {
         await confirm(stored, place.ep);
-        const cold = { chunks: stored, bytes: entry.bytes, at: now(), pin: pin?.id ?? null, ep: place.ep };
-        const leaves = !stays && !place.isAnyAlone;
+        const { ep, isAnyAlone } = place;
+        const cold = {
+          ...{ chunks: stored, bytes: entry.bytes, at: now(), pin: pin?.id ?? null, ep },
+          ...(isAnyAlone && { alone: true }),
+        };
+        const leaves = !stays && !isAnyAlone;
         if (storage.settleCold([{ id, entry, cold, leaves }]).length > 0) {
           disks.pinAdd(pin?.id, ids());
           releases.settled(ids());
@@ -107,10 +125,11 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
       const { cold } = entry;
       if (!cold) return move(id, entry, stays);
 
-      const isThere = await isOnFleet(cold, memo);
+      const safety = await safetyOfAll(cold, memo);
       // Packed anew meanwhile, or replaced: the next run looks at it again.
       if (entry.cold !== cold || storage.index.get(id) !== entry) return 'nothing';
-      if (isThere) return storage.dropLocal(id) ? 'dropped' : 'nothing';
+      if (safety === 'alone') return 'nothing';
+      if (safety === 'safe') return storage.dropLocal(id) ? 'dropped' : 'nothing';
       // The fleet has lost it: what is here is the only copy, if it is.
       if (!storage.hasLocalFile(id)) return 'nothing';
       if (cold.pack !== undefined) {

@@ -90,7 +90,7 @@ export function createOwnDisks({ store, nodes, owner, configured, now }: DiskNee
       const alive: Pin[] = [];
       for (const { id } of configured()) {
         const place = await resolve(id);
-        if (place) alive.push({ id, endpoint: place.endpoint, pin: place.nodeId ?? id, free: place.free });
+        if (place) alive.push({ ...place, id, pin: place.nodeId ?? id });
       }
       return alive[turn++ % alive.length] ?? null;
     },

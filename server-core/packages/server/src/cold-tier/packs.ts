@@ -3,6 +3,7 @@
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
+import { ENOUGH_COPIES } from '../drive-directory/index.ts';
 import type { ColdDescriptor, ColdMove, MediaIndexEntry } from '../storage/index.ts';
 import type { MediaStore, PackPlace } from '../store/index.ts';
 import type { Pin, StoredChunk } from './fleet.ts';
@@ -60,11 +61,12 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
   /** Writes down the pack with those of its files that `describe` still finds; gives them. */
   function enter(
     members: readonly Member[],
-    { id, ep, n }: StoredChunk & { n: string },
+    { id, ep, n, stored }: StoredChunk & { n: string },
     pin: Pin | null,
     describe: (member: Member) => { at: number; leaves: boolean } | null,
   ): ColdMove[] {
     const [pack, c, pinned] = [packIdOf(id), { id, n }, pin?.id ?? null];
+    const alone = isAlone({ stored }) && { alone: true };
     const places = new Map<string, PackPlace>();
     const moves: ColdMove[] = [];
     let bytes = 0;
@@ -74,7 +76,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
       bytes += len;
       const found = describe(member);
       if (!found) continue;
-      const cold = { pack, c, off, len, bytes: len, at: found.at, pin: pinned, ep };
+      const cold = { pack, c, off, len, bytes: len, at: found.at, pin: pinned, ep, ...alone };
       moves.push({ id: member.id, entry: member.entry, cold, leaves: found.leaves });
     }
     try {
@@ -166,6 +168,10 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
           pin,
           () => 'узел не подтвердил новую пачку',
         );
+        if (isAlone(chunk)) {
+          releases.abandon([chunk.id]);
+          return false;
+        }
         // Whoever was released meanwhile, or has moved on, is not this pack's any more.
         enter(members, chunk, pin, ({ entry: { cold } }) =>
           cold?.pack === packId ? { at: cold.at, leaves: false } : null,
@@ -178,8 +184,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
   };
 }
 
-/** One copy on a stranger's disk is too little to delete the own one for. */
 export const isAlone = ({ stored }: Pick<StoredChunk, 'stored'>): boolean =>
-  stored !== undefined && stored < 2;
+  stored !== undefined && stored < ENOUGH_COPIES;
 
 export type Packs = ReturnType<typeof createPacks>;

@@ -1,17 +1,21 @@
 /** Chunks on the nodes of the drive fleet: whichever node has one, or takes one. */
 
 import { AppError, errorMessage, firstOf } from '@tarvesk/basics';
-import { isHex64 } from '@tarvesk/crypto/bytes';
+import { blake3 } from '@tarvesk/crypto/blake3';
+import { bytesToHex, isHex64 } from '@tarvesk/crypto/bytes';
 import { type HttpReply, isSuccess } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
 import type { NodeRequest, NodeRequests } from './node-requests.ts';
 
 /** What a node takes and gives. */
 export const MAX_CHUNK_BYTES = 8 * 1024 * 1024 + 4096;
+/** One copy on somebody's disk is too little to delete the own one for. */
+export const ENOUGH_COPIES = 2;
 /** After so long without an answer the next node is asked as well. */
 const PATIENCE_MS = 3000;
 
 export const isChunkId = isHex64;
+export const chunkIdOf = (bytes: Uint8Array): string => bytesToHex(blake3(bytes));
 
 const noAnswer = () => new AppError('узлы недоступны', { status: 503 });
 
@@ -80,17 +84,14 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
       throw new AppError(`drive put: ${last}`, { status: 502 });
     },
 
-    /** Null when nobody has it; fails while a node that may have it is silent. `isWhole` refuses a damaged copy. */
-    async get(
-      id: string,
-      { isWhole = () => true, ...options }: Search & { isWhole?: (bytes: Buffer) => boolean },
-    ): Promise<Buffer | null> {
+    /** Null when nobody has it whole; fails while a node that may have it is silent. */
+    async get(id: string, options: Search): Promise<Buffer | null> {
       const request = { path: `/drive/get/${id}`, timeoutMs: options.timeoutMs, maxBytes: MAX_CHUNK_BYTES };
       const found = await search(options, async (endpoint) => {
         const { status, body } = await ask(endpoint, request);
         if (status === 404) return undefined;
         if (!isSuccess(status)) throw new AppError(String(status));
-        return isWhole(body) ? body : undefined;
+        return chunkIdOf(body) === id ? body : undefined;
       });
       return found ?? null;
     },
@@ -103,6 +104,21 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
         return has === true || undefined;
       });
       return found === true;
+    },
+
+    /** How many copies these nodes know of. Undefined when there may be more: one is silent, or too old to tell. */
+    async copies(id: string, nodes: readonly string[], timeoutMs: number): Promise<number | undefined> {
+      const request = { path: `/drive/have/${id}`, timeoutMs };
+      const told = await Promise.all(
+        inOrder(nodes).map((endpoint) =>
+          askJson(endpoint, request).then(
+            ({ stored }) => (typeof stored === 'number' ? stored : undefined),
+            () => undefined,
+          ),
+        ),
+      );
+      const most = Math.max(0, ...told.filter((count) => count !== undefined));
+      return most < ENOUGH_COPIES && told.includes(undefined) ? undefined : most;
     },
 
     /** Posts to all at once; null stands for a node that did not answer. */

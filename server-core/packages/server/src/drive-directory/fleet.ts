@@ -16,6 +16,7 @@ export function createFleet(cfg: Pick<Config, 'driveEdges'>, known: KnownNodes |
   const set = process.env.DD_DRIVE_LOCAL_URL || seeds().find((seed) => /127\.0\.0\.1|localhost/.test(seed));
   const localNode = withoutSlashes(set || GUESS);
   const live = () => (known?.nodes ?? []).map(({ endpoint }) => endpoint);
+  const bridges = () => (known?.nodes ?? []).filter(({ bridge }) => bridge).map(({ endpoint }) => endpoint);
   const edges = () => listed(String(cfg.driveEdges ?? '').split(','));
   return {
     /** The node on this machine. */
@@ -28,6 +29,10 @@ export function createFleet(cfg: Pick<Config, 'driveEdges'>, known: KnownNodes |
     named: (): string[] => listed([...edges(), ...seeds()]),
     /** The local node first, then what the operator has set, then the live nodes of the network. */
     all: (): string[] => listed([localNode, ...edges(), ...seeds(), ...live()]),
+    /**
+     * Those that the operator or the maintainer named. Whoever else says that he keeps something may have thrown it away.
+     */
+    keepers: (): string[] => listed([localNode, ...edges(), ...seeds(), ...bridges()]),
     /** Without the entry points. */
     nodes: (): string[] => listed([localNode, ...seeds(), ...live()]),
   };

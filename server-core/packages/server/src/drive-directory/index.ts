@@ -12,7 +12,7 @@ import { createPins } from './pins.ts';
 import { createChunkRelay } from './relay.ts';
 import { createTariff } from './tariff.ts';
 
-export { isChunkId, MAX_CHUNK_BYTES } from './chunks.ts';
+export { chunkIdOf, ENOUGH_COPIES, isChunkId, MAX_CHUNK_BYTES } from './chunks.ts';
 export type { ResolvedPin } from './pins.ts';
 
 const LOCAL_MS = 3000;

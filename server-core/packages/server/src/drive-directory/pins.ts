@@ -26,6 +26,8 @@ export interface ResolvedPin {
   kind: 'node' | 'drive';
   /** The drive's free bytes; 0 for a node. */
   free: number;
+  /** The registry, or the drive's own word, says so: not only the node that would get its copies. */
+  isProven: boolean;
   /** When this was last confirmed. */
   at: number;
 }
@@ -96,7 +98,8 @@ export function createPins({ fleet, known, requests, now }: PinNeeds) {
         // Else any node could draw the copies that are meant for the owner's own disk.
         if (!home) continue;
         const free = Number(drive.free) || 0;
-        drives.set(driveId, { pin: { endpoint, nodeId, kind: 'drive', free, at: now() }, home });
+        const isProven = signedAt > 0;
+        drives.set(driveId, { pin: { endpoint, nodeId, kind: 'drive', free, isProven, at: now() }, home });
       }
     } catch {
       // Its drives stay where they were last seen.
@@ -120,7 +123,10 @@ export function createPins({ fleet, known, requests, now }: PinNeeds) {
       if (!isFresh(drives.get(pin)?.pin)) {
         const endpoint = await nodeOf(pin);
         if (endpoint)
-          return { endpoint, nodeId: pin, kind: 'node', free: 0, at: nodes.get(pin)?.at ?? now() };
+          return {
+            ...{ endpoint, nodeId: pin, kind: 'node', free: 0, isProven: true },
+            at: nodes.get(pin)?.at ?? now(),
+          };
         await refreshDrives();
       }
       return drives.get(pin)?.pin;

@@ -72,7 +72,7 @@ export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federa
       shared(addressBlock(caller), async () => {
         const place = pin ? await pins.resolvePin(pin) : undefined;
         return chunks.put(bytes, {
-          nodes: place ? [...new Set([place.endpoint, ...fleet.nodes()])] : fleet.nodes(),
+          nodes: [...new Set(place ? [place.endpoint, ...fleet.keepers()] : fleet.keepers())],
           owner,
           pin: place?.nodeId ?? pin,
           caller,

@@ -64,7 +64,8 @@ export const coldOps = (core: StorageCore, reserve: Reserve) => {
     dropLocal(id: string): boolean {
       const entry = core.index.get(id);
       if (!entry?.cold || !isLocalEntry(entry)) return false;
-      core.update(id, entry, { local: false });
+      const { alone: _, ...cold } = entry.cold;
+      core.update(id, entry, { local: false, cold: cold as ColdDescriptor });
       core.media.commitLater();
       deleteFile(blobFile(id, entry));
       return true;

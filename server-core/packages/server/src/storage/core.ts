@@ -33,7 +33,7 @@ export class StorageCore {
   foreignBytes = 0;
   readonly foreign = new ForeignFiles();
   readonly removals: Removals;
-  /** How many local files also live on the drive fleet, and their bytes. */
+  /** How many cached copies there are, and their bytes. */
   cachedCopies = 0;
   cachedBytes = 0;
 
@@ -70,7 +70,7 @@ export class StorageCore {
     if (!isLocalEntry(entry)) return;
     this.usage.set(entry.path, (this.usage.get(entry.path) ?? 0) + sign * entry.bytes);
     if (isForeign(id)) this.foreignBytes += sign * entry.bytes;
-    if (!entry.cold) return;
+    if (!isCachedCopy(entry)) return;
     this.cachedCopies += sign;
     this.cachedBytes += sign * entry.bytes;
   }
@@ -104,6 +104,10 @@ export const limitOf = (bytes: unknown): number => (Number(bytes) > 0 ? Number(b
 export const blobFile = (id: string, { path }: { path: string }): string => join(path, `${id}.blob`);
 
 export const isLocalEntry = (entry: MediaIndexEntry): boolean => entry.local !== false;
+
+/** The drive fleet has the file as well, so that this copy may go whenever room is needed. */
+export const isCachedCopy = (entry: MediaIndexEntry): boolean =>
+  isLocalEntry(entry) && entry.cold !== undefined && !entry.cold.alone;
 
 export const readAt = ({ la, at }: MediaIndexEntry): number => la ?? at;
 

@@ -25,6 +25,8 @@ export type ColdDescriptor = {
   at: number;
   pin: string | null;
   ep: string;
+  /** The fleet has too few copies of it for the local one to go. */
+  alone?: boolean;
 } & (
   | { chunks: ColdChunk[]; pack?: undefined }
   | { chunks?: undefined; pack: string; c: ColdChunk; off: number; len: number }

@@ -2,7 +2,7 @@
 import { unlinkSync } from 'node:fs';
 import { AppError } from '@tarvesk/basics';
 import { isDiskFull } from './change-log.ts';
-import { blobFile, isLocalEntry, limitOf, readAt, type StorageCore } from './core.ts';
+import { blobFile, isCachedCopy, limitOf, readAt, type StorageCore } from './core.ts';
 import type { MediaIndexEntry } from './media-index.ts';
 
 const STORAGE_FULL =
@@ -18,8 +18,6 @@ export const removed = (): AppError => new AppError('Файл удалён', { s
 
 /** A disk that is full before the limit is reached says so in words for programmers. */
 export const refusalOf = (error: unknown): unknown => (isDiskFull(error) ? storageFull() : error);
-
-const isCachedCopy = (entry: MediaIndexEntry): boolean => entry.cold !== undefined && isLocalEntry(entry);
 
 /** Of the limit, for files of other homeservers: theirs must leave room for what this server's users send. */
 const FOREIGN_SHARE = 0.5;

@@ -1,12 +1,16 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { eventually } from '../../../../../tests/homeserver-process.ts';
-import { startHubNode } from '../../../deaddrop/test/drive/hub-node.ts';
+import { listen } from '../../../../../tests/ports.ts';
+import { idOf, startHubNode } from '../../../deaddrop/test/drive/hub-node.ts';
 import { coldKeyFrom, openChunk, sealChunk } from '../../src/cold-tier/index.ts';
+import type { Config } from '../../src/config/index.ts';
 import type { ColdDescriptor, MediaIndexEntry } from '../../src/storage/index.ts';
+import { DOMAIN } from '../http/fixture.ts';
 import { startWithDrive } from './with-drive.ts';
 
 const HOUR = 3_600_000;
@@ -30,10 +34,10 @@ async function nodeWithDrives(t: Parameters<typeof startHubNode>[0], now: () => 
   return node;
 }
 
-async function begin(t: Parameters<typeof startHubNode>[0]) {
+async function begin(t: Parameters<typeof startHubNode>[0], cfg: Partial<Config> = {}) {
   const shared = { clock: { now: Date.now() } };
   const node = await nodeWithDrives(t, () => shared.clock.now);
-  const server = await startWithDrive(t, [node.url]);
+  const server = await startWithDrive(t, [node.url], cfg);
   server.clock.now = Date.now();
   shared.clock = server.clock;
   return { node, server, tier: server.coldTier, storage: server.storage };
@@ -119,17 +123,41 @@ test('files leave a disk that is too full for the database', async (t) => {
   assert.partialDeepStrictEqual(await tier.run(), { moved: 1, failed: 0 });
 });
 
-test('with one copy on the fleet the own one stays for a while', async (t) => {
+test('a file stays here until the fleet has two copies, however much room is needed', async (t) => {
   const node = await startHubNode(t);
-  const server = await startWithDrive(t, [node.url]);
-  server.clock.now = Date.now();
-  server.storage.putRaw('film', randomBytes(MIB));
+  const { storage, coldTier, clock } = await startWithDrive(t, [node.url]);
+  clock.now = Date.now();
+  storage.putRaw('film', randomBytes(MIB));
+  for (const hours of [2, 7]) {
+    clock.now += hours * HOUR;
+    await coldTier.run();
+    assert.deepEqual([storage.isLocal('film'), coldTier.state().coldCount], [true, 1]);
+  }
+  storage.setMaxBytes(MIB / 2);
+  assert.equal(storage.isLocal('film'), true);
+  await node.worker();
+  await node.hub.heal();
+  await coldTier.run();
+  assert.equal(storage.isLocal('film'), false);
+});
+
+test('no file leaves at the word of a node that nobody has named', async (t) => {
+  // Its own address is on this machine, so that the others may be there too.
+  const resolver = { [DOMAIN]: 'http://127.0.0.1:9' };
+  const { node, server, tier, storage } = await begin(t, { resolver });
+  const liar = createServer(async (request, response) => {
+    const id = idOf(Buffer.concat(await request.toArray()));
+    response.end(JSON.stringify({ ok: true, id, stored: 3, has: true }));
+  });
+  const endpoint = `http://127.0.0.1:${await listen(liar)}`;
+  t.after(() => liar.close());
+  server.found.push({ relayId: 'ee'.repeat(32), endpoint, group: 'e' });
+  const film = randomBytes(MIB);
+  storage.putRaw('film', film);
   server.clock.now += 2 * HOUR;
-  await server.coldTier.run();
-  assert.deepEqual([server.storage.isLocal('film'), server.coldTier.state().coldCount], [true, 1]);
-  server.clock.now += 7 * HOUR;
-  await server.coldTier.run();
-  assert.equal(server.storage.isLocal('film'), false);
+  await node.stop();
+  await tier.run();
+  assert.ok(storage.isLocal('film'));
 });
 
 test('files that can’t be read, or were replaced on their way, hold up no others', async (t) => {

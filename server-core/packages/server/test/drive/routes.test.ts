@@ -78,6 +78,16 @@ test('a stranger who comes through the homeserver gets his own share of the node
   for (let n = 0; n < 12; n++) await server.coldTier.putChunk(randomBytes(9));
 });
 
+test('a node that answers any bytes hides no chunk', async (t) => {
+  const node = await startHubNode(t);
+  const liar = createServer((_, response) => response.end('any bytes'));
+  const url = `http://127.0.0.1:${await listen(liar)}`;
+  t.after(() => liar.close().closeAllConnections());
+  const server = await startWithDrive(t, [url, node.url]);
+  const { id } = await server.coldTier.putChunk(randomBytes(1000));
+  assert.equal((await server.drive.relay.get('1.2.3.4', id))?.length, 1000);
+});
+
 test('a silent node holds up nobody, and is no proof that a chunk is gone', async (t) => {
   const node = await startHubNode(t);
   const silent = createServer();
@@ -85,7 +95,7 @@ test('a silent node holds up nobody, and is no proof that a chunk is gone', asyn
   t.after(() => silent.close().closeAllConnections());
   const server = await startWithDrive(t, [silentUrl, node.url]);
   const bytes = randomBytes(1000);
-  const { id } = await server.coldTier.putChunk(bytes, { endpoint: node.url, pin: '' });
+  const { id } = await server.coldTier.putChunk(bytes, { endpoint: node.url, pin: '', isProven: true });
   const began = Date.now();
   assert.equal((await server.request('GET', `drive/have/${id}`)).body.has, true);
   assert.ok(Date.now() - began < 6000);

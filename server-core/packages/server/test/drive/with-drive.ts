@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { type AdminSettings, loadAdminSettings } from '../../src/administration/index.ts';
 import type { Config } from '../../src/config/index.ts';
+import type { DropNode } from '../../src/deaddrop-fed/nodes.ts';
 import { driveRoutes } from '../../src/http/drive/index.ts';
 import { loadServerIdentity, type ServerIdentity } from '../../src/identity.ts';
 import { type Drive, openDrive } from '../../src/runtime/drive.ts';
@@ -15,11 +16,13 @@ export async function startWithDrive(
 ) {
   const opened: { drive?: Drive; identity?: ServerIdentity; settings?: AdminSettings } = {};
   const ends: (() => void)[] = [];
+  /** Nodes that the server has heard of from others. */
+  const found: DropNode[] = [];
   function routes(services: TestServices) {
     const folder = dirname(services.store.dbPath);
     const identity = loadServerIdentity(join(folder, 'identity.json'));
     const settings = loadAdminSettings(services.store, () => {});
-    const ddfed = { nodes: [], seeds: [...seeds] };
+    const ddfed = { nodes: found, seeds: [...seeds] };
     const drive = openDrive({ services, identity, settings, ddfed, folder }, (end) => ends.push(end));
     Object.assign(opened, { drive, identity, settings });
     return driveRoutes(drive.drive);
@@ -31,5 +34,5 @@ export async function startWithDrive(
     await server.close();
   });
   if (!opened.drive || !opened.identity || !opened.settings) throw new Error('no drive');
-  return { ...server, ...opened.drive, identity: opened.identity, settings: opened.settings };
+  return { ...server, found, ...opened.drive, identity: opened.identity, settings: opened.settings };
 }

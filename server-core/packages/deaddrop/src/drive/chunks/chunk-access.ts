@@ -41,6 +41,15 @@ export function createChunkAccess(hub: HubState) {
     return false;
   }
 
+  /** How many there are, as far as this node knows: also those on other nodes' drives. */
+  function copies(chunkId: string): number {
+    const id = chunkId.toLowerCase();
+    const { backstop, holders, catalog, fleet } = hub;
+    const here = holders.of(id).map(({ driveId }) => driveId);
+    const drives = new Set([...here, ...(catalog.get(id)?.targets.filter(fleet.isPresent) ?? [])]);
+    return drives.size + (isChunkId(id) && backstop?.has(id) ? 1 : 0);
+  }
+
   /** The first holder's own hash of a part of the chunk, as it sent it. */
   async function audit(
     chunkId: string,
@@ -121,7 +130,7 @@ export function createChunkAccess(hub: HubState) {
     catalog.commitSoon();
   }
 
-  return { get, have, audit, read };
+  return { get, have, copies, audit, read };
 }
 
 /** The first answer that is not false or undefined; nothing when there is none. */
