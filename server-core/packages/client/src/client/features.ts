@@ -96,9 +96,11 @@ import { journalPages } from './rooms/journal/pages.ts';
 import { channelPosting } from './rooms/journal/post.ts';
 import { journalReactions } from './rooms/journal/reactions.ts';
 import { channelKeys } from './rooms/keys/channel-keys.ts';
+import { keyCircles } from './rooms/keys/circle.ts';
 import { handingOut } from './rooms/keys/hand-out.ts';
 import { keyStore } from './rooms/keys/key-store.ts';
 import { keyOrigin } from './rooms/keys/origin.ts';
+import { keyRenewal } from './rooms/keys/renewal.ts';
 import { keyWraps } from './rooms/keys/wraps.ts';
 import { roomLinks } from './rooms/links.ts';
 import { membership } from './rooms/membership.ts';
@@ -224,6 +226,8 @@ export const features = [
       (c) => ({ keys: keyStore(c) }),
       keyWraps,
       keyOrigin,
+      keyCircles,
+      keyRenewal,
       authorKeys,
       ownDeviceKeys,
       roomFanOut,

@@ -9,9 +9,11 @@ import type { JournalPageMembers, JournalPages } from './journal/pages.ts';
 import type { ChannelPostMembers } from './journal/post.ts';
 import type { ReactionMembers } from './journal/reactions.ts';
 import type { ChannelKeyMembers, KeyLoading } from './keys/channel-keys.ts';
+import type { KeyCircles } from './keys/circle.ts';
 import type { HandOut, HandOutMembers } from './keys/hand-out.ts';
 import type { KeyStore } from './keys/key-store.ts';
 import type { KeyOrigin } from './keys/origin.ts';
+import type { KeyRenewal } from './keys/renewal.ts';
 import type { KeyWraps } from './keys/wraps.ts';
 import type { RoomLinkMembers } from './links.ts';
 import type { MembershipMembers } from './membership.ts';
@@ -63,6 +65,8 @@ export interface Rooms
     OwnDeviceKeys,
     KeyWraps,
     KeyOrigin,
+    KeyCircles,
+    KeyRenewal,
     KeyLoading,
     PostOpening,
     SectionKeys {

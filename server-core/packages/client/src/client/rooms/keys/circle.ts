@@ -52,7 +52,12 @@ function lacking(reply: Fields): Lacking {
   return { missing, holders: numberOr(reply.holders, total - missing.length) };
 }
 
-export function keyCircles(c: Client): (roomId: string, sec: string | null) => Circle {
+export interface KeyCircles {
+  /** Null: the whole room. */
+  circleOf(roomId: string, sec: string | null): Circle;
+}
+
+export function keyCircles(c: Client): KeyCircles {
   /** Channel and epoch to who has its key from this device: the homeserver does not say who lacks it. */
   const given = new Map<string, Set<string>>();
 
@@ -91,5 +96,5 @@ export function keyCircles(c: Client): (roomId: string, sec: string | null) => C
     },
   });
 
-  return (roomId, sec) => (sec ? sectionReaders(roomId, sec) : participants(roomId));
+  return { circleOf: (roomId, sec) => (sec ? sectionReaders(roomId, sec) : participants(roomId)) };
 }

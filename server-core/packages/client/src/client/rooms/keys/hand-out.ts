@@ -1,35 +1,18 @@
 /** Hands out the keys of channels, shared-key groups and closed sections: a new one to all readers, the held ones to one. */
-import { AppError, errorMessage, inChunks, inParallel, joinedByName } from '@tarvesk/basics';
+import { errorMessage, inChunks, inParallel, joinedByName } from '@tarvesk/basics';
 import { type Fields, mayPassLater, numberOr } from '@tarvesk/wire';
-import { canReadSec, isManager, secById, secList } from '../../../room-rights/index.ts';
+import { canReadSec, isManager, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { pause } from '../../../util/timers.ts';
 import { KEY_CHANGED } from '../../devices/key-pinning.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isClosedSection, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
-import {
-  type Circle,
-  currentEpoch,
-  isStale,
-  type KeyGrant,
-  keyCircles,
-  keyRoomOf,
-  managersOf,
-  readersOf,
-} from './circle.ts';
+import { type Circle, currentEpoch, isStale, type KeyGrant, managersOf, readersOf } from './circle.ts';
 import { NO_IDENTITY, SAME_CHANGE_MS, type WrapTarget } from './wraps.ts';
 
 const WORKERS = 8;
-const ROTATION_TRIES = 3;
 /** The homeserver takes no more than 1000 from one request. */
 const BATCH = 500;
-
-/** Whoever opens an epoch gives its key to his own account at once, and to the first readers within seconds. */
-const HAND_OUT_MS = 2000;
-/** After this time a single holder has ended, and gives it to nobody any more. */
-const ALONE_MS = 60_000;
-/** So that not every manager opens an epoch of his own. */
-const SPREAD_MS = 15_000;
 
 /** Within this time those who are asked take turns, so that the others see the key changed already. */
 const TURN_MS = 4000;
@@ -53,12 +36,6 @@ export interface HandOutMembers {
 export interface HandOut {
   /** With `expect` only the first of several readers opens the next epoch. */
   rotateKey(roomId: string, sec: string | null, expect?: number, isRenewal?: boolean): Promise<Rotation>;
-  /** The epoch to write in: whoever has left holds a stale key, so this device changes it, unless another one was faster. */
-  freshEpoch(room: RoomView, sec: string | null, tries?: number): Promise<number>;
-  /** After a change by this user: keys of sections that somebody has held who may not read there now are not used any more. */
-  noteShutOut(before: RoomView, after: RoomView): void;
-  /** Somebody else may have got the keys that were made since, in a member's place: this user's rooms get others before he writes. */
-  renewKeysSince(time: number): void;
   /** Makes the key of an epoch that was just opened, and gives it to all readers. */
   issueKey(roomId: string, sec: string | null, epoch: number, isRenewal?: boolean): Promise<KeyIssueReport>;
   /**
@@ -68,8 +45,6 @@ export interface HandOut {
   createKey(roomId: string, sec: string | null, epoch: number, isRenewal?: boolean): Promise<void>;
   /** Gives the present key to the readers who lack it; `all`: also to those who have it by the homeserver's word. */
   giveKey(room: RoomView, sec: string | null, options?: { all?: boolean }): Promise<KeyIssueReport>;
-  /** A manager who lacks the key opens the next epoch when nobody can give him this one, or vouch for it. */
-  replaceLostKey(room: RoomView, sec: string | null): Promise<Rotation | null>;
 
   /** Gives the user every held key of the sections that they may read. */
   grantSectionKeys(room: RoomView, userId: string): Promise<void>;
@@ -79,7 +54,7 @@ export interface HandOut {
 
 type Keys = readonly (readonly [epoch: string, key: string])[];
 
-const NO_EPOCH = 'Сервер не назвал эпоху ключа';
+export const NO_EPOCH = 'Сервер не назвал эпоху ключа';
 
 /** The epoch that a rotation has opened. A key under a wrong number would be lost. */
 function openedEpoch({ epoch }: Fields): number {
@@ -89,15 +64,8 @@ function openedEpoch({ epoch }: Fields): number {
 }
 
 export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
-  const circleOf = keyCircles(c);
-  /** Keys that may be lost, with their epochs. */
-  const watched = new Set<string>();
   /** Keys that are being changed for members with new roots. */
   const changeOnce = joinedByName<void>();
-
-  /** Somebody has left who holds the key. Of those whom this user has shut out the homeserver need not tell. */
-  const mustChange = (room: RoomView, sec: string | null): boolean =>
-    isStale(room, sec) || (isManager(room, c.userId) && c._staleKeys.has(keyRoomOf(room.id, sec)));
 
   /** Whoever has a new root, which the user has not accepted, may be the homeserver: he reads nothing older than that. */
   function mayHave(userId: string, keyRoom: string, epoch: number): boolean {
@@ -125,7 +93,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
    * writes next.
    */
   async function withKeyFor(userId: string, room: RoomView, sec: string | null): Promise<RoomView> {
-    const { keyRoom } = circleOf(room.id, sec);
+    const { keyRoom } = c.rooms.circleOf(room.id, sec);
     const epoch = currentEpoch(room, sec);
     const name = `${keyRoom} ${epoch}`;
     const isUsed = c.rooms.keys.get(keyRoom, epoch) !== null && (!sec || isClosedSection(room, sec));
@@ -156,7 +124,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     readers: readonly string[],
     opened?: { readonly isRenewal: boolean },
   ): Promise<KeyIssueReport> {
-    const circle = circleOf(room.id, sec);
+    const circle = c.rooms.circleOf(room.id, sec);
     const { keyRoom } = circle;
     const isChannel = !sec && room.type === 'channel';
     // Whoever is let into a section later reads it from its beginning. Participants of a room ask for older keys.
@@ -229,55 +197,20 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       if (isManager(view, c.userId) && !keys.some(([name]) => Number(name) === epoch)) {
         void attempt(() => (isGroup ? c.gkHeal(roomId) : c.rooms.replaceLostKey(view, null)));
       }
-      const granted = target ? await giveOne(circleOf(roomId, null), userId, target, keys) : 0;
+      const granted = target ? await giveOne(c.rooms.circleOf(roomId, null), userId, target, keys) : 0;
       c._log(`[gk] ключ ${roomId} → ${userId}: выдано эпох: ${granted}`);
       return granted;
     },
 
     rooms: {
       async rotateKey(roomId, sec, expect, isRenewal = false) {
-        const circle = circleOf(roomId, sec);
+        const circle = c.rooms.circleOf(roomId, sec);
         const reply = await circle.rotate(expect);
         const epoch = openedEpoch(reply);
         if (!reply.already) return c.rooms.issueKey(roomId, sec, epoch, isRenewal || reply.renewed === true);
         await circle.load();
         if (!c.rooms.keys.get(circle.keyRoom, epoch)) void c.requestChannelKeys(roomId);
         return { epoch, already: true };
-      },
-
-      async freshEpoch(room, sec, tries = ROTATION_TRIES) {
-        if (sec && !secById(room, sec)) throw new AppError('Подпапка удалена', { code: 'sec-gone' });
-        const epoch = currentEpoch(room, sec);
-        if (!mustChange(room, sec)) return epoch;
-        const old = [epoch, ...Object.keys(c.rooms.keys.of(keyRoomOf(room.id, sec))).map(Number)];
-        try {
-          const { epoch: opened } = await c.rooms.rotateKey(room.id, sec, epoch);
-          if (!old.includes(opened)) return opened;
-          throw new Error(NO_EPOCH);
-        } catch (error) {
-          const fresh = await c.getRoom(room.id);
-          // Perhaps one more has left since it was changed.
-          const isDueAgain = currentEpoch(fresh, sec) > epoch && tries > 1;
-          if (mustChange(fresh, sec) && !isDueAgain) throw error;
-          return c.rooms.freshEpoch(fresh, sec, tries - 1);
-        }
-      },
-
-      noteShutOut(before, after) {
-        for (const { id } of secList(after)) {
-          const keyRoom = keyRoomOf(after.id, id);
-          const isOut = (userId: string): boolean => !canReadSec(after, id, userId);
-          if (c.rooms.keys.has(keyRoom) && readersOf(before, id).some(isOut)) c._staleKeys.add(keyRoom);
-        }
-        // The device may end before the new keys are made.
-        c.delivery.track({});
-      },
-
-      renewKeysSince(time) {
-        for (const [keyRoom, keys] of Object.entries(c.channelKeys)) {
-          const newUntil = c.rooms.keys.newUntil(keyRoom, Number(Object.keys(keys).at(-1)));
-          if (newUntil >= time && Number.isFinite(newUntil)) c._staleKeys.add(keyRoom);
-        }
       },
 
       async issueKey(roomId, sec, epoch, isRenewal = false) {
@@ -288,7 +221,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       },
 
       async createKey(roomId, sec, epoch, isRenewal = false) {
-        const circle = circleOf(roomId, sec);
+        const circle = c.rooms.circleOf(roomId, sec);
         const key = c.rooms.keys.create(circle.keyRoom, epoch, Date.now() + (isRenewal ? SAME_CHANGE_MS : 0));
         c._staleKeys.delete(circle.keyRoom);
         await attempt(async () =>
@@ -300,38 +233,9 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
         const readers = readersOf(room, sec);
         const epoch = currentEpoch(room, sec);
         if (all) return giveAll(room, sec, epoch, readers);
-        const missing = new Set((await circleOf(room.id, sec).missing(room)).missing);
+        const missing = new Set((await c.rooms.circleOf(room.id, sec).missing(room)).missing);
         const lacking = readers.filter((user) => missing.has(user));
         return giveAll(room, sec, epoch, lacking);
-      },
-
-      async replaceLostKey(room, sec) {
-        const circle = circleOf(room.id, sec);
-        const epoch = currentEpoch(room, sec);
-        const name = `${circle.keyRoom} ${epoch}`;
-        if (!isManager(room, c.userId)) return null;
-
-        async function countHolders(): Promise<number> {
-          const now = await c.getRoom(room.id);
-          const isReplaced = currentEpoch(now, sec) !== epoch;
-          if (isReplaced || (await c.rooms.writingKey(now, { sec }))) return Number.POSITIVE_INFINITY;
-          // Nobody can vouch for the one that is held.
-          if (c.rooms.keys.get(circle.keyRoom, epoch)) return 0;
-          return (await circle.missing(now)).holders;
-        }
-        async function replaceAfter(ms: number, holders: number): Promise<Rotation | null> {
-          await pause(ms);
-          return (await countHolders()) <= holders ? c.rooms.rotateKey(room.id, sec, epoch) : null;
-        }
-
-        const holders = await countHolders();
-        if (holders > 1 || watched.has(name)) return null;
-        watched.add(name);
-        const delay = holders === 0 ? HAND_OUT_MS : ALONE_MS + Math.random() * SPREAD_MS;
-        const replacing = replaceAfter(delay, holders).finally(() => watched.delete(name));
-        if (holders === 0) return replacing;
-        void attempt(() => replacing);
-        return null;
       },
 
       async grantSectionKeys(room, userId) {
@@ -339,7 +243,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
         for (const { id } of secList(room)) {
           if (!canReadSec(room, id, userId) || !canReadSec(room, id, c.userId)) continue;
           const view = await withKeyFor(userId, room, id);
-          await giveOne(circleOf(room.id, id), userId, target, await c.rooms.shareableKeys(view, id));
+          await giveOne(c.rooms.circleOf(room.id, id), userId, target, await c.rooms.shareableKeys(view, id));
         }
       },
 
@@ -349,7 +253,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
         if (c.epoch.sharedSince(userId) > 0) throw new Error(KEY_CHANGED);
         const sections = secList(room).filter(({ id }) => canReadSec(room, id, c.userId));
         for (const sec of [null, ...sections.map(({ id }) => id)]) {
-          const circle = circleOf(room.id, sec);
+          const circle = c.rooms.circleOf(room.id, sec);
           await circle.load();
           // Tells which keys may be given as proven.
           await c.rooms.sendingKey(room, { sec });
