@@ -1,16 +1,17 @@
 /** A room event that waited for another homeserver, as it stands when it leaves: an old view or text would stay there. */
 
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
-import { publicView, takesPart } from '../rooms/index.ts';
+import { publicView, type RoomRecord, takesPart } from '../rooms/index.ts';
+import { BEFORE_JOURNAL, seesPost } from '../sections/index.ts';
 import type { Store } from '../store/index.ts';
 import { CHANNEL_EVENT, INVITE } from './attempt.ts';
 
 export type RoomsNow = Pick<Store, 'getRoom' | 'getChannelPost' | 'commentGet'>;
 
-/** The room as the user may see it now; null for whoever is no part of it. */
-function viewFor(store: RoomsNow, roomId: unknown, userId: unknown): object | null {
+/** The room, as long as the user is part of it. */
+function roomOf(store: RoomsNow, roomId: unknown, userId: unknown): RoomRecord | null {
   const room = store.getRoom(asText(roomId));
-  return room && takesPart(room, asText(userId)) ? publicView(room) : null;
+  return room && takesPart(room, asText(userId)) ? room : null;
 }
 
 /** What a post or comment says now; null when it is gone, or stands in another section. */
@@ -27,11 +28,16 @@ function textNow(store: RoomsNow, { type, roomId, post }: Fields): object | null
 }
 
 function eventNow(store: RoomsNow, ev: Fields, to: unknown): Fields | null {
-  const room = viewFor(store, ev.roomId, to);
+  const room = roomOf(store, ev.roomId, to);
   // Who has been let in again since would leave once more.
   if (ev.type === 'kicked') return room ? null : ev;
-  if (ev.type === 'room-settings') return room && { ...ev, room };
-  if (!fieldsOf(ev.post).msgId) return ev;
+  if (ev.type === 'room-settings') return room && { ...ev, room: publicView(room) };
+  const { msgId } = fieldsOf(ev.post);
+  const about = asText(ev.thread ?? msgId ?? ev.msgId);
+  if (!about) return ev;
+  const place = store.getChannelPost(asText(ev.roomId), about)?.post ?? BEFORE_JOURNAL;
+  if (!room || !seesPost(room, asText(to), place)) return null;
+  if (!msgId) return ev;
   const post = textNow(store, ev);
   return post && { ...ev, post };
 }
@@ -53,8 +59,8 @@ export function withoutContent({ path, body }: { path: string; body: Fields }): 
 export function roomEventNow(store: RoomsNow, { path, body }: { path: string; body: Fields }): Fields | null {
   if (path === INVITE) {
     const { id, headR } = fieldsOf(body.room);
-    const room = viewFor(store, id, body.userId);
-    return room && { ...body, room: { ...room, ...(headR !== undefined && { headR }) } };
+    const room = roomOf(store, id, body.userId);
+    return room && { ...body, room: { ...publicView(room), ...(headR !== undefined && { headR }) } };
   }
   if (path !== CHANNEL_EVENT) return body;
   const ev = eventNow(store, fieldsOf(body.ev), body.to);

@@ -1,76 +1,80 @@
 /** Who hears of posts, comments and reactions in a room. */
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { DeliveredCounter } from '../delivery/index.ts';
-import { isSecOff, participantsOf, type RoomRecord } from '../rooms/index.ts';
-import { readersOf } from '../sections/index.ts';
+import { isSecOff, type RoomRecord } from '../rooms/index.ts';
+import { BEFORE_JOURNAL, type PostPlace, postReaders } from '../sections/index.ts';
 import type { ChannelPost, PostFields, Store } from '../store/index.ts';
 import type { RoomOpContext } from './context.ts';
 import type { RoomEvents } from './events.ts';
 
-type Section = string | null | undefined;
-
 interface FanoutNeeds {
-  store: Pick<Store, 'editChannelPost' | 'reactionSummary'>;
+  store: Pick<Store, 'editChannelPost' | 'getChannelPost' | 'reactionSummary'>;
   delivered: Pick<DeliveredCounter, 'bumpDelivered'>;
   events: Pick<RoomEvents, 'notifyUsers' | 'notifyRoom'>;
 }
 
-const readersAmong = (room: RoomRecord, users: readonly string[], sec: Section): readonly string[] => {
-  if (!sec) return users;
-  const readers = new Set(readersOf(room, sec));
-  return users.filter((user) => readers.has(user));
-};
+const isForAll = ({ gkJoin = {} }: RoomRecord, { seq, sec }: PostPlace): boolean =>
+  !sec && Object.values(gkJoin).every((floor) => floor < seq);
 
-const listenersAmong = (room: RoomRecord, users: readonly string[], sec: Section): readonly string[] =>
-  sec ? readersAmong(room, users, sec).filter((user) => !isSecOff(room, sec, user)) : users;
-
-export const createRoomFanout = ({ store, delivered, events }: FanoutNeeds) => ({
-  fanoutChannelPost(room: RoomRecord, from: string, post: ChannelPost) {
-    const event = { type: 'channel-post', roomId: room.id, post } as const;
-    const inSection = () =>
-      listenersAmong(room, participantsOf(room), post.sec).filter((user) => user !== from);
-    const here = post.sec ? events.notifyUsers(inSection(), event) : events.notifyRoom(room, event, from);
-    if (here) delivered.bumpDelivered(here);
-  },
-
-  /** Lays the fields over the stored post and tells its readers after the change; null when no live post has that id. */
-  editChannelPost(
-    { room, me, after }: Pick<RoomOpContext, 'room' | 'me' | 'after'>,
-    msgId: string,
-    fields: PostFields,
-  ): ChannelPost | null {
-    const edited = store.editChannelPost(room.id, msgId, { ...fields, msgId, from: me });
-    if (!edited) return null;
-    const { post } = edited;
-    after(() =>
-      events.notifyUsers(readersAmong(room, participantsOf(room), post.sec), {
-        type: 'channel-edit',
-        roomId: room.id,
-        msgId,
-        post,
-      }),
+export const createRoomFanout = ({ store, delivered, events }: FanoutNeeds) => {
+  /** Whatever is told of a post goes through here. Gives how many heard it on this server. */
+  function tellReaders(
+    room: RoomRecord,
+    post: PostPlace,
+    event: RealtimeFrame,
+    { except, canBeMuted }: { except?: string | undefined; canBeMuted?: true } = {},
+  ): number {
+    if (isForAll(room, post)) return events.notifyRoom(room, event, except);
+    const readers = postReaders(room, post).filter(
+      (user) => user !== except && !(canBeMuted && isSecOff(room, post.sec, user)),
     );
-    return post;
-  },
+    return events.notifyUsers(readers, event);
+  }
 
-  /** `sec` is the section of the commented post; none for the main chat. */
-  fanoutComment(room: RoomRecord, from: string, sec: Section, event: RealtimeFrame) {
-    const everybody = [...new Set([...participantsOf(room), ...(room.moderators ?? [])])];
-    const listeners = listenersAmong(room, everybody, sec);
-    const isNew = event.type === 'channel-comment';
-    events.notifyUsers(isNew ? listeners.filter((user) => user !== from) : listeners, event);
-  },
-
-  notifyReaction(room: RoomRecord, msgId: string) {
-    const { counts, paid } = store.reactionSummary(room.id, msgId);
-    events.notifyRoom(room, {
-      type: 'channel-reaction',
+  function tellEdited(room: RoomRecord, post: ChannelPost, more: { moved?: true } = {}): void {
+    tellReaders(room, post, {
+      type: 'channel-edit',
       roomId: room.id,
-      msgId,
-      counts,
-      paid,
+      msgId: post.msgId ?? '',
+      post,
+      ...more,
     });
-  },
-});
+  }
+
+  return {
+    tellEdited,
+
+    fanoutChannelPost(room: RoomRecord, from: string, post: ChannelPost) {
+      const event = { type: 'channel-post', roomId: room.id, post } as const;
+      const here = tellReaders(room, post, event, { except: from, canBeMuted: true });
+      if (here) delivered.bumpDelivered(here);
+    },
+
+    /** Lays the fields over the stored post and tells its readers after the change; null when no live post has that id. */
+    editChannelPost(
+      { room, me, after }: Pick<RoomOpContext, 'room' | 'me' | 'after'>,
+      msgId: string,
+      fields: PostFields,
+    ): ChannelPost | null {
+      const edited = store.editChannelPost(room.id, msgId, { ...fields, msgId, from: me });
+      if (!edited) return null;
+      const { post } = edited;
+      after(() => tellEdited(room, post));
+      return post;
+    },
+
+    /** `post` is the one that was commented on. */
+    fanoutComment(room: RoomRecord, from: string, post: PostPlace, event: RealtimeFrame) {
+      const except = event.type === 'channel-comment' ? from : undefined;
+      tellReaders(room, post, event, { except, canBeMuted: true });
+    },
+
+    notifyReaction(room: RoomRecord, msgId: string) {
+      const { counts, paid } = store.reactionSummary(room.id, msgId);
+      const post = store.getChannelPost(room.id, msgId)?.post ?? BEFORE_JOURNAL;
+      tellReaders(room, post, { type: 'channel-reaction', roomId: room.id, msgId, counts, paid });
+    },
+  };
+};
 
 export type RoomFanout = ReturnType<typeof createRoomFanout>;

@@ -11,6 +11,7 @@ export {
   sectionsSupported,
 } from '@tarvesk/client/room-rights';
 export * from './edit.ts';
+export * from './post-readers.ts';
 export * from './readers.ts';
 export type * from './types.ts';
 export * from './view.ts';

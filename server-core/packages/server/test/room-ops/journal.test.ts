@@ -197,18 +197,55 @@ test('of two edits that an author makes at once the later one stays, whichever c
   }
 });
 
-test('a newcomer to hidden history reads no comments from before his time', async (t) => {
-  const { ann, members, change } = await startRoom(t, [BOB], { type: 'group', comments: true });
-  const [bob] = members;
-  const comment = { ct: 'c', nonce: 'n', epoch: 1 };
-  const { seq } = await ann.post('before');
-  await ann.run('comment-post', { thread: 'before', msgId: 'c1', ...comment });
-  change({ historyVisible: false, gkJoin: { [BOB]: seq } });
-  await ann.post('after');
-  await ann.run('comment-post', { thread: 'after', msgId: 'c2', ...comment });
-  const read = async (thread: string) =>
-    (await bob.run('comment-list', { thread })).items.map(({ msgId }: Data) => msgId);
-  assert.deepEqual([await read('before'), await read('after')], [[], ['c2']]);
+test('of a post nobody hears or counts anything who may not read it', async (t) => {
+  const { ann, members, change } = await startRoom(t, [BOB, CID], { type: 'group', comments: true });
+  const [bob, cid] = members;
+  const sealed = { ct: 'c', nonce: 'n', epoch: 1 };
+  const { seq } = await ann.post('old');
+  const closed = section('closed', { rule: { minRole: 'owner', allow: [CID] }, keyEpoch: 2 });
+  change({ sectionsOn: true, sections: [closed], historyVisible: false, gkJoin: { [BOB]: seq } });
+  await ann.post('secret', { ...sealed, sec: 'closed', sk: 1, epoch: 2 });
+  await ann.post('open');
+  await until(() => cid.server.frames.length === 3);
+  for (const member of [bob, cid]) member.heard();
+
+  const about = async (msgId: string) => {
+    const place = msgId === 'secret' ? { sec: 'closed', sk: 1, epoch: 2 } : {};
+    await ann.run('channel-edit', { msgId, ...sealed, ...place });
+    await ann.run('comment-post', { thread: msgId, msgId: `on ${msgId}`, ...sealed, ...place });
+    await ann.run('comment-edit', { msgId: `on ${msgId}`, ...sealed, ...place });
+    await ann.run('channel-react', { msgId, emoji: '👍' });
+  };
+  const events = ['channel-comment', 'channel-comment-edit', 'channel-edit', 'channel-reaction'];
+  for (const [msgId, heard] of [
+    ['old', []],
+    ['secret', []],
+    ['open', events],
+  ] as const) {
+    await about(msgId);
+    await until(() => cid.server.frames.filter(({ userId }) => userId === CID).length % 4 === 3);
+    assert.deepEqual([bob.heard().sort(), cid.heard().sort()], [heard, events], msgId);
+  }
+
+  const seen = async (reader: Member) => {
+    const { reactions } = await reader.run('channel-reactions');
+    const { counts } = await reader.run('comment-counts', { threads: ['old', 'secret', 'open'] });
+    return [reactions, counts].map((found) => Object.keys(found).sort());
+  };
+  const all = ['old', 'open', 'secret'];
+  assert.deepEqual(
+    [await seen(bob), await seen(cid)],
+    [
+      [['open'], ['open']],
+      [all, all],
+    ],
+  );
+  for (const msgId of ['old', 'secret']) {
+    assert.equal(await bob.run('channel-reactions', { msgId }), '404 post-gone');
+    assert.equal(await bob.run('channel-react', { msgId, emoji: '👍' }), '404 post-gone');
+  }
+  assert.deepEqual((await bob.run('comment-list', { thread: 'old' })).items, []);
+  assert.match(await bob.run('comment-post', { thread: 'old', msgId: 'c', ...sealed }), /post-gone/);
 });
 
 test('a device learns the newest numbers of rooms on other servers too', async (t) => {

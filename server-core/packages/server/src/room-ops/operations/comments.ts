@@ -2,7 +2,14 @@
 import { asText, type RealtimeFrame, textsOf } from '@tarvesk/wire';
 import { EDIT_WINDOW_MS } from '../../notices/index.ts';
 import { canModerate, commentsOn, isBanned, memberCan, type RoomRecord } from '../../rooms/index.ts';
-import { canReadSec, isSecOwner, secCommentsOn, secOpen } from '../../sections/index.ts';
+import {
+  BEFORE_JOURNAL,
+  canReadSec,
+  floorOf,
+  isSecOwner,
+  secCommentsOn,
+  secOpen,
+} from '../../sections/index.ts';
 import type { CommentFields, CommentRecord } from '../../store/index.ts';
 import {
   change,
@@ -15,7 +22,7 @@ import {
   read,
   refuse,
 } from '../context.ts';
-import { floorOf } from './journal-read.ts';
+import { seenPosts } from '../seen-posts.ts';
 import { ID_MAX, keyPlace, readSealed } from './sealed.ts';
 
 const THREADS_MAX = 500;
@@ -68,8 +75,8 @@ export function commentOps({ store, fanout, slowMode, now }: RoomOpNeeds): Recor
     store.getChannelPost(roomId, thread)?.post.sec;
 
   function tell({ room, me, after }: RoomOpContext, thread: string, event: RealtimeFrame): void {
-    const sec = sectionOf(room.id, thread);
-    after(() => fanout.fanoutComment(room, me, sec, event));
+    const post = store.getChannelPost(room.id, thread)?.post ?? BEFORE_JOURNAL;
+    after(() => fanout.fanoutComment(room, me, post, event));
   }
 
   const liveComment = ({ room, params }: RoomOpContext): CommentRecord | null => {
@@ -95,7 +102,9 @@ export function commentOps({ store, fanout, slowMode, now }: RoomOpNeeds): Recor
       const sealed = readSealed(room, params, TOO_LARGE);
 
       const found = store.getChannelPost(room.id, thread);
-      if (!found) return refuse(404, 'Пост не найден (удалён?)', 'post-gone');
+      if (!found || found.seq <= floorOf(room, me)) {
+        return refuse(404, 'Пост не найден (удалён?)', 'post-gone');
+      }
       const { sec } = found.post;
       if (!commentsOnPost(room, sec)) {
         return refuse(403, 'Комментарии в этой комнате выключены', 'comments-off');
@@ -150,8 +159,9 @@ export function commentOps({ store, fanout, slowMode, now }: RoomOpNeeds): Recor
 
     'comment-counts': read((context) => {
       if (!mayRead(context)) return refuse(403, 'Вы не участник');
-      const { room, params } = context;
-      const counts = store.commentCounts(room.id, textsOf(params.threads, THREADS_MAX));
+      const { room, me, params } = context;
+      const threads = seenPosts(store, room, me, textsOf(params.threads, THREADS_MAX));
+      const counts = store.commentCounts(room.id, threads);
       return ok({ counts, comments: commentsOn(room) });
     }),
 

@@ -4,7 +4,6 @@ import { canPost, isBanned, type RoomRecord } from '../../rooms/index.ts';
 import {
   canReadSec,
   isSecOwner,
-  readersOf,
   secById,
   secOpen,
   secPostAllowed,
@@ -73,21 +72,13 @@ const fieldsOfPost = (room: RoomRecord, { epoch, ct, nonce, sec }: NewPost): Pos
   ...(sec && { sec, ...(!secOpen(room, sec) && { sk: 1 as const }) }),
 });
 
-export function journalPost({ store, events, fanout, slowMode }: RoomOpNeeds): Record<string, RoomOperation> {
+export function journalPost({ store, fanout, slowMode }: RoomOpNeeds): Record<string, RoomOperation> {
   /** The first attempt reached the main chat without its section: the repeat moves the post where it belongs. */
   function repairSection({ room, after }: RoomOpContext, post: NewPost) {
     const { msgId } = post;
     const moved = store.editChannelPost(room.id, msgId, fieldsOfPost(room, post));
     if (!moved) return null;
-    after(() =>
-      events.notifyUsers(readersOf(room, post.sec), {
-        type: 'channel-edit',
-        roomId: room.id,
-        msgId,
-        post: moved.post,
-        moved: true,
-      }),
-    );
+    after(() => fanout.tellEdited(room, moved.post, { moved: true }));
     return moved;
   }
 

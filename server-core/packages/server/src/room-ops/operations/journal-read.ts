@@ -1,7 +1,7 @@
 /** Pages of a room's journal, by number or by position, as far as the reader may see it. */
 import { asText } from '@tarvesk/wire';
 import { isSecOff, type RoomRecord } from '../../rooms/index.ts';
-import { canReadSec } from '../../sections/index.ts';
+import { canReadSec, floorOf } from '../../sections/index.ts';
 import { type ChannelPost, ROOM_PAGE_BYTES } from '../../store/index.ts';
 import {
   ok,
@@ -23,10 +23,6 @@ const atLeast0 = (value: unknown): number =>
 /** 0, or no number, asks for the usual size. */
 const sizeOf = (limit: unknown, usual: number, max: number): number =>
   Math.min(max, Math.floor(atLeast0(limit)) || usual);
-
-/** Where the journal begins for a member who joined while history was hidden. */
-export const floorOf = ({ gk, historyVisible, gkJoin }: RoomRecord, me: string): number =>
-  gk && historyVisible === false && gkJoin && Object.hasOwn(gkJoin, me) ? (gkJoin[me] ?? 0) : 0;
 
 /** Decides once for each section, however many posts a page has. */
 function readableBy(me: string, room: RoomRecord): (post: Pick<ChannelPost, 'sec'>) => boolean {

@@ -1,7 +1,7 @@
 /** Moving a post to another section: the client has sealed it anew with the key that its new readers hold. */
 import { asText, type Fields, isFields, listOf } from '@tarvesk/wire';
 import { canManage, type RoomRecord } from '../../rooms/index.ts';
-import { canReadSec, readersOf, secById } from '../../sections/index.ts';
+import { canReadSec, postReaders, secById } from '../../sections/index.ts';
 import type { CommentFields } from '../../store/index.ts';
 import { content, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
 import { tellDeleted } from './deletion-notice.ts';
@@ -37,7 +37,7 @@ export const movePostOps = (needs: RoomOpNeeds): Record<string, RoomOperation> =
 
   return {
     'channel-move': content(({ room, me, params, after }) => {
-      const { store, events } = needs;
+      const { store, fanout } = needs;
       if (!canManage(room, me)) {
         return refuse(403, 'Переносить сообщения между подпапками могут владелец и админы');
       }
@@ -69,12 +69,10 @@ export const movePostOps = (needs: RoomOpNeeds): Record<string, RoomOperation> =
       if (!moved) return NOT_FOUND;
       for (const comment of comments) takeAlong(room, msgId, comment, sk && sec ? { sec, sk } : {});
 
-      const readers = readersOf(room, sec);
       const { post, seq } = moved;
-      const event = { type: 'channel-edit', roomId: room.id, msgId, post, moved: true } as const;
-      after(() => events.notifyUsers(readers, event));
-      const stillSee = new Set(readers);
-      const outOfSight = readersOf(room, oldSec).filter((user) => !stillSee.has(user));
+      after(() => fanout.tellEdited(room, post, { moved: true }));
+      const stillSee = new Set(postReaders(room, post));
+      const outOfSight = postReaders(room, found.post).filter((user) => !stillSee.has(user));
       tellDeleted(needs, { roomId: room.id, msgId, after }, outOfSight);
       return ok({ ok: true, seq, msgId, sec });
     }),

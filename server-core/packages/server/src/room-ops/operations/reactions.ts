@@ -19,6 +19,7 @@ import {
   read,
   refuse,
 } from '../context.ts';
+import { seenPosts } from '../seen-posts.ts';
 import { ID_MAX } from './sealed.ts';
 
 const NOT_IN = refuse(403, 'Вы не участник');
@@ -42,56 +43,64 @@ function hasPost(
 const postIdOf = ({ params: { msgId } }: RoomOpContext): string | null =>
   typeof msgId === 'string' && msgId && msgId.length <= ID_MAX ? msgId : null;
 
-export const reactionOps = ({ store, fanout }: RoomOpNeeds): Record<string, RoomOperation> => ({
-  'channel-reactions': read((context) => {
-    const { room, me, isPart } = context;
-    if (!isPart) return NOT_IN;
-    const msgId = postIdOf(context);
-    if (!msgId) return ok({ reactions: store.reactionsForRoom(room.id, me) });
-    const reactions = { [msgId]: store.reactionSummary(room.id, msgId, me) };
-    return ok({ reactions, ...(!hasPost(store, room, msgId) && { gone: true }) });
-  }),
+export const reactionOps = ({ store, fanout }: RoomOpNeeds): Record<string, RoomOperation> => {
+  const sees = ({ room, me }: RoomOpContext, msgId: string) => seenPosts(store, room, me, [msgId]).length > 0;
+  return {
+    'channel-reactions': read((context) => {
+      const { room, me, isPart } = context;
+      if (!isPart) return NOT_IN;
+      const msgId = postIdOf(context);
+      if (!msgId) {
+        const all = store.reactionsForRoom(room.id, me);
+        const seen = seenPosts(store, room, me, Object.keys(all));
+        return ok({ reactions: Object.fromEntries(seen.map((id) => [id, all[id]])) });
+      }
+      if (!sees(context, msgId)) return NO_POST;
+      const reactions = { [msgId]: store.reactionSummary(room.id, msgId, me) };
+      return ok({ reactions, ...(!hasPost(store, room, msgId) && { gone: true }) });
+    }),
 
-  'channel-react': content((context) => {
-    const { room, me, isPart, params, after } = context;
-    if (room.reactionsEnabled === false) return refuse(403, 'Реакции в этом канале отключены');
-    if (!isPart) return NOT_IN;
-    const { emoji } = params;
-    if (!isReaction(emoji)) return refuse(400, 'Нужен emoji');
-    const msgId = postIdOf(context);
-    if (!msgId) return refuse(400, 'Неверное сообщение');
-    if (!hasPost(store, room, msgId)) return NO_POST;
+    'channel-react': content((context) => {
+      const { room, me, isPart, params, after } = context;
+      if (room.reactionsEnabled === false) return refuse(403, 'Реакции в этом канале отключены');
+      if (!isPart) return NOT_IN;
+      const { emoji } = params;
+      if (!isReaction(emoji)) return refuse(400, 'Нужен emoji');
+      const msgId = postIdOf(context);
+      if (!msgId) return refuse(400, 'Неверное сообщение');
+      if (!hasPost(store, room, msgId) || !sees(context, msgId)) return NO_POST;
 
-    const { counts } = store.reactionSummary(room.id, msgId, me);
-    const most = room.maxReactions || MAX_REACTIONS;
-    if (!Object.hasOwn(counts, emoji) && Object.keys(counts).length >= most) {
-      return refuse(403, `Достигнут лимит реакций на публикацию (${most})`);
-    }
-    const summary = store.toggleReaction(room.id, msgId, emoji, me);
-    after(() => fanout.notifyReaction(room, msgId));
-    return ok(summary);
-  }),
+      const { counts } = store.reactionSummary(room.id, msgId, me);
+      const most = room.maxReactions || MAX_REACTIONS;
+      if (!Object.hasOwn(counts, emoji) && Object.keys(counts).length >= most) {
+        return refuse(403, `Достигнут лимит реакций на публикацию (${most})`);
+      }
+      const summary = store.toggleReaction(room.id, msgId, emoji, me);
+      after(() => fanout.notifyReaction(room, msgId));
+      return ok(summary);
+    }),
 
-  /**
-   * The client has made the transfer before it calls, so a user without room on the disk is not refused; what is kept here is
-   * the amount that it names.
-   */
-  'channel-react-paid': change((context) => {
-    const { room, me, isPart, params, after } = context;
-    if (!room.paidReactionsEnabled) return refuse(403, 'Платные реакции в этом канале отключены');
-    if (!isPart) return NOT_IN;
-    const amount = Math.floor(Number(params.amount));
-    if (!Number.isSafeInteger(amount) || amount <= 0) return refuse(400, 'Некорректная сумма');
-    const msgId = postIdOf(context);
-    if (!msgId) return refuse(400, 'Неверное сообщение');
-    if (!hasPost(store, room, msgId)) return NO_POST;
+    /**
+     * The client has made the transfer before it calls, so a user without room on the disk is not refused; what is kept here is
+     * the amount that it names.
+     */
+    'channel-react-paid': change((context) => {
+      const { room, me, isPart, params, after } = context;
+      if (!room.paidReactionsEnabled) return refuse(403, 'Платные реакции в этом канале отключены');
+      if (!isPart) return NOT_IN;
+      const amount = Math.floor(Number(params.amount));
+      if (!Number.isSafeInteger(amount) || amount <= 0) return refuse(400, 'Некорректная сумма');
+      const msgId = postIdOf(context);
+      if (!msgId) return refuse(400, 'Неверное сообщение');
+      if (!hasPost(store, room, msgId) || !sees(context, msgId)) return NO_POST;
 
-    const summary = store.addPaidReaction(room.id, msgId, me, amount, asText(params.id).slice(0, ID_MAX));
-    after(() => fanout.notifyReaction(room, msgId));
-    return ok(summary);
-  }),
+      const summary = store.addPaidReaction(room.id, msgId, me, amount, asText(params.id).slice(0, ID_MAX));
+      after(() => fanout.notifyReaction(room, msgId));
+      return ok(summary);
+    }),
 
-  'reactions-settings': change(({ room, me, params }) =>
-    ok(publicView(store.saveRoom(fromModel(403, () => setRoomReactions(room, me, params))))),
-  ),
-});
+    'reactions-settings': change(({ room, me, params }) =>
+      ok(publicView(store.saveRoom(fromModel(403, () => setRoomReactions(room, me, params))))),
+    ),
+  };
+};

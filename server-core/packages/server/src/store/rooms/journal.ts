@@ -1,6 +1,6 @@
 /** The numbered journal of a room: a post's number is never used twice, and deleting a post keeps its number. */
 
-import { num, readJson, type StoreCore } from '../database/core.ts';
+import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
 import { POST_HEAD } from '../database/record-fields.ts';
 import { raw } from '../database/sql.ts';
 import { type ChannelPost, type PostFields, readPost } from './channel-post.ts';
@@ -83,6 +83,18 @@ export const journalOps = (core: StoreCore) => {
         ORDER BY seq LIMIT 1`;
       return row ? num(row.rseq) : channelHead(roomId) + 1;
     },
+
+    /** Where these posts stand; those that the journal doesn't hold are left out. */
+    postPlaces: (roomId: string, msgIds: readonly string[]): Map<string, Pick<ChannelPost, 'seq' | 'sec'>> =>
+      new Map(
+        core._all`SELECT ids.msgId, p.seq, ${raw(POST_HEAD)} ->> 2 AS sec
+          FROM json_each(${JSON.stringify(msgIds)}) AS asked
+          JOIN channel_post_ids AS ids ON ids.roomId = ${roomId} AND ids.msgId = asked.value
+          JOIN channel_posts AS p ON p.seq = ids.seq`.map((row) => [
+          String(row.msgId),
+          { seq: num(row.seq), sec: textOrNull(row.sec) ?? undefined },
+        ]),
+      ),
 
     /** True for a deleted post as well, so that a repeated send never revives it. */
     hasChannelPostId: (roomId: string, msgId: string): boolean =>
