@@ -162,7 +162,7 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
       from: owner.userId,
       roomId: id,
       msgId: sent.msgId,
-      silent: false,
+      silent: true,
     });
 
     for (const text of ['два', 'три', 'четыре']) await owner.client.sendToRoom(id, text);

@@ -362,7 +362,10 @@ test('what people wrote is shown where, when and by whom it was written', async 
   }
   const post = (text: string) => owner.client.sendRoomWithId(id, text, text, null, { sec: null });
   for (const text of ['Пицца?', 'Увольняем?']) await post(text);
-  const { msgId } = await bob.client.postComment(id, 'Пицца?', 'Да');
+  const { msgId } = await bob.client.postComment(id, 'Пицца?', 'Да', { reply: { id: 'Пицца?' } });
+  await bob.client.delivery.commits.saved();
+  bob.kill();
+  await bob.restart();
   await bob.client.editComment(id, String(msgId), 'Да, согласен');
   await owner.client.postChannel(channel, 'настоящее');
 
@@ -385,7 +388,8 @@ test('what people wrote is shown where, when and by whom it was written', async 
 
   liar.lie = answering('items', comment);
   const commentsOn = async (thread: string) => (await owner.client.getComments(id, thread)).items[0];
-  assert.partialDeepStrictEqual(await commentsOn('Пицца?'), { text: 'Да, согласен' });
+  const itself = { text: 'Да, согласен', reply: { id: 'Пицца?' } };
+  assert.partialDeepStrictEqual(await commentsOn('Пицца?'), itself);
   assert.partialDeepStrictEqual(await commentsOn('Увольняем?'), refused);
   liar.lie = answering('items', { ...pizza, id: 1 });
   assert.partialDeepStrictEqual(await commentsOn('Увольняем?'), refused);

@@ -143,6 +143,8 @@ export class PostOffice {
         return { devices: [...asked.devices.values()], manifest: asked.manifest };
       case 'bundle':
         return fieldsOf(asked.bundle);
+      case 'history':
+        return { messages: [], oldest: true, newest: true };
       case 'peer-state':
         return { state: 'ok' };
       default:

@@ -9,13 +9,13 @@ import { spendsKey } from './storing/spent-keys.ts';
 import type { Delivery } from './types.ts';
 
 /**
- * What came as an edit. A homeserver can send anything so, also the first text once more: only a text that says itself
+ * What came as an edit. A homeserver can send anything so, also the first text once more: only one that says itself
  * when it was changed takes the place of another, and only of an older one.
  */
 export function asEdit(c: Client, event: ClientEvent): ClientEvent {
   const { msgId, from, editedAt } = event;
-  const isEdit =
-    event.kind === 'text' && msgId && from && editedAt && c.messages.stamps.noteEdit(msgId, editedAt, from);
+  const isMessage = event.kind === 'text' || event.kind === 'attachment';
+  const isEdit = isMessage && msgId && from && editedAt && c.messages.stamps.noteEdit(msgId, editedAt, from);
   const ignored = !event.error && !isEdit && { _ignore: true };
   return Object.assign(event, { kind: 'edit', ...ignored }) as ClientEvent;
 }

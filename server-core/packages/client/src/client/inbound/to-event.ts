@@ -4,6 +4,7 @@ import { mentionsRef } from '../../mentions.ts';
 import { otherKind } from '../event-kinds.ts';
 import { homeOf } from '../links.ts';
 import { attMediaKind } from '../media/kind.ts';
+import { wholeForm } from '../messages/edited-form.ts';
 import { fwdOut, giftOf, pinOut, tlMeta } from '../messages/references.ts';
 import { noteSentRetention, type Reader, readers, SELF_ONLY_T } from '../sync/self-objects.ts';
 import type { Client } from '../types/client.ts';
@@ -31,6 +32,11 @@ const readText: Reader = (obj) => ({
 const withoutOwnNotes = ({ favOwn, favSrc, drive, driveMiss, driveTries, ...att }: Fields): Fields => att;
 
 const readAttachment: Reader = (obj, from) => ({
+  ...(timeOf(obj.editedAt) && {
+    editedAt: timeOf(obj.editedAt),
+    text: textOr(obj.caption, ''),
+    preview: obj.preview ?? null,
+  }),
   kind: 'attachment',
   attachment: {
     ...obj,
@@ -100,14 +106,15 @@ export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
     return roomId ? { ...event, roomId } : event;
   }
 
-  function read(obj: Fields, from: string, isDirect: boolean): ClientEvent {
+  function read(said: Fields, from: string, isDirect: boolean): ClientEvent {
+    const obj = wholeForm(said);
     const ownReader = SELF_ONLY_T.get(textOr(obj.t, ''));
     if (ownReader) {
       return from === c.userId ? ownChange(obj, ownReader) : { kind: 'foreign-self', _ignore: true };
     }
     if (obj.t === 'att' && isDirect && c.mediaRefused(from, obj)) return readRefused(obj, from);
-    const said = obj.t === 'att' && from !== c.userId ? withoutOwnNotes(obj) : obj;
-    const event = (READERS.get(obj.t) ?? readOther)(said, from);
+    const told = obj.t === 'att' && from !== c.userId ? withoutOwnNotes(obj) : obj;
+    const event = (READERS.get(obj.t) ?? readOther)(told, from);
     if (c.messages.stamps.isTakenBack(event, obj.at, from)) event._ignore = true;
     if (isDirect && event.kind === 'sys' && event.sys === 'retention')
       c.chats.noteRetention(from, { ttl: event.ttl, by: event.by, at: event.at });
@@ -120,8 +127,7 @@ export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
       const msgId = nonEmpty(env.msgId) ?? nonEmpty(obj.msgId);
       const event = read(obj, env.from, !roomId);
       // An edit may come as the message itself, and none that is older may follow. Posts of a journal have their own way.
-      if (event.kind === 'text' && event.editedAt && msgId && !obj.a)
-        c.messages.stamps.noteEdit(msgId, event.editedAt, env.from);
+      if (event.editedAt && msgId && !obj.a) c.messages.stamps.noteEdit(msgId, event.editedAt, env.from);
       if (event.kind === 'call') {
         event.fromDevice = textOr(env.fromDevice, null);
         // Blocked people share rooms with the user, and one member could ring them all.

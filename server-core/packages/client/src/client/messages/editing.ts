@@ -1,10 +1,12 @@
 /** Changes the text of a sent message for everyone. Homeservers say who may, and until when. */
-import { isGoneCode } from '@tarvesk/wire';
+import { AppError } from '@tarvesk/basics';
+import { type Fields, isGoneCode, ownCopyOfPost } from '@tarvesk/wire';
 import { EDIT_PATH } from '../net/paths.ts';
 import { postSealed } from '../rooms/journal/post-sealed.ts';
-import { isSharedKeyGroup, type RoomView, recipientsOf } from '../rooms/room-view.ts';
+import { isSharedKeyGroup, keyHoldersOf, type RoomView, recipientsOf } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
 import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
+import { editedForm, sentForm } from './edited-form.ts';
 import { goneError } from './peer-state.ts';
 import { notSent } from './send.ts';
 import { textInner } from './text-inner.ts';
@@ -50,14 +52,6 @@ interface Edit extends Edited {
   readonly sts?: number | undefined;
 }
 
-/** Who reads only this form gets the message at its place in the chat too. */
-const objectOf = ({ msgId, body, editedAt, preview, sts }: Edit): TextInner => ({
-  ...textInner(body, { preview }),
-  msgId,
-  editedAt,
-  ...(sts && { sts }),
-});
-const directObject = (edit: Edit): TextInner => ({ ...objectOf(edit), edit: true });
 const ownCopy = ({ sec, ...edit }: Edit) => ({ ...edit, ...(sec && { sec }) });
 
 export function editing(c: Client): EditingMembers {
@@ -67,6 +61,14 @@ export function editing(c: Client): EditingMembers {
     const editedAt = c.messages.stamps.ofEdit(msgId);
     return { msgId, body: String(text), editedAt, preview: card, sec, sts: c.writtenAt.get(msgId) };
   }
+
+  /** Who reads only this form gets all of the message, at its place in the chat. */
+  const objectOf = ({ msgId, body, editedAt, preview, sts }: Edit, old: Fields | null): TextInner =>
+    editedForm(
+      c.userId,
+      { ...(sts && { sts }), ...old },
+      { ...textInner(body, { preview }), msgId, editedAt },
+    );
 
   const postDirect = (msgId: string, envelopes: readonly object[]) =>
     c._post(EDIT_PATH, { msgId, envelopes });
@@ -83,14 +85,19 @@ export function editing(c: Client): EditingMembers {
   }
 
   /** Replaces a post of the room's journal. */
-  const replacePost = (room: RoomView, edit: Edit): Promise<unknown> => {
+  const replacePost = async (room: RoomView, edit: Edit): Promise<unknown> => {
     const { msgId, editedAt, sec } = edit;
-    const inner = { ...objectOf(edit), ...(sec && { sec }) };
+    const sent = isSharedKeyGroup(room) && (await sentForm(c, msgId, ownCopyOfPost(msgId)));
+    const old = sent || (await c.rooms.postObject(room.id, msgId));
+    const inner = { ...objectOf(edit, old), ...(sec && { sec }) };
     return postSealed(c, room, { path: 'edit', body: { msgId, editedAt }, inner, sec, thread: '' });
   };
 
-  async function editPairwise(room: RoomView, edit: Edit): Promise<void> {
-    const object = directObject(edit);
+  async function editPairwise(room: RoomView, edit: Edit, old: Fields | null): Promise<void> {
+    if (!keyHoldersOf(room).includes(c.userId)) {
+      throw new AppError('Вы не участник этой комнаты', { status: 403, code: 'not-member' });
+    }
+    const object: TextInner = { ...objectOf(edit, old), edit: true };
     const unread = c.rooms.stillOwed(edit.msgId);
     const recipients = recipientsOf(room, c.userId);
     const { envelopes, missed } = await c.rooms.envelopesFor(room.id, recipients, object);
@@ -102,7 +109,8 @@ export function editing(c: Client): EditingMembers {
     async editText(peerId, msgId, newText, preview) {
       const edit = newEdit(msgId, newText, preview);
       if (await hasReaders(peerId)) {
-        const { envs } = await c.messages.envelopesFor(peerId, directObject(edit), 'message');
+        const object: TextInner = { ...objectOf(edit, await sentForm(c, msgId)), edit: true };
+        const { envs } = await c.messages.envelopesFor(peerId, object, 'message');
         if (envs.length === 0) throw await whyUnreachable(peerId);
         await postDirect(msgId, envs);
         // Copies of the old text that wait for a device would come after the new one.
@@ -117,7 +125,9 @@ export function editing(c: Client): EditingMembers {
       const room = await c.getRoom(roomId);
       if (room.type === 'channel') return c.editChannel(roomId, msgId, newText, preview, options);
       const edit = newEdit(msgId, newText, preview, options);
-      await (isSharedKeyGroup(room) ? replacePost(room, edit) : editPairwise(room, edit));
+      // Also in a group with a shared key: each member has a copy of what was written before it had one.
+      const sent = await sentForm(c, msgId);
+      await (isSharedKeyGroup(room) && !sent ? replacePost(room, edit) : editPairwise(room, edit, sent));
       await c.sync.broadcast({ t: 'sync-edit', roomId, inner: ownCopy(edit) });
       return { roomId, msgId, editedAt: edit.editedAt };
     },

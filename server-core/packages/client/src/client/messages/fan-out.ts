@@ -5,13 +5,18 @@ import type { Device } from '../devices/types.ts';
 import { boundTo, placeOf } from '../inbound/binding.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope, OuterType } from '../types/envelope.ts';
-import type { Inner } from '../types/inner.ts';
+import type { Inner, TextInner } from '../types/inner.ts';
+import { mayHave } from './resending.ts';
 import type { Messages, SendTarget } from './types.ts';
 
 /** Receivers show these with their send time. */
 const TIMED: ReadonlySet<string> = new Set(['text', 'att', 'gift', 'sys']);
 
 const isEdit = (obj: Inner): boolean => 'edit' in obj && Boolean(obj.edit);
+
+/** Whom the message itself was not for gets no more than the new words. */
+const withoutOldParts = ({ att: _file, rt: _quote, ...words }: Inner & Pick<TextInner, 'att' | 'rt'>) =>
+  words;
 
 interface Letter {
   to: string;
@@ -60,7 +65,9 @@ export function fanOut(c: Client) {
       obj.msgId = msgId;
       if (!obj.sts && !options?.unstamped && !isEdit(obj) && TIMED.has(obj.t))
         obj.sts = c.messages.stamps.of(msgId);
-      const bound = boundTo(obj, placeOf(c.userId, peerId, options?.roomId));
+      const isOlder = isEdit(obj) && !(await mayHave(c, peerId, obj));
+      const said = isOlder ? withoutOldParts(obj) : obj;
+      const bound = boundTo(said, placeOf(c.userId, peerId, options?.roomId));
       const letter: Letter = {
         to: peerId,
         type: outerType,

@@ -43,7 +43,9 @@ const isSame = (a: OwedMessage, b: OwedMessage): boolean => a.inner.msgId === b.
 /** The homeserver refuses edits after two days: a text that waits longer has to be the new one already. */
 function withEdit(owed: OwedMessage, edit: Inner): OwedMessage {
   const { inner } = owed;
-  if (inner.msgId !== edit.msgId || inner.t !== 'text' || edit.t !== 'text' || !edit.edit) return owed;
+  if (inner.msgId !== edit.msgId || edit.t !== 'text' || !edit.edit) return owed;
+  if (inner.t === 'att') return { ...owed, inner: { ...inner, caption: edit.body } };
+  if (inner.t !== 'text') return owed;
   const { preview: _preview, ...kept } = inner;
   const { edit: _edit, ...changed } = edit;
   return { ...owed, inner: { ...kept, ...changed } };

@@ -7,6 +7,7 @@ import { isFields } from '@tarvesk/wire';
 import { BANK_BASE } from '../build.ts';
 import { type KnownDevices, loadDevices, type SavedDevices, saveDevices } from '../devices/known.ts';
 import type { UnsentRequest } from '../net/outbox.ts';
+import type { CommentPlace } from '../rooms/comments/read.ts';
 import { mergedKeys } from '../rooms/keys/key-store.ts';
 import type { OwedMessage } from '../rooms/owed.ts';
 import type { LatestChange } from '../sync/changes.ts';
@@ -172,6 +173,8 @@ export const savedFields = {
   skewMs: field<number | undefined>({ first: () => undefined }),
   /** Message id to the time when it was written: of those that wait, and of the latest that were sent. */
   writtenAt: mapField<number>(),
+  /** Own comments to where they stand: an edit is signed for the same place. */
+  ownComments: mapField<CommentPlace>(),
   /** Settings that own devices share, each to its latest change. */
   latestChanges: mapField<LatestChange>(),
   /** "author|message id" to the time of the last edit: none that is older may undo it. */

@@ -43,6 +43,8 @@ interface EventMarkers {
 }
 
 interface Forwarded {
+  /** Who wrote the post that `from` has edited. */
+  author?: string;
   fwdFrom?: string;
   fwdChat?: string | null;
 }
@@ -80,7 +82,14 @@ interface EventFields {
   // Decoded messages
   text: TextFields;
   'tl-open': { ref: string | null; text: string; preview?: unknown };
-  attachment: { attachment: AttachmentRecord; silent?: boolean; reply?: unknown } & Forwarded;
+  /** `text`: the caption of an edited one. */
+  attachment: {
+    attachment: AttachmentRecord;
+    silent?: boolean;
+    reply?: unknown;
+    text?: string;
+    preview?: unknown;
+  } & Forwarded;
   'media-refused': { mk: MediaKind; filename: string | null };
   gift: { gift: Gift };
   sys: { sys: string; ttl: string; by: string | null };
@@ -160,7 +169,7 @@ interface EventFields {
     self: boolean;
     fromMark?: boolean;
   };
-  edit: Partial<TextFields>;
+  edit: Partial<TextFields> & { attachment?: AttachmentRecord };
   invited: { room: Fields };
   'delivery-status': {
     peer: string | null;

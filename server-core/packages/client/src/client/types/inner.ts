@@ -78,6 +78,10 @@ export interface TextInner extends InnerBase {
   mn?: string[];
   edit?: true;
   editedAt?: number;
+  /** In an edit: the file that the text is the caption of. */
+  att?: AttachmentRecord;
+  /** In an edit by somebody else: who wrote the message. */
+  au?: string;
   tl?: TimeLock;
   sec?: string;
   /** Signed room objects. */

@@ -16,6 +16,7 @@ function historyParameters(query: URLSearchParams): Fields {
     since: text('since'),
     limit: text('limit'),
     ...given('before'),
+    ...given('msgId'),
     ...(query.get('r') && byNumber()),
   };
 }

@@ -2,6 +2,7 @@
 import { asText } from '@tarvesk/wire';
 import { canModerate, participantsOf, unpinGone } from '../../rooms/index.ts';
 import { isSecOwner } from '../../sections/index.ts';
+import { authorOf } from '../../store/index.ts';
 import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
 import { tellDeleted } from './deletion-notice.ts';
 
@@ -12,7 +13,8 @@ export const journalDelete = (needs: RoomOpNeeds): Record<string, RoomOperation>
       const msgId = asText(params.msgId);
       const found = store.getChannelPost(room.id, msgId);
       if (!found) return refuse(404, 'Сообщение не найдено');
-      const { from, sec } = found.post;
+      const { sec } = found.post;
+      const from = authorOf(found.post);
       // Sections keep the names of owners who left or were banned.
       const ownsSection = isPart && isSecOwner(room, sec, me);
       if (from !== me && !canModerate(room, me) && !ownsSection)

@@ -116,7 +116,14 @@ export function journalRead({ store }: RoomOpNeeds): Record<string, RoomOperatio
     });
   }
 
-  function modeOf({ r, ids, before }: RoomOpContext['params']): (reader: Reader) => RoomOpResult {
+  /** For who edits it: what he leaves as it is has to stay. */
+  function onePost({ room, params, floor, canRead }: Reader): RoomOpResult {
+    const found = store.getChannelPost(room.id, asText(params.msgId));
+    return ok({ posts: found && found.seq > floor && canRead(found.post) ? [found.post] : [] });
+  }
+
+  function modeOf({ r, ids, before, msgId }: RoomOpContext['params']): (reader: Reader) => RoomOpResult {
+    if (msgId) return onePost;
     if (r) return ids ? numberList : numberPage;
     return before === undefined || before === null ? pageSince : pageBefore;
   }

@@ -3,6 +3,7 @@ import { asText } from '@tarvesk/wire';
 import { EDIT_WINDOW_MS } from '../../notices/index.ts';
 import { canEditAny, isBanned } from '../../rooms/index.ts';
 import { canReadSec, secOpen } from '../../sections/index.ts';
+import { authorOf } from '../../store/index.ts';
 import { content, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
 import { keyPlace, readSealed } from './sealed.ts';
 
@@ -16,12 +17,13 @@ export const postEditOps = ({ store, fanout, now }: RoomOpNeeds): Record<string,
     const found = store.getChannelPost(room.id, msgId);
     if (!found) return refuse(404, 'Пост не найден');
     const { from, sec, sk } = found.post;
+    const author = authorOf(found.post);
     // Everybody reads it: who left or was banned no longer rewrites it.
-    if (!isPart || isBanned(room, me) || (from !== me && !canEditAny(room, me))) {
+    if (!isPart || isBanned(room, me) || (author !== me && !canEditAny(room, me))) {
       return refuse(403, 'Править пост может автор, админ или назначенный редактор');
     }
     if (sec && !canReadSec(room, sec, me)) return refuse(403, 'Нет доступа к подпапке', 'sec-denied');
-    if (from === me && found.at && now() - found.at > EDIT_WINDOW_MS) {
+    if (author === me && found.at && now() - found.at > EDIT_WINDOW_MS) {
       return refuse(403, 'Окно редактирования (48ч) истекло');
     }
     const sealed = readSealed(room, params, 'Слишком большое сообщение');
@@ -39,6 +41,7 @@ export const postEditOps = ({ store, fanout, now }: RoomOpNeeds): Record<string,
       ...sealed,
       ...place,
       editedAt,
+      author: author === me ? undefined : author,
       sigEp: undefined,
     });
     return edited ? ok({ ok: true, seq: edited.seq, msgId }) : refuse(404, 'Пост не найден');

@@ -4,7 +4,10 @@ import { num, readJson } from '../database/core.ts';
 
 export interface PostFields {
   msgId?: string | undefined;
+  /** Who signed the text. */
   from?: string | undefined;
+  /** Who wrote it first, where somebody else has edited it since. */
+  author?: string | undefined;
   epoch?: number | undefined;
   ct?: string | undefined;
   nonce?: string | undefined;
@@ -25,6 +28,8 @@ export interface ChannelPost extends PostFields {
   del?: 1;
   delAt?: number;
 }
+
+export const authorOf = ({ author, from }: PostFields): string | undefined => author ?? from;
 
 /** An unreadable post still shows its number, so that it is no gap. */
 export function readPost(row: Row): ChannelPost {

@@ -1,5 +1,4 @@
 /** Reads the comments on posts, and how many there are. */
-import { BoundedMap } from '@tarvesk/basics';
 import {
   CLIENT,
   type Fields,
@@ -10,6 +9,7 @@ import {
   numberOr,
   withQuery,
 } from '@tarvesk/wire';
+import { setNewest } from '../../../util/newest.ts';
 import { statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
@@ -20,7 +20,8 @@ import { limitOf, positionOf } from '../journal/page-limits.ts';
 const USUAL_PAGE = 100;
 const MAX_PAGE = 500;
 const MAX_THREADS = 500;
-const MAX_OWN = 1000;
+/** Authors edit for two days. */
+const MAX_OWN = 300;
 
 /** `cid` orders the comments of a post. */
 export type OpenedComment = ClientEvent & { thread: string; cid: number };
@@ -52,31 +53,37 @@ export interface CommentReadingMembers {
   ): Promise<CommentPage>;
 }
 
+/** The post, and the comment's number. */
+export interface CommentPlace {
+  readonly thread: string;
+  readonly cid: number;
+}
+
 export interface CommentReading {
-  /** Own comments to their posts, as far as this device has seen them: an edit is signed for the same place. */
-  threads: BoundedMap<string, string>;
+  noteOwnComment(msgId: string, place: CommentPlace): void;
+  /** The comment as it is now; null when this device doesn't know where it stands, or it is gone. */
+  commentObject(roomId: string, msgId: string): Promise<Fields | null>;
   /** Loads its key first. */
   openComment(roomId: string, thread: string, comment: unknown): Promise<OpenedComment | null>;
 }
 
+/** Comments name their section only where its key opens them. */
+const rowOf = (comment: Fields): Fields => ({ ...comment, seq: 0, ...(!comment.sk && { sec: null }) });
+
 export function commentReading(c: Client): CommentReadingMembers & { rooms: CommentReading } {
   /** With the keys that are held. */
   async function open(roomId: string, thread: string, comment: Fields): Promise<OpenedComment> {
-    const { id, del, sk } = comment;
+    const { id, del } = comment;
     const place = { roomId, thread, cid: numberOr(id, 0), at: numberOr(comment.at, null) };
     const msgId = nonEmpty(comment.msgId);
     if (del) return { kind: 'comment-del', ...place, msgId, del: true };
 
-    const opened = await c.rooms.openContent(
-      roomId,
-      { ...comment, seq: 0, ...(!sk && { sec: null }) },
-      thread,
-    );
+    const opened = await c.rooms.openContent(roomId, rowOf(comment), thread);
     // Older clients don't sign a channel's posts: the homeserver could show one of them as anybody's comment.
     if (opened.kind === 'text' && !opened.gk) {
       return { from: opened.from, ...place, msgId, error: NOT_SIGNED };
     }
-    if (msgId && opened.from === c.userId && !opened.error) c.rooms.threads.set(msgId, thread);
+    if (msgId && opened.from === c.userId && !opened.error) c.rooms.noteOwnComment(msgId, place);
     return { ...opened, ...place, msgId: opened.msgId ?? msgId };
   }
 
@@ -111,7 +118,23 @@ export function commentReading(c: Client): CommentReadingMembers & { rooms: Comm
     },
 
     rooms: {
-      threads: new BoundedMap({ max: MAX_OWN }),
+      noteOwnComment(msgId, { thread, cid }) {
+        if (c.ownComments.get(msgId)?.cid === cid) return;
+        setNewest(c.ownComments, msgId, { thread, cid }, MAX_OWN);
+        c.delivery.track({});
+      },
+
+      async commentObject(roomId, msgId) {
+        const place = c.ownComments.get(msgId);
+        if (!place) return null;
+        const { thread, cid } = place;
+        const query = { roomId, thread, after: cid - 1, limit: 1 };
+        const { items } = await c._get(withQuery(`${CLIENT}rooms/comments`, query));
+        const row = listOf(items)
+          .filter(isFields)
+          .find((item) => item.msgId === msgId);
+        return row ? c.rooms.rowObject(roomId, rowOf(row), thread) : null;
+      },
 
       async openComment(roomId, thread, comment) {
         if (!isFields(comment)) return null;

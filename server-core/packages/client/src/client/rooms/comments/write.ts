@@ -1,10 +1,11 @@
 /** Writes comments on posts: signed by their author and sealed with the key that the post's readers hold. */
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { CLIENT, type Fields } from '@tarvesk/wire';
+import { CLIENT, type Fields, numberOr } from '@tarvesk/wire';
 import { homeOf } from '../../links.ts';
 import { attachmentRecord, chosenId } from '../../media/record.ts';
 import { uncheckedRoomTag } from '../../media/tag.ts';
 import type { AttachmentOptions } from '../../media/types.ts';
+import { editedForm } from '../../messages/edited-form.ts';
 import { replyRef } from '../../messages/references.ts';
 import { type TextParts, textInner } from '../../messages/text-inner.ts';
 import type { Client } from '../../types/client.ts';
@@ -42,9 +43,9 @@ export function commentWriting(c: Client): CommentWritingMembers {
       const { msgId = randomHex(8), sec } = options ?? {};
       const room = await c.getRoom(roomId);
       const inner = { ...textInner(text || '', partsOf(options)), msgId, sts: c.nowMs() };
-      c.rooms.threads.set(msgId, thread);
       const body = { thread, msgId };
       const reply = await postSealed(c, room, { path: 'comments/post', body, inner, sec, thread });
+      c.rooms.noteOwnComment(msgId, { thread, cid: numberOr(reply.id, 0) });
       return { ...reply, msgId };
     },
 
@@ -71,8 +72,10 @@ export function commentWriting(c: Client): CommentWritingMembers {
 
     async editComment(roomId, msgId, text, options) {
       const room = await c.getRoom(roomId);
-      const inner = { ...textInner(text || '', partsOf(options)), msgId, editedAt: c.nowMs() };
-      const thread = c.rooms.threads.get(msgId);
+      const old = await c.rooms.commentObject(roomId, msgId);
+      const edit = { ...textInner(text || '', partsOf(options)), msgId, editedAt: c.nowMs() };
+      const inner = editedForm(c.userId, old ?? {}, edit);
+      const thread = c.ownComments.get(msgId)?.thread;
       return postSealed(c, room, {
         path: 'comments/edit',
         body: { msgId },

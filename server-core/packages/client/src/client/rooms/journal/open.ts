@@ -1,5 +1,5 @@
 /** Turns a journal post into an event. It never raises: what can't be opened or believed becomes an error event. */
-import { type Fields, fieldsOf, numberOr, textOr } from '@tarvesk/wire';
+import { CLIENT, type Fields, fieldsOf, listOf, nonEmpty, numberOr, textOr, withQuery } from '@tarvesk/wire';
 import { mentionsRef } from '../../../mentions.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import { correctTime } from '../../delivery/rows.ts';
@@ -17,7 +17,14 @@ export const NOT_SIGNED = 'подпись автора не сходится';
 
 export const isKeyMissing = ({ error }: ClientEvent): boolean => error === NO_KEY;
 
+/** `_ek`: it may be believed once the author's homeserver answers. */
+type Opened = { readonly object: Fields } | { readonly error: string; readonly _ek?: true };
+
 export interface PostOpening {
+  /** The object of a post or comment, for who changes it; null when it is no longer there. Raises when it can't be read. */
+  rowObject(roomId: string, row: Fields | undefined, thread?: string): Promise<Fields | null>;
+  /** The same for a post, also where it has been moved. */
+  postObject(roomId: string, msgId: string): Promise<Fields | null>;
   openPost(roomId: string, post: unknown): Promise<ClientEvent>;
   /** The same without the stubs of deleted and hidden posts. Comments are opened here too: `thread` is their post. */
   openContent(roomId: string, post: unknown, thread?: string): Promise<ClientEvent>;
@@ -103,12 +110,23 @@ export function postOpening(c: Client): PostOpening {
     return why;
   }
 
+  async function read(roomId: string, post: JournalPost, thread: string): Promise<Opened> {
+    const object = open(post);
+    if (typeof object === 'string') return { error: object };
+    const why = await whyForged(roomId, post, object, thread);
+    if (!why) return { object };
+    c._log(`[gk] подпись автора не сходится: ${roomId} ${post.from} ${post.msgId}: ${why}`);
+    return { error: NOT_SIGNED, ...(why.startsWith(NO_PASSPORT) && { _ek: true }) };
+  }
+
   function signedEvent(roomId: string, post: JournalPost, { ctx: _, ...object }: Fields): ClientEvent {
     const { from, msgId, seq, at, sec } = post;
     const event = c.inbound.toEvent(object, { from, roomId, msgId });
     const isMessage = event.kind === 'text' || event.kind === 'attachment' || event.kind === 'gift';
     if (!isMessage || event._ignore) return { kind: 'gk-other', from, roomId, seq, msgId, _ignore: true };
-    return { ...event, seq, at, editedAt: timeOf(object.editedAt), gk: true, sec };
+    const author = nonEmpty(object.au);
+    const edited = { editedAt: timeOf(object.editedAt), ...(author && { author }) };
+    return { ...event, seq, at, ...edited, gk: true, sec };
   }
 
   function plainEvent(roomId: string, post: JournalPost, object: Fields): EventOf<'text'> {
@@ -126,6 +144,22 @@ export function postOpening(c: Client): PostOpening {
   }
 
   return {
+    async rowObject(roomId, row, thread = '') {
+      if (!row || row.del) return null;
+      await c.rooms.loadKeysFor(roomId, [row]);
+      const opened = await read(roomId, readPost(roomId, row), thread);
+      if ('error' in opened) throw new Error(opened.error);
+      return opened.object;
+    },
+
+    async postObject(roomId, msgId) {
+      const query = { roomId, msgId, since: 0, limit: 1 };
+      const { posts } = await c._get(withQuery(`${CLIENT}rooms/channel/history`, query));
+      // Older homeservers answer with the first post of all.
+      const row = listOf(posts).find((post) => fieldsOf(post).msgId === msgId);
+      return c.rooms.rowObject(roomId, row ? fieldsOf(row) : undefined);
+    },
+
     async openPost(roomId, value) {
       const { del, hidden, rseq: number } = fieldsOf(value);
       const rseq = numberOr(number, 0);
@@ -143,19 +177,10 @@ export function postOpening(c: Client): PostOpening {
     async openContent(roomId, value, thread = '') {
       const post = readPost(roomId, value);
       const { from, msgId, seq, at, sec } = post;
-      const failed = (error: string): ClientEvent => ({
-        ...{ from, roomId, seq, at, sec },
-        ...(msgId && { msgId }),
-        error,
-      });
-
-      const object = open(post);
-      if (typeof object === 'string') return failed(object);
-      const why = await whyForged(roomId, post, object, thread);
-      if (why) {
-        c._log(`[gk] подпись автора не сходится: ${roomId} ${from} ${msgId}: ${why}`);
-        return { ...failed(NOT_SIGNED), ...(why.startsWith(NO_PASSPORT) && { _ek: true }) } as ClientEvent;
-      }
+      const opened = await read(roomId, post, thread);
+      if ('error' in opened)
+        return { from, roomId, seq, at, sec, ...(msgId && { msgId }), ...opened } as ClientEvent;
+      const { object } = opened;
       const event = object.a ? signedEvent(roomId, post, object) : plainEvent(roomId, post, object);
       correctTime(event);
       return event;

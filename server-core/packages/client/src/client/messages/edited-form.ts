@@ -1,0 +1,51 @@
+/** What a message is after an edit, for whatever sort of chat: all that the edit doesn't name stays. */
+import { type Fields, isFields, nonEmpty, numberOr } from '@tarvesk/wire';
+import { homeOf } from '../links.ts';
+import type { Client } from '../types/client.ts';
+import type { AttachmentRecord, TextInner } from '../types/inner.ts';
+
+/** Of a file's object, what is not about the file. */
+const ENVELOPE = ['t', 'msgId', 'sts', 'rt', 'fw', 'mn', 'silent', 'sec', 'ctx', 'from', 'a', 's', 'au'];
+const REPLACED = ['caption', 'editedAt', 'fwdFrom', 'fwdChat'];
+const NOT_FILE: ReadonlySet<string> = new Set([...ENVELOPE, ...REPLACED]);
+
+function fileOf(old: Fields, author: string): AttachmentRecord | null {
+  const file = old.t === 'att' ? old : old.att;
+  if (!isFields(file)) return null;
+  const kept = Object.entries(file).filter(([name]) => !NOT_FILE.has(name));
+  // Without an origin it lies with its author, who need not be the editor.
+  return { origin: homeOf(author), ...Object.fromEntries(kept) } as AttachmentRecord;
+}
+
+/** `old`: the object of the message as it was. Older clients take nothing but texts for an edit: a file goes inside. */
+export function editedForm(me: string, old: Fields, edit: TextInner): TextInner {
+  const author = nonEmpty(old.au) ?? nonEmpty(old.from) ?? me;
+  const { rt, fw, mn, silent, sts } = old as Partial<TextInner>;
+  const att = fileOf(old, author);
+  return {
+    ...(numberOr(sts, 0) && { sts }),
+    ...(rt && { rt }),
+    ...(fw && { fw }),
+    ...(mn && { mn }),
+    ...(silent && { silent }),
+    ...(att && { att }),
+    ...(author !== me && { au: author }),
+    ...edit,
+  };
+}
+
+/** The message itself, from an object that came as its edit. */
+export function wholeForm(obj: Fields): Fields {
+  if (obj.t !== 'text' || !isFields(obj.att)) return obj;
+  const { att, body, ...about } = obj;
+  return { ...att, ...about, t: 'att', caption: body };
+}
+
+/** What this user's devices know of a message that he has sent, by the id of that copy; null when there is none. */
+export async function sentForm(c: Client, msgId: string, copyId = msgId): Promise<Fields | null> {
+  const { rows } = await c.getHistoryPage({ around: copyId, lb: 1, la: 5 });
+  for (const row of rows) {
+    if (row.kind === 'sync-sent' && row.inner?.msgId === msgId) return row.inner;
+  }
+  return null;
+}

@@ -1,0 +1,91 @@
+/** An edit changes a message: who gets only the new form sees its file, quote, mentions and origin too. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ClientEvent } from '@tarvesk/client/inside';
+import { eventually } from './homeserver-process.ts';
+import { people } from './two-homeservers.ts';
+
+const reply = { id: 'quoted', text: 'Where?' };
+const fwd = { from: 'gran:one.test', chat: 'Family' };
+
+const find = (events: readonly ClientEvent[], id: string, kind: string) =>
+  events.find((event) => event.msgId === id && event.kind === kind);
+
+test('a corrected letter or caption keeps the rest of its message in every kind of chat', async (t) => {
+  const { owner: ann, ann: cid, bob } = await people(t);
+  const group = await ann.client.createGroup('Old');
+  const shared = await ann.client.createGroup('New', { gk: true });
+  const channel = await ann.client.createChannel('News');
+  const rooms = [group.id, shared.id, channel.id];
+  for (const id of rooms) for (const { userId } of [cid, bob]) await ann.client.invite(id, userId);
+  await bob.client.sendTextWithId(ann.userId, 'hello', 'hello');
+  await bob.client.delivery.commits.saved();
+  bob.kill();
+
+  const chats = [bob.userId, ...rooms];
+  for (const chat of chats) {
+    const [letter, photo] = [`${chat} a`, `${chat} b`];
+    const write = (text: string): Promise<object> =>
+      chat === bob.userId
+        ? ann.client.sendTextWithId(chat, letter, text, null, { reply, fwd })
+        : ann.client.sendRoomWithId(chat, letter, text, null, { reply, fwd, mentions: [bob.userId] });
+    await eventually(
+      () => write('At the see').catch(() => null),
+      (sent) => sent,
+    );
+    const file = { msgId: photo, filename: 'sea.jpg', mime: 'image/jpeg', caption: 'At the see' };
+    if (chat !== channel.id) await ann.client.sendAttachment(chat, new Uint8Array(9), file);
+    for (const id of chat === channel.id ? [letter] : [letter, photo]) {
+      await ann.client.editMessage(
+        { id: chat, type: chat === bob.userId ? 'dm' : 'group' },
+        id,
+        'At the sea',
+      );
+    }
+  }
+
+  await bob.restart();
+  const seenIn = (chat: string) => async (): Promise<readonly ClientEvent[]> =>
+    chat === shared.id || chat === channel.id ? (await bob.client.getJournal(chat)).posts : bob.events;
+  for (const chat of chats) {
+    const text = await eventually(
+      async () => find(await seenIn(chat)(), `${chat} a`, 'text'),
+      (event) => event,
+    );
+    assert.partialDeepStrictEqual(
+      text,
+      { from: ann.userId, text: 'At the sea', reply: { id: 'quoted' }, fwdFrom: fwd.from },
+      chat,
+    );
+    if (chat === channel.id) continue;
+    const photo = await eventually(
+      async () => find(await seenIn(chat)(), `${chat} b`, 'attachment'),
+      (event) => event,
+    );
+    const attachment = { caption: 'At the sea', filename: 'sea.jpg', _origin: 'one.test' };
+    assert.partialDeepStrictEqual(photo, { text: 'At the sea', attachment }, chat);
+    assert.ok(photo?.kind === 'attachment');
+    assert.equal((await bob.client.fetchAttachment(photo.attachment)).length, 9);
+  }
+  for (const chat of [group.id, shared.id]) {
+    const edit = await eventually(
+      async () => find(cid.events, `${chat} b`, 'edit'),
+      (event) => event,
+    );
+    assert.partialDeepStrictEqual(edit, { text: 'At the sea' }, 'for who had the old form');
+  }
+
+  await ann.client.setRoomRole(channel.id, cid.userId, 'admin');
+  await cid.client.editRoom(channel.id, `${channel.id} a`, 'At the sea!');
+  const [post] = await seenIn(channel.id)();
+  assert.partialDeepStrictEqual(post, { from: cid.userId, author: ann.userId, reply: { id: 'quoted' } });
+  await ann.client.editRoom(channel.id, `${channel.id} a`, 'Still mine');
+  assert.equal((await seenIn(channel.id)())[0]?.from, ann.userId);
+
+  await ann.client.convertToGk(group.id);
+  await ann.client.editRoom(group.id, `${group.id} a`, 'Written before the change');
+  await eventually(
+    async () => bob.events.filter(({ kind }) => kind === 'edit'),
+    (edits) => edits.some((event) => event.kind === 'edit' && event.text === 'Written before the change'),
+  );
+});
