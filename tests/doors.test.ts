@@ -10,12 +10,12 @@ const ROOT = join(import.meta.dirname, '..');
  * their own: they stand behind the first two.
  */
 const DOORS = {
-  'service/src/listeners.ts': 'HTTP: connections of each network; bodies and replies held for each caller',
+  'service/src/listeners.ts': 'HTTP: connections of strangers; bodies and replies that callers make it hold',
   'service/src/socket-door.ts': 'WebSockets: 4 KB and a deadline until admitted; unfinished messages',
-  'transport/src/stealth/listener.ts': 'the tunnel: those who wait, a deadline, unfinished frames',
+  'transport/src/stealth/listener.ts': 'the tunnel: connections of strangers, a deadline, unfinished frames',
   'transport/src/udp-quic/socket.ts': 'every datagram; who opens one stands below',
   'relay/src/rendezvous.ts': 'UDP: one answer for each probe, nothing kept',
-  'relay/src/udp-relay.ts': 'UDP: connections of each network',
+  'relay/src/udp-relay.ts': 'UDP: connections that strangers name',
   'server/src/bots/doorway.ts': 'closes with the first caller, whom the bot API then serves',
 } as const;
 

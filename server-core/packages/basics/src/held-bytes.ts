@@ -1,6 +1,6 @@
 /**
  * Bounds what others make a program hold, in all: bytes in memory, or places. Nobody is refused; whoever then holds most
- * gives way, his heaviest part first, the oldest of equals.
+ * gives way: the oldest of his heavier parts.
  */
 import { type Owner, OwnerTree } from './owner-tree.ts';
 
@@ -28,9 +28,12 @@ export function createHeldBytes(room: number): HeldBytes {
     while (owners.weight > room) {
       const owner = owners.heaviest();
       const parts = partsOf.get(owner.join(' ')) ?? new Set<Part>();
-      const heaviest = parts.values().reduce((most, part) => (part.weight > most.weight ? part : most));
-      remove(owner, heaviest);
-      heaviest.drop();
+      // Finds one of thousands of equals at once, and spares whoever holds little beside others at the same address.
+      const average = owners.weightOf(owner) / parts.size;
+      const heavy = parts.values().find(({ weight }) => weight >= average);
+      if (!heavy) return;
+      remove(owner, heavy);
+      heavy.drop();
     }
   }
 

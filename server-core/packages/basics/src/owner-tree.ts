@@ -7,12 +7,28 @@
 /** From the widest group to the owner himself. In one tree no owner's path is the beginning of another's. */
 export type Owner = readonly string[];
 
-interface Group {
-  weight: number;
-  readonly groups: Map<string, Group>;
-}
+class Group {
+  weight = 0;
+  readonly groups = new Map<string, Group>();
+  /** Their names by weight: among tens of thousands of equals none is looked for. */
+  readonly #byWeight = new Map<number, Set<string>>();
 
-const newGroup = (): Group => ({ weight: 0, groups: new Map() });
+  heaviest(): string {
+    let most = 0;
+    for (const weight of this.#byWeight.keys()) if (weight > most) most = weight;
+    return this.#byWeight.get(most)?.values().next().value ?? '';
+  }
+
+  weigh(name: string, group: Group, weight: number): void {
+    const before = this.#byWeight.get(group.weight);
+    if (before?.delete(name) && before.size === 0) this.#byWeight.delete(group.weight);
+    group.weight = weight;
+    if (weight > 0) {
+      this.groups.set(name, group);
+      this.#byWeight.set(weight, (this.#byWeight.get(weight) ?? new Set()).add(name));
+    } else this.groups.delete(name);
+  }
+}
 
 /** Of what its parent has left, for one group: a newcomer always finds room. */
 const SHARE = 1 / 2;
@@ -25,7 +41,7 @@ export const senderOf = (domain: string, userId = ''): Owner => [
 ];
 
 export class OwnerTree {
-  readonly #all = newGroup();
+  readonly #all = new Group();
   /** Owners and groups. */
   names = 0;
 
@@ -46,10 +62,8 @@ export class OwnerTree {
     group.weight += by;
     for (const name of owner) {
       const known = group.groups.get(name);
-      const next = known ?? newGroup();
-      next.weight += by;
-      if (next.weight > 0) group.groups.set(name, next);
-      else group.groups.delete(name);
+      const next = known ?? new Group();
+      group.weigh(name, next, next.weight + by);
       this.names += Number(next.weight > 0) - Number(known !== undefined);
       group = next;
     }
@@ -59,14 +73,9 @@ export class OwnerTree {
   heaviest(): Owner {
     const path: string[] = [];
     for (let group: Group | undefined = this.#all; group && group.groups.size > 0; ) {
-      let [found, most]: [string, number] = ['', Number.NEGATIVE_INFINITY];
-      for (const [name, { weight }] of group.groups) {
-        if (weight <= most) continue;
-        found = name;
-        most = weight;
-      }
-      path.push(found);
-      group = group.groups.get(found);
+      const name = group.heaviest();
+      path.push(name);
+      group = group.groups.get(name);
     }
     return path;
   }
@@ -90,14 +99,16 @@ export class OwnerTree {
 
   /** Keeps `part` of every weight, and forgets who then weighs less than `least`: what he had still counts for his group. */
   fade(part: number, least: number): void {
-    const fadeGroup = (group: Group): void => {
-      group.weight *= part;
+    const fadeIn = (group: Group): void => {
       for (const [name, next] of group.groups) {
-        fadeGroup(next);
-        if (next.weight < least && group.groups.delete(name)) this.names--;
+        fadeIn(next);
+        const left = next.weight * part;
+        group.weigh(name, next, left < least ? 0 : left);
+        if (left < least) this.names--;
       }
     };
-    fadeGroup(this.#all);
+    this.#all.weight *= part;
+    fadeIn(this.#all);
   }
 }
 

@@ -1,6 +1,6 @@
 /** Passes the datagrams of a call from one leg to the other when they can't reach each other directly. */
-import { every } from '@tarvesk/basics';
-import { addressBlock } from '@tarvesk/basics/address-block';
+import { createHeldBytes, every, type HeldBytes, type HeldPart } from '@tarvesk/basics';
+import { networkOf } from '@tarvesk/basics/address-block';
 import { isMain } from '@tarvesk/platform';
 import { isQuicLike, UDP_RELAY_PORT } from '@tarvesk/transport';
 import { openUdpSocket, sameAddress, type UdpAddress } from '@tarvesk/transport/server';
@@ -9,10 +9,8 @@ import { runUdpService, type UdpServiceOptions } from './programs.ts';
 export const PAIR_TTL_MS = 60_000;
 
 const SWEEP_MS = 30_000;
-/** Anybody can name new connections, and answer them himself. */
-const MAX_PAIRS = 50_000;
-/** Of one network: more calls at once than a village has. */
-const MAX_FROM_NETWORK = 1000;
+/** With one leg, and as many with two: anybody can name new connections, and answer them himself. */
+const MAX_PAIRS = 25_000;
 /** Legs knock every second: one that does not has changed networks, and its new address takes the place. */
 const SILENT_MS = 5000;
 
@@ -21,10 +19,12 @@ interface Leg extends UdpAddress {
 }
 
 export interface Pair {
-  /** The network that named the connection. */
-  readonly from: string;
+  /** For whoever named the connection. */
+  place: HeldPart;
   a: Leg;
   b: Leg | null;
+  /** Both legs have been here. */
+  isCall: boolean;
   /** The last datagram of the connection, also one that was dropped. */
   at: number;
 }
@@ -32,7 +32,6 @@ export interface Pair {
 interface UdpRelayOptions extends UdpServiceOptions {
   readonly now?: () => number;
   readonly maxPairs?: number;
-  readonly maxFromNetwork?: number;
 }
 
 export async function createUdpRelay({
@@ -41,48 +40,28 @@ export async function createUdpRelay({
   log = console.log,
   now = () => performance.now(),
   maxPairs = MAX_PAIRS,
-  maxFromNetwork = MAX_FROM_NETWORK,
 }: UdpRelayOptions = {}) {
   const pairs = new Map<string, Pair>();
-  /** The ids that each network named, the oldest first. */
-  const named = new Map<string, Set<string>>();
-  /** Those with one leg, the oldest first. */
-  const halfOpen = new Set<string>();
-  let sweptAt = Number.NEGATIVE_INFINITY;
+  const halfOpen = createHeldBytes(maxPairs);
+  const calls = createHeldBytes(maxPairs);
 
   function forget(id: string): void {
-    const from = pairs.get(id)?.from ?? '';
-    const ids = named.get(from);
-    if (ids?.delete(id) && ids.size === 0) named.delete(from);
+    pairs.get(id)?.place.end();
     pairs.delete(id);
-    halfOpen.delete(id);
   }
 
   const isSilent = (id: string, forMs: number): boolean => now() - (pairs.get(id)?.at ?? 0) > forMs;
 
-  /** Whoever has nobody to talk to gives way first, then whoever is silent; calls under way never do. */
-  function makeRoom(from: string): boolean {
-    const own = named.get(from);
-    if (own && own.size >= maxFromNetwork) {
-      const idle = own.values().find((id) => halfOpen.has(id) || isSilent(id, SILENT_MS));
-      if (idle === undefined) return false;
-      forget(idle);
-    }
-    if (pairs.size < maxPairs) return true;
-    for (const oldest of halfOpen.values().take(1)) forget(oldest);
-    if (pairs.size >= maxPairs && now() - sweptAt > SILENT_MS) {
-      sweptAt = now();
-      for (const id of pairs.keys()) if (isSilent(id, SILENT_MS)) forget(id);
-    }
-    return pairs.size < maxPairs;
+  /** Whoever names most connections loses the oldest, and calls only for other calls. */
+  function placeAmong(places: HeldBytes, id: string, { address }: UdpAddress): HeldPart {
+    const place = places.hold(networkOf(address), () => forget(id));
+    place.set(1);
+    return place;
   }
 
-  function begin(id: string, { address, port }: UdpAddress): void {
-    const from = addressBlock(address);
-    if (!makeRoom(from)) return;
-    pairs.set(id, { from, a: { address, port, heardAt: now() }, b: null, at: now() });
-    named.set(from, (named.get(from) ?? new Set()).add(id));
-    halfOpen.add(id);
+  function begin(id: string, from: UdpAddress): void {
+    const place = placeAmong(halfOpen, id, from);
+    pairs.set(id, { place, a: { ...from, heardAt: now() }, b: null, isCall: false, at: now() });
   }
 
   /** The sender's place; null when two others hold the connection. */
@@ -110,7 +89,11 @@ export async function createUdpRelay({
       pair[place] = { address: from.address, port: from.port, heardAt: pair.at };
       const other = place === 'a' ? pair.b : pair.a;
       if (!other) return;
-      halfOpen.delete(id);
+      if (!pair.isCall) {
+        pair.isCall = true;
+        pair.place.end();
+        pair.place = placeAmong(calls, id, pair.a);
+      }
       socket.send(datagram, other);
     },
     { port, host },

@@ -45,7 +45,6 @@ export async function createServer(overrides: Overrides = {}) {
     handler: (routes) => createHandler(home, routes),
     ports: portList(cfg, overrides),
     tls: tls && { ...tls, ports: tlsPorts },
-    proxies: cfg.trustedProxies,
     log,
     skipped(port, { code = '', message }) {
       const reason = REASONS[code];

@@ -2,9 +2,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { AppError, createHeldBytes, errorMessage } from '@tarvesk/basics';
+import { vouchFor } from '@tarvesk/basics/connections';
 import { refuseCrumbs, sendJson } from '@tarvesk/platform';
 import { createClientIp } from './client-ip.ts';
-import { vouchFor } from './connections.ts';
 import { createHeavyBodies } from './heavy-bodies.ts';
 import { type Packet, unpack } from './packet.ts';
 import type { Arrival, ServiceRequest } from './request.ts';

@@ -1,7 +1,7 @@
 /** What a route sees of its request. A program that knows more of its callers makes a subclass. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { AppError, type Fields, fieldsOf, type HeldBytes, type HeldPart, type Owner } from '@tarvesk/basics';
-import { addressBlock, networkOf } from '@tarvesk/basics/address-block';
+import { networkOf } from '@tarvesk/basics/address-block';
 import { parseOutsideJson, readBody } from '@tarvesk/platform';
 import { HEAVY_BYTES, type HeavyBodies } from './heavy-bodies.ts';
 import { roadOf } from './packet.ts';
@@ -75,13 +75,17 @@ export class ServiceRequest {
    * with more than `maxParts` lists, objects, names and items.
    */
   async readJson(limit = JSON_LIMIT, maxParts?: number): Promise<unknown> {
-    const bytes = await readBody(this.req, limit, TOO_LARGE, this.holds);
+    let bytes = await readBody(this.req, limit, TOO_LARGE, this.holds);
     if (bytes.length === 0) return {};
     const parse = () => parseOutsideJson(bytes, TOO_LARGE, maxParts);
     try {
       // Packets come one after the other, and all from one place.
       if (bytes.length < HEAVY_BYTES || this.isKnown || roadOf(this.req) !== null) return parse();
-      const { value, proved } = await this.#arrival.heavyBodies.read(addressBlock(this.address), parse);
+      // Whoever leaves before his turn no longer counts for what he holds.
+      this.res.once('close', () => {
+        bytes = Buffer.alloc(0);
+      });
+      const { value, proved } = await this.#arrival.heavyBodies.read(this.address, parse);
       this.proved = proved;
       return value;
     } catch (error) {

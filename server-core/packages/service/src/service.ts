@@ -17,8 +17,6 @@ export interface ServiceOptions<Request, Access> {
   /** The address to listen on; all when absent. */
   readonly host?: string | undefined;
   readonly tls?: Tls | null;
-  /** Addresses that connect for many callers, beside those of this machine and the networks around it. */
-  readonly proxies?: readonly string[];
   readonly log: (line: string) => void;
   /** Hears of a port that could not be opened; by default the log does. */
   readonly skipped?: (port: number, error: NodeJS.ErrnoException) => void;
@@ -73,7 +71,7 @@ export async function openServiceAt<Request, Access>(
 }
 
 async function open<Request, Access>(options: ServiceOptions<Request, Access>): Promise<Service> {
-  const { parts, ports, host, tls, proxies, log } = options;
+  const { parts, ports, host, tls, log } = options;
   const skipped =
     options.skipped ?? ((port, error) => log(`⚠ порт :${port} не открыт: ${error.code ?? error.message}`));
   const running: Pick<Part<Request, Access>, 'stop' | 'close'>[] = [...parts];
@@ -90,7 +88,6 @@ async function open<Request, Access>(options: ServiceOptions<Request, Access>): 
       ports,
       host,
       tls,
-      proxies,
       handler,
       upgrades,
       skipped,

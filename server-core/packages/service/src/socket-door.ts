@@ -7,9 +7,9 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { createHeldBytes, type HeldPart, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
+import { vouchFor } from '@tarvesk/basics/connections';
 import { type Server, type WebSocket, WebSocketServer } from 'ws';
 import { createClientIp } from './client-ip.ts';
-import { vouchFor } from './connections.ts';
 import type { UpgradeHandler } from './part.ts';
 
 /** The longest first message of an honest caller is 4 KB. */

@@ -2,42 +2,25 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createHeavyBodies } from '../src/heavy-bodies.ts';
 
-test('large bodies that prove nothing make their network wait, and nobody else', async (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  let now = 0;
-  const pass = async (ms: number) => {
-    now += ms;
-    t.mock.timers.tick(ms);
-    for (let turn = 0; turn < 5; turn++) await Promise.resolve();
-  };
-  const { read } = createHeavyBodies(() => now);
+test('large bodies are read one at a time, and whoever was of use waits for one stranger at most', async () => {
+  const { read } = createHeavyBodies();
   const done: string[] = [];
-  /** Reading takes 10 ms. */
-  const send = async (network: string, name = network) => {
-    const body = await read(network, () => {
-      now += 10;
-      done.push(name);
+  const send = async (address: string) => {
+    const body = await read(address, () => {
+      const end = performance.now() + 2;
+      while (performance.now() < end);
+      done.push(address);
     });
     return body.proved;
   };
-
-  await send('flood');
-  const waiting = [send('flood', 'second'), send('flood', 'third')];
-  await send('honest');
-  assert.deepEqual(done, ['flood', 'honest']);
-  await pass(300);
-  await waiting[0];
-  assert.deepEqual(done, ['flood', 'honest', 'second'], 'one at a time');
-  await pass(300);
-  const proved = await waiting[1];
-  proved?.();
-  const next = send('flood', 'after a good one');
-  await pass(30);
-  const proofOfNext = await next;
-  assert.equal(done.length, 5);
-  const early = send('flood', 'waiting already');
-  proofOfNext();
-  await pass(50);
-  await early;
-  assert.equal(done.length, 6);
+  (await send('198.51.100.1'))();
+  const flood = Array.from({ length: 60 }, (_, at) => send(`203.0.${at}.1`));
+  await flood[0];
+  await send('198.51.100.1');
+  assert.ok(done.length <= 4, `${done.length} were read before`);
+  const newcomer = send('2001:db8::1');
+  const again = Array.from({ length: 60 }, (_, at) => send(`203.0.${at}.1`));
+  await newcomer;
+  assert.ok(done.length < 70);
+  await Promise.all([...flood, ...again]);
 });

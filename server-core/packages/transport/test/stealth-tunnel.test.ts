@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
+import { type AddressInfo, createServer, connect as open } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
@@ -120,4 +120,23 @@ test('an opening can be given up', async (t) => {
   const opening = connectStealth(options);
   giveUp.abort();
   await assert.rejects(opening, { name: 'AbortError' });
+});
+
+test('silent connections that fill the room keep nobody out, who may also come while they wait', async (t) => {
+  const port = await serve(t, { maxStrangers: 20 });
+  const silent = Array.from({ length: 60 }, () => open(port, '127.0.0.1').on('error', () => {}));
+  t.after(() => {
+    for (const socket of silent) socket.destroy();
+  });
+  const answer = Promise.withResolvers<Uint8Array>();
+  const link = await connectStealth({
+    host: '127.0.0.1',
+    port,
+    servername: 'img.example.net',
+    psk: PSK,
+    onFrame: answer.resolve,
+  });
+  link.sendFrame(Buffer.from('here'));
+  assert.equal(Buffer.from(await answer.promise).toString(), 'here');
+  link.close();
 });

@@ -2,6 +2,7 @@
 import { createServer, type Server, type TLSSocket } from 'node:tls';
 import { createHeldBytes } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
+import { createConnections, vouchFor } from '@tarvesk/basics/connections';
 
 export interface TlsPair {
   readonly key: string | Uint8Array;
@@ -22,13 +23,11 @@ interface ListenerOptions {
   readonly admitWithinMs?: number | undefined;
   /** Unfinished frames of all: whoever has the key could begin large ones on many connections. */
   readonly held?: number;
+  readonly maxStrangers?: number | undefined;
 }
 
 const HANDSHAKE_MS = 10_000;
 const ADMIT_WITHIN_MS = 60_000;
-/** When more wait, the one that has waited longest goes, so that a flood keeps nobody out who knows the key. */
-const MAX_WAITING = 2_000;
-const MAX_CONNECTIONS = 20_000;
 /** Room for whole HTTP messages. */
 const HELD = 256 * 1024 * 1024;
 /** Room for the longest first frame: a caller who has said nothing yet needs no more. */
@@ -41,9 +40,10 @@ export function createStealthListener({
   serve,
   admitWithinMs = ADMIT_WITHIN_MS,
   held = HELD,
+  maxStrangers,
 }: ListenerOptions): Server {
   const pem = (part: string | Uint8Array) => (typeof part === 'string' ? part : Buffer.from(part));
-  const waiting = new Set<TLSSocket>();
+  const connections = createConnections(maxStrangers);
   const frames = createHeldBytes(held);
   const server = createServer(
     {
@@ -56,33 +56,31 @@ export function createStealthListener({
       noDelay: true,
     },
     (socket) => {
+      connections.alias(socket);
+      let isAdmitted = false;
       const deadline = setTimeout(() => socket.destroy(), admitWithinMs);
       deadline.unref();
       const frame = frames.hold(networkOf(socket.remoteAddress ?? ''), () => socket.destroy());
       const admit = () => {
+        isAdmitted = true;
         clearTimeout(deadline);
-        waiting.delete(socket);
+        vouchFor(socket);
       };
       // A broken connection closes by itself.
       socket.on('error', () => {});
       socket.on('close', () => {
-        admit();
+        clearTimeout(deadline);
         frame.end();
       });
-      waiting.add(socket);
-      if (waiting.size > MAX_WAITING)
-        for (const oldest of waiting.values().take(1)) {
-          waiting.delete(oldest);
-          oldest.destroy();
-        }
       const hold = (bytes: number) => {
-        if (waiting.has(socket) && bytes > BEFORE_ADMITTED) socket.destroy();
+        if (!isAdmitted && bytes > BEFORE_ADMITTED) socket.destroy();
         else frame.set(bytes);
       };
       serve(socket, { admit, hold });
     },
   );
-  server.maxConnections = MAX_CONNECTIONS;
+  // Also those who never begin their TLS handshake.
+  server.on('connection', connections.add);
   server.on('tlsClientError', (_, socket) => socket.destroy());
   return server;
 }

@@ -21,6 +21,7 @@ export interface StealthServerOptions {
   onProbe?(): void;
   /** How long a connection may take to show the key: a minute. */
   readonly admitWithinMs?: number;
+  readonly maxStrangers?: number;
 }
 
 /** Beyond this a client that asks but does not read the answers is cut off. */
@@ -28,7 +29,7 @@ const MAX_UNREAD_BYTES = 64 * 1024 * 1024;
 
 /** Not listening yet: the caller binds it and handles its errors. */
 export function createStealthServer(options: StealthServerOptions): Server {
-  const { psk, tls, onFrame, onProbe, admitWithinMs } = options;
+  const { psk, tls, onFrame, onProbe, admitWithinMs, maxStrangers } = options;
   const [key, token] = [frameKey(psk), authToken(psk)];
 
   function serve(socket: TLSSocket, { admit, hold }: Place): void {
@@ -69,5 +70,5 @@ export function createStealthServer(options: StealthServerOptions): Server {
     });
   }
 
-  return createStealthListener({ tls, serve, admitWithinMs });
+  return createStealthListener({ tls, serve, admitWithinMs, maxStrangers });
 }

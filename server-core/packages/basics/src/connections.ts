@@ -1,13 +1,15 @@
 /** Which connections give way when strangers open more than a program has room for. */
 import { readFileSync } from 'node:fs';
 import type { Socket } from 'node:net';
-import { addressBlock } from '@tarvesk/basics/address-block';
-import { isPublicAddress } from '@tarvesk/platform';
+import { totalmem } from 'node:os';
+import { networkOf } from './address-block.ts';
+import { createHeldBytes } from './held-bytes.ts';
 
-/** Of one network, while nobody known has used them: users behind a shared address don't count. */
-const MAX_STRANGERS = 500;
-/** The rest is for files, and for the program's own requests. */
-const SHARE_OF_DESCRIPTORS = 0.75;
+/** Of the descriptors and of the memory, for connections that nobody known has used. */
+const SHARE_OF_DESCRIPTORS = 1 / 2;
+const SHARE_OF_MEMORY = 1 / 8;
+/** With TLS, and what its caller has begun to send. */
+const CONNECTION_BYTES = 64 * 1024;
 
 /** Nothing else tells how many the system allows. */
 function maxDescriptors(): number {
@@ -19,12 +21,8 @@ function maxDescriptors(): number {
   }
 }
 
-export interface ConnectionsOptions {
-  readonly maxStrangers?: number;
-  readonly maxInAll?: number;
-  /** Addresses that connect for many others. Those of this machine and the networks around it always may. */
-  readonly proxies?: readonly string[] | undefined;
-}
+const roomForStrangers = (): number =>
+  Math.min(maxDescriptors() * SHARE_OF_DESCRIPTORS, (totalmem() * SHARE_OF_MEMORY) / CONNECTION_BYTES);
 
 /** How a connection is told that somebody known uses it. */
 const strangers = new WeakMap<object, () => void>();
@@ -34,26 +32,13 @@ export function vouchFor(socket: object): void {
   strangers.get(socket)?.();
 }
 
-export function createConnections({
-  maxStrangers = MAX_STRANGERS,
-  maxInAll = maxDescriptors() * SHARE_OF_DESCRIPTORS,
-  proxies = [],
-}: ConnectionsOptions = {}) {
+export function createConnections(maxStrangers = roomForStrangers()) {
   const open = new Set<Socket>();
   /** Of strangers, what TLS hides: the two sides of it share nothing but their addresses. */
   const byName = new Map<string, Socket>();
-  /** By network, the oldest first. */
-  const unknown = new Map<string, Set<Socket>>();
-  const speaksForMany = new Set(proxies.map(addressBlock));
+  const places = createHeldBytes(maxStrangers);
   const nameOf = ({ remoteAddress, remotePort, localPort }: Socket) =>
     `${remoteAddress} ${remotePort} ${localPort}`;
-
-  function dropOldest(sockets: ReadonlySet<Socket> | undefined): void {
-    for (const oldest of sockets?.values().take(1) ?? []) {
-      vouchFor(oldest);
-      oldest.destroy();
-    }
-  }
 
   /** One listener for all: tens of thousands of idle connections may be open. */
   function onClose(this: Socket): void {
@@ -61,29 +46,19 @@ export function createConnections({
     open.delete(this);
   }
 
-  function largest(): ReadonlySet<Socket> | undefined {
-    let found: ReadonlySet<Socket> | undefined;
-    for (const sockets of unknown.values()) if (sockets.size > (found?.size ?? 0)) found = sockets;
-    return found;
-  }
-
   return {
     add(socket: Socket): void {
       const name = nameOf(socket);
-      const network = addressBlock(socket.remoteAddress ?? '');
-      const own = unknown.get(network) ?? new Set();
-      unknown.set(network, own.add(socket));
+      const place = places.hold(networkOf(socket.remoteAddress ?? ''), () => socket.destroy());
       open.add(socket);
       byName.set(name, socket);
       strangers.set(socket, () => {
         strangers.delete(socket);
         if (byName.get(name) === socket) byName.delete(name);
-        if (own.delete(socket) && own.size === 0 && unknown.get(network) === own) unknown.delete(network);
+        place.end();
       });
       socket.on('close', onClose);
-      const isOneCaller = isPublicAddress(socket.remoteAddress ?? '') && !speaksForMany.has(network);
-      if (isOneCaller && own.size > maxStrangers) dropOldest(own);
-      if (open.size > maxInAll) dropOldest(largest());
+      place.set(1);
     },
     /** `inner` is what the program sees of the connection, as TLS has it. */
     alias(inner: Socket): void {
