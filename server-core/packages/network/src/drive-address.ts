@@ -1,7 +1,8 @@
 /** Addresses of drives and their nodes as everybody may see them: enough to tell one's own apart, too little to find any. */
 
 const LOOPBACK = /^(?:127\.\d+\.\d+\.\d+|\[?::1\]?)(:\d+)?$/;
-const IPV4 = /^\d{1,3}((?:\.\d{1,3}){3}(?::\d+)?)$/;
+const IPV4 = /^(\d{1,3}\.\d{1,3})\.\d{1,3}\.\d{1,3}((?::\d+)?)$/;
+const IPV6 = /^(\[?[0-9a-f]*:[0-9a-f]*):[^\]]*(.*)$/i;
 
 export const withoutMapping = (address: string): string => address.replace(/^::ffff:/i, '');
 
@@ -13,7 +14,5 @@ export function maskAddr(address: unknown): string {
   );
   const loopback = LOOPBACK.exec(text);
   if (loopback) return `localhost${loopback[1] ?? ''}`;
-  const ipv4 = IPV4.exec(text);
-  if (ipv4) return `XX${ipv4[1]}`;
-  return text.split(':').length > 2 ? text.replace(/^(\[?)[0-9a-f]{1,4}:/i, '$1XX:') : text;
+  return text.replace(IPV4, '$1.XX.XX$2').replace(IPV6, '$1:XX$2');
 }

@@ -23,7 +23,7 @@ export function createGaps(
       if (privacy?.showDevices !== true || !requester || includes(privacy.blocked, requester)) return null;
       if (!msgIds.some((msgId) => store.messageMeta(msgId)?.from === requester)) return null;
       const labels = emptyMap<DeviceLabel>();
-      for (const device of store.getDevices(to, true)) labels[device.deviceId] = labelOf(device);
+      for (const device of store.getDevices(to)) labels[device.deviceId] = labelOf(device);
       return labels;
     } catch {
       return null;

@@ -1,7 +1,7 @@
 /** Whether a user of this server is here, and when they last were. */
 import { BoundedMap } from '@tarvesk/basics';
 import type { Live } from '../realtime/index.ts';
-import type { Store } from '../store/index.ts';
+import type { PrivacySettings, Store } from '../store/index.ts';
 import type { PresenceView } from './types.ts';
 
 /** Devices in use report every 40 seconds. */
@@ -14,6 +14,7 @@ const MAX_DEVICE_KEY = 80;
 const MAX_REMEMBERED_USERS = 100_000;
 
 const HIDDEN: PresenceView = { online: false, lastSeen: 0, hidden: true };
+export const UNKNOWN: PresenceView = { online: false, lastSeen: 0, unknown: true };
 
 export interface LocalPresenceOptions {
   store: Pick<Store, '_meta' | 'getPrivacy' | 'getLastSeen' | 'setLastSeen'>;
@@ -80,20 +81,25 @@ export function createLocalPresence({ store, live, now }: LocalPresenceOptions) 
     return { online, lastSeen: online ? now() : store.getLastSeen(userId) };
   }
 
-  function hides(userId: string): boolean {
+  function choices(userId: string): Pick<PrivacySettings, 'lastSeen' | 'blocked'> {
     try {
-      return store.getPrivacy(userId)?.lastSeen === 'nobody';
+      return store.getPrivacy(userId) ?? {};
     } catch {
-      return false;
+      return {};
     }
   }
+  const hides = (userId: string): boolean => choices(userId).lastSeen === 'nobody';
 
   return {
     isPresenceClient,
     markPresenceClient,
     markActive,
     presenceOf,
-    presenceView: (userId: string): PresenceView => (hides(userId) ? HIDDEN : presenceOf(userId)),
+    /** As the viewer sees the user; null stands for a homeserver that names none. */
+    presenceView(userId: string, viewer: string | null): PresenceView {
+      if (viewer && choices(userId).blocked?.includes(viewer)) return UNKNOWN;
+      return hides(userId) ? HIDDEN : presenceOf(userId);
+    },
     /** What `presenceView` says of `online` alone: of the many in a large room most are away, and nothing is read of them. */
     isSeenOnline: (userId: string): boolean => isOnline(userId) && !hides(userId),
   };

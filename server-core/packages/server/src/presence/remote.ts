@@ -1,7 +1,7 @@
 /** Whether users of other servers are online, as their servers tell it. */
 import { BoundedMap } from '@tarvesk/basics';
 import { isSuccess } from '@tarvesk/platform';
-import { FEDERATION } from '@tarvesk/wire';
+import { FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
 import type { Rules } from '../rules.ts';
 
@@ -37,20 +37,30 @@ export function createRemotePresence({ rules, federation, now }: RemotePresenceO
 
   const remember = (userId: string, online: boolean) => _remotePres.set(userId, { online, at: now() });
 
-  /** Null when the server gave no answer. */
-  async function ask(
+  /** Older servers answer anybody, and only so. */
+  const askOpenly = (userId: string, timeoutMs: number) =>
+    federation.askHome(userId, 'presence', { timeoutMs });
+
+  /** As the user's server shows it to the viewer; null when it gave no answer. */
+  async function presenceAway(
     userId: string,
+    viewer: string | null,
     timeoutMs: number,
-  ): Promise<{ online: boolean; hidden: boolean } | null> {
-    const reply = await federation.askHome(userId, 'presence', { timeoutMs });
-    if (!reply || !isSuccess(reply.status)) return null;
-    return { online: reply.data.online === true, hidden: reply.data.hidden === true };
+  ): Promise<Fields | null> {
+    const domain = rules.domainOf(userId);
+    if (!domain) return null;
+    const question = { userId, ...(viewer && { from: viewer }) };
+    const reply = await federation.federationAsk(domain, PATH, question, timeoutMs);
+    // Older servers answer anybody, and only so.
+    const answer =
+      reply?.status === 404 ? await federation.askHome(userId, 'presence', { timeoutMs }) : reply;
+    return answer && isSuccess(answer.status) ? fieldsOf(answer.data) : null;
   }
 
   async function askEach(userIds: readonly string[]): Promise<void> {
     const questions = userIds.map(async (userId) => {
-      const answer = await ask(userId, REQUEST_MS);
-      if (answer) remember(userId, answer.online);
+      const answer = await askOpenly(userId, REQUEST_MS);
+      if (answer && isSuccess(answer.status)) remember(userId, answer.data.online === true);
     });
     await Promise.all(questions);
   }
@@ -81,8 +91,8 @@ export function createRemotePresence({ rules, federation, now }: RemotePresenceO
   async function isOnlineNow(userId: string): Promise<boolean> {
     const known = schedPresenceCache.get(userId);
     if (known !== undefined) return known;
-    const answer = await ask(userId, PEER_REQUEST_MS);
-    const online = answer !== null && (answer.online || answer.hidden);
+    const answer = await presenceAway(userId, null, PEER_REQUEST_MS);
+    const online = answer?.online === true || answer?.hidden === true;
     schedPresenceCache.set(userId, online);
     return online;
   }
@@ -92,6 +102,7 @@ export function createRemotePresence({ rules, federation, now }: RemotePresenceO
     /** As last heard, however long ago. */
     wasOnline: (userId: string): boolean => _remotePres.get(userId)?.online ?? false,
     isOnlineNow,
+    presenceAway,
   };
 }
 

@@ -3,6 +3,8 @@ export interface PresenceView {
   online: boolean;
   lastSeen: number;
   hidden?: boolean;
+  /** The user's server doesn't say. */
+  unknown?: true;
 }
 
 /** Who takes part in a room, as far as counting them needs it. */

@@ -102,7 +102,6 @@ export async function startHomeserver(
         notify: (userId, { envelope }) => void frames.push({ userId, type: 'message', envelope }),
         notifyEvent: (userId, frame) => void frames.push({ ...frame, userId }),
       },
-      presence: { presenceView: () => ({ online: true, lastSeen: now() }) },
       ...(rooms && { rooms }),
     },
   });

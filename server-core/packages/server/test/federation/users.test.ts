@@ -257,6 +257,7 @@ test('reads for other servers tell only about users of this one', async (t) => {
   const { home, peer, ann, bob } = await twoServers(t);
   const read = async (path: string) =>
     (await peer.federationGet('home.test', `/_tarvesk/federation/v1/${path}`, 1000))?.data;
+  home.presence.markActive(ann, 'phone', true);
   assert.deepEqual(await read(`presence?userId=${ann}`), { userId: ann, online: true, lastSeen: START });
   assert.deepEqual(await read('presence?userId=x:far.test'), {
     userId: 'x:far.test',
@@ -264,12 +265,25 @@ test('reads for other servers tell only about users of this one', async (t) => {
     lastSeen: 0,
     unknown: true,
   });
+  const ask = async (from: string) =>
+    (await peer.federationAsk('home.test', '/_tarvesk/federation/v1/presence', { userId: ann, from }, 1000))
+      ?.data;
+  home.store.putPrivacy(ann, {
+    blocked: [bob],
+    mediaDeny: { photo: true },
+    mediaAllow: [home.user('friend')],
+  });
+  assert.deepEqual(await ask(peer.user('cid')), { userId: ann, online: true, lastSeen: START });
+  assert.deepEqual(await ask(bob), { userId: ann, online: false, lastSeen: 0, unknown: true });
   const batch = { userIds: [bob, ann, 7, ...Array(500).fill('x:far.test'), home.user('late')] };
   const answer = await peer.federationAsk('home.test', '/_tarvesk/federation/v1/presence-batch', batch, 1000);
   assert.deepEqual(answer?.data, { presence: { [ann]: { online: true } } });
-  assert.deepEqual(await read(`media-policy?to=${ann}`), {
-    allow: { voice: true, photo: true, video: true, file: true },
-  });
+  // A stranger who names one of ours learns nothing of the exceptions.
+  for (const from of ['', `&from=friend:home.test`]) {
+    assert.deepEqual(await read(`media-policy?to=${ann}${from}`), {
+      allow: { voice: true, photo: false, video: true, file: true },
+    });
+  }
   assert.deepEqual(await read(`media-policy?to=${bob}`), { error: 'не наш пользователь' });
   const gaps = await read(`delivery-gaps?to=${ann}&msgIds=${Array.from({ length: 600 }, (_, i) => `m${i}`)}`);
   assert.equal(Object.keys((gaps as { gaps: object }).gaps).length, 500);

@@ -176,8 +176,8 @@ test('a device is announced once, and ends with its logins, sockets and wake-ups
   };
   const path = `devices?userId=${userId}`;
   assert.deepEqual((await get(path, token)).body, { devices: [{ ...device, info }], manifest });
-  assert.deepEqual((await get(path)).body, { devices: [device], manifest });
-  assert.deepEqual((await get(`${FEDERATION}/${path}`)).body, { devices: [device], manifest });
+  const shown = { devices: [{ deviceId: 'phone', bundle: { k: 2 } }], manifest };
+  for (const asked of [path, `${FEDERATION}/${path}`]) assert.deepEqual((await get(asked)).body, shown);
 
   pushed.length = 0;
   server.pushWake.registerPush(userId, 'phone', 'https://push.test/1');

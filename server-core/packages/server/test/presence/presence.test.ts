@@ -29,8 +29,10 @@ test('clients that report are online while a device is in use; older ones while 
   assert.equal(store.getLastSeen(BOB), reported);
 
   presence.markActive(BOB, 'phone', true);
+  store.putPrivacy(BOB, { blocked: [ANN] });
+  assert.deepEqual(presence.presenceView(BOB, ANN), { online: false, lastSeen: 0, unknown: true });
   store.putPrivacy(BOB, { lastSeen: 'nobody' });
-  assert.deepEqual(presence.presenceView(BOB), { online: false, lastSeen: 0, hidden: true });
+  assert.deepEqual(presence.presenceView(BOB, ANN), { online: false, lastSeen: 0, hidden: true });
   assert.equal(await presence.peerOnline(BOB), true);
 });
 

@@ -100,8 +100,7 @@ test('revoking a device ends its logins and no others', () => {
 
   store.putDevice(ANN, 'd1', { k: 2 });
   assert.equal(store.getDevices(ANN)[0]?.addedAt, 1002);
-  assert.deepEqual(store.getDevices(ANN, true)[0]?.info, { os: 'a' });
-  assert.equal(store.getDevices(ANN)[0]?.info, undefined);
+  assert.deepEqual(store.getDevices(ANN)[0]?.info, { os: 'a' });
   assert.equal(store.getDevices(ANN)[0]?.name, 'Phone');
   assert.deepEqual(store.getDevices(ANN)[0]?.bundle, { k: 2 });
 });

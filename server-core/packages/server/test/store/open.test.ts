@@ -99,7 +99,7 @@ test('a database of an older form opens in the present one', () => {
   });
   assert.equal(store.getToken('hashed')?.createdAt, 6);
   store.putDevice('ann:x', 'd1', {}, { info: { os: 'linux' } });
-  assert.deepEqual(store.getDevices('ann:x', true)[0]?.info, { os: 'linux' });
+  assert.deepEqual(store.getDevices('ann:x')[0]?.info, { os: 'linux' });
   assert.equal(store.nextSeq(), 10);
   store.close();
 });

@@ -1,28 +1,40 @@
 /** Reads for other homeservers: who is online, and whether a destructive request really came from here. */
+import { asText } from '@tarvesk/wire';
+import { UNKNOWN } from '../../presence/index.ts';
 import type { Services } from '../../services.ts';
 import { fedGet, fedPost, type Route } from '../route.ts';
 
 const MAX_USERS = 500;
+/** Homeservers that don't sign this question are updated by then; until then anybody gets an answer. */
+const ONLY_SIGNED_AT = Date.UTC(2027, 6, 1);
 
 export const readRoutes = ({
   store,
   federation,
-  rules: { isLocal },
+  rules: { isLocal, domainOf },
   presence: { presenceView },
-}: Pick<Services, 'store' | 'rules' | 'presence' | 'federation'>): Route[] => [
+  now,
+}: Pick<Services, 'store' | 'rules' | 'presence' | 'federation' | 'now'>): Route[] => [
   fedPost('presence-batch', async ({ body }) => {
     const { userIds } = await body();
     const asked: unknown[] = Array.isArray(userIds) ? userIds.slice(0, MAX_USERS) : [];
     const ours = asked.filter((userId): userId is string => typeof userId === 'string' && isLocal(userId));
     return {
-      presence: Object.fromEntries(ours.map((userId) => [userId, { online: presenceView(userId).online }])),
+      presence: Object.fromEntries(
+        ours.map((userId) => [userId, { online: presenceView(userId, null).online }]),
+      ),
     };
   }),
   fedGet('presence', ({ query }) => {
     const userId = query.get('userId') ?? '';
-    return isLocal(userId)
-      ? { userId, ...presenceView(userId) }
-      : { userId, online: false, lastSeen: 0, unknown: true };
+    return { userId, ...(isLocal(userId) && now() < ONLY_SIGNED_AT ? presenceView(userId, null) : UNKNOWN) };
+  }),
+  fedPost('presence', async ({ body, fedOrigin }) => {
+    const { userId: asked, from } = await body();
+    const userId = asText(asked);
+    // A homeserver asks for its own users.
+    const viewer = typeof from === 'string' && domainOf(from) === fedOrigin ? from : null;
+    return { userId, ...(isLocal(userId) ? presenceView(userId, viewer) : UNKNOWN) };
   }),
   fedGet('verify', ({ query }) => {
     const id = query.get('id') ?? '';

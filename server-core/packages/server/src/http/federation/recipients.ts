@@ -6,20 +6,22 @@ import { fedGet, type Route, refuse } from '../route.ts';
 const MAX_MESSAGES = 500;
 const NOT_OURS = refuse(404, 'не наш пользователь');
 
-export const recipientRoutes = ({
+export function recipientRoutes({
   rules: { isLocal },
   delivery: { mediaPolicyFor, localGaps },
-}: Pick<Services, 'rules' | 'delivery'>): Route[] => [
-  fedGet('media-policy', ({ query }) => {
-    const [to, from] = [query.get('to') ?? '', query.get('from')];
-    return isLocal(to) ? { allow: mediaPolicyFor(to, isUserId(from) ? from : null) } : NOT_OURS;
-  }),
-  fedGet('delivery-gaps', ({ query }) => {
-    const [to, from] = [query.get('to') ?? '', query.get('from')];
-    if (!isLocal(to)) return NOT_OURS;
-    const msgIds = (query.get('msgIds') ?? '').split(',').map((id) => id.trim());
-    // The asking server speaks for its own user, never for one of ours.
-    const requester = isUserId(from) && !isLocal(from) ? from : null;
-    return localGaps(to, msgIds.filter(Boolean).slice(0, MAX_MESSAGES), requester);
-  }),
-];
+}: Pick<Services, 'rules' | 'delivery'>): Route[] {
+  /** The asking server speaks for its own user, never for one of ours. */
+  const sender = (from: string | null): string | null => (isUserId(from) && !isLocal(from) ? from : null);
+  return [
+    fedGet('media-policy', ({ query }) => {
+      const [to, from] = [query.get('to') ?? '', query.get('from')];
+      return isLocal(to) ? { allow: mediaPolicyFor(to, sender(from)) } : NOT_OURS;
+    }),
+    fedGet('delivery-gaps', ({ query }) => {
+      const [to, from] = [query.get('to') ?? '', query.get('from')];
+      if (!isLocal(to)) return NOT_OURS;
+      const msgIds = (query.get('msgIds') ?? '').split(',').map((id) => id.trim());
+      return localGaps(to, msgIds.filter(Boolean).slice(0, MAX_MESSAGES), sender(from));
+    }),
+  ];
+}

@@ -17,8 +17,8 @@ export function devicesRoutes(
   const registry = createDeviceRegistry(services);
   const manifests = createDeviceManifests(services);
 
-  const ownDevices = (userId: string, withInfo: boolean) => ({
-    devices: store.getDevices(userId, withInfo),
+  const devicesHere = (userId: string, caller?: string) => ({
+    devices: userId === caller ? store.getDevices(userId) : store.deviceKeysOf(userId),
     manifest: devManifestOf(userId),
   });
 
@@ -39,9 +39,9 @@ export function devicesRoutes(
     })),
     get('devices', 'user', ({ userId: caller, query }) => {
       const userId = query.get('userId') ?? '';
-      return isLocal(userId) ? ownDevices(userId, userId === caller) : peerDevices(userId, caller);
+      return isLocal(userId) ? devicesHere(userId, caller) : peerDevices(userId, caller);
     }),
-    fedGet('devices', ({ query }) => ownDevices(query.get('userId') ?? '', false)),
+    fedGet('devices', ({ query }) => devicesHere(query.get('userId') ?? '')),
     post('devices/manifest', 'user', async ({ userId, body }) => {
       manifests.save(userId, await body());
       return { ok: true };

@@ -3,29 +3,33 @@
 import type { Row } from '@tarvesk/platform';
 import type { DeviceInfo } from '@tarvesk/wire';
 import { num, orNull, readJson, type StoreCore, textOrNull, toJson } from '../database/core.ts';
-import { raw } from '../database/sql.ts';
 
-export interface DeviceRecord {
+/** What others see of a device: enough to seal for it. Clients publish at each start, so its times tell when. */
+export interface DeviceKeys {
   deviceId: string;
   /** The device's published key bundle, as its client made it. */
   bundle: unknown;
+}
+
+export interface DeviceRecord extends DeviceKeys {
   name: string;
   addedAt: number;
   updatedAt: number;
   revoked: false;
-  /** Only in records for the owner. */
   info?: DeviceInfo;
 }
 
 const MAX_ACTIVE_DEVICES = 10;
 
-const COLUMNS = 'deviceId, bundle, name, addedAt, updatedAt, info';
+const toKeys = ({ deviceId, bundle }: Row): DeviceKeys => ({
+  deviceId: String(deviceId),
+  bundle: readJson<unknown>(bundle, null),
+});
 
-function toRecord(row: Row, withInfo = false): DeviceRecord {
-  const info = withInfo ? readJson<DeviceInfo | null>(row.info, null) : null;
+function toRecord(row: Row): DeviceRecord {
+  const info = readJson<DeviceInfo | null>(row.info, null);
   return {
-    deviceId: String(row.deviceId),
-    bundle: readJson<unknown>(row.bundle, null),
+    ...toKeys(row),
     name: textOrNull(row.name) ?? '',
     addedAt: num(row.addedAt),
     updatedAt: num(row.updatedAt),
@@ -76,10 +80,14 @@ export const deviceOps = (core: StoreCore) => {
       });
     },
 
-    getDevices: (userId: string, withInfo = false): DeviceRecord[] =>
-      core._all`SELECT ${raw(COLUMNS)} FROM devices WHERE userId = ${userId} AND revoked = 0`.map((row) =>
-        toRecord(row, withInfo),
-      ),
+    /** For the user himself. */
+    getDevices: (userId: string): DeviceRecord[] =>
+      core._all`SELECT deviceId, bundle, name, addedAt, updatedAt, info FROM devices
+        WHERE userId = ${userId} AND revoked = 0`.map(toRecord),
+
+    /** For everybody else. */
+    deviceKeysOf: (userId: string): DeviceKeys[] =>
+      core._all`SELECT deviceId, bundle FROM devices WHERE userId = ${userId} AND revoked = 0`.map(toKeys),
 
     deviceIdsOf: (userId: string): string[] =>
       core._all`SELECT deviceId FROM devices WHERE userId = ${userId} AND revoked = 0`.map((row) =>
