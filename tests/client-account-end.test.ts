@@ -77,6 +77,13 @@ test('an account is deleted a week after its user asked, and every device is sig
     createdAt: 1,
   });
 
+  const { id: kitchen } = await clara.client.createGroup('kitchen', { gk: true });
+  await clara.client.invite(kitchen, anna.userId);
+  await eventually(
+    () => anna.client.sendRoomWithId(kitchen, 'recipe', 'plum cake').catch(() => null),
+    (sent) => sent,
+  );
+
   await assert.rejects(anna.client.requestAccountDeletion('wrong password'), /Неверный пароль/);
   await anna.client.requestAccountDeletion(PASSWORD);
   assert.deepEqual(await anna.client.cancelAccountDeletion(), { ok: true, cancelled: true });
@@ -92,6 +99,13 @@ test('an account is deleted a week after its user asked, and every device is sig
   await assert.rejects(anna.client.login(PASSWORD), /Этот аккаунт удалён/);
   const room = away?.getRoom(roomId);
   assert.deepEqual([room?.owner, room?.members], [clara.userId, [clara.userId]]);
+
+  const later = await user('clara', 'two.test', 'clara-2');
+  const { posts } = await eventually(
+    () => later.client.getJournal(kitchen),
+    ({ posts: [post] }) => post && !post.error,
+  );
+  assert.partialDeepStrictEqual(posts, [{ from: anna.userId, text: 'plum cake' }]);
 });
 
 /** An owner who has settled what becomes of the account, and falls silent in `inherit`. */

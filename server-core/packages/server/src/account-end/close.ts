@@ -41,13 +41,15 @@ export function createCloser(needs: AccountEndNeeds) {
       // Read now: they are gone with the account.
       const contacts = store.peersOf(userId);
       const { mediaId } = fieldsOf(store.getProfile(userId)?.avatar);
+      const { pgpPublicKey } = fieldsOf(store.getUser(userId)?.publicBundle);
       // Together, or a crash in between would set the name free.
       store._tx(() => {
         inherit?.();
         store.endAccount(userId, { memorial });
         // Counted among the administrators, it would let the last living one step down.
         if (memorial) store._updateAccount(userId, { deletion: null, isAdmin: false });
-        store.putTombstone(userId, { ...ended, at });
+        // What the user has signed in rooms stays readable for devices that come later.
+        store.putTombstone(userId, { ...ended, at, pgpPublicKey });
         if (!memorial) store.logDel('account-delete', { userId, n: 1, detail: reason });
       });
 

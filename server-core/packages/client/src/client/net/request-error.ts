@@ -11,12 +11,14 @@ export class RequestError extends Error {
   deletedAt?: unknown;
   diedOn?: unknown;
   sec?: unknown;
+  /** The root that an ended account has left behind. */
+  pgpPublicKey?: unknown;
 }
 
 export const timeoutError = (timeout: number): RequestError =>
   Object.assign(new RequestError('Сервер не ответил вовремя'), { code: 'timeout', timeout });
 
-const COPIED = ['code', 'deletedAt', 'diedOn', 'sec'] as const;
+const COPIED = ['code', 'deletedAt', 'diedOn', 'sec', 'pgpPublicKey'] as const;
 
 /** Without the homeserver's own text the message ends with the status: an old homeserver shows as ": 404". */
 export function refusal(path: string, status: number, reply: Fields): RequestError {

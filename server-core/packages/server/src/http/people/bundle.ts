@@ -1,4 +1,5 @@
 /** The public keys with which a first message to somebody is encrypted. */
+import { fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { fedGet, get, Reply, type Route, type RouteRequest, refuse } from '../route.ts';
 import { HOME_TIMEOUT_MS } from './home-timeout.ts';
@@ -14,8 +15,15 @@ export function bundleRoutes(
 
   function ownBundle(userId: string): Reply {
     const code = recipientGone(userId);
-    if (code) return new Reply(goneStatus(code), goneBody(userId, code));
     const bundle = store.getUser(userId)?.publicBundle;
+    if (code) {
+      // Nobody writes to such an account any more, but what it has signed can still be checked.
+      const { pgpPublicKey } = { ...fieldsOf(bundle), ...store.getTombstone(userId) };
+      return new Reply(goneStatus(code), {
+        ...goneBody(userId, code),
+        ...(pgpPublicKey ? { pgpPublicKey } : {}),
+      });
+    }
     return typeof bundle === 'object' && bundle !== null
       ? new Reply(200, bundle)
       : refuse(404, 'Пользователь не найден', 'no-keys');

@@ -15,6 +15,8 @@ export interface Tombstone {
   witnesses?: unknown;
   diedOn?: string;
   legacySealed?: unknown;
+  /** The account's public root key. */
+  pgpPublicKey?: unknown;
   [field: string]: unknown;
 }
 

@@ -14,6 +14,7 @@ import { closedSection, type JournalPost, readPost } from './post-record.ts';
 const NO_KEY = 'нет ключа эпохи';
 const NOT_OPENED = 'не расшифровать';
 export const NOT_SIGNED = 'подпись автора не сходится';
+const NOT_CHECKED = 'подпись автора пока не проверить';
 
 export const isKeyMissing = ({ error }: ClientEvent): boolean => error === NO_KEY;
 
@@ -115,8 +116,8 @@ export function postOpening(c: Client): PostOpening {
     if (typeof object === 'string') return { error: object };
     const why = await whyForged(roomId, post, object, thread);
     if (!why) return { object };
-    c._log(`[gk] подпись автора не сходится: ${roomId} ${post.from} ${post.msgId}: ${why}`);
-    return { error: NOT_SIGNED, ...(why.startsWith(NO_PASSPORT) && { _ek: true }) };
+    c._log(`[gk] подпись не признана: ${roomId} ${post.from} ${post.msgId}: ${why}`);
+    return why.startsWith(NO_PASSPORT) ? { error: NOT_CHECKED, _ek: true } : { error: NOT_SIGNED };
   }
 
   function signedEvent(roomId: string, post: JournalPost, { ctx: _, ...object }: Fields): ClientEvent {

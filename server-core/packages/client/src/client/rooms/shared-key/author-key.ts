@@ -5,6 +5,7 @@ import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Public } from '@tarvesk/crypto/primitives';
 import { asText, isFields, nonEmpty } from '@tarvesk/wire';
 import { keepNewest } from '../../../util/newest.ts';
+import { RequestError } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import type { AuthorKey } from '../../types/state.ts';
 import { type RoomKey, type SealedObject, sealObject } from '../keys/sealed-object.ts';
@@ -48,10 +49,16 @@ export function authorKeys(c: Client): AuthorKeys {
     return c._ak;
   });
 
-  const passportOf = async (userId: string): Promise<string | null> =>
-    userId === c.userId
-      ? (c.identity?.pgp.publicKey ?? null)
-      : nonEmpty((await c.fetchBundle(userId)).pgpPublicKey);
+  async function passportOf(userId: string): Promise<string | null> {
+    if (userId === c.userId) return c.identity?.pgp.publicKey ?? null;
+    try {
+      return nonEmpty((await c.fetchBundle(userId)).pgpPublicKey);
+    } catch (error) {
+      const root = error instanceof RequestError && nonEmpty(error.pgpPublicKey);
+      if (root && c.devices.isPinned(userId, root, null)) return root;
+      throw error;
+    }
+  }
 
   function remember(name: string, isGood: boolean): void {
     c.rooms.certified.set(name, isGood, isGood ? undefined : AK_RETRY_MS);
