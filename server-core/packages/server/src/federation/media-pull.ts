@@ -5,6 +5,7 @@ import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, withQuery } from '@tarvesk/wire';
 import { foreignId, type Incoming, type MediaReader, type StorageManager } from '../storage/index.ts';
 import { createFetchPlaces } from './fetch-places.ts';
+import type { MediaProof } from './media-proof.ts';
 import type { PeerAddress } from './peer-address.ts';
 
 /** The origin may first have to bring the file back from the drive. */
@@ -23,6 +24,7 @@ export type PulledMedia =
 interface PullNeeds {
   storage: Pick<StorageManager, 'receive' | 'requireRoomAhead'>;
   peers: Pick<PeerAddress, 'open'>;
+  asSent: MediaProof['asSent'];
   log: (line: string) => void;
 }
 
@@ -45,7 +47,7 @@ function tagsOf(headers: IncomingHttpHeaders) {
   };
 }
 
-export function createMediaPull({ storage, peers, log }: PullNeeds) {
+export function createMediaPull({ storage, peers, asSent, log }: PullNeeds) {
   const places = createFetchPlaces();
   const pulls = new Map<string, Pull>();
 
@@ -101,7 +103,7 @@ export function createMediaPull({ storage, peers, log }: PullNeeds) {
       return undefined;
     }
     try {
-      return await storage.receive(key, reply.pieces(), {
+      return await storage.receive(key, asSent(origin, { id, nonce: tags.nonce }, reply.pieces()), {
         ...tags,
         ...(length !== undefined && { length }),
         keepsStored: true,

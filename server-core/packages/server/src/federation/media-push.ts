@@ -1,4 +1,5 @@
 /** Copies media ahead of need to the homeservers of recipients, where they load at local speed. */
+import { createHash, type Hash } from 'node:crypto';
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, withQuery } from '@tarvesk/wire';
@@ -88,6 +89,7 @@ export function createMediaPush(needs: PushNeeds) {
     target: Recipient,
     id: string,
     blob: MediaReader,
+    sum: Hash,
     onProgress: OnProgress,
   ): Promise<boolean> {
     const total = blob.bytes;
@@ -96,7 +98,9 @@ export function createMediaPush(needs: PushNeeds) {
     for (let sent = 0; sent < total; ) {
       const length = await blob.read(buffer, sent);
       if (!storage.has(id)) return false;
-      await step(target, 'chunk', { id }, buffer.subarray(0, length), headers);
+      const piece = buffer.subarray(0, length);
+      sum.update(piece);
+      await step(target, 'chunk', { id }, piece, headers);
       sent += length;
       onProgress(sent);
     }
@@ -110,16 +114,18 @@ export function createMediaPush(needs: PushNeeds) {
     const [meta, blob] = [storage.metaOf(id), await storage.openBlob(id)];
     if (!meta || !blob) return 'gone';
     // Its reader there asks for it by the domain of the user who sent it.
+    const sum = createHash('sha256');
     const target = { target: domain, as: meta.dm?.find(rules.isLocal) };
     try {
       await step(target, 'init', { id, total: blob.bytes });
-      if (!(await sendPieces(target, id, blob, onProgress))) return 'gone';
+      if (!(await sendPieces(target, id, blob, sum, onProgress))) return 'gone';
       if (!storage.has(id)) return 'gone';
       const { nonce, room, dm } = meta;
       const rdd = media.groupDaysFor(meta);
       await step(target, 'fin', {
         id,
         nonce,
+        sha256: sum.digest('hex'),
         ...(rdd && { rdd, ...(room && { room }) }),
         ...(dm && { dm: dm.join(' ') }),
       });

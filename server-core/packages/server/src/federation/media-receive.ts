@@ -1,4 +1,5 @@
 /** Media that other homeservers send ahead of need, piece by piece. */
+import { createHash, type Hash } from 'node:crypto';
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { foreignId, type Pieces, type StorageManager, serverOwner } from '../storage/index.ts';
 
@@ -11,12 +12,19 @@ export interface ReceiveProgress {
   total: number;
 }
 
+interface Copy extends ReceiveProgress {
+  /** Of all its pieces. Missing when this server has not seen its beginning since it was started. */
+  readonly sum: Hash | undefined;
+}
+
 interface CopyTags {
   nonce: string;
   rdd: string | null;
   room: string | null;
   /** The two users of a direct chat, with a blank between them. */
   dm: string | null;
+  /** Older homeservers don't tell it. */
+  sha256: string | null;
 }
 
 interface ReceiveNeeds {
@@ -24,9 +32,16 @@ interface ReceiveNeeds {
   now: () => number;
 }
 
+async function* summed(pieces: Pieces, sum: Hash | undefined): AsyncGenerator<Uint8Array> {
+  for await (const piece of pieces) {
+    sum?.update(piece);
+    yield piece;
+  }
+}
+
 /** `from` is the homeserver that signed: nobody else can write to its copy. */
 export function createMediaReceive({ storage, now }: ReceiveNeeds) {
-  const copies = new BoundedMap<string, ReceiveProgress>({ max: MAX_COPIES, ttlMs: IDLE_MS, now });
+  const copies = new BoundedMap<string, Copy>({ max: MAX_COPIES, ttlMs: IDLE_MS, now });
 
   function drop(from: string, id: string): void {
     storage.dropUpload(id, serverOwner(from));
@@ -42,15 +57,17 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
 
   return {
     /** How much of a file is here that `origin` sends. */
-    recvProgress: (id: string, origin: string): ReceiveProgress | undefined =>
-      copies.get(foreignId(id, origin)),
+    recvProgress(id: string, origin: string): ReceiveProgress | undefined {
+      const copy = copies.get(foreignId(id, origin));
+      return copy && { received: copy.received, total: copy.total };
+    },
 
     startCopy(from: string, id: string, total: number) {
       assertNotRemoved(from, id);
       drop(from, id);
       // Known now, the refusal saves both sides the whole transfer.
       storage.requireRoomAhead(foreignId(id, from), total);
-      copies.set(foreignId(id, from), { received: 0, total });
+      copies.set(foreignId(id, from), { received: 0, total, sum: createHash('sha256') });
     },
 
     /** A `total` of null was not sent with this piece. */
@@ -64,29 +81,35 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
       const key = foreignId(id, from);
       const copy = copies.get(key);
       try {
-        await storage.appendChunk(id, piece, serverOwner(from));
+        await storage.appendChunk(id, summed(piece, copy?.sum), serverOwner(from));
       } catch (error) {
         // What is here may be what fills the disk. Its sender may have begun again long before this piece broke off.
         if (copies.get(key) === copy) drop(from, id);
         throw error;
       }
+      const begun = copies.get(key);
       const progress = {
         received: storage.tmpSize(id, serverOwner(from)),
-        total: total ?? copies.get(key)?.total ?? 0,
+        // What was signed at the beginning counts before what stands beside a piece.
+        total: begun?.total || total || 0,
       };
-      copies.set(key, progress);
+      copies.set(key, { ...progress, sum: begun?.sum });
       return progress;
     },
 
     /** Stores the copy as the blob. Fails, and forgets the copy, when it is not whole or finds no room. */
-    async finishCopy(from: string, id: string, { nonce, rdd, room, dm }: CopyTags) {
+    async finishCopy(from: string, id: string, { nonce, rdd, room, dm, sha256 }: CopyTags) {
       assertNotRemoved(from, id);
       const key = foreignId(id, from);
-      const total = copies.get(key)?.total ?? 0;
+      const { total = 0, sum } = copies.get(key) ?? {};
       copies.delete(key);
       // The blob that is here already may have moved to the drive, or been kept by somebody.
       if (storage.has(key)) return drop(from, id);
       storage.checkUpload(id, total, serverOwner(from));
+      if (sha256 && sum?.digest('hex') !== sha256) {
+        drop(from, id);
+        throw new AppError('Файл повреждён в пути', { status: 400 });
+      }
       await storage.finishUpload(key, id, { nonce, rdd, room, dm: dm?.split(' ') }, serverOwner(from));
     },
   };

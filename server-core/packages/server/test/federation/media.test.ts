@@ -113,6 +113,53 @@ test('a copy that breaks off starts again from the outbox, and keeps what the fi
   assert.equal(two.storage.metaOf(copy)?.keep, true);
 });
 
+test('one bit changed between two servers leaves no copy, and the file comes whole the next time', async (t) => {
+  const [network, one, two] = await twoServers(t);
+  const file = randomBytes(100 * 1024);
+  one.storage.putRaw('photo', file, { nonce: 'aa', dm: DM });
+  const copy = foreignId('photo', 'one.test');
+  /** A line to the server that turns one bit of each file. */
+  async function badLine(domain: string): Promise<() => void> {
+    const base = String(network.resolver[domain]);
+    const line = createServer(async (req, res) => {
+      const turned = (bytes: Buffer) => {
+        if (bytes.length > 10_000) bytes.writeUInt8(bytes.readUInt8(9) ^ 1, 9);
+        return bytes;
+      };
+      const body = turned(Buffer.concat(await req.toArray()));
+      const headers = { 'x-tarvesk-fed': String(req.headers['x-tarvesk-fed'] ?? '') };
+      const reply = await fetch(base + req.url, {
+        method: req.method ?? 'GET',
+        headers,
+        ...(body.length > 0 && { body: new Uint8Array(body) }),
+      });
+      const answer = turned(await bytesOf(reply));
+      const nonce = reply.headers.get('x-nonce') ?? '';
+      res.writeHead(reply.status, { 'x-nonce': nonce, 'content-length': answer.length }).end(answer);
+    });
+    network.resolver[domain] = `http://127.0.0.1:${await listen(line)}`;
+    t.after(() => line.close());
+    return () => {
+      network.resolver[domain] = base;
+    };
+  }
+  const mendPush = await badLine('two.test');
+  one.startPush('two.test', 'photo');
+  await until(() => one.pushProgress('photo')?.done);
+  assert.deepEqual([one.pushProgress('photo')?.ok, two.storage.has(copy)], [false, false]);
+  mendPush();
+
+  const fetchIt = async () => bytesOf(await download(network, two, 'id=photo&origin=one.test'));
+  const mendPull = await badLine('one.test');
+  await fetchIt().catch(() => {});
+  await until(() => two.lines.some((line) => line.includes('повреждён')));
+  assert.equal(two.storage.has(copy), false);
+  mendPull();
+  network.clock.now += 3_600_000;
+  assert.ok((await fetchIt()).equals(file));
+  await until(() => two.storage.has(copy));
+});
+
 test('a copy is refused when it is not whole, does not fit, or another server wrote to it', async (t) => {
   const [network, one, two] = await twoServers(t);
   const three = await startHomeserver(t, network, 'three.test');
@@ -168,7 +215,8 @@ test('a file is fetched from its origin once and read while it comes, from any p
   const file = randomBytes(MIB);
   const rest = Promise.withResolvers<void>();
   let requests = 0;
-  const slow = createServer(async (_req, res) => {
+  const slow = createServer(async (req, res) => {
+    if (!req.url?.includes('media?')) return res.writeHead(404).end();
     requests++;
     const headers = { 'x-nonce': 'aa', 'x-dm': DM.join(' '), 'content-length': file.length };
     res.writeHead(200, headers).write(file.subarray(0, MIB / 2));
@@ -195,7 +243,8 @@ test('a server that never ends its files costs one user the others, and changes 
   const network = createNetwork();
   const two = await startHomeserver(t, network, 'two.test');
   const replies: ServerResponse[] = [];
-  const endless = createServer((_req, res) => {
+  const endless = createServer((req, res) => {
+    if (!req.url?.includes('media?')) return res.writeHead(404).end();
     res.writeHead(200, { 'content-length': 4 }).write('ab');
     replies.push(res);
   });

@@ -25,21 +25,27 @@ export function federatedMediaRoutes(services: Needs): Route[] {
   return [
     fedGet('media-has', ({ query }) => ({ has: storage.has(query.get('id') ?? '') })),
 
+    fedGet('media-proof', ({ query }) => {
+      const proof = federation.mediaProof(query.get('id') ?? '');
+      return proof ? { proof } : refuse(404, 'нет медиа');
+    }),
+
     fedGet('media', async ({ query, res }) => {
       const id = query.get('id') ?? '';
       const source = await openMedia(services, id, { userId: '', origin: null });
       const meta = storage.metaOf(id);
       if (!source || !meta) return refuse(404, 'нет медиа');
       const days = media.groupDaysFor(meta);
+      const nonce = headerText(source.nonce);
       res.writeHead(200, {
         'content-type': 'application/octet-stream',
         'content-length': source.bytes,
-        'x-nonce': headerText(source.nonce),
+        'x-nonce': nonce,
         ...(days && { 'x-drive-days': days, ...(meta.room && { 'x-room': meta.room }) }),
         ...(meta.dm && { 'x-dm': meta.dm.join(' ') }),
       });
       try {
-        await sendPieces(res, source.pieces());
+        await sendPieces(res, federation.provingSent({ id, nonce, bytes: source.bytes }, source.pieces()));
         return WRITTEN;
       } finally {
         await source.close();
@@ -70,7 +76,8 @@ export function federatedMediaRoutes(services: Needs): Route[] {
 
     step('media-recv-fin', async (id, from, { query }) => {
       const tags = { rdd: query.get('rdd'), room: query.get('room'), dm: query.get('dm') };
-      await federation.finishCopy(from, id, { nonce: query.get('nonce') ?? '', ...tags });
+      const sha256 = query.get('sha256');
+      await federation.finishCopy(from, id, { nonce: query.get('nonce') ?? '', sha256, ...tags });
       return { ok: true };
     }),
   ];

@@ -1,0 +1,79 @@
+/** What a homeserver signs of a file that it has just handed to another one, which keeps no copy that differs. */
+import { createHash, type Hash } from 'node:crypto';
+import { AppError, BoundedMap, HOUR_MS } from '@tarvesk/basics';
+import { isSignedText, signText } from '@tarvesk/network';
+import { FEDERATION, fieldsOf, nonEmpty, withQuery } from '@tarvesk/wire';
+import type { ServerIdentity } from '../identity.ts';
+import type { PeerKeys } from './peer-keys.ts';
+import type { Sending } from './send.ts';
+
+/** Until then files come from older homeservers too, which sign nothing of them. */
+const PROVEN_FROM = Date.UTC(2027, 6, 1);
+const MAX_PROOFS = 10_000;
+const ANSWER_MS = 10_000;
+
+interface ProofNeeds {
+  identity: Pick<ServerIdentity, 'edPriv'>;
+  fedKeyOf: PeerKeys['fedKeyOf'];
+  ask: Sending['federationGet'];
+  now: () => number;
+}
+
+/** As the origin names it. */
+interface SentFile {
+  readonly id: string;
+  readonly nonce: string;
+}
+
+const textOf = ({ id, nonce }: SentFile, sum: Hash): string =>
+  `tarvesk/media/v1|${id}|${nonce}|${sum.digest('hex')}`;
+
+export function createMediaProof({ identity, fedKeyOf, ask, now }: ProofNeeds) {
+  const proofs = new BoundedMap<string, string>({ max: MAX_PROOFS, ttlMs: HOUR_MS, now });
+
+  async function isProven(origin: string, id: string, text: string): Promise<boolean> {
+    const answer = await ask(origin, withQuery(`${FEDERATION}media-proof`, { id }), ANSWER_MS);
+    const proof = nonEmpty(fieldsOf(answer?.data).proof);
+    if (!proof) return now() < PROVEN_FROM;
+    for (const isFresh of [false, true]) {
+      const key = await fedKeyOf(origin, isFresh);
+      if (key && isSignedText(key, proof, text)) return true;
+    }
+    return false;
+  }
+
+  return {
+    mediaProof: (id: string): string | undefined => proofs.get(id),
+
+    /** The same pieces. The last one leaves when the proof is there: its receiver asks for that at once. */
+    async *provingSent(
+      file: SentFile & { bytes: number },
+      pieces: AsyncIterable<Uint8Array>,
+    ): AsyncGenerator<Uint8Array> {
+      const sum = createHash('sha256');
+      let left = file.bytes;
+      for await (const piece of pieces) {
+        sum.update(piece);
+        left -= piece.length;
+        if (left === 0) proofs.set(file.id, signText(identity.edPriv, textOf(file, sum)));
+        yield piece;
+      }
+    },
+
+    /** The same pieces. Fails at their end when the origin has sent others. */
+    async *asSent<Piece extends Uint8Array>(
+      origin: string,
+      file: SentFile,
+      pieces: AsyncIterable<Piece>,
+    ): AsyncGenerator<Piece> {
+      const sum = createHash('sha256');
+      for await (const piece of pieces) {
+        sum.update(piece);
+        yield piece;
+      }
+      if (!(await isProven(origin, file.id, textOf(file, sum)))) throw new AppError('файл повреждён в пути');
+    },
+  };
+}
+
+export type MediaProof = ReturnType<typeof createMediaProof>;
