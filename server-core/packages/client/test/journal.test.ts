@@ -1,8 +1,8 @@
 /** The journal of a room on one device: what it believes of a homeserver's pages, and what it asks for. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ClientEvent, TarveskClient } from '@tarvesk/client/inside';
-import { encryptBlob } from '@tarvesk/crypto';
+import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
+import { encryptBlob, pgpSign } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import type { Fields } from '@tarvesk/wire';
 import { push } from './support/feed.ts';
@@ -219,10 +219,21 @@ test("what an author's older device posts to a channel is shown, also when it is
   await signs(7, 30);
   assert.partialDeepStrictEqual(await unsigned(6), shown);
   assert.partialDeepStrictEqual(await unsigned(8), { error: 'подпись автора не сходится' });
+  const { publicKey = '', privateKey = '' } = author.identity?.pgp ?? {};
+  reader.deviceList = async () => {
+    const ids = ['old phone'];
+    const sig = await pgpSign(privateKey, utf8(TarveskClient._devManText(from, 40, ids)));
+    await reader.devices.allowedIds(from, { ts: 40, ids, sig }, publicKey);
+    return [];
+  };
+  assert.partialDeepStrictEqual(await unsigned(8), shown, 'the device that signed was revoked');
+  reader._devCache.delete(from);
+  hasDevices(1, 40);
+  await signs(9, 50);
 
   reader.deviceList = async () => [];
   reader._devCache.set(from, { devs: [], at: 0, isUnknown: true });
-  assert.partialDeepStrictEqual(await unsigned(8), { _ek: true }, 'asked again when his homeserver is back');
+  assert.partialDeepStrictEqual(await unsigned(10), { _ek: true }, 'asked again when his homeserver is back');
 });
 
 test('a post that is deleted while its page is on its way does not come back', async () => {

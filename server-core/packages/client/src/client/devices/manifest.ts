@@ -41,6 +41,7 @@ export function deviceManifest(c: Client) {
   function accept(userId: string, manifest: DeviceManifest): string[] {
     const previous = c._devMan[userId];
     c._devMan[userId] = { ...manifest, ts: Math.max(notAhead(manifest.ts), previous?.ts ?? 0) };
+    if (`${previous?.ids}` !== `${manifest.ids}`) c.rooms.forgetSigning(userId);
     if (userId !== c.userId) return manifest.ids;
 
     const revoked = c._devMan[REVOKED];

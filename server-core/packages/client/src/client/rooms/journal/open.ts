@@ -29,6 +29,8 @@ export interface PostOpening {
   openPost(roomId: string, post: unknown): Promise<ClientEvent>;
   /** The same without the stubs of deleted and hidden posts. Comments are opened here too: `thread` is their post. */
   openContent(roomId: string, post: unknown, thread?: string): Promise<ClientEvent>;
+  /** The author's devices have changed: one that came, or was left, may have an older client. */
+  forgetSigning(userId: string): void;
 
   /** Loads the keys that this device lacks for these posts or comments. */
   loadKeysFor(
@@ -70,7 +72,8 @@ export function postOpening(c: Client): PostOpening {
     if (isBeforeSigning(roomId, post)) return true;
     if (isGroup(roomId) || (post.at ?? Date.now()) >= ALL_SIGN_AT) return false;
     const devices = await c.deviceList(post.from, { maxAgeMs: DEVICES_MAX_AGE_MS });
-    return c._devCache.get(post.from)?.isUnknown ? null : devices.length > 1;
+    if (c._devCache.get(post.from)?.isUnknown) return null;
+    return devices.length > 1 || isBeforeSigning(roomId, post);
   }
 
   /**
@@ -159,6 +162,10 @@ export function postOpening(c: Client): PostOpening {
       // Older homeservers answer with the first post of all.
       const row = listOf(posts).find((post) => fieldsOf(post).msgId === msgId);
       return c.rooms.rowObject(roomId, row ? fieldsOf(row) : undefined);
+    },
+
+    forgetSigning(userId) {
+      for (const key of [...c._signing.keys()]) if (key.endsWith(` ${userId}`)) c._signing.delete(key);
     },
 
     async openPost(roomId, value) {
