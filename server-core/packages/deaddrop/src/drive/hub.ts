@@ -28,6 +28,7 @@ export function createDriveHub(options: DriveHubOptions) {
   const healer = createHealer(hub, access);
   const checkCopies = createCopyChecks(hub, access);
   const health = createHealth(hub, healer);
+  const ownerProof = createOwnerProof({ ...options, isOwner: attribution.isOwner });
   const takeOver = createInheritance(hub, access);
 
   function saveSightings(): void {
@@ -63,7 +64,7 @@ export function createDriveHub(options: DriveHubOptions) {
   }
 
   return {
-    ownerProof: createOwnerProof({ ...options, hasKeyless: attribution.isOwner }),
+    ownerProof,
     publicUrl: hub.publicUrl,
     /** A storage worker's socket, on the path "/drive/v1". */
     upgrade: workers.upgrade,
@@ -119,7 +120,7 @@ export function createDriveHub(options: DriveHubOptions) {
       hub.peers.close();
       await healer.stop();
       saveSightings();
-      await Promise.all([attribution.close(), catalog.close(), held.close()]);
+      await Promise.all([attribution, catalog, held, ownerProof].map((records) => records.close()));
     },
   };
 }

@@ -363,6 +363,28 @@ test('a homeserver must sign what it says of its chunks, each time anew', async 
   assert.equal(await server.post(url, 'reconcile', good), 403, 'overheard and repeated');
 });
 
+test('a request to delete counts for the owner whom it names, once, also after a restart', async (t) => {
+  const server = homeserver('x.org');
+  let now = Date.now();
+  const node = await startHubNode(t, { now: () => now });
+  const put = (url: string) => server.put(url, randomBytes(10));
+  await put(node.url);
+  const of = (owner?: string) => server.signed('reconcile', { keep: [], ...(owner && { owner }) });
+  assert.equal(await server.post(node.url, 'reconcile', of('mallory:x.org')), 403);
+  const good = of('srv:x.org');
+  assert.equal(await server.post(node.url, 'reconcile', good), 1);
+  await put(node.url);
+  await node.stop();
+
+  const { url } = await startHubNode(t, { dir: node.dir, now: () => now });
+  assert.equal(await server.post(url, 'reconcile', good), 403);
+  assert.equal(await server.post(url, 'reconcile', of()), 1, 'from an older homeserver');
+  now = Date.UTC(2027, 6, 1);
+  t.mock.timers.enable({ apis: ['Date'], now });
+  assert.equal(await server.post(url, 'reconcile', of()), 403);
+  assert.equal(await server.post(url, 'reconcile', of('srv:x.org')), 0);
+});
+
 test('no network fills a node alone, nobody pays for what was refused, and a restart changes nothing', async (t) => {
   const options = { localCapBytes: 100 * 4096 };
   const first = await startHubNode(t, options);

@@ -87,7 +87,7 @@ export function createReleases(needs: ReleaseNeeds) {
       method: 'POST',
       path: PATH,
       headers: { 'content-type': 'application/json', 'x-drive-owner': owner },
-      body: JSON.stringify(federation.signFed(DRIVE_TARGET, PATH, { ids }, owner)),
+      body: JSON.stringify(federation.signFed(DRIVE_TARGET, PATH, { ids, owner }, owner)),
       timeoutMs: TIMEOUT_MS,
     });
     for (const [endpoint, answer] of answers) (answer ? told : silent).add(endpoint);

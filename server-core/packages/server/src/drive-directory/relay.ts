@@ -58,7 +58,7 @@ export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federa
       method: 'POST',
       path,
       headers: { 'content-type': 'application/json', 'x-drive-owner': userId },
-      body: JSON.stringify(federation.signFed(DRIVE_TARGET, path, body, userId)),
+      body: JSON.stringify(federation.signFed(DRIVE_TARGET, path, { ...body, owner: userId }, userId)),
       timeoutMs: CHUNK_MS,
     });
     const given = [...answers.values()].filter((answer) => answer !== null);

@@ -2,12 +2,14 @@
  * For which chunks a request may speak: those that came under the key which signs it. What came without a key belongs to
  * the owner's domain, which has to show the key itself. Whom anybody else names counts for nothing here.
  */
-
-import { BoundedMap } from '@tarvesk/basics';
-import { DRIVE_TARGET, openRequest } from '@tarvesk/network';
+import { join } from 'node:path';
+import { DRIVE_TARGET, type OpenedRequest, openRequest } from '@tarvesk/network';
+import { RecordTable } from '@tarvesk/platform';
+import type { Log } from '../types.ts';
 
 const VALID_MS = 5 * 60 * 1000;
-const MAX_NONCES = 100_000;
+/** Until then requests of older homeservers count, whose signature doesn't cover the owner. */
+const OWNER_SIGNED_FROM = Date.UTC(2027, 6, 1);
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -21,14 +23,43 @@ export const underKey = (owner: string, key: string | undefined): string =>
 export interface OwnerProofNeeds {
   /** The Ed25519 key of a homeserver, as its domain confirms it. */
   serverKey: (domain: string) => string | undefined | Promise<string | undefined>;
-  /** Whether the owner has chunks here that came without a key. */
-  hasKeyless: (owner: string) => boolean;
+  /** Whether it holds any chunk here. */
+  isOwner: (name: string) => boolean;
+  /** Folder of the records. */
+  stateDir: string;
+  log: Log;
   now?: (() => number) | undefined;
 }
 
-export function createOwnerProof({ serverKey, hasKeyless, now = Date.now }: OwnerProofNeeds) {
-  const used = new BoundedMap<string, true>({ max: MAX_NONCES, ttlMs: 2 * VALID_MS });
+export function createOwnerProof(needs: OwnerProofNeeds) {
+  const { serverKey, isOwner, stateDir, log, now = Date.now } = needs;
+  /** Each owner's last request. One that was signed earlier may be a repeat, and its sender makes it anew. */
+  const lastOf = new Map<string, Pick<OpenedRequest, 'signedAt' | 'signature'>>();
+  const table = new RecordTable({
+    path: join(stateDir, 'drive-requests.db'),
+    load: (name, last) => void lastOf.set(name, last as OpenedRequest),
+    valueOf: (name) => lastOf.get(name),
+    log,
+    failure: '[drive] запросы владельцев не записаны: ',
+  });
+
+  async function isRepeat(
+    names: readonly string[],
+    { signedAt, signature }: OpenedRequest,
+  ): Promise<boolean> {
+    const [name = ''] = names;
+    const last = lastOf.get(name);
+    if (last && (signedAt < last.signedAt || signature === last.signature)) return true;
+    // Whoever has nothing here loses nothing, and can't fill the table.
+    if (!names.some(isOwner)) return false;
+    lastOf.set(name, { signedAt, signature });
+    table.changed(name);
+    await table.commit();
+    return false;
+  }
+
   return {
+    close: () => table.close(),
     /** The names whose chunks the request may give back; none without a valid signature. `named` is the key that it claims to be signed with. */
     async provenNames(
       owner: string,
@@ -36,15 +67,16 @@ export function createOwnerProof({ serverKey, hasKeyless, now = Date.now }: Owne
       { _fsig: claim, ...body }: Fields,
       named: string | undefined,
     ): Promise<string[]> {
+      if (body.owner !== owner && (body.owner !== undefined || now() >= OWNER_SIGNED_FROM)) return [];
       const domain = domainOf(owner);
       const receiver = { audiences: [DRIVE_TARGET], windowMs: VALID_MS, now: now() };
       const opened = openRequest(claim, { path, body }, receiver);
       if (typeof opened === 'string' || opened.origin !== domain) return [];
       const key = named ?? (await serverKey(domain));
-      if (key === undefined || used.has(opened.signature) || !opened.isBy(key)) return [];
-      used.set(opened.signature, true);
-      const isDomains = named === undefined || (hasKeyless(owner) && (await serverKey(domain)) === key);
-      return isDomains ? [underKey(owner, key), owner] : [underKey(owner, key)];
+      if (key === undefined || !opened.isBy(key)) return [];
+      const isDomains = named === undefined || (isOwner(owner) && (await serverKey(domain)) === key);
+      const names = isDomains ? [underKey(owner, key), owner] : [underKey(owner, key)];
+      return (await isRepeat(names, opened)) ? [] : names;
     },
   };
 }
