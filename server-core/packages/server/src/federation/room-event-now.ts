@@ -1,7 +1,7 @@
 /** A room event that waited for another homeserver, as it stands when it leaves: an old view or text would stay there. */
 
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
-import { publicView, type RoomRecord, takesPart } from '../rooms/index.ts';
+import { type RoomRecord, takesPart, viewFor } from '../rooms/index.ts';
 import { BEFORE_JOURNAL, seesPost } from '../sections/index.ts';
 import type { Store } from '../store/index.ts';
 import { CHANNEL_EVENT, INVITE } from './attempt.ts';
@@ -31,7 +31,7 @@ function eventNow(store: RoomsNow, ev: Fields, to: unknown): Fields | null {
   const room = roomOf(store, ev.roomId, to);
   // Who has been let in again since would leave once more.
   if (ev.type === 'kicked') return room ? null : ev;
-  if (ev.type === 'room-settings') return room && { ...ev, room: publicView(room) };
+  if (ev.type === 'room-settings') return room && { ...ev, room: viewFor(room, asText(to)) };
   const { msgId } = fieldsOf(ev.post);
   const about = asText(ev.thread ?? msgId ?? ev.msgId);
   if (!about) return ev;
@@ -60,7 +60,12 @@ export function roomEventNow(store: RoomsNow, { path, body }: { path: string; bo
   if (path === INVITE) {
     const { id, headR } = fieldsOf(body.room);
     const room = roomOf(store, id, body.userId);
-    return room && { ...body, room: { ...publicView(room), ...(headR !== undefined && { headR }) } };
+    return (
+      room && {
+        ...body,
+        room: { ...viewFor(room, asText(body.userId)), ...(headR !== undefined && { headR }) },
+      }
+    );
   }
   if (path !== CHANNEL_EVENT) return body;
   const ev = eventNow(store, fieldsOf(body.ev), body.to);

@@ -12,6 +12,8 @@ const MAX_QUEUED_BYTES = 8 * 1024 * 1024;
 
 export interface AwayEvent {
   readonly ev: object;
+  /** Where each user sees something else of it. */
+  readonly eventFor?: ((userId: string) => object) | undefined;
   /** The size of the event's text. */
   readonly bytes: number;
   readonly durable: boolean;
@@ -62,7 +64,8 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
       const told = next(lane);
       if (!told) break;
       const { to, event } = told;
-      const { ev, bytes, durable } = event;
+      const { bytes, durable } = event;
+      const ev = event.eventFor?.(to) ?? event.ev;
       const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;
       const request = { to, ev, ...(durable && { durable }) };
       const result = await federationPost(domain, CHANNEL_EVENT, request, {

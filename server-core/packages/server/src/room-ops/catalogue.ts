@@ -4,7 +4,7 @@ import { createTokenBuckets, tryEach, within } from '@tarvesk/basics';
 import { type HttpClient, isSuccess } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, parseJson, textsOf } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/index.ts';
-import { makeRoom, publicView, type RoomView } from '../rooms/index.ts';
+import { makeRoom, type RoomView, viewFor } from '../rooms/index.ts';
 import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
 import { createForwarding } from './forward.ts';
 
@@ -40,14 +40,14 @@ export function createRoomCatalogue({ cfg, federation, intake, rules, store, htt
       });
       intake.records.take(me, room);
       await store._together(() => store.createRoom(room));
-      return publicView(room);
+      return viewFor(room, me);
     },
 
     /** One by one: their pictures together may be larger than the memory. */
     *roomsOf(me: string): Iterable<RoomView> {
       for (const id of store.roomIdsOf(me)) {
         const room = store.getRoom(id);
-        if (room) yield publicView(room);
+        if (room) yield viewFor(room, me);
       }
     },
 

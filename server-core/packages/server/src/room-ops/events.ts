@@ -3,7 +3,7 @@ import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
 import type { Live } from '../realtime/index.ts';
-import { publicView, type RoomRecord } from '../rooms/index.ts';
+import { hidesReaders, type RoomRecord, viewsOf } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
 import { type Audience, createAudiences, splitByHome } from './audience.ts';
 import { createAwayEvents } from './away-events.ts';
@@ -24,22 +24,24 @@ export function createRoomEvents({ rules, live, federation }: EventNeeds) {
 
   const audienceOf = createAudiences(rules);
 
+  /** `eventFor` is there where not all may see the same of it. */
   function notifyAudience(
     { here, away }: Audience,
     event: RealtimeFrame,
     except = '',
     durable = false,
+    eventFor?: (userId: string) => RealtimeFrame,
   ): number {
     let told = 0;
     for (const userId of here) {
       if (userId === except) continue;
-      live.notifyEvent(userId, event);
+      live.notifyEvent(userId, eventFor?.(userId) ?? event);
       told++;
     }
     if (away.size > 0) {
       // Each of them gets a signed request of his own, and a room's view may name ten thousand members.
       const bytes = shareCanonicalBytes(event);
-      const sent = { ev: event, bytes, durable, stateOf: stateOf(event) };
+      const sent = { ev: event, eventFor, bytes, durable, stateOf: stateOf(event) };
       for (const [domain, all] of away) {
         const users = all.filter((userId) => userId !== except);
         if (users.length > 0) sendAway(domain, users, sent);
@@ -62,12 +64,16 @@ export function createRoomEvents({ rules, live, federation }: EventNeeds) {
     /** The same for all participants but one. */
     notifyRoom,
     /** The room's current view to every participant. */
-    broadcastRoomSettings: (room: RoomRecord) =>
-      void notifyRoom(room, {
+    broadcastRoomSettings(room: RoomRecord): void {
+      const viewOf = viewsOf(room);
+      const eventFor = (userId: string): RealtimeFrame => ({
         type: 'room-settings',
         roomId: room.id,
-        room: publicView(room),
-      }),
+        room: viewOf(userId, true),
+      });
+      const own = hidesReaders(room) ? eventFor : undefined;
+      notifyAudience(audienceOf(room), eventFor(room.owner), '', false, own);
+    },
     /** Resolves when all events for users elsewhere are sent, or wait in the outbox. */
     eventsSettled: settled,
   };

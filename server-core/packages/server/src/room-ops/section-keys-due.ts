@@ -1,5 +1,5 @@
 /** Operations that may take a closed section from one of its readers: its key is then due for a change. */
-import { publicView } from '../rooms/index.ts';
+import { viewFor } from '../rooms/index.ts';
 import { closedReadersSnapshot, markStaleAfter } from '../sections/index.ts';
 import type { RoomOpContext, RoomOpNeeds, RoomOpResult } from './context.ts';
 
@@ -15,7 +15,7 @@ const SEC_SHRINK_OPS: ReadonlySet<string> = new Set([
 export const createSectionKeysDue =
   ({ store, events }: RoomOpNeeds) =>
   (op: string, context: RoomOpContext, run: (context: RoomOpContext) => RoomOpResult): RoomOpResult => {
-    const { room: before, after } = context;
+    const { room: before, me, after } = context;
     if (!SEC_SHRINK_OPS.has(op) || !before.sections?.length) return run(context);
 
     const readers = closedReadersSnapshot(before);
@@ -25,5 +25,5 @@ export const createSectionKeysDue =
     store.saveRoom(room);
     after(() => events.broadcastRoomSettings(room));
     const showsRoom = 'id' in result.data && result.data.id === room.id;
-    return showsRoom ? { ...result, data: publicView(room) } : result;
+    return showsRoom ? { ...result, data: viewFor(room, me) } : result;
   };

@@ -1,8 +1,11 @@
-/** What clients receive of a room: the same for every viewer, without its secrets. */
+/** What each reader sees of a room, never its secrets. Every reply and every event takes it from here. */
+
 import { basePerms } from '@tarvesk/client/room-rights';
+import { textEqual } from '@tarvesk/crypto/bytes';
 import { sectionsView } from '../sections/index.ts';
 import { DEFAULT_REACTIONS, defaultName, MAX_REACTIONS, mediaDriveDaysOf } from './make-room.ts';
 import { oldGroupMax } from './membership.ts';
+import { canModerate, takesPart } from './roles.ts';
 import { looksLikeRoomId } from './room-id.ts';
 import { commentsOn } from './settings.ts';
 import type { RoomRecord } from './types.ts';
@@ -12,7 +15,7 @@ export function displayRoomName({ name, type }: Pick<RoomRecord, 'name' | 'type'
   return shown && !looksLikeRoomId(shown) ? shown : defaultName(type);
 }
 
-export const publicView = (room: RoomRecord) => ({
+const wholeView = (room: RoomRecord) => ({
   id: room.id,
   type: room.type,
   name: displayRoomName(room),
@@ -53,6 +56,51 @@ export const publicView = (room: RoomRecord) => ({
   keep: Array.isArray(room.keep) ? room.keep : [],
   comments: commentsOn(room),
   ...sectionsView(room),
+  /** Also where the lists are not shown. */
+  memberCount: memberCount(room),
 });
 
-export type RoomView = ReturnType<typeof publicView>;
+export type RoomView = ReturnType<typeof wholeView>;
+
+const memberCount = ({ type, subscribers, members }: RoomRecord): number =>
+  (type === 'channel' ? subscribers : members).length;
+
+/** Of a private room, whose id many may know: the same fields, with nobody and nothing in them. */
+const outsidersView = (room: RoomRecord): RoomView => ({
+  ...wholeView({
+    ...{ id: room.id, type: room.type, name: room.name, createdAt: 0 },
+    ...{ creator: '', owner: '', admins: [], members: [], subscribers: [] },
+  }),
+  memberCount: memberCount(room),
+});
+
+export const hidesReaders = ({ type, membersHidden }: RoomRecord): boolean =>
+  type === 'channel' && Boolean(membersHidden);
+
+/** For many viewers of one room. Where readers are hidden, each finds only himself among them. */
+export function viewsOf(room: RoomRecord): (viewer: string, isPart?: boolean) => RoomView {
+  const whole = wholeView(room);
+  return (viewer, isPart = takesPart(room, viewer)) => {
+    if (!isPart && room.privacy !== 'public') return outsidersView(room);
+    if (!hidesReaders(room) || canModerate(room, viewer)) return whole;
+    return { ...whole, subscribers: isPart ? [viewer] : [] };
+  };
+}
+
+export const viewFor = (room: RoomRecord, viewer: string): RoomView => viewsOf(room)(viewer);
+
+/** What a link shows before anybody joins by it; null when it no longer leads into the room. */
+export function previewOf(room: RoomRecord, joinToken: string | null) {
+  const { id, type, privacy, joinSecret, description = '' } = room;
+  const isPublic = privacy === 'public';
+  const isInvited = joinSecret !== undefined && textEqual(joinToken ?? '', joinSecret);
+  if (!isPublic && joinSecret && !isInvited) return null;
+  return {
+    id,
+    type,
+    name: displayRoomName(room),
+    description: isPublic || isInvited ? description.slice(0, 200) : '',
+    members: memberCount(room),
+    privacy: isPublic ? 'public' : 'private',
+  };
+}

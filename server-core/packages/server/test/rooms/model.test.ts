@@ -10,7 +10,6 @@ import {
   PIN_MAX,
   pinMessage,
   postRefusal,
-  publicView,
   type RoomRecord,
   removeParticipant,
   roomFull,
@@ -22,6 +21,7 @@ import {
   splitJoin,
   transferOwner,
   unpinGone,
+  viewFor,
 } from '../../src/rooms/index.ts';
 
 const make = (type: 'group' | 'channel', gk = false): RoomRecord => {
@@ -162,7 +162,7 @@ test('a user mutes at most 200 sections, and only for himself', () => {
   for (let n = 0; n <= 200; n++) setSecOff(room, 'a:x', `s${n}`, true);
   assert.equal(setSecOff(room, 'a:x', 's200', false).length, 199);
   assert.throws(() => setSecOff(room, 'a:x', 's'.repeat(65), true), /Неверная подпапка/);
-  assert.ok(!('secOff' in publicView(room)));
+  assert.ok(!('secOff' in viewFor(room, 'o:x')));
 });
 
 test('the view shows defaults for what is missing or odd, and no secrets', () => {
@@ -174,13 +174,13 @@ test('the view shows defaults for what is missing or odd, and no secrets', () =>
     joinSecret: 'ab',
     gkJoin: { 'a:x': 1 },
   };
-  const view = publicView(room);
+  const view = viewFor(room, 'o:x');
   assert.deepEqual(
     [view.name, view.mediaDriveDays, view.maxReactions, view.maxMembers],
     ['Группа', 7, 11, 1000],
   );
   assert.ok(!('joinSecret' in view) && !('gkJoin' in view));
-  assert.ok(!('maxMembers' in publicView(make('group', true))));
+  assert.ok(!('maxMembers' in viewFor(make('group', true), 'o:x')));
 });
 
 test('a role is changed only to one that exists', () => {

@@ -171,6 +171,23 @@ test('roles, transfers and removals reach whom they concern', async (t) => {
   assert.deepEqual(server.framesOf(owner, 'room-settings'), []);
 });
 
+test('a channel that hides its readers shows each only himself', async (t) => {
+  const { server, owner, ann, bob, eve, does, told } = await start(t, 'channel', { membersHidden: true });
+  told('');
+  await does(owner, 'settings', { settings: { slowModeSec: 5 } });
+  for (const [reader, seen] of [
+    [owner, [ann, bob]],
+    [ann, [ann]],
+  ] as const) {
+    const [event] = server.framesOf(reader, 'room-settings');
+    for (const view of [event?.room as Data, await does(reader, 'get')]) {
+      assert.deepEqual([view.subscribers, view.memberCount], [seen, 2]);
+    }
+  }
+  const outside = await does(eve, 'get');
+  assert.deepEqual([outside.name, outside.memberCount, outside.subscribers], ['Канал', 2, []]);
+});
+
 test('a settings patch counts as a whole, and a private channel leaves no key here', async (t) => {
   const { server, id, owner, does, refused, saved } = await start(t, 'channel', { privacy: 'public' });
   server.store.setChannelSecret(id, 1, 'ab');

@@ -24,13 +24,14 @@ export const roomLinks = (c: Client): RoomLinkMembers => ({
     const { roomId, name } = parseJoinLink(link);
     const room = await c.getRoom(roomId).catch(() => null);
     if (!room) return name ? { id: roomId, name, type: 'group' } : null;
-    const { id, type = 'group', description, subscribers, members, privacy } = room;
+    const { id, type = 'group', description, subscribers, members, memberCount, privacy } = room;
     return {
       id,
       type,
       name: displayRoomName(room),
       description: typeof description === 'string' ? description : '',
-      members: (type === 'channel' ? subscribers : members)?.length ?? 0,
+      // Older homeservers show the lists to everybody, and no number.
+      members: memberCount ?? (type === 'channel' ? subscribers : members)?.length ?? 0,
       privacy,
     };
   },

@@ -18,6 +18,8 @@ export interface RoomView extends RightsRoom<SectionView> {
   readonly keyEpoch?: number;
   readonly keyStale?: boolean;
   readonly historyVisible?: boolean;
+  /** Also where the homeserver shows no lists: to strangers, and to a channel's readers when they are hidden. */
+  readonly memberCount?: number;
   readonly [field: string]: unknown;
 }
 

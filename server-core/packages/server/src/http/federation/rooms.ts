@@ -1,8 +1,7 @@
 /** Rooms that live here, for users of other homeservers and for people who hold a link. */
-import { textEqual } from '@tarvesk/crypto/bytes';
 import { asText } from '@tarvesk/wire';
 import { isUserId } from '../../accounts/index.ts';
-import { displayRoomName, splitJoin } from '../../rooms/index.ts';
+import { previewOf, splitJoin } from '../../rooms/index.ts';
 import type { Services } from '../../services.ts';
 import { deleteMessage } from '../rooms/delete-message.ts';
 import { fedGet, fedPost, Reply, type Route, refuse } from '../route.ts';
@@ -19,19 +18,8 @@ export const roomRoutes = ({
     const { roomId, joinToken } = splitJoin(query.get('roomId'));
     const room = store.getRoom(roomId);
     if (!room) return new Reply(404, { error: 'Комната не найдена' }, FOR_ANY_PAGE);
-    const { id, type, description = '', joinSecret, subscribers, members } = room;
-    const privacy = room.privacy === 'public' ? 'public' : 'private';
-    if (privacy === 'private' && joinSecret && !textEqual(joinToken ?? '', joinSecret)) {
-      return new Reply(403, { error: 'invite-only' }, FOR_ANY_PAGE);
-    }
-    const preview = {
-      id,
-      type,
-      name: displayRoomName(room),
-      description: description.slice(0, 200),
-      members: (type === 'channel' ? subscribers : members).length,
-      privacy,
-    };
+    const preview = previewOf(room, joinToken);
+    if (!preview) return new Reply(403, { error: 'invite-only' }, FOR_ANY_PAGE);
     return new Reply(200, preview, FOR_ANY_PAGE);
   }),
 

@@ -6,12 +6,12 @@ import {
   closeToId,
   isBanned,
   oldGroupMax,
-  publicView,
   type RoomRecord,
   removeParticipant,
   roomFull,
   secOffOf,
   takesPart,
+  viewFor,
   withEntry,
 } from '../../rooms/index.ts';
 import type { Store } from '../../store/index.ts';
@@ -33,9 +33,10 @@ const roomFullRefusal = (advice: string) =>
 
 export function joinOps({ store, presence, notices, events }: RoomOpNeeds): Record<string, RoomOperation> {
   return {
-    get: read(async ({ room, me }) => {
-      const online = await presence.roomOnlineCountFresh(room);
-      return ok({ ...publicView(room), online, secOffMine: secOffOf(room, me) });
+    get: read(async ({ room, me, isPart }) => {
+      const isShown = isPart || room.privacy === 'public';
+      const online = isShown ? await presence.roomOnlineCountFresh(room) : 0;
+      return ok({ ...viewFor(room, me), online, secOffMine: secOffOf(room, me) });
     }),
 
     join: change(({ room, me, isPart, joinToken, after }) => {
@@ -50,7 +51,7 @@ export function joinOps({ store, presence, notices, events }: RoomOpNeeds): Reco
       enter(store, room, me);
       // Of a channel's readers only the owner's side needs to know, and it reads the room when it looks.
       if (!isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));
-      return ok(publicView(room));
+      return ok(viewFor(room, me));
     }),
 
     leave: change(({ room, me, isPart, after }) => {
@@ -76,11 +77,10 @@ export function joinOps({ store, presence, notices, events }: RoomOpNeeds): Reco
       if (roomFull(room, invitee)) return roomFullRefusal('Переведите её на общий ключ');
 
       enter(store, room, invitee);
-      const view = publicView(room);
       // A bot that was away reads on from here.
-      const headR = store.channelHead(room.id);
-      after(() => notices.routeInvite(invitee, { ...view, headR }, me));
-      return ok(view);
+      const card = { ...viewFor(room, invitee), headR: store.channelHead(room.id) };
+      after(() => notices.routeInvite(invitee, card, me));
+      return ok(viewFor(room, me));
     }),
   };
 }

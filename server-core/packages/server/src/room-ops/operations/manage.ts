@@ -3,7 +3,6 @@ import { asText, fieldsOf, type RealtimeFrame } from '@tarvesk/wire';
 import {
   ban,
   kick,
-  publicView,
   type RoomRecord,
   setMemberTag,
   setReadOnly,
@@ -11,6 +10,7 @@ import {
   setRoomSettings,
   transferOwner,
   unban,
+  viewFor,
 } from '../../rooms/index.ts';
 import {
   change,
@@ -26,13 +26,13 @@ import { targetOf } from './target.ts';
 type Told = readonly (readonly [user: string, event: RealtimeFrame])[];
 
 export function manageOps({ store, events, registry, now }: RoomOpNeeds): Record<string, RoomOperation> {
-  function saved({ room, after }: RoomOpContext, told: Told = []) {
+  function saved({ room, me, after }: RoomOpContext, told: Told = []) {
     store.saveRoom(room);
     after(() => {
       for (const [user, event] of told) events.notifyUser(user, event);
       events.broadcastRoomSettings(room);
     });
-    return ok(publicView(room));
+    return ok(viewFor(room, me));
   }
 
   /** A change of one user's standing. */

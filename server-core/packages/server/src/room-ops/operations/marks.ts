@@ -1,6 +1,6 @@
 /** Pins, keep marks, and the sections that a user muted for himself. */
 
-import { keepMessage, pinMessage, publicView, type RoomRecord, setSecOff } from '../../rooms/index.ts';
+import { keepMessage, pinMessage, type RoomRecord, setSecOff, viewFor } from '../../rooms/index.ts';
 import {
   change,
   fromModel,
@@ -16,7 +16,7 @@ export function markOps({ store, events, now }: RoomOpNeeds): Record<string, Roo
     change((context) => {
       const room = store.saveRoom(fromModel(403, () => apply(context)));
       context.after(() => events.broadcastRoomSettings(room));
-      return ok(publicView(room));
+      return ok(viewFor(room, context.me));
     });
 
   return {

@@ -6,10 +6,10 @@ import {
   canManage,
   looksLikeRoomId,
   memberCan,
-  publicView,
   type RoomAvatar,
   type RoomBackground,
   type RoomRecord,
+  viewFor,
 } from '../../rooms/index.ts';
 import { content, ok, Refusal, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
 
@@ -88,5 +88,5 @@ export const roomProfile = ({ store, events, registry, now }: RoomOpNeeds): Room
     store.saveRoom(changed);
     after(() => events.broadcastRoomSettings(changed));
     if (room.privacy === 'public') after(() => registry.registryPublishRoom(room));
-    return ok(publicView(changed));
+    return ok(viewFor(changed, me));
   });

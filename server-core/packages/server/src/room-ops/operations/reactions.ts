@@ -1,13 +1,7 @@
 /** Reactions to posts, free and paid, and which of them the room offers. */
 
 import { asText } from '@tarvesk/wire';
-import {
-  isReaction,
-  MAX_REACTIONS,
-  publicView,
-  type RoomRecord,
-  setRoomReactions,
-} from '../../rooms/index.ts';
+import { isReaction, MAX_REACTIONS, type RoomRecord, setRoomReactions, viewFor } from '../../rooms/index.ts';
 import {
   change,
   content,
@@ -100,7 +94,7 @@ export const reactionOps = ({ store, fanout }: RoomOpNeeds): Record<string, Room
     }),
 
     'reactions-settings': change(({ room, me, params }) =>
-      ok(publicView(store.saveRoom(fromModel(403, () => setRoomReactions(room, me, params))))),
+      ok(viewFor(store.saveRoom(fromModel(403, () => setRoomReactions(room, me, params))), me)),
     ),
   };
 };

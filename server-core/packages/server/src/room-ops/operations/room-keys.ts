@@ -5,9 +5,9 @@ import {
   canManage,
   isBanned,
   participantsOf,
-  publicView,
   type RoomRecord,
   takesPart,
+  viewFor,
 } from '../../rooms/index.ts';
 import type { Store } from '../../store/index.ts';
 import {
@@ -139,7 +139,7 @@ export const roomKeys = ({ store, events, now }: RoomOpNeeds): Record<string, Ro
     if (room.gk) return ok({ ok: true, epoch: room.keyEpoch || 1, already: true });
     const converted = store.saveRoom({ ...room, gk: true, keyEpoch: 1, keyStale: false });
     after(() => events.broadcastRoomSettings(converted));
-    return ok({ ok: true, epoch: 1, room: publicView(converted) });
+    return ok({ ok: true, epoch: 1, room: viewFor(converted, me) });
   }),
 
   'gk-missing': read(({ room, isPart }) => {

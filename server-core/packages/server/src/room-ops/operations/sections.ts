@@ -1,6 +1,6 @@
 /** Making, changing and deleting sections. */
 import type { Fields } from '@tarvesk/wire';
-import { canManage, isBanned, publicView } from '../../rooms/index.ts';
+import { canManage, isBanned, viewFor } from '../../rooms/index.ts';
 import {
   createSection,
   deleteSection,
@@ -34,10 +34,10 @@ function mayUpdate({ room, me, isPart, params }: RoomOpContext): boolean {
 const given = (params: Fields, key: string): boolean => params[key] !== undefined;
 
 export function sectionOps({ store, events, now }: RoomOpNeeds): Record<string, RoomOperation> {
-  function saved({ room, after }: RoomOpContext, reply: object = {}) {
+  function saved({ room, me, after }: RoomOpContext, reply: object = {}) {
     store.saveRoom(room);
     after(() => events.broadcastRoomSettings(room));
-    return ok({ ok: true, ...reply, room: publicView(room) });
+    return ok({ ok: true, ...reply, room: viewFor(room, me) });
   }
 
   /** Posts become stubs that keep their numbers. Clients learn from the room's new view that the sections are gone. */

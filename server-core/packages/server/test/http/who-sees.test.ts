@@ -1,0 +1,148 @@
+/** What people who have no part in it see of a user and a private room, on every road of a whole homeserver. */
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { endParts } from '@tarvesk/service';
+import { CLIENT, FEDERATION, withQuery } from '@tarvesk/wire';
+import { listen } from '../../../../../tests/ports.ts';
+import { createHandler } from '../../src/http/handler.ts';
+import { operationsOf } from '../../src/room-ops/operations/index.ts';
+import { makeRoom, type RoomRecord } from '../../src/rooms/index.ts';
+import { homeserverAreas } from '../../src/runtime/areas.ts';
+import type { Area } from '../../src/runtime/home.ts';
+import { openHome } from '../../src/runtime/open-home.ts';
+import { mergeConfig } from '../../src/runtime/settings.ts';
+
+const [ANN, EVE, FOE, FRIEND] = ['ann', 'eve', 'foe', 'friend'].map((name) => `${name}:one.test`) as [
+  string,
+  string,
+  string,
+  string,
+];
+const LAST_HERE = Date.UTC(2026, 0, 2, 3, 4, 5, 678);
+/** None of it is for strangers, in whatever answer it stands. */
+const PRIVATE = {
+  'when Ann was here': String(LAST_HERE),
+  'her device’s name': 'ann-phone',
+  'her friend, and who is in her room': FRIEND,
+  'whom she has shut out': FOE,
+  'what her room is about': 'about-the-room',
+  'what is pinned there': 'pinned-post',
+};
+
+/** Whatever can be read without a login, and why it may. */
+const OPEN_READS = {
+  [`${FEDERATION}media-policy`]:
+    'which media a user refuses from strangers, or from a user of the asking server',
+  [`${FEDERATION}delivery-gaps`]: 'which devices lack messages whose random ids the asker knows',
+  [`${FEDERATION}presence`]: 'for homeservers that do not sign their question yet',
+  [`${FEDERATION}verify`]: 'whether a request with this random id came from here',
+  [`${FEDERATION}rooms/preview`]: 'what a link leads to',
+  [`${FEDERATION}vpn-login/verify`]: 'whether a login with this random id came from here',
+  [`${FEDERATION}tovel-key`]: 'the public key of a wallet',
+  [`${FEDERATION}bundle`]: 'public keys',
+  [`${FEDERATION}devices`]: 'public keys',
+  [`${FEDERATION}peer-state`]: 'whether an account exists',
+  [`${FEDERATION}profile`]: 'name and picture',
+  [`${FEDERATION}media-has`]: 'whether a file with this random id is here',
+  [`${FEDERATION}media`]: 'sealed bytes of a file with this random id',
+  [`${FEDERATION}drive-manifest-mirror`]: 'sealed backup pointers, for their owner’s server',
+  [`${CLIENT}bundle`]: 'public keys',
+  [`${CLIENT}profile`]: 'name and picture',
+  [`${CLIENT}config`]: 'the server itself',
+  [`${CLIENT}drive/pin-list`]: 'for a drive that signs its question',
+  [`${CLIENT}drive/get/*`]: 'sealed chunks by their hash',
+  [`${CLIENT}drive/have/*`]: 'sealed chunks by their hash',
+  '/.well-known/tarvesk/server': 'the server itself',
+  '/health': 'the server itself',
+};
+
+async function start(t: TestContext) {
+  const folder = mkdtempSync(join(tmpdir(), 'who-sees-'));
+  const parts: Area[] = [];
+  let time = LAST_HERE;
+  const home = openHome(
+    {
+      cfg: mergeConfig({ domain: 'one.test', storePath: join(folder, 'store.json') }),
+      version: 'test',
+      standalone: false,
+      take: () => Promise.reject(new Error('no packets here')),
+      now: () => time,
+      log: () => {},
+      print: () => {},
+    },
+    parts,
+  );
+  parts.push(...homeserverAreas(home));
+  const routes = parts.flatMap((part) => part.routes ?? []);
+  const server = createServer(createHandler(home, routes));
+  const port = await listen(server);
+  t.after(async () => {
+    server.close().closeAllConnections();
+    await endParts(parts, () => {});
+    rmSync(folder, { recursive: true, force: true });
+  });
+
+  const { store } = home;
+  for (const user of [ANN, EVE, FOE, FRIEND]) store.createAccount(user, { salt: '', hash: '' });
+  store.putToken('eve', EVE);
+  store.putDevice(ANN, 'd', { key: 1 }, { name: 'ann-phone' });
+  store.setLastSeen(ANN, LAST_HERE);
+  store.putPrivacy(ANN, { lastSeen: 'nobody', blocked: [FOE], mediaAllow: [FRIEND] });
+  const room: RoomRecord = {
+    ...makeRoom({ type: 'group', gk: true, name: 'Room', creator: ANN, domain: 'one.test', now: LAST_HERE }),
+    members: [ANN, FRIEND],
+    banned: [FOE],
+    description: 'about-the-room',
+    pinned: [{ msgId: 'pinned-post', by: ANN, at: 1 }],
+  };
+  store.createRoom(room);
+  store.appendChannelPost(room.id, { msgId: 'post', from: FRIEND, epoch: 1, ct: 'c', nonce: 'n' });
+  time += 86_400_000;
+  return { home, routes, port, roomId: room.id };
+}
+
+function assertNothingPrivate(answer: string, road: string): void {
+  for (const [what, sign] of Object.entries(PRIVATE))
+    assert.ok(!answer.includes(sign), `${road} tells ${what}`);
+}
+
+test('no road tells strangers about others, and each that is open to all has been judged', async (t) => {
+  const { routes, port, roomId } = await start(t);
+  const reads = routes.filter(({ method }) => method === 'GET' || method === '*');
+  const open = reads.filter(({ access }) => access === 'open').map(({ path }) => path);
+  assert.deepEqual(open.sort(), Object.keys(OPEN_READS).sort());
+
+  const names = { userId: ANN, to: ANN, peer: ANN, owner: ANN, user: ANN, roomId, chat: roomId };
+  const query = { ...names, thread: 'post', msgId: 'post', msgIds: 'post', id: 'post' };
+  for (const { path, access } of reads) {
+    if (access === 'admin') continue;
+    for (const authorization of ['', 'Bearer eve']) {
+      const url = `http://127.0.0.1:${port}${withQuery(path.replace('*', 'x'), query)}`;
+      const reply = await fetch(url, { headers: { authorization } });
+      assertNothingPrivate(await reply.text(), path);
+    }
+  }
+});
+
+test('no operation tells who is not in a private room what is in it', async (t) => {
+  const { home, roomId } = await start(t);
+  const names = [...operationsOf(Object(null)).keys()];
+  assert.ok(names.length > 40);
+  const params = {
+    roomId,
+    msgId: 'post',
+    thread: 'post',
+    threads: ['post'],
+    userId: EVE,
+    id: 's',
+    emoji: '👍',
+  };
+  for (const op of names) {
+    const { data } = await home.rooms.roomOp(op, EVE, { ...params, epoch: 1, ct: 'c', nonce: 'n' });
+    assertNothingPrivate(JSON.stringify(data), op);
+  }
+});
