@@ -176,6 +176,7 @@ test('nobody writes in the name of the user, or of a verified contact', async (t
   assert.deepEqual(await shows(alice, { messages: after }), ['sync-edit']);
   assert.deepEqual(await shows(alice, { messages: before }), []);
 
+  await bob.client.getSafetyNumber(ALICE);
   await bob.client.markVerified(ALICE);
   for (const deviceId of ['invented', 'a1']) {
     const options = { name: ALICE, userId: ALICE, baseUrl: liar.baseUrl, deviceId };
@@ -208,6 +209,7 @@ test('a verified contact needs signed keys, also when the homeserver has hidden 
     return route === 'bundle' ? { ...reply, identityKey, identityKeySignature: undefined } : reply;
   };
   const messages = envs.map((envelope) => ({ ...envelope, from: ALICE }));
+  await bob.client.getSafetyNumber(ALICE);
   await bob.client.markVerified(ALICE);
   await bob.client.devices.checkHandshakeSender(ALICE, 'invented', String(identityKey));
   assert.deepEqual(await shows(bob, { messages }), []);
@@ -361,6 +363,7 @@ for (const [name, isVerified] of [
     }
 
     liar.lie = (_route, reply) => reply;
+    await alice.client.getSafetyNumber(BOB);
     if (isVerified) await alice.client.markVerified(BOB);
     await alice.client.deviceList(BOB, { maxAgeMs: 0 });
     for (const seal of isVerified ? [canRead, () => false] : []) {

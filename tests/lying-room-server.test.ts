@@ -462,6 +462,7 @@ test('who was shown in the place of a member reads nothing more once the true on
   assert.partialDeepStrictEqual(await oldest(), { text: 'раньше' });
 
   liar.lie = aboutRoom({ keyStale: false });
+  await client.getSafetyNumber(bob.userId);
   await client.markVerified(bob.userId);
   assert.ok((await client.rooms.openPost(id, forged)).error);
   await client.sendToRoom(id, 'тайна');

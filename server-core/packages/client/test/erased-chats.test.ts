@@ -51,6 +51,22 @@ test('a mark hides what was written before it, by position where there is one an
   assert.equal(client.isRestorable(BORIS, 10, 5, true), true);
 });
 
+test('a mark above the head of the feed hides nothing that was stored later', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  const now = anna.nowMs();
+  office.intercept = (path) =>
+    path === 'purges' ? { purges: [{ peer: BORIS, seq: 2 ** 50, at: now + DAY }] } : undefined;
+  await anna.loadPurges();
+  const hides = (seq: number, at: number) => anna.isPurgedEvent(text({ seq, at }));
+  assert.deepEqual([hides(6, now - 1), hides(7, anna.nowMs() + 1)], [true, true]);
+  anna.nowMs = () => now + 1000;
+  assert.deepEqual(
+    [hides(7, now + 900), hides(6, now - 1), anna.isRestorable(BORIS, now + 900, 7)],
+    [false, true, true],
+  );
+});
+
 test("the homeserver's marks are told once", async () => {
   const office = new PostOffice();
   const anna = await office.device(ANNA);

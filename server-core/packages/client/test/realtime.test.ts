@@ -82,7 +82,7 @@ test('a fresh login that was stopped while it waited shows nothing, and is repea
   await until(() => paths.some((path) => path.startsWith('history')));
   client.disconnectRealtime();
   history.resolve({
-    messages: [{ seq: 9, at: 9, envelope: { from: 'boris:y.org', to: ANNA, roomId: 'r' } }],
+    messages: [{ seq: 9, at: 9, envelope: { from: 'boris:y.org', to: ANNA, roomId: '!r:x.org' } }],
   });
   await connecting;
   assert.deepEqual([events, client.cursor], [[], 0]);
@@ -103,7 +103,9 @@ test('a fresh login without a network starts at the newest rows once there is on
 });
 
 test('a fresh login whose newest rows could not be read asks for them again', async (t) => {
-  const history = { messages: [{ seq: 900, envelope: { from: 'boris:y.org', to: ANNA, roomId: 'r' } }] };
+  const history = {
+    messages: [{ seq: 900, envelope: { from: 'boris:y.org', to: ANNA, roomId: '!r:x.org' } }],
+  };
   const { client, events, onEvent } = await link(t, { inbox: { head: 900 }, history }, 0);
   const get = client._get;
   client._get = async (path) => {

@@ -222,6 +222,12 @@ test('what the user has compared is what becomes trusted', async () => {
   assert.deepEqual([client.pins, client.verified], [{}, {}]);
   served = friend;
   await client.getSafetyNumber(friend.userId);
+  const restarted = TarveskClient.fromState(structuredClone(client.serializeState()));
+  restarted._get = client._get;
+  served = liar;
+  await assert.rejects(restarted.markVerified(friend.userId), /Ключ собеседника сменился/);
+  served = friend;
+  assert.equal(await restarted.markVerified(friend.userId), friend.fingerprint);
   assert.equal(await client.markVerified(friend.userId), friend.fingerprint);
   served = liar;
   assert.equal((await client.verificationStatus(friend.userId)).status, 'changed');

@@ -5,6 +5,7 @@ export * from './device-info.ts';
 export * from './envelope.ts';
 export * from './frames.ts';
 export * from './gone.ts';
+export * from './ids.ts';
 export * from './passing.ts';
 export * from './paths.ts';
 export * from './queues.ts';

@@ -1,12 +1,13 @@
 /** The one place where a login credential is checked, under the lockout that bounds guessing. */
+
 import { AppError } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { addressBlock } from '@tarvesk/platform';
+import { LONGEST_ID } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
 import type { Lock } from './lockout.ts';
 import { type CredentialRecord, isLongEnough, verifyPasswordAsync } from './password.ts';
-import { LONGEST_ID } from './user-id.ts';
 
 /** Either the password or the key that newer apps derive from it; both as they were sent. */
 export interface Secrets {

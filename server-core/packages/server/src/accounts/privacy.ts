@@ -1,7 +1,6 @@
 /** What a user allows others; each save replaces the whole record, so a missing field returns to its default. */
-import { fieldsOf } from '@tarvesk/wire';
+import { fieldsOf, isUserId } from '@tarvesk/wire';
 import { type Audience, MEDIA_KINDS, type PrivacySettings } from '../store/index.ts';
-import { isUserId } from './user-id.ts';
 
 const MAX_LISTED = 500;
 

@@ -2,7 +2,6 @@
 import { AppError } from '@tarvesk/basics';
 
 const DOMAIN = /^[a-z0-9.-]{1,253}$/;
-export const LONGEST_ID = 64 + 1 + 253;
 const LOCAL_PART = /^[a-z0-9_.-]{1,64}$/;
 
 const MALFORMED = 'userId должен быть вида user:domain (например alice:example.org)';
@@ -12,10 +11,6 @@ interface UserId {
   localpart: string;
   domain: string;
 }
-
-/** Users of other servers too, whose names may have a form that is not given out here. */
-export const isUserId = (value: unknown): value is string =>
-  typeof value === 'string' && value.length <= LONGEST_ID && /^[^\s:]+:[^\s:]+$/.test(value);
 
 export function parseUserId(userId: unknown): UserId {
   // Exactly two pieces: a longer id must never be taken for the account that it begins with.

@@ -7,11 +7,11 @@ import {
   type GoneCode,
   isFields,
   isRoomEvent,
+  isUserId,
   listOf,
   type RealtimeFrame,
   textsOf,
 } from '@tarvesk/wire';
-import { isUserId } from '../accounts/user-id.ts';
 import { createOvertaken, type Sent } from '../federation/index.ts';
 import { isBarred, NOT_IN_ROOM } from '../messages/room-right.ts';
 import type { Services } from '../services.ts';

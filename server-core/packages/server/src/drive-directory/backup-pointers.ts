@@ -2,8 +2,7 @@
 
 import { AppError } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
-import { asText, CHANGED_MEANWHILE, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
-import { isUserId } from '../accounts/user-id.ts';
+import { asText, CHANGED_MEANWHILE, type Fields, fieldsOf, isFields, isUserId } from '@tarvesk/wire';
 import { assertWeight } from '../accounts/weight.ts';
 import type { Services } from '../services.ts';
 

@@ -2,7 +2,7 @@
 import type { IncomingMessage } from 'node:http';
 import { fedHash } from '@tarvesk/network';
 import { isSuccess } from '@tarvesk/platform';
-import { FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
+import { FEDERATION, type Fields, fieldsOf, isUserId } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import type { CallerLimit } from './caller-limit.ts';
 import type { PeerAnswer } from './types.ts';
@@ -39,7 +39,7 @@ interface BindingNeeds {
 
 export function createBinding({ rules, limited, ask }: BindingNeeds) {
   const isUserOf = (userId: unknown, domain: string): boolean =>
-    typeof userId === 'string' && rules.domainOf(userId) === domain;
+    isUserId(userId) && rules.domainOf(userId) === domain;
 
   async function confirmedBySender(request: IncomingMessage, path: string, body: Fields): Promise<boolean> {
     const origin = String(request.headers['x-tarvesk-origin'] ?? '')

@@ -2,8 +2,7 @@
 
 import { AppError } from '@tarvesk/basics';
 import { DEFAULT_PERMS, PERM_KEYS } from '@tarvesk/client/room-rights';
-import { asText, type Fields, isFields } from '@tarvesk/wire';
-import { isUserId } from '../accounts/user-id.ts';
+import { asText, type Fields, isFields, isUserId } from '@tarvesk/wire';
 import { lockSupported, sectionsSupported } from '../sections/index.ts';
 import { mediaDriveDaysOf } from './make-room.ts';
 import { withEntry } from './maps.ts';

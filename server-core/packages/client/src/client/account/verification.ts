@@ -1,6 +1,7 @@
 /** Safety numbers: two users compare them by another way than this network, and trust the key from then on. */
 import { fingerprintOf } from '@tarvesk/crypto';
-import { KEY_CHANGED, servedRoot } from '../devices/key-pinning.ts';
+import { KEY_CHANGED } from '../devices/key-pinning.ts';
+import { servedBundle } from '../devices/registry.ts';
 import type { Client } from '../types/client.ts';
 
 export type SafetyNumber =
@@ -10,7 +11,7 @@ export type SafetyNumber =
 
 export interface VerificationMembers {
   getSafetyNumber(userId: string): Promise<SafetyNumber>;
-  /** Call it once the user has compared the number shown before. Raises when the key has changed since. */
+  /** Call it once the user has compared the number shown before, also before a restart. Raises when the key has changed since. */
   markVerified(userId: string): Promise<string>;
   unverify(userId: string): void;
   verificationStatus(
@@ -19,20 +20,29 @@ export interface VerificationMembers {
 }
 
 export function verification(c: Client): VerificationMembers {
-  /** What the user may have compared since he looked last: the homeserver chooses the key that it serves next. */
-  const shown = new Map<string, Set<string>>();
+  const servedRoot = async (userId: string): Promise<string> =>
+    fingerprintOf((await servedBundle(c, userId)).pgpPublicKey);
+
+  /** While a number is compared the system may end the app. */
+  function show(userId: string, fingerprints: readonly string[]): void {
+    const before = c.comparing.get(userId) ?? [];
+    c.comparing.set(userId, [...new Set(fingerprints)]);
+    if (fingerprints.some((fp) => !before.includes(fp))) c.delivery.track({});
+  }
 
   return {
     async getSafetyNumber(userId) {
       if (userId === c.userId) return { userId, fingerprint: c.fingerprint ?? '', self: true };
-      const fingerprint = fingerprintOf(await servedRoot(c, userId));
-      shown.set(userId, new Set([fingerprint]));
+      const fingerprint = await servedRoot(userId);
+      show(userId, [fingerprint]);
       return { userId, fingerprint, pinned: c.pins[userId] ?? null };
     },
 
     async markVerified(userId) {
-      const fingerprint = fingerprintOf(await servedRoot(c, userId));
-      if ([...(shown.get(userId) ?? [])].some((fp) => fp !== fingerprint)) throw new Error(KEY_CHANGED);
+      const shown = c.comparing.get(userId);
+      if (!shown) throw new Error('Сначала сверьте код безопасности');
+      const fingerprint = await servedRoot(userId);
+      if (shown.some((fp) => fp !== fingerprint)) throw new Error(KEY_CHANGED);
       // The known devices were chosen by the key that was trusted before.
       if (c.pins[userId] !== fingerprint) {
         c._devCache.delete(userId);
@@ -52,10 +62,10 @@ export function verification(c: Client): VerificationMembers {
     },
 
     async verificationStatus(userId) {
+      if (userId === c.userId) return { status: 'unverified', fingerprint: c.fingerprint ?? '' };
+      const fingerprint = await servedRoot(userId);
       // Hosts ask for the state at any time, also while the user compares.
-      const before = shown.get(userId) ?? [];
-      const { fingerprint } = await c.getSafetyNumber(userId);
-      shown.set(userId, new Set([...before, fingerprint]));
+      show(userId, [...(c.comparing.get(userId) ?? []), fingerprint]);
       const confirmed = c.verified[userId];
       if (!confirmed) return { status: 'unverified', fingerprint };
       return { status: confirmed === fingerprint ? 'verified' : 'changed', fingerprint };

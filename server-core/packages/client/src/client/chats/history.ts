@@ -1,8 +1,8 @@
 /** Stored history on demand: everything since a point, older rows while scrolling, one chat around a point. */
 import { type Fields, nonEmpty, numberOr, withQuery } from '@tarvesk/wire';
 import { correctTime } from '../delivery/rows.ts';
-import { feedRows } from '../feed-rows.ts';
 import { HISTORY_PATH } from '../net/paths.ts';
+import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
 import type { ChatsMembers, HistoryPageQuery, HistoryRow } from './types.ts';

@@ -1,19 +1,11 @@
 /** Trust on first use: pins each user's root key, refuses a verified contact's changed key and tells the host. */
 import { fingerprintOf } from '@tarvesk/crypto';
-import { textOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
-import { bundlePath } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
+import { servedBundle } from './registry.ts';
 import type { Devices, DevicesMembers, RootedDevice } from './types.ts';
 
 export const KEY_CHANGED = 'Ключ собеседника сменился — сверьте код безопасности';
-
-/** The root key that the homeserver shows now. */
-export async function servedRoot(c: Client, userId: string): Promise<string> {
-  const root = textOr((await c._get(bundlePath(userId))).pgpPublicKey, '');
-  if (!root) throw new Error('Сервер не отдал ключ собеседника');
-  return root;
-}
 
 /** A tie goes to the fingerprint that stands first in the list. */
 function mostCommon(fingerprints: readonly string[]): string {
@@ -58,7 +50,7 @@ export function keyPinning(c: Client) {
   return {
     async acceptKeyChange(userId, newFp) {
       c._devCache.delete(userId);
-      const root = await servedRoot(c, userId);
+      const { pgpPublicKey: root } = await servedBundle(c, userId);
       const fp = fingerprintOf(root);
       const wasShown = c.pins[userId] === fp;
       const warnings = newFp ? [newFp] : (c._keyWarnings[userId] ?? []);

@@ -2,13 +2,13 @@
 import { hasSignedIdentity } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, mayPassLater, numberOr, textOr } from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
-import { bundlePath, registryPath } from '../net/paths.ts';
+import { registryPath } from '../net/paths.ts';
+import { readDevices } from '../outside.ts';
 import type { Client } from '../types/client.ts';
-import type { PublicBundle } from '../types/keys.ts';
 import { KEY_CHANGED } from './key-pinning.ts';
 import { askAgain } from './known.ts';
 import { noteRevoked } from './manifest.ts';
-import { listedDevices, signedDevices } from './registry.ts';
+import { servedBundle, signedDevices } from './registry.ts';
 import type { Devices, DevicesMembers } from './types.ts';
 
 export function deviceLists(c: Client) {
@@ -35,7 +35,7 @@ export function deviceLists(c: Client) {
         else c._devCache.set(userId, { devs: [], at: 0, isUnknown: true });
         return cached?.devs ?? [];
       }
-      const signed = await signedDevices(c, userId, listedDevices(reply), cached?.devs);
+      const signed = await signedDevices(c, userId, readDevices(reply.devices), cached?.devs);
       const rooted = c.devices.filterByRoot(userId, signed);
       const root = userId === c.userId ? c.identity?.pgp.publicKey : rooted[0]?.bundle.pgpPublicKey;
       const allowed = await c.devices.allowedIds(userId, reply.manifest, root ?? null);
@@ -76,13 +76,9 @@ export function deviceLists(c: Client) {
     },
 
     async fetchBundle(peerId) {
-      const reply = await c._get(bundlePath(peerId));
-      const root = textOr(reply.pgpPublicKey, '');
-      if (root && !c.devices.isPinned(peerId, root, null)) {
-        throw new Error(KEY_CHANGED);
-      }
-      const bundle = reply as unknown as PublicBundle;
-      if (root && bundle.identityKeySignature && !(await hasSignedIdentity(bundle))) {
+      const bundle = await servedBundle(c, peerId);
+      if (!c.devices.isPinned(peerId, bundle.pgpPublicKey, null)) throw new Error(KEY_CHANGED);
+      if (bundle.identityKeySignature && !(await hasSignedIdentity(bundle))) {
         throw new Error(`Подпись identity-ключа от ${peerId} НЕ прошла проверку — возможна атака MITM`);
       }
       return bundle;

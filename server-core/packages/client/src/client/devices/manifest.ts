@@ -2,10 +2,11 @@
 import { pgpSign, pgpVerify, utf8 } from '@tarvesk/crypto';
 import { CLIENT, fieldsOf, listOf, numberOr } from '@tarvesk/wire';
 import { registryPath } from '../net/paths.ts';
+import { readDevices, readManifest } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceManifest } from '../types/state.ts';
 import { askAgain } from './known.ts';
-import { listedDevices, signedDevices } from './registry.ts';
+import { signedDevices } from './registry.ts';
 import type { Devices, DevicesMembers } from './types.ts';
 
 const MAX_IDS = 64;
@@ -15,13 +16,6 @@ const REVOKED = '|revoked';
 
 export const devManText = (userId: string, ts: number, ids: readonly string[]): string =>
   `tarvesk/devices|${userId}|${ts}|${ids.join(',')}`;
-
-function readManifest(value: unknown): DeviceManifest | null {
-  const { ts, ids, sig } = fieldsOf(value);
-  if (typeof ts !== 'number' || !Number.isSafeInteger(ts)) return null;
-  if (!Array.isArray(ids) || typeof sig !== 'string' || !sig) return null;
-  return { ts, ids: ids.slice(0, MAX_IDS).map(String).sort(), sig };
-}
 
 /** A stamp from the future counts as now: it would block everything after it. */
 const notAhead = (ts: number): number => Math.min(ts, Date.now());
@@ -70,7 +64,7 @@ export function deviceManifest(c: Client) {
 
       const root = identity.pgp;
       await c.devices.allowedIds(userId, reply.manifest, root.publicKey);
-      const own = c.devices.filterByRoot(userId, await signedDevices(c, userId, listedDevices(reply)));
+      const own = c.devices.filterByRoot(userId, await signedDevices(c, userId, readDevices(reply.devices)));
       const revoked = c._devMan[REVOKED]?.ids ?? [];
       const others = own.map((device) => device.deviceId).filter((id) => !revoked.includes(id));
       const ids = [...new Set([...others, deviceId])].sort();

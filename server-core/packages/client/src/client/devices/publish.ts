@@ -2,10 +2,10 @@
 import { createDeviceIdentity, pgpSign, publishPreKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
 import { registryPath } from '../net/paths.ts';
+import { readDevices } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceBundle } from '../types/keys.ts';
 import { isAhead } from './manifest.ts';
-import { listedDevices } from './registry.ts';
 import type { Devices, DevicesMembers } from './types.ts';
 
 /** Epoch keys, signed rekey requests, signed device list, shared group keys. */
@@ -81,7 +81,7 @@ export function publishing(c: Client) {
       const reply = await c._get(registryPath(c.userId)).catch(() => null);
       if (!Array.isArray(reply?.devices)) return false;
 
-      const registered = listedDevices(reply).some((device) => device.deviceId === deviceId);
+      const registered = readDevices(reply.devices).some((device) => device.deviceId === deviceId);
       const signed = fieldsOf(reply.manifest).ids;
       const isSigned = !signed || (textsOf(signed).includes(deviceId) && !isAhead(c, reply.manifest));
       if (registered && isSigned) return false;

@@ -1,20 +1,21 @@
 /** Reads the homeserver's device registry and checks that each device's keys are signed. */
 import { fingerprintOf, verifyPreKeyBundle } from '@tarvesk/crypto';
-import { type Fields, isFields, listOf, textOr } from '@tarvesk/wire';
+import { listOf } from '@tarvesk/wire';
+import { bundlePath } from '../net/paths.ts';
+import { readBundle } from '../outside.ts';
 import type { Client } from '../types/client.ts';
-import type { DeviceBundle } from '../types/keys.ts';
+import type { DeviceBundle, PublicBundle } from '../types/keys.ts';
 import type { Device, RootedDevice } from './types.ts';
 
 /** How an identity key shows in events. */
-export const identityKeyMark = (identityKey: unknown): string => `ik:${textOr(identityKey, '').slice(0, 32)}`;
+export const identityKeyMark = (identityKey: string): string => `ik:${identityKey.slice(0, 32)}`;
 
-/** The texts of a bundle are proven by its signatures: whoever uses one has verified it. */
-export const listedDevices = (reply: Fields): Device[] =>
-  listOf(reply.devices).flatMap((row) =>
-    isFields(row) && row.deviceId && isFields(row.bundle)
-      ? [{ deviceId: String(row.deviceId), bundle: row.bundle as unknown as DeviceBundle }]
-      : [],
-  );
+/** The account's keys as the homeserver shows them now. */
+export async function servedBundle(c: Client, userId: string): Promise<PublicBundle> {
+  const bundle = readBundle(await c._get(bundlePath(userId)));
+  if (!bundle) throw new Error('Сервер не отдал ключ собеседника');
+  return bundle;
+}
 
 const SIGNED = [
   'pgpPublicKey',

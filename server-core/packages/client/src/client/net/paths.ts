@@ -1,5 +1,6 @@
 /** Addresses on the homeserver that more than one feature asks. */
-import { CLIENT, withQuery } from '@tarvesk/wire';
+import { CLIENT, isUserId, withQuery } from '@tarvesk/wire';
+
 export const CONFIG_PATH = `${CLIENT}config`;
 export const AUTH_UPGRADE_PATH = `${CLIENT}auth-upgrade`;
 export const SEND_PATH = `${CLIENT}send`;
@@ -7,5 +8,11 @@ export const EDIT_PATH = `${CLIENT}edit`;
 export const INBOX_PATH = `${CLIENT}inbox`;
 export const HISTORY_PATH = `${CLIENT}history`;
 
-export const bundlePath = (userId: string): string => withQuery(`${CLIENT}bundle`, { userId });
-export const registryPath = (userId: string): string => withQuery(`${CLIENT}devices`, { userId });
+/** Nobody else has keys: under another name a homeserver could have them filed where those of a user stand. */
+function keysOf(route: string, userId: string): string {
+  if (!isUserId(userId)) throw new Error(`Не имя пользователя: ${userId}`);
+  return withQuery(CLIENT + route, { userId });
+}
+
+export const bundlePath = (userId: string): string => keysOf('bundle', userId);
+export const registryPath = (userId: string): string => keysOf('devices', userId);

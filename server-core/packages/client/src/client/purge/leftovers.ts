@@ -3,9 +3,9 @@ import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr, withQuery 
 import { attempt } from '../../util/attempt.ts';
 import { pause } from '../../util/timers.ts';
 import { below } from '../chats/history.ts';
-import { feedRows } from '../feed-rows.ts';
 import { blobIds } from '../media/record.ts';
 import { HISTORY_PATH } from '../net/paths.ts';
+import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
 import type { AttachmentRecord } from '../types/inner.ts';

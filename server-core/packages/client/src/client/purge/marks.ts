@@ -24,10 +24,10 @@ export interface PurgeMarks {
 /** A server's Date header and a slow reply may put its clock that far off. */
 const CLOCKS_MS = 60_000;
 
-/** Marks only grow. */
-const merged = (mark: PurgeMark | undefined, seq: number, at: number): PurgeMark => ({
+/** Marks only grow. A time from the future counts as now. */
+const merged = (mark: PurgeMark | undefined, seq: number, at: number, now: number): PurgeMark => ({
   seq: Math.max(mark?.seq ?? 0, seq),
-  at: Math.max(mark?.at ?? 0, at),
+  at: Math.max(mark?.at ?? 0, Math.min(at, now)),
 });
 
 /** Times are of different clocks: they count only where a position is missing. */
@@ -55,10 +55,15 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
       const peer = chatOf(event);
       const mark = peer && peer !== c.userId && markOf(peer);
       if (!mark) return false;
-      const seq = event.seq ?? 0;
+      const [seq, storedAt] = [event.seq ?? 0, event.at ?? 0];
+      if (seq > 0 && seq <= mark.seq && storedAt > mark.at && storedAt <= c.nowMs()) {
+        // Stored after the chat was erased: the position was not one that the feed had then, and would hide all that follows.
+        c.purged.set(peer, { ...mark, seq: seq - 1 });
+        return false;
+      }
       // A mark without a position is from a deletion that the homeserver did not confirm: it still has the rows.
       if (seq > 0) return seq <= mark.seq;
-      const time = event.sts || event.at || 0;
+      const time = event.sts || storedAt;
       return time > 0 && time <= mark.at;
     },
 
@@ -83,7 +88,7 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
         if (!peer) continue;
         const [seq, at] = [numberOr(entry.seq, 0), numberOr(entry.at, 0)];
         const known = c.purged.get(peer);
-        c.purged.set(peer, merged(known, seq, at));
+        c.purged.set(peer, merged(known, seq, at, c.nowMs()));
         if (seq <= (known?.seq ?? 0) && at <= (known?.at ?? 0)) continue;
         // The homeserver's notice of it may have expired before this device came back.
         const nothing = { msgIds: [], mediaIds: [] };
@@ -96,7 +101,7 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
 
     purge: {
       setMark(peer, seq, at) {
-        c.purged.set(peer, merged(c.purged.get(peer), seq, at));
+        c.purged.set(peer, merged(c.purged.get(peer), seq, at, c.nowMs()));
         // Not waited for: the host's own storing may be what called this.
         void c.delivery.commits.saved();
       },

@@ -2,7 +2,7 @@
 import type { QueueKind } from '@tarvesk/wire';
 import { type Fields, numberOr } from '@tarvesk/wire';
 import { SPENT_MAX, spentKeys } from '../delivery/storing/spent-keys.ts';
-import { feedRows } from '../feed-rows.ts';
+import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { FrameTable } from './frames.ts';
 

@@ -1,6 +1,7 @@
 /** Takes the frames of the live link: each kind has its entry in one of the tables. */
 import { utf8 } from '@tarvesk/crypto/bytes';
 import { type Fields, type FrameType, fieldsOf, isFields, numberOr, parseJson, textOr } from '@tarvesk/wire';
+import { isAboutSomebody } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import { historyFrames } from './frames-history.ts';
 import { queueFrames } from './frames-queue.ts';
@@ -78,6 +79,7 @@ export function frames(c: Client): Pick<LiveLink, 'handleFrame'> {
       const isText = typeof raw === 'string';
       c.traffic.add('app', (isText ? utf8(raw).length : raw.length) + HEADER_BYTES);
       const frame = fieldsOf(parseJson(isText ? raw : decoder.decode(raw)));
+      if (!isAboutSomebody(frame)) return;
       try {
         handlers.get(textOr(frame.type, ''))?.(frame);
       } catch {

@@ -1,8 +1,8 @@
 /** A fresh login shows the newest rows and goes on from the head of the feed, instead of replaying all of it. */
 import { joined } from '@tarvesk/basics';
 import { mayPassLater, numberOr, withQuery } from '@tarvesk/wire';
-import { feedRows } from '../feed-rows.ts';
 import { HISTORY_PATH, INBOX_PATH } from '../net/paths.ts';
+import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
 import type { LiveLink } from './types.ts';

@@ -1,6 +1,6 @@
 /** Reads and changes rooms, one request each. The own homeserver hands them on to the room's home server. */
 import type { GroupLockRecord } from '@tarvesk/crypto';
-import { CLIENT, type Fields, isFields, listOf, withQuery } from '@tarvesk/wire';
+import { CLIENT, type Fields, isFields, isRoomId, listOf, withQuery } from '@tarvesk/wire';
 import type { PermKey } from '../../room-rights/index.ts';
 import type { Client } from '../types/client.ts';
 import { type RoomView, roomView, withRights } from './room-view.ts';
@@ -60,7 +60,10 @@ export function roomRequests(c: Client): RoomRequests {
 
     async listRooms() {
       const { rooms } = await c._get(`${CLIENT}rooms`);
-      return listOf(rooms).filter(isFields).map(roomView);
+      return listOf(rooms)
+        .filter(isFields)
+        .filter(({ id }) => isRoomId(id))
+        .map(roomView);
     },
 
     join: (roomId) => change('join', { roomId }),

@@ -1,5 +1,5 @@
 /** A room as its home server shows it to this user. */
-import { type Fields, isFields, listOf, textsOf } from '@tarvesk/wire';
+import { type Fields, isFields, isRoomId, isUserId, listOf } from '@tarvesk/wire';
 import { type RightsRoom, type RightsSection, secById, secOpen } from '../../room-rights/index.ts';
 
 export interface SectionView extends RightsSection {
@@ -27,9 +27,16 @@ const USER_LISTS = ['admins', 'moderators', 'editors', 'members', 'subscribers',
 
 const isSection = (value: unknown): value is SectionView => isFields(value) && typeof value.id === 'string';
 
-/** The reply unchanged, except for lists that a homeserver filled with something else than ids and sections. */
+/**
+ * The reply unchanged, except for lists that a homeserver filled with something else than ids and sections. A closed section
+ * is no room: it would be described anew, and its key handed out by that.
+ */
 export function roomView(reply: Fields): RoomView {
-  const lists = USER_LISTS.filter((name) => name in reply).map((name) => [name, textsOf(reply[name])]);
+  if (!isRoomId(reply.id)) throw new Error('Сервер прислал не комнату');
+  const lists = USER_LISTS.filter((name) => name in reply).map((name) => [
+    name,
+    listOf(reply[name]).filter(isUserId),
+  ]);
   const sections = 'sections' in reply && { sections: listOf(reply.sections).filter(isSection) };
   return { ...reply, ...Object.fromEntries(lists), ...sections } as RoomView;
 }

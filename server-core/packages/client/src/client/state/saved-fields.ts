@@ -100,6 +100,8 @@ export const savedFields = {
 
   /** User id to the fingerprint that the user compared by hand. */
   verified: field<Record<string, string>>({ first: () => ({}), adopt: ownWins }),
+  /** User id to the fingerprints that the user may be comparing: the homeserver chooses the key that it serves next. */
+  comparing: mapField<string[]>(),
   /** User id to the pinned root fingerprint. */
   pins: field<Record<string, string>>({ first: () => ({}), adopt: ownWins }),
   /** User id to the new root fingerprints that were refused and shown to the user. */

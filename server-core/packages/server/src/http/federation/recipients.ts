@@ -1,5 +1,5 @@
 /** What a sender's homeserver may know about a recipient here: media it refuses, devices that lack copies. */
-import { isUserId } from '../../accounts/user-id.ts';
+import { isUserId } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { fedGet, type Route, refuse } from '../route.ts';
 

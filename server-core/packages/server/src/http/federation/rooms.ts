@@ -1,6 +1,5 @@
 /** Rooms that live here, for users of other homeservers and for people who hold a link. */
-import { asText } from '@tarvesk/wire';
-import { isUserId } from '../../accounts/index.ts';
+import { asText, isUserId } from '@tarvesk/wire';
 import { previewOf, splitJoin } from '../../rooms/index.ts';
 import type { Services } from '../../services.ts';
 import { deleteMessage } from '../rooms/delete-message.ts';

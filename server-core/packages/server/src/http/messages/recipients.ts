@@ -1,7 +1,6 @@
 /** What a sender asks about its recipients, and tells the senders of what it received. */
 import { within } from '@tarvesk/basics';
-import { isFields, textsOf } from '@tarvesk/wire';
-import { isUserId } from '../../accounts/user-id.ts';
+import { isFields, isUserId, textsOf } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { MEDIA_KINDS } from '../../store/index.ts';
 import { get, post, type Route, refuse } from '../route.ts';

@@ -1,6 +1,5 @@
 /** The keys of channels and shared-key groups: wrapped for each participant, in epochs. */
-import { asText, isFields } from '@tarvesk/wire';
-import { isUserId } from '../../accounts/index.ts';
+import { asText, isFields, isUserId } from '@tarvesk/wire';
 import {
   canManage,
   isBanned,

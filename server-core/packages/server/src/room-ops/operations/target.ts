@@ -1,5 +1,5 @@
 /** Reads whom an operation is about. */
-import { isUserId } from '../../accounts/index.ts';
+import { isUserId } from '@tarvesk/wire';
 import { Refusal, refuse } from '../context.ts';
 
 export function targetOf(userId: unknown): string {

@@ -49,6 +49,8 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
 
   function takeQueued({ kind, qid, event, edit }: Queued): void {
     if (edit) c.delivery.takeEdit(edit, qid);
+    // Confirmed all the same, or it would come for ever.
+    else if (!event) c.delivery.track({ qkind: kind, qid });
     if (!event) return;
     const { seq } = event;
     c.delivery.track({ seq, qkind: kind, qid, p: c.delivery.ingest(event) });

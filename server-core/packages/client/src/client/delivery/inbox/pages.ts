@@ -1,9 +1,9 @@
 /** Fetches pages of the inbox, the next one while the host's thread still works on the last. */
 import { type Fields, isFields, listOf, numberOr, textOr, withQuery } from '@tarvesk/wire';
 import { fetchSenderKey } from '../../epoch/share.ts';
-import { feedRows } from '../../feed-rows.ts';
 import { INBOX_PATH } from '../../net/paths.ts';
 import { RequestError } from '../../net/request-error.ts';
+import { feedRows } from '../../outside.ts';
 import type { Client } from '../../types/client.ts';
 import type { FeedRow } from '../../types/envelope.ts';
 

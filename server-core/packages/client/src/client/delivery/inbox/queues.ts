@@ -9,7 +9,7 @@ import {
   QUEUES,
   type QueueKind,
 } from '@tarvesk/wire';
-import { feedRows } from '../../feed-rows.ts';
+import { feedRows, isAboutSomebody } from '../../outside.ts';
 import type { Client } from '../../types/client.ts';
 import type { ReceivedEnvelope } from '../../types/envelope.ts';
 import type { ClientEvent } from '../../types/events.ts';
@@ -37,7 +37,7 @@ const LIST_MAX = 1000;
 export interface Queued {
   kind: QueueKind;
   qid: number;
-  /** An edit is still sealed: it has an envelope instead of an event. */
+  /** An edit is still sealed: it has an envelope instead of an event. A malformed record has neither. */
   event: ClientEvent | null;
   edit: ReceivedEnvelope | null;
 }
@@ -56,7 +56,7 @@ export const queueLists = (c: Parameters<Converter>[0], reply: Fields): QueueLis
     const items = records.map((rec) => ({
       kind,
       qid: numberOr(rec.qid, 0),
-      event: toEvent ? toEvent(c, rec) : null,
+      event: toEvent && isAboutSomebody(rec) ? toEvent(c, rec) : null,
       edit: toEvent ? null : (feedRows([rec])[0]?.envelope ?? null),
     }));
     return { kind, items, isWhole: records.length < LIST_MAX && !listOf(reply.cutQueues).includes(kind) };

@@ -1,0 +1,76 @@
+/**
+ * Reads what the homeserver says and somebody relies on: each form here alone, into the type that all others use. What is
+ * malformed is refused as a whole, since one place may take it for missing and the next for checked.
+ */
+import { type Fields, isFields, isRoomId, isUserId, listOf, numberOr } from '@tarvesk/wire';
+import type { Device } from './devices/types.ts';
+import type { FeedRow, ReceivedEnvelope } from './types/envelope.ts';
+import type { DeviceBundle, PublicBundle } from './types/keys.ts';
+import type { DeviceManifest, PurgeMark } from './types/state.ts';
+
+type Test = (value: unknown) => boolean;
+
+const isText = (value: unknown): value is string => typeof value === 'string';
+const isName: Test = (value) => isUserId(value) || isRoomId(value);
+
+/** Each member that is there passes its test; an empty text counts as none. */
+const fits = (value: Fields, tests: Readonly<Record<string, Test>>): boolean =>
+  Object.entries(tests).every(([name, test]) => (value[name] ?? '') === '' || test(value[name]));
+
+/** Whom and what a frame or a record of a queue is about. */
+const NAMES = { roomId: isRoomId, from: isUserId, userId: isUserId, peer: isName };
+
+export const isAboutSomebody = (record: Fields): boolean => fits(record, NAMES);
+
+const ROUTING = {
+  to: isUserId,
+  roomId: isRoomId,
+  fromDevice: isText,
+  toDevice: isText,
+  msgId: isText,
+  sp: isText,
+};
+
+const isEnvelope = (value: unknown): value is ReceivedEnvelope =>
+  isFields(value) && isUserId(value.from) && fits(value, ROUTING);
+
+export const feedRows = (messages: unknown): FeedRow[] =>
+  listOf(messages).flatMap((row) =>
+    isFields(row) && isEnvelope(row.envelope)
+      ? [{ envelope: row.envelope, seq: numberOr(row.seq, 0), at: numberOr(row.at, null) }]
+      : [],
+  );
+
+const KEYS = ['pgpPublicKey', 'identityKey', 'signedPreKey', 'signedPreKeySignature'];
+const MORE_KEYS = { identityKeySignature: isText, caps: Array.isArray, oneTimePreKeys: Array.isArray };
+
+/** The keys of an account or of a device. Whether they are signed is for its user to test. */
+export const readBundle = (value: unknown): PublicBundle | null =>
+  isFields(value) && KEYS.every((name) => isText(value[name]) && value[name]) && fits(value, MORE_KEYS)
+    ? (value as unknown as PublicBundle)
+    : null;
+
+/** Lists are signed with commas between the ids. */
+const isDeviceId = (value: unknown): value is string => isText(value) && value !== '' && !value.includes(',');
+
+export const readDevices = (devices: unknown): Device[] =>
+  listOf(devices).flatMap((row) => {
+    if (!isFields(row) || !isDeviceId(row.deviceId)) return [];
+    const bundle = readBundle(row.bundle);
+    return bundle ? [{ deviceId: row.deviceId, bundle: bundle as DeviceBundle }] : [];
+  });
+
+export function readManifest(value: unknown): DeviceManifest | null {
+  if (!isFields(value)) return null;
+  const { ts, ids, sig } = value;
+  const isList = Array.isArray(ids) && ids.every(isDeviceId);
+  return isList && Number.isSafeInteger(ts) && isText(sig) && sig
+    ? { ts: Number(ts), ids: [...ids].sort(), sig }
+    : null;
+}
+
+/** Positions and times that are none would hide a chat for good. */
+export const readPurgeMark = ({ seq, at }: Fields): PurgeMark => ({
+  seq: numberOr(seq, 0),
+  at: numberOr(at, 0),
+});

@@ -1,0 +1,39 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { bundlePath } from '../src/client/net/paths.ts';
+import { feedRows, isAboutSomebody, readBundle, readDevices, readManifest } from '../src/client/outside.ts';
+import { roomView } from '../src/client/rooms/room-view.ts';
+
+const ALICE = 'alice:one.test';
+const ROOM = '!r:one.test';
+const KEYS = { pgpPublicKey: 'a', identityKey: 'b', signedPreKey: 'c', signedPreKeySignature: 'd' };
+
+test('what has an odd name or a malformed member is refused as a whole', () => {
+  const isRow = (more: object) => feedRows([{ seq: 1, envelope: { from: ALICE, ...more } }]).length === 1;
+  const isDevice = (deviceId: unknown) => readDevices([{ deviceId, bundle: KEYS }]).length === 1;
+  const isList = (...ids: unknown[]) => readManifest({ ts: 1, ids, sig: 's' }) !== null;
+  const isRoom = (id: unknown) => roomView({ id }).id === id;
+  const taken = [
+    isRow({ roomId: null, fromDevice: 'phone|1' }),
+    isRow({ roomId: ROOM }),
+    isDevice('phone'),
+    isList('laptop', 'phone'),
+    isRoom(ROOM),
+    readBundle(KEYS) !== null,
+    isAboutSomebody({ roomId: '', peer: ALICE }),
+  ];
+  assert.ok(taken.every(Boolean), `${taken}`);
+
+  const refused = [
+    ...[`${ALICE}|x`, '|revoked', ROOM, 'a:b:c', [ALICE], 'a,b:c'].map((from) => isRow({ from })),
+    ...[`${ROOM}/s`, `${ROOM}~t`, ALICE, [ROOM]].map((roomId) => isRow({ roomId })),
+    isRow({ fromDevice: ['x'] }),
+    ...['laptop,phone', '', 5, ['laptop']].map(isDevice),
+    ...['laptop,phone', ['laptop', 'phone'], ''].map((id) => isList(id)),
+    ...[[''], '', null].map((pgpPublicKey) => readBundle({ ...KEYS, pgpPublicKey }) !== null),
+    isAboutSomebody({ roomId: `${ROOM}/s`, from: ALICE }),
+  ];
+  assert.ok(!refused.some(Boolean), `${refused}`);
+  assert.throws(() => roomView({ id: `${ROOM}/s` }));
+  assert.throws(() => bundlePath(`${ALICE}|x`));
+});

@@ -1,0 +1,16 @@
+/** Names of users and rooms, as both sides accept them from others. */
+
+/** The longest of a user; names of rooms are shorter. */
+export const LONGEST_ID = 64 + 1 + 253;
+
+/** Devices, sections, links and lists are written behind an id with these signs, so none may stand inside one. */
+const PART = '[^\\s:|/~,]+';
+const USER = new RegExp(`^(?!!)${PART}:${PART}$`);
+const ROOM = new RegExp(`^!${PART}:${PART}$`);
+
+const isShort = (value: unknown): value is string => typeof value === 'string' && value.length <= LONGEST_ID;
+
+/** Users of other servers too, whose names may have a form that is not given out here. */
+export const isUserId = (value: unknown): value is string => isShort(value) && USER.test(value);
+
+export const isRoomId = (value: unknown): value is string => isShort(value) && ROOM.test(value);
