@@ -6,6 +6,8 @@ import { type BankCheckRecord, bankCheckDue, bankCheckMark, recordOf } from './r
 import { readReply } from './transport.ts';
 import type { Bank, WalletMembers } from './types.ts';
 
+const REGISTER = '/api/directory/register';
+
 export function bankRegistration(c: Client) {
   /** The identity whose key is on record: another one has another key. */
   let registered: unknown = null;
@@ -20,9 +22,9 @@ export function bankRegistration(c: Client) {
     const tovelPubKey = c.tovelPubHex();
     // The service may compare the key with what the account's homeserver says.
     if (c.token) await c._post(`${CLIENT}tovel-key`, { tovelPub: tovelPubKey }).catch(() => {});
-    const body = JSON.stringify({ userId, tovelPubKey, displayName: c.name, listed: true });
+    const body = JSON.stringify({ path: REGISTER, userId, tovelPubKey, displayName: c.name, listed: true });
     const headers = { 'content-type': 'application/json', 'x-sig': c.bank.sign(body) };
-    const response = await c.bank.fetch('/api/directory/register', { method: 'POST', headers, body });
+    const response = await c.bank.fetch(REGISTER, { method: 'POST', headers, body });
     const { ok, status } = response;
     const isOnRecord = status === 401 || (ok && (await readReply(response)) !== null);
     registered = isOnRecord ? identity : null;

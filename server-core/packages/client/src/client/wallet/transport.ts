@@ -34,7 +34,8 @@ export function bankTransport(c: Client) {
     // Nothing has been sent then, which an error from further on could not tell.
     if (!c.bankBase && c.bankBases.length === 0) throw new Error('Банк недоступен');
     const { userId } = c;
-    const body = JSON.stringify({ ...fields, userId, ts: c.bank.now(), nonce: randomHex(8) });
+    // A proxy may be among the addresses: what is signed for one operation must not do for another.
+    const body = JSON.stringify({ ...fields, path, userId, ts: c.bank.now(), nonce: randomHex(8) });
     // Every address gets the same bytes: by the nonce the service knows a repeat.
     const headers = { 'content-type': 'application/json', 'x-sig': c.bank.sign(body) };
     return askBank(c, path, { method: 'POST', headers, body });
