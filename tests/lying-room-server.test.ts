@@ -302,6 +302,60 @@ test('who may not read a section any more does not, also when the homeserver hid
   }
 });
 
+test('only its readers open a closed section to everybody', async (t) => {
+  const { one } = await homeservers(t);
+  const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
+  const [owner, ann, bob] = await Promise.all([
+    one.device('owner:one.test', 'phone'),
+    one.device('ann:one.test', 'phone'),
+    one.device('bob:one.test', 'phone'),
+  ]);
+  const { id } = await owner.client.createGroup('Трое', { gk: true });
+  for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+  await owner.client.setSectionsOn(id, true);
+  const rule = { minRole: 'owner' as const, allow: [ann.userId] };
+  const created = await owner.client.secCreate(id, { name: 'Совет', rule });
+  const sec = String(created.id);
+  await bob.client.ensureChannelKeys(id);
+  await ann.client.ensureSecKeys(id, sec, true);
+  const write = (text: string) => ann.client.sendRoomWithId(id, text, text, null, { sec });
+  const known = Object.values(bob.client.rooms.keys.of(id));
+  const isLeaked = () =>
+    liar.requests.some(
+      ({ route, body }) =>
+        /channel.post|rooms.edit/.test(route) && known.some((key) => opens(key, JSON.parse(body))),
+    );
+
+  // She has read it, and written nothing yet.
+  await ann.client.getRoom(id);
+  ann.client.baseUrl = liar.baseUrl;
+  const sections = (change: (section: Json) => Json[]): Lie => {
+    return (route, reply) =>
+      route === 'rooms/get' ? { ...reply, sections: (reply.sections as Json[]).flatMap(change) } : reply;
+  };
+  const open = { minRole: 'member' as const, allow: [] };
+  liar.lie = sections((section) => [{ ...section, rule: open }]);
+  await write('тайна').catch(() => {});
+  assert.ok(!isLeaked(), 'open to everybody');
+  liar.lie = sections(() => []);
+  await ann.client.editRoom(id, 'тайна', 'большая тайна', null, { sec }).catch(() => {});
+  assert.ok(!isLeaked(), 'no such section');
+  assert.equal(await bob.client.getJournal(id).then(({ posts }) => posts[0]?.kind), 'gk-hidden');
+
+  liar.lie = (_route, reply) => reply;
+  await owner.client.secUpdate(id, sec, { rule: open });
+  await eventually(
+    () => ann.client.getRoom(id),
+    (room) => room.sections?.[0]?.rule?.minRole === 'member',
+  );
+  await write('всем');
+  assert.ok(isLeaked(), 'the key of the whole room');
+  await eventually(
+    () => bob.client.getJournal(id),
+    ({ posts }) => posts.some((post) => post.kind === 'text' && post.text === 'всем'),
+  );
+});
+
 test('nobody writes under the key that a member took along, also when it cannot be changed now', async (t) => {
   const { one } = await homeservers(t);
   const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);

@@ -106,6 +106,7 @@ import { roomLinks } from './rooms/links.ts';
 import { membership } from './rooms/membership.ts';
 import { owedMessages } from './rooms/owed.ts';
 import { roomRequests } from './rooms/requests.ts';
+import { closedSections } from './rooms/sections/closed.ts';
 import { sectionHealing } from './rooms/sections/healing.ts';
 import { sectionKeys } from './rooms/sections/keys.ts';
 import { sectionManaging } from './rooms/sections/manage.ts';
@@ -228,6 +229,7 @@ export const features = [
       keyOrigin,
       keyCircles,
       keyRenewal,
+      closedSections,
       authorKeys,
       ownDeviceKeys,
       roomFanOut,

@@ -19,6 +19,7 @@ import type { RoomLinkMembers } from './links.ts';
 import type { MembershipMembers } from './membership.ts';
 import type { OwedMessages } from './owed.ts';
 import type { RoomRequests } from './requests.ts';
+import type { ClosedSections } from './sections/closed.ts';
 import type { SectionHealing, SectionHealingMembers } from './sections/healing.ts';
 import type { SectionKeyMembers, SectionKeys } from './sections/keys.ts';
 import type { SectionManagingMembers } from './sections/manage.ts';
@@ -56,6 +57,7 @@ export interface Rooms
     LivePosts,
     JournalPages,
     SectionNames,
+    ClosedSections,
     SectionPosting,
     SectionHealing,
     RoomSending,

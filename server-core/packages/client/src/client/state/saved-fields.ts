@@ -4,6 +4,7 @@
  */
 import { type Handshake, RatchetSession, type RatchetSessionState } from '@tarvesk/crypto';
 import { isFields } from '@tarvesk/wire';
+import type { SectionRule } from '../../room-rights/index.ts';
 import { BANK_BASE } from '../build.ts';
 import { type KnownDevices, loadDevices, type SavedDevices, saveDevices } from '../devices/known.ts';
 import type { UnsentRequest } from '../net/outbox.ts';
@@ -158,6 +159,8 @@ export const savedFields = {
   signing: mapField<number>(),
   /** Channels that were seen to be private: the homeserver gets no key of theirs until the own user opens them. */
   privateChannels: { ...setField(), adopt: eitherHas },
+  /** Closed sections that the user reads, by the names of their keys, to who else does. */
+  closedSections: mapField<Partial<SectionRule>>(),
   /** Rooms that are known to share one key. */
   gkRooms: field<Set<string>, string[]>({ ...setField(), save: (rooms) => [...rooms] }),
   /** "user|author key" of those whom the user's account has certified: it may be deleted by the next start. */

@@ -1,5 +1,15 @@
 /** Turns a journal post into an event. It never raises: what can't be opened or believed becomes an error event. */
-import { CLIENT, type Fields, fieldsOf, listOf, nonEmpty, numberOr, textOr, withQuery } from '@tarvesk/wire';
+import {
+  CLIENT,
+  type Fields,
+  fieldsOf,
+  isFields,
+  listOf,
+  nonEmpty,
+  numberOr,
+  textOr,
+  withQuery,
+} from '@tarvesk/wire';
 import { mentionsRef } from '../../../mentions.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import { correctTime } from '../../delivery/rows.ts';
@@ -27,6 +37,8 @@ export interface PostOpening {
   /** The same for a post, also where it has been moved. */
   postObject(roomId: string, msgId: string): Promise<Fields | null>;
   openPost(roomId: string, post: unknown): Promise<ClientEvent>;
+  /** The closed section with whose key a post can be read now, null for the room's; undefined when nobody proves it. */
+  keySectionOf(roomId: string, msgId: string): Promise<string | null | undefined>;
   /** The same without the stubs of deleted and hidden posts. Comments are opened here too: `thread` is their post. */
   openContent(roomId: string, post: unknown, thread?: string): Promise<ClientEvent>;
   /** The author's devices have changed: one that came, or was left, may have an older client. */
@@ -114,6 +126,15 @@ export function postOpening(c: Client): PostOpening {
     return why;
   }
 
+  async function findRow(roomId: string, msgId: string): Promise<Fields | undefined> {
+    const query = { roomId, msgId, since: 0, limit: 1 };
+    const { posts } = await c._get(withQuery(`${CLIENT}rooms/channel/history`, query));
+    // Older homeservers answer with the first post of all.
+    return listOf(posts)
+      .filter(isFields)
+      .find((post) => post.msgId === msgId);
+  }
+
   async function read(roomId: string, post: JournalPost, thread: string): Promise<Opened> {
     const object = open(post);
     if (typeof object === 'string') return { error: object };
@@ -156,12 +177,12 @@ export function postOpening(c: Client): PostOpening {
       return opened.object;
     },
 
-    async postObject(roomId, msgId) {
-      const query = { roomId, msgId, since: 0, limit: 1 };
-      const { posts } = await c._get(withQuery(`${CLIENT}rooms/channel/history`, query));
-      // Older homeservers answer with the first post of all.
-      const row = listOf(posts).find((post) => fieldsOf(post).msgId === msgId);
-      return c.rooms.rowObject(roomId, row ? fieldsOf(row) : undefined);
+    postObject: async (roomId, msgId) => c.rooms.rowObject(roomId, await findRow(roomId, msgId)),
+
+    async keySectionOf(roomId, msgId) {
+      const row = await findRow(roomId, msgId);
+      const isRead = await c.rooms.rowObject(roomId, row).catch(() => null);
+      return row && isRead ? closedSection(row) : undefined;
     },
 
     forgetSigning(userId) {

@@ -1,9 +1,9 @@
 /** Posts texts into rooms whose readers share a key: signed by the author, sealed once for all readers. */
-import { CLIENT, type Fields, nonEmpty } from '@tarvesk/wire';
+import { CLIENT, type Fields, nonEmpty, textOr } from '@tarvesk/wire';
 import { boundTo } from '../../inbound/binding.ts';
 import { codeOf, RequestError, statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
-import type { RoomView } from '../room-view.ts';
+import { isClosedSection, type RoomView } from '../room-view.ts';
 
 const RETRIES = 2;
 const NEW_POST = 'channel/post';
@@ -39,8 +39,16 @@ export async function postSealed(c: Client, room: RoomView, text: SealedText): P
       // Without a code it is not about keys: the id of the text is taken.
       const isOtherKey = statusOf(error) === 409 && codeOf(error) !== undefined;
       if (!isOtherKey || retries === RETRIES) throw error;
-      if (error instanceof RequestError && error.sec !== undefined) sec = nonEmpty(error.sec);
       view = await c.getRoom(room.id);
+      const told = error instanceof RequestError && path !== NEW_POST ? error.sec : undefined;
+      if (told === undefined || told === sec) continue;
+      const place = nonEmpty(told);
+      // Told that a closed section's post lies in the main chat, who edits it would show everybody the new text.
+      if (isClosedSection(view, sec)) {
+        const lies = await c.rooms.keySectionOf(room.id, thread || textOr(body.msgId, ''));
+        if (lies !== (isClosedSection(view, place) ? place : null)) throw error;
+      }
+      sec = place;
     }
   }
 }

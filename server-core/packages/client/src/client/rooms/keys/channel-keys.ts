@@ -129,8 +129,9 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         publicChannels.set(room.id, isPublic);
         if (isSharedKeyGroup(room)) c._gkRooms.add(room.id);
         else c._gkRooms.delete(room.id);
-        c.rooms.noteSections(room);
-        return room;
+        const known = c.rooms.keepClosed(room);
+        c.rooms.noteSections(known);
+        return known;
       },
     },
   };

@@ -133,7 +133,9 @@ export function keyOrigin(c: Client): KeyOrigin {
     },
 
     async contentKey(room, sec = null, refusal = NO_CHANNEL_KEY) {
-      if (sec && isClosedSection(room, sec)) return { ...(await c.rooms.groupKeyFor(room, sec)), sk: 1 };
+      // The homeserver may hide the section altogether.
+      const isClosed = isClosedSection(room, sec) || c.closedSections.has(keyRoomOf(room.id, sec));
+      if (sec && isClosed) return { ...(await c.rooms.groupKeyFor(room, sec)), sk: 1 };
       const key = await c.rooms.rootKey(room);
       if (key) return { ...key, sk: 0 };
       void c.requestChannelKeys(room.id);

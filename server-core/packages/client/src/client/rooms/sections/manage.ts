@@ -2,9 +2,10 @@
 import { errorMessage } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields, listOf, nonEmpty } from '@tarvesk/wire';
-import { canReadSec, type SectionRule, secById } from '../../../room-rights/index.ts';
+import { canReadSec, type SectionRule, secById, secList, secSubtree } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
+import { secKeyRoom } from '../keys/circle.ts';
 import { isClosedSection, type RoomView } from '../room-view.ts';
 
 type Writers = 'owners' | 'all';
@@ -33,11 +34,31 @@ export interface SectionManagingMembers {
 
 const writers = (write: unknown): Fields => (write === 'owners' || write === 'all' ? { write } : {});
 
+const definedOf = (fields: Fields): Fields =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
+
+/** The closed sections that the change lets everybody read. */
+function openedBy(before: RoomView, sec: string, change: Fields): string[] {
+  const sections = secList(before).map((section) =>
+    section.id === sec ? { ...section, ...change } : section,
+  );
+  const isOpened = (id: string): boolean =>
+    isClosedSection(before, id) && !isClosedSection({ ...before, sections }, id);
+  return secSubtree(before, sec).filter(isOpened);
+}
+
 export function sectionManaging(c: Client): SectionManagingMembers {
   /** A change may have let readers in or shut them out. */
-  async function followUp(before: RoomView, sec: string): Promise<void> {
+  async function followUp(before: RoomView, sec: string, opened: readonly string[]): Promise<void> {
     const roomId = before.id;
     const room = await c.getRoom(roomId);
+    // The other readers believe it of the name alone.
+    for (const id of opened) {
+      const section = secById(room, id);
+      const label = section && c.secMeta(roomId, section);
+      const meta = label && (await c.rooms.sealSectionName(room, id, label));
+      if (meta) await c.rooms.sectionRequest(roomId, 'sec-update', { id, meta });
+    }
     if (!secById(room, sec)) return;
     c.rooms.noteShutOut(before, room);
     if (isClosedSection(room, sec) && canReadSec(room, sec, c.userId)) await c.rooms.groupKeyFor(room, sec);
@@ -78,16 +99,18 @@ export function sectionManaging(c: Client): SectionManagingMembers {
     async secUpdate(roomId, sec, { name, icon, owners, comments, write, rule, parentId, order }) {
       const before = await c.getRoom(roomId);
       const meta = name !== undefined && (await c.rooms.sealSectionName(before, sec, { name, icon }));
-      const given = { rule, parentId, order };
+      const given = definedOf({ rule, parentId, order });
       const reply = await c.rooms.sectionRequest(roomId, 'sec-update', {
         id: sec,
         ...writers(write),
         ...(owners !== undefined && { owners: listOf(owners) }),
         ...(comments !== undefined && { comments: Boolean(comments) }),
         ...(meta && { meta }),
-        ...Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined)),
+        ...given,
       });
-      await attempt(() => followUp(before, sec));
+      const opened = openedBy(before, sec, given);
+      for (const id of opened) c.closedSections.delete(secKeyRoom(roomId, id));
+      await attempt(() => followUp(before, sec, opened));
       return reply;
     },
 

@@ -1,5 +1,5 @@
 /** Names and icons of sections: sealed with the room's key, so that the homeserver sees ids only. */
-import { asText, fieldsOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { asText, fieldsOf, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { isManager, secList } from '../../../room-rights/index.ts';
 import { boundTo, misplaced } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
@@ -12,6 +12,8 @@ const MAX_ICON = 8;
 export interface SectionLabel {
   readonly name: string;
   readonly icon: string | null;
+  /** That a section which was closed is open. */
+  readonly proof?: unknown;
 }
 
 export interface SectionNameMembers {
@@ -46,7 +48,11 @@ export function sectionNames(c: Client): SectionNameMembers & { rooms: SectionNa
       const key = c.rooms.keys.get(roomId, numberOr(epoch, 0));
       const object = key && openObject(key, textOr(nonce, ''), ct);
       if (!object || misplaced(object, { sec: id })) return null;
-      const label = { name: textOr(object.n, ''), icon: nonEmpty(object.i) };
+      const label = {
+        name: textOr(object.n, ''),
+        icon: nonEmpty(object.i),
+        ...(isFields(object.open) && { proof: object.open }),
+      };
       opened.set(name, label);
       return label;
     },
@@ -64,7 +70,8 @@ export function sectionNames(c: Client): SectionNameMembers & { rooms: SectionNa
         const n = asText(name).trim().slice(0, MAX_NAME);
         const i = asText(icon).slice(0, MAX_ICON);
         const key = await c.rooms.contentKey(room, null, 'Нет ключа канала — имя подпапки не зашифровать');
-        return sealObject(boundTo({ n, ...(i && { i }) }, { sec }), key);
+        const open = c.rooms.proofOfOpening(room, sec);
+        return sealObject(boundTo({ n, ...(i && { i }), ...(open && { open }) }, { sec }), key);
       },
 
       async renewSectionNames(room) {

@@ -1,0 +1,85 @@
+/**
+ * That everybody may read a section is not the homeserver's word: texts would be sealed with the key of the whole room. The
+ * sealed name of an open section says so under the section's own key, which only its readers hold.
+ */
+import { fieldsOf, numberOr, textOr } from '@tarvesk/wire';
+import {
+  canReadSec,
+  ruleOpen,
+  SEC_ROLES,
+  type SectionRule,
+  secChain,
+  secList,
+} from '../../../room-rights/index.ts';
+import { setNewest } from '../../../util/newest.ts';
+import { boundTo, misplaced } from '../../inbound/binding.ts';
+import type { Client } from '../../types/client.ts';
+import { secKeyRoom } from '../keys/circle.ts';
+import { openObject, type RoomKey, type SealedObject, sealObject } from '../keys/sealed-object.ts';
+import { isClosedSection, type RoomView, type SectionView } from '../room-view.ts';
+
+const MAX_KNOWN = 1000;
+
+type Rule = Partial<SectionRule>;
+
+export interface ClosedSections {
+  /** The view, in which a section that this device knows as closed stays so until one of its readers opens it. */
+  keepClosed(room: RoomView): RoomView;
+  /** What the name of an open section carries; null where nobody ever needed it. */
+  proofOfOpening(room: RoomView, sec: string): SealedObject | null;
+}
+
+const rankOf = ({ minRole = 'member' }: Rule): number => SEC_ROLES.indexOf(minRole);
+
+/** The strictest rule up to the main chat. */
+const ruleOf = (room: RoomView, sec: string): Rule =>
+  secChain(room, sec)
+    .map(({ rule }) => rule ?? {})
+    .reduce((one, other) => (rankOf(other) > rankOf(one) ? other : one));
+
+export function closedSections(c: Client): ClosedSections {
+  /** The newest that a reader has certainly made. */
+  function ownKey(keyRoom: string): RoomKey | null {
+    const epochs = Object.keys(c.rooms.keys.of(keyRoom)).map(Number);
+    const epoch = epochs.findLast((held) => c.rooms.keys.unprovenWrapper(keyRoom, held) === null);
+    const hex = epoch === undefined ? null : c.rooms.keys.get(keyRoom, epoch);
+    return epoch === undefined || hex === null ? null : { epoch, hex };
+  }
+
+  function isOpened(room: RoomView, section: SectionView): boolean {
+    const keyRoom = secKeyRoom(room.id, section.id);
+    const key = ownKey(keyRoom);
+    const { epoch, ct, nonce } = fieldsOf(c.secMeta(room.id, section)?.proof);
+    // One from before the section was closed again has an older key.
+    if (!key || numberOr(epoch, 0) !== key.epoch) return false;
+    const proof = openObject(key.hex, textOr(nonce, ''), textOr(ct, ''));
+    return proof?.open === true && !misplaced(proof, { sec: keyRoom });
+  }
+
+  function known(room: RoomView, section: SectionView): SectionView {
+    const keyRoom = secKeyRoom(room.id, section.id);
+    if (isClosedSection(room, section.id)) {
+      if (canReadSec(room, section.id, c.userId) && c.rooms.keys.has(keyRoom))
+        setNewest(c.closedSections, keyRoom, ruleOf(room, section.id), MAX_KNOWN);
+      return section;
+    }
+    const rule = c.closedSections.get(keyRoom);
+    if (!rule || ruleOpen(rule)) return section;
+    if (!isOpened(room, section)) return { ...section, rule };
+    c.closedSections.delete(keyRoom);
+    return section;
+  }
+
+  return {
+    keepClosed: (room) =>
+      secList(room).length > 0
+        ? { ...room, sections: secList(room).map((section) => known(room, section)) }
+        : room,
+
+    proofOfOpening(room, sec) {
+      const keyRoom = secKeyRoom(room.id, sec);
+      const key = isClosedSection(room, sec) ? null : ownKey(keyRoom);
+      return key && sealObject(boundTo({ open: true }, { sec: keyRoom }), key);
+    },
+  };
+}
