@@ -85,10 +85,10 @@ export interface RoomOpNeeds {
   readonly intake: Pick<Intake, 'records' | 'needful'>;
   readonly live: Pick<Live, 'notifyEvent' | 'isOpen'>;
   readonly presence: Pick<Presence, 'roomOnlineCountFresh' | 'presenceView'>;
-  readonly delivery: Pick<Delivery, 'deliver'>;
+  readonly delivery: Pick<Delivery, 'deliver' | 'recipientGone'>;
   readonly federation: Pick<
     Federation,
-    'federationPost' | 'federationAsk' | 'federationGet' | 'resolveBaseUrl' | 'fedPorts'
+    'federationPost' | 'federationAsk' | 'federationGet' | 'askHome' | 'resolveBaseUrl' | 'fedPorts'
   >;
   readonly notices: Pick<Notices, 'routeInvite' | 'routeDeletion'>;
   readonly delivered: Pick<DeliveredCounter, 'bumpDelivered'>;

@@ -1,7 +1,7 @@
 /** Operations on groups and channels: those that live here run here, the others on their home servers. */
 import { asText, type Fields } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/index.ts';
-import { splitJoin } from '../rooms/index.ts';
+import { canInvite, splitJoin } from '../rooms/index.ts';
 import { createAwayMembers } from './away-members.ts';
 import { createRoomCatalogue } from './catalogue.ts';
 import { type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
@@ -33,6 +33,7 @@ const hasObject = (params: Fields): boolean =>
 const NOT_PLAIN = refuse(400, 'Неверный запрос: вместо текста стоит объект');
 
 const NOT_INVITABLE = refuse(403, 'Пользователь ограничил приглашения в группы');
+const NOBODY = refuse(404, 'Такого пользователя нет', 'no-such-user');
 const TOO_MANY_JOINS = refuse(429, 'Слишком много новых участников — попробуйте через несколько минут');
 
 export function createRoomOps(outside: Needs) {
@@ -57,10 +58,17 @@ export function createRoomOps(outside: Needs) {
   const isUnwanted = (op: string, me: string, { userId }: Fields): boolean =>
     op === 'invite' && !gate.mayInvite(me, asText(userId));
 
+  /** Other homeservers are asked only for those who may invite. */
+  async function isMisspelt(op: string, me: string, { roomId, userId }: Fields): Promise<boolean> {
+    const room = op === 'invite' ? outside.store.getRoom(splitJoin(roomId).roomId) : null;
+    return room !== null && canInvite(room, me) && gate.isNobody(asText(userId));
+  }
+
   /** For anybody, on a room that lives here. */
   async function roomOp(op: string, me: string, params: Fields): Promise<RoomOpResult> {
     if (hasObject(params)) return NOT_PLAIN;
     if (isUnwanted(op, me, params)) return NOT_INVITABLE;
+    if (await isMisspelt(op, me, params)) return NOBODY;
     return isTooFast(op, me) ? TOO_MANY_JOINS : dispatch.roomOp(op, me, params);
   }
 

@@ -1,5 +1,8 @@
-/** Whom a user lets add him to groups. */
+/** Who can be invited: users that exist, by whom they let add them to groups. */
 import { BoundedMap } from '@tarvesk/basics';
+import type { Delivery } from '../delivery/index.ts';
+import type { Federation } from '../federation/index.ts';
+import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 
 /** A room's home sends the invitation on as soon as it can reach us, as we have just reached it. */
@@ -8,14 +11,29 @@ const MAX_HANDED_ON = 100_000;
 
 type Invitation = [inviter: string, invitee: string, roomId: string];
 
+/** How long an invitation waits for the invited user's homeserver. */
+const PATIENCE_MS = 3000;
+
 interface GateNeeds {
   store: Pick<Store, 'getPrivacy' | 'isPeer'>;
+  rules: Pick<Rules, 'isLocal'>;
+  delivery: Pick<Delivery, 'recipientGone'>;
+  federation: Pick<Federation, 'askHome'>;
   now: () => number;
 }
 
-export function createInviteGate({ store, now }: GateNeeds) {
+export function createInviteGate({ store, rules, delivery, federation, now }: GateNeeds) {
   const handedOn = new BoundedMap<string, true>({ max: MAX_HANDED_ON, ttlMs: HANDED_ON_MS, now });
   return {
+    /**
+     * Whoever registered the name later would be in the room. A homeserver that is silent, or too old to tell, stops no
+     * invitation.
+     */
+    async isNobody(userId: string): Promise<boolean> {
+      if (rules.isLocal(userId)) return delivery.recipientGone(userId) === 'no-such-user';
+      const answer = await federation.askHome(userId, 'peer-state', { timeoutMs: PATIENCE_MS });
+      return answer?.status === 200 && answer.data.state === 'no-such-user';
+    },
     /** Only users of this server have choices here; anybody else may be invited. Null: nobody knows who invites. */
     mayInvite(inviter: string | null, invitee: string): boolean {
       const choices = inviter === invitee ? null : store.getPrivacy(invitee);

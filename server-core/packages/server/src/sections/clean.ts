@@ -1,19 +1,18 @@
 /** Reading what clients give for a section. Unusable elements of lists are dropped without a word. */
-import { SEC_ROLES } from '@tarvesk/client/room-rights';
+import { canReadSec, SEC_ROLES } from '@tarvesk/client/room-rights';
 import { fieldsOf, isFields } from '@tarvesk/wire';
+import type { RoomRecord } from '../rooms/index.ts';
 import type { SectionMeta, SectionRule } from './types.ts';
 
 const CT_MAX = 4096;
 const NONCE_MAX = 128;
-const USER_ID = { min: 3, max: 299 };
 const ALLOW_MAX = 500;
 const SEC_OWNERS_MAX = 50;
 
-const usersFrom = (list: unknown, max: number): string[] => {
+/** Participants only: whoever registered a listed name later, and joined, would read what is not for him. */
+const usersFrom = (room: RoomRecord, list: unknown, max: number): string[] => {
   const users = Array.isArray(list) ? list.filter((user) => typeof user === 'string') : [];
-  return [...new Set(users)]
-    .filter(({ length }) => length >= USER_ID.min && length <= USER_ID.max)
-    .slice(0, max);
+  return [...new Set(users)].slice(0, max).filter((user) => canReadSec(room, null, user));
 };
 
 /** null when it is no sealed name. */
@@ -26,12 +25,13 @@ export function cleanMeta(value: unknown): SectionMeta | null {
   return { ct, nonce, epoch: Number.isFinite(rounded) ? Math.max(1, rounded) : 1 };
 }
 
-export function cleanRule(value: unknown): SectionRule {
+export function cleanRule(room: RoomRecord, value: unknown): SectionRule {
   const { minRole, allow } = fieldsOf(value);
   return {
     minRole: SEC_ROLES.find((role) => role === minRole) ?? 'member',
-    allow: usersFrom(allow, ALLOW_MAX),
+    allow: usersFrom(room, allow, ALLOW_MAX),
   };
 }
 
-export const cleanOwners = (list: unknown): string[] => usersFrom(list, SEC_OWNERS_MAX);
+export const cleanOwners = (room: RoomRecord, list: unknown): string[] =>
+  usersFrom(room, list, SEC_OWNERS_MAX);

@@ -42,13 +42,13 @@ export function createSection(room: RoomRecord, given: Fields, now: number): Sec
   const meta = cleanMeta(given.meta);
   if (!meta) throw new AppError('Нет названия подпапки');
 
-  const owners = cleanOwners(given.owners);
+  const owners = cleanOwners(room, given.owners);
   const write = writeMode(given.write);
   const section: SectionRecord = {
     id: newSecId(room, given.id),
     parentId,
     meta,
-    rule: cleanRule(given.rule),
+    rule: cleanRule(room, given.rule),
     keyEpoch: 1,
     keyStale: false,
     order: now,
@@ -87,9 +87,9 @@ export function updateSection(room: RoomRecord, id: unknown, patch: Fields): Sec
     if (!meta) throw new AppError('Неверное название');
     section.meta = meta;
   }
-  if ('rule' in patch) section.rule = cleanRule(patch.rule);
+  if ('rule' in patch) section.rule = cleanRule(room, patch.rule);
   if ('owners' in patch) {
-    const owners = cleanOwners(patch.owners);
+    const owners = cleanOwners(room, patch.owners);
     if (owners.length > 0) section.owners = owners;
     else delete section.owners;
   }

@@ -15,6 +15,7 @@ import { discoveryRoutes } from '../../src/http/documents/discovery.ts';
 import { federationRoutes } from '../../src/http/federation/index.ts';
 import { createHandler } from '../../src/http/handler.ts';
 import { mediaRoutes } from '../../src/http/media/index.ts';
+import { peerStateRoutes } from '../../src/http/people/peer-states.ts';
 import { any } from '../../src/http/route.ts';
 import { loadServerIdentity } from '../../src/identity.ts';
 import type { RoomDispatcher } from '../../src/room-ops/index.ts';
@@ -113,6 +114,7 @@ export async function startHomeserver(
     ...discoveryRoutes(services, identity),
     any('config', 'open', () => ({ domain })),
     ...federationRoutes(services),
+    ...peerStateRoutes(services),
     ...mediaRoutes(services),
   ]);
   const server = createServer((req, res) => {

@@ -132,6 +132,21 @@ test('an invitation waits for the invitee, and who leaves hears no more of the r
   assert.ok(told('room-settings').includes(owner));
 });
 
+test('a name that nobody has is let in nowhere: who registered it later would be there', async (t) => {
+  const { clock, resolver, owner, ann, does, refused } = await start(t, 'group', { sectionsOn: true });
+  const far = await startHomeserver(t, { clock, resolver }, 'far.test');
+  for (const domain of ['a.test', 'far.test', 'silent.test']) {
+    const isKnown = domain === 'silent.test';
+    const invite = { userId: `misspelt:${domain}` };
+    if (isKnown) await does(owner, 'invite', invite);
+    else await refused(owner, 'invite', invite, 404, 'no-such-user');
+  }
+  await does(owner, 'invite', { userId: far.user('cid') });
+  const rule = { minRole: 'owner', allow: [ann, 'misspelt:a.test'] };
+  const { room } = await does(owner, 'sec-create', { meta, rule });
+  assert.deepEqual((room as { sections: { rule: unknown }[] }).sections[0]?.rule, { ...rule, allow: [ann] });
+});
+
 test('in a slow group a message may be repeated at once, and the next one waits', async (t) => {
   const { clock, server, ann, bob, does, refused } = await start(t, 'group', { gk: false, slowModeSec: 60 });
   const sending = (...msgIds: string[]) => ({ envelopes: msgIds.map((msgId) => ({ to: bob, msgId })) });
@@ -388,7 +403,7 @@ test('marks: pinned for all, muted for oneself', async (t) => {
 });
 
 test("a room's record stays small enough to be read by every operation", async (t) => {
-  const { owner, ann, does, refused, saved } = await start(t);
+  const { server, owner, ann, does, refused, saved } = await start(t);
   const many = (count: number) =>
     Object.fromEntries(Array.from({ length: count }, (_, n) => [`u${n}:far.test`, { sendMessages: false }]));
   await refused(owner, 'settings', { settings: { permExceptions: many(1001) } }, 403);
@@ -405,6 +420,7 @@ test("a room's record stays small enough to be read by every operation", async (
 
   await does(owner, 'settings', { settings: { sectionsOn: true } });
   const allow = Array.from({ length: 500 }, (_, n) => `${'x'.repeat(290)}${n}`);
+  server.store.saveRoom({ ...saved(), members: [...saved().members, ...allow] });
   for (let n = 0; n < 6; n++) await does(owner, 'sec-create', { meta, rule: { allow } });
   await refused(owner, 'sec-create', { meta, rule: { allow } }, 413, 'room-too-large');
   await does(ann, 'leave');
