@@ -5,9 +5,11 @@ import { mayPassLater } from '@tarvesk/wire';
 import type { BotStore } from './store.ts';
 
 const PAGE = 200;
+/** What lies further back is read later: a homeserver may invent posts without end, and other rooms wait. */
+const PAGES_A_TURN = 50;
 /** Posts that come close together are read together. */
 const GATHER_MS = 500;
-/** When a reading that failed is tried again: a quiet room gives no other cause to. */
+/** When a reading that failed, or wasn't finished, goes on: a quiet room gives no other cause to. */
 const AGAIN_MS = 30_000;
 /** A post that can't be opened for so long won't be. */
 const UNREADABLE_MS = 7 * 86_400_000;
@@ -39,7 +41,9 @@ export function createRoomReader({ botId, client, store, onEvent, log }: ReaderN
 
   async function readWaiting(roomId: string): Promise<void> {
     const waiting = new Set(store.unread(botId, roomId));
+    let pages = 0;
     for (const rseq of waiting) {
+      if (++pages > PAGES_A_TURN) return;
       const { posts } = await client.getJournal(roomId, { afterR: rseq - 1, limit: PAGE });
       if (stopped) return;
       for (const post of posts) if (waiting.delete(post.rseq ?? 0)) take(roomId, post);
@@ -56,20 +60,25 @@ export function createRoomReader({ botId, client, store, onEvent, log }: ReaderN
       return;
     }
     await readWaiting(roomId);
-    for (let more = true; more && !stopped; ) {
+    for (let pages = 0; pages < PAGES_A_TURN; pages++) {
       const page = await client.getJournal(roomId, { afterR: from, limit: PAGE });
       const last: number = page.posts.at(-1)?.rseq ?? from;
       if (stopped || last <= from) return;
       for (const post of page.posts) take(roomId, post);
+      if (!page.more) return;
       from = last;
-      more = page.more;
     }
+    readAgain();
   }
 
   function failed(what: string, error: unknown): void {
     if (stopped) return;
     log(`${what}: ${errorMessage(error)}`);
-    if (mayPassLater(error)) retry ??= setTimeout(catchUp, AGAIN_MS);
+    if (mayPassLater(error)) readAgain();
+  }
+
+  function readAgain(): void {
+    retry ??= setTimeout(catchUp, AGAIN_MS);
   }
 
   async function readAll(): Promise<void> {

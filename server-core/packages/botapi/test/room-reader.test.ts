@@ -12,14 +12,14 @@ const ROOM = '!news:a.test';
 const post = (rseq: number) => ({ kind: 'text', roomId: ROOM, rseq, text: `${rseq}` }) as ClientEvent;
 
 /** A bot that knows the room's first post; its homeserver has ten. */
-function reader(t: TestContext, isDown: () => boolean = () => false) {
+function reader(t: TestContext, isDown: () => boolean = () => false, others: readonly string[] = []) {
   const folder = mkdtempSync(join(tmpdir(), 'reader-'));
   const store = openBotStore(join(folder, 'bots.sqlite'));
   t.after(() => {
     store.close();
     rmSync(folder, { recursive: true });
   });
-  store.setHead(1, ROOM, 1);
+  for (const roomId of [...others, ROOM]) store.setHead(1, roomId, 1);
   const heard: (number | undefined)[] = [];
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const rooms = createRoomReader({
@@ -28,18 +28,22 @@ function reader(t: TestContext, isDown: () => boolean = () => false) {
     client: {
       nowMs: Date.now,
       listRooms: async () => [],
-      async getJournal(_, { afterR } = {}) {
+      async getJournal(roomId, options) {
+        const afterR = options?.afterR ?? 0;
+        // As a homeserver that always has one more.
+        if (roomId !== ROOM)
+          return { posts: [{ ...post(afterR + 1), roomId }], more: true, headR: 0, minR: 1 };
         if (isDown()) throw Object.assign(new Error('busy'), { status: 503 });
         const posts = Array.from({ length: 10 }, (_, n) => post(n + 1));
         return {
-          posts: posts.filter(({ rseq = 0 }) => rseq > (afterR ?? 0)),
+          posts: posts.filter(({ rseq = 0 }) => rseq > afterR),
           more: false,
           headR: 10,
           minR: 1,
         };
       },
     },
-    onEvent: ({ rseq }) => heard.push(rseq),
+    onEvent: ({ roomId, rseq }) => roomId === ROOM && heard.push(rseq),
     log: () => {},
   });
   return { rooms, heard };
@@ -66,4 +70,12 @@ test('a room that could not be read is read later, without a new post in it', as
     return heard.length > 0;
   });
   assert.equal(heard.at(-1), 10);
+});
+
+test('a room without an end keeps no other from being read', async (t) => {
+  const { rooms, heard } = reader(t, undefined, ['!endless:evil.test']);
+  rooms.catchUp();
+  t.mock.timers.tick(500);
+  await until(() => heard.length === 9);
+  rooms.stop();
 });

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -150,8 +151,9 @@ async function healerAmong(
   others: number,
   answer: (node: LiveNode, path: string, msgIds: string[]) => unknown,
   hear: (request: PeerRequest) => void = () => {},
+  maxBytes = 2 ** 30,
 ) {
-  const store = new Store(newPath());
+  const store = new Store(newPath(), { maxBytes });
   const packet = recipient().packet();
   await store.put(packet);
   const nodes: LiveNode[] = Array.from({ length: others + 1 }, (_, i) => {
@@ -161,7 +163,10 @@ async function healerAmong(
   const order = placement(packet.msgId, nodes, nodes.length);
   const asked: string[] = [];
   const peers: PeerClient = {
-    ask: () => Promise.reject(new Error('not used')),
+    async ask({ endpoint, path }) {
+      const node = nodes.find((other) => other.endpoint === endpoint);
+      return { status: 200, headers: {}, body: Buffer.from((node && answer(node, path, [])) as Uint8Array) };
+    },
     async askJson(request) {
       const { endpoint, path, body } = request;
       hear(request);
@@ -211,16 +216,25 @@ test('the first that holds a packet copies it, also when newcomers stand before 
   assert.equal((await healer(4, 3).healOnce()).backfilled, 3);
 });
 
-test('a surplus copy stays until every other node has its own, and silence is no answer', async () => {
-  let silent = true;
-  const { healer, store, order } = await healerAmong(4, ({ relayId }, _, msgIds) => {
-    if (silent && relayId === order[0]) throw new Error('time-out');
-    return { present: msgIds };
-  });
-  assert.equal((await healer(4, 4).healOnce()).droppedSurplus, 0);
-  silent = false;
-  assert.equal((await healer(4, 4).healOnce()).droppedSurplus, 1);
-  assert.equal(store.meta.size, 0);
+test('a surplus copy stays while there is room, and until the others show theirs', async () => {
+  for (const [maxBytes, others, dropped] of [
+    [500, 'silent', 0],
+    [500, 'lying', 0],
+    [500, 'honest', 1],
+    [5000, 'honest', 0],
+  ] as const) {
+    const { healer, order, packet } = await healerAmong(
+      4,
+      ({ relayId }, path, msgIds) => {
+        if (others === 'silent' && relayId === order[0]) throw new Error('time-out');
+        if (path.startsWith('/dd/get/')) return others === 'honest' ? packet.blob : randomBytes(316);
+        return { present: msgIds };
+      },
+      undefined,
+      maxBytes,
+    );
+    assert.equal((await healer(4, 4).healOnce()).droppedSurplus, dropped, `${others} ${maxBytes}`);
+  }
 });
 
 test('a packet that a node will not take holds up no other', async () => {

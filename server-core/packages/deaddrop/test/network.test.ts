@@ -71,7 +71,7 @@ test('five nodes lose two for good, and every packet arrives once', async () => 
     const lists = await Promise.all([...running.keys()].map((port) => client(port).poll(bob.mailbox)));
     return packets.map(({ msgId }) => lists.filter((list) => list.includes(msgId)).length);
   }
-  const onThree = async () => (await copies()).every((count) => count === 3);
+  const onThree = async () => (await copies()).every((count) => count >= 3);
   await until('three copies of each', onThree);
 
   // The seed is among the lost, and a third node dies in the middle of the healing.

@@ -2,9 +2,9 @@
  * Keeps each packet on the nodes that placement names for it, as nodes come and go. Everybody decides from the same
  * members, so nobody coordinates.
  */
-import { BoundedMap, joined } from '@tarvesk/basics';
-import { DEFAULT_COPIES, placement } from '@tarvesk/network';
-import { type PeerClient, runPaced } from '@tarvesk/platform';
+import { BoundedMap, inParallel, joined } from '@tarvesk/basics';
+import { DEFAULT_COPIES, msgIdOf, placement } from '@tarvesk/network';
+import { PEER_ANSWER, type PeerClient, runPaced } from '@tarvesk/platform';
 import type { LiveNode, Registry } from '../records/registry.ts';
 import type { Store } from '../store/store.ts';
 import { sendCopies } from './copying.ts';
@@ -37,6 +37,7 @@ const MAX_PAID = 10_000;
 const LOOKED_A_STEP = 1000;
 /** What is left then has its turn in the next round: after nodes have joined, half of a store may be surplus. */
 const DROPPING_MS = 30_000;
+const FETCHED_AT_ONCE = 4;
 
 function addTo<Key>(lists: Map<Key, string[]>, key: Key, msgId: string): void {
   const list = lists.get(key);
@@ -119,26 +120,34 @@ export function makeHealer(
     await runPaced(questionsOf(members, targets, questions));
     const answers = await askHolders(peers, questions, timeoutMs);
     const copies = new Map<string, string[]>();
-    const surplus: string[] = [];
+    const surplus = new Map<string, readonly LiveNode[]>();
     await runPaced(judged(targets, answers, copies, surplus, result));
     // What is missing somewhere comes before what there is too much of.
     result.backfilled = await sendCopies(store, peers, copies, timeoutMs, paid);
+    if (store.isRoomy()) return result;
     const end = performance.now() + DROPPING_MS;
-    await runPaced(
-      surplus.values().map((msgId) => Number(store.drop(msgId))),
-      (count) => {
-        result.droppedSurplus += count;
-      },
-      () => performance.now() > end,
-    );
+    await inParallel([...surplus], FETCHED_AT_ONCE, async ([msgId, holders]) => {
+      if (performance.now() > end || store.isRoomy() || !(await isHeld(msgId, holders))) return;
+      result.droppedSurplus += Number(store.drop(msgId));
+    });
     return result;
+  }
+
+  /** Anybody can make keys that come first in a packet's placement, and say that he has it. */
+  async function isHeld(msgId: string, holders: readonly LiveNode[]): Promise<boolean> {
+    const { endpoint = '' } = holders[Math.floor(Math.random() * holders.length)] ?? {};
+    const request = { endpoint, path: `/dd/get/${msgId}`, timeoutMs, maxBytes: PEER_ANSWER.blob };
+    return peers.ask(request).then(
+      ({ body }) => msgIdOf(body) === msgId,
+      () => false,
+    );
   }
 
   function* judged(
     targets: ReadonlyMap<string, readonly LiveNode[]>,
     answers: ReadonlyMap<string, Answers>,
     copies: Map<string, string[]>,
-    surplus: string[],
+    surplus: Map<string, readonly LiveNode[]>,
     result: HealResult,
   ): Generator<number> {
     for (const [msgId, target] of targets) {
@@ -149,8 +158,8 @@ export function makeHealer(
         continue;
       }
       const { isSettled, isSurplus, lacking } = verdictOn(msgId, target, answers);
-      if (isSurplus) surplus.push(msgId);
-      else if (isSettled) settled.add(msgId);
+      if (isSurplus) surplus.set(msgId, target);
+      if (isSettled) settled.add(msgId);
       else settled.delete(msgId);
       for (const { endpoint } of lacking) addTo(copies, endpoint, msgId);
     }

@@ -237,6 +237,12 @@ export class Store {
     return found;
   }
 
+  /** Half of the store is free: until then more copies than needed do no harm. */
+  isRoomy(): boolean {
+    const { maxBytes, maxEntries } = this.limits;
+    return this.#shares.bytes <= maxBytes / 2 && this.#meta.size <= maxEntries / 2;
+  }
+
   /** Forgets a blob without an ACK: it may come again. */
   drop(msgId: string): boolean {
     const blob = this.#meta.get(msgId);
