@@ -174,8 +174,13 @@ test('an edited text is found under the key that its ciphertext names, whatever 
     if (refusal) assert.deepEqual([answer, await place()], [refusal, before]);
     else assert.deepEqual(await place(), [['s', 'sk' in params ? 1 : undefined, (params as Data).ct]]);
   }
-  // Who saw the section closed seals with a key that nobody looks for any more.
-  assert.equal(await ann.post('late', { sec: 's', sk: 1, epoch: 2 }), '409 sec-epoch');
+  // Who has no proof that the section was opened goes on with its own key.
+  assert.partialDeepStrictEqual(await ann.post('late', { sec: 's', sk: 1, epoch: 2 }), {
+    ok: true,
+    sec: 's',
+  });
+  const { posts } = await ann.run('channel-history', { msgId: 'late' });
+  assert.partialDeepStrictEqual(posts, [{ msgId: 'late', sec: 's', sk: 1 }]);
 });
 
 test('of two edits that an author makes at once the later one stays, whichever comes first', async (t) => {

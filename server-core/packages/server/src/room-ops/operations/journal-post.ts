@@ -57,26 +57,26 @@ function sectionRefusal(room: RoomRecord, me: string, { sec, sk, epoch }: NewPos
     return refuse(403, 'В этой подпапке пишут только её владельцы', 'sec-owners');
   }
   const { keyEpoch: current = 1, keyStale } = section;
-  // It was opened since: readers of today have the room's key.
-  if (secOpen(room, sec)) return sk ? refuse(409, 'Подпапка открыта', 'sec-epoch', { epoch: current }) : null;
+  // Its former readers keep to its own key until they have proof that it was opened. Everybody is given that one too.
+  if (secOpen(room, sec) && (!sk || epoch === current)) return null;
   if (keyStale) return refuse(409, 'Нужен новый ключ подпапки', 'sec-stale', { epoch: current });
   return sk && epoch === current
     ? null
     : refuse(409, 'Подпапка закрыта: нужен её ключ текущей эпохи', 'sec-epoch', { epoch: current });
 }
 
-const fieldsOfPost = (room: RoomRecord, { epoch, ct, nonce, sec }: NewPost): PostFields => ({
+const fieldsOfPost = ({ epoch, ct, nonce, sec, sk }: NewPost): PostFields => ({
   epoch,
   ct,
   nonce,
-  ...(sec && { sec, ...(!secOpen(room, sec) && { sk: 1 as const }) }),
+  ...(sec && { sec, ...(sk && { sk: 1 as const }) }),
 });
 
 export function journalPost({ store, fanout, slowMode }: RoomOpNeeds): Record<string, RoomOperation> {
   /** The first attempt reached the main chat without its section: the repeat moves the post where it belongs. */
   function repairSection({ room, after }: RoomOpContext, post: NewPost) {
     const { msgId } = post;
-    const moved = store.editChannelPost(room.id, msgId, fieldsOfPost(room, post));
+    const moved = store.editChannelPost(room.id, msgId, fieldsOfPost(post));
     if (!moved) return null;
     after(() => fanout.tellEdited(room, moved.post, { moved: true }));
     return moved;
@@ -118,7 +118,7 @@ export function journalPost({ store, fanout, slowMode }: RoomOpNeeds): Record<st
       const stored = store.appendChannelPost(room.id, {
         ...(msgId && { msgId }),
         from: me,
-        ...fieldsOfPost(room, post),
+        ...fieldsOfPost(post),
       });
       after(() => fanout.fanoutChannelPost(room, me, stored));
       const { seq, rseq, at } = stored;
