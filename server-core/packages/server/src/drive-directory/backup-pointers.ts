@@ -1,9 +1,18 @@
 /** Where a user's backups lie: kept here, and at other homeservers for the day when this one is gone. */
 
-import { AppError } from '@tarvesk/basics';
+import { AppError, within } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
-import { asText, CHANGED_MEANWHILE, type Fields, fieldsOf, isFields, isUserId } from '@tarvesk/wire';
+import {
+  asText,
+  CHANGED_MEANWHILE,
+  type Fields,
+  fieldsOf,
+  isFields,
+  isUserId,
+  numberOr,
+} from '@tarvesk/wire';
 import { assertWeight } from '../accounts/weight.ts';
+import type { HomeAsker } from '../federation/index.ts';
 import type { Services } from '../services.ts';
 
 interface Mirror {
@@ -15,6 +24,8 @@ interface Mirror {
 
 type PointerNeeds = Pick<Services, 'cfg' | 'rules' | 'store' | 'intake' | 'federation' | 'now'>;
 
+/** Whoever asks for a copy waits twice as long. */
+const HOME_MS = 4000;
 /** In characters of JSON. */
 const MIRROR_WEIGHT = 8 * 1024;
 const LONGEST_TOKEN = 256;
@@ -90,11 +101,22 @@ export function createBackupPointers({ cfg, rules, store, intake, federation, no
       });
     },
 
-    /** Null without the token that the copy was given with. */
-    readMirror(user: string, slot: string, token: string): Fields | null {
+    /**
+     * Null without the token that the copy was given with. Every device can make that for ever, also a revoked one: while
+     * the user's homeserver has a pointer as new, it is given there alone, to whoever is signed in. `knownAt` says so.
+     */
+    async readMirror(
+      { user, slot, token }: Readonly<Record<'user' | 'slot' | 'token', string>>,
+      asker: HomeAsker,
+    ): Promise<{ pointer: unknown; at: number } | { knownAt: number } | null> {
       const mirror = user && token ? store.getDriveMirror(user, slot || 'fav') : null;
       if (!mirror?.token || !textEqual(mirror.token, token)) return null;
-      return fieldsOf({ pointer: mirror.pointer, at: mirror.at });
+      const { pointer, at } = mirror;
+      if (rules.isLocal(user)) return { knownAt: at };
+      const question = { query: { user, slot, token }, timeoutMs: HOME_MS, asker };
+      const home = await within(HOME_MS, federation.askHome(user, 'drive-manifest-mirror', question));
+      const knownAt = numberOr(home?.data.at, 0);
+      return knownAt >= at ? { knownAt } : { pointer, at };
     },
   };
 }

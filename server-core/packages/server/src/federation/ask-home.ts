@@ -13,6 +13,12 @@ export const forClients = (answer: PeerAnswer | null): PeerAnswer | null =>
     ? answer
     : null;
 
+/** A request that makes this server ask. */
+export interface HomeAsker {
+  auth(): string | null;
+  readonly address: string;
+}
+
 interface HomeQuestion {
   timeoutMs: number;
   query?: Readonly<Record<string, unknown>>;
@@ -20,7 +26,7 @@ interface HomeQuestion {
    * Who makes us ask: a user of this server, who has searches of his own for unknown servers, or somebody without a login,
    * whose address may cause only so many questions at a time.
    */
-  asker?: { auth(): string | null; readonly address: string };
+  asker?: HomeAsker;
 }
 
 export const createAskHome =

@@ -29,6 +29,7 @@ import { createSending } from './send.ts';
 import { createSigning } from './signing.ts';
 import { createWaitingList } from './waiting-list.ts';
 
+export type { HomeAsker } from './ask-home.ts';
 export { roomDomainOf } from './binding.ts';
 export { createOvertaken } from './overtaken.ts';
 export type * from './types.ts';

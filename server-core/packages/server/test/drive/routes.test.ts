@@ -182,9 +182,11 @@ test('backup pointers outlive their homeserver at others', async (t) => {
   assert.deepEqual([await read('?slot=fav'), await read('')], ['f', 'h']);
 
   const mirror = '/_tarvesk/federation/v1/drive-manifest-mirror';
-  const found = async (user: string, secret: string) =>
-    (await server.request('GET', `${mirror}?user=${user}&slot=fav&token=${secret}`)).body.pointer?.id;
-  assert.deepEqual([await found(userId, 'secret'), await found(userId, 'secreT')], ['f', undefined]);
+  const found = async (user: string, secret: string) => {
+    const { status, body } = await server.request('GET', `${mirror}?user=${user}&slot=fav&token=${secret}`);
+    return body.pointer?.id ?? status;
+  };
+  assert.deepEqual([await found(userId, 'secret'), await found(userId, 'secreT')], [403, 404]);
   const post = async (user: string, at: number) =>
     (
       await server.request('POST', mirror, {
@@ -194,7 +196,15 @@ test('backup pointers outlive their homeserver at others', async (t) => {
   assert.equal((await post('carol:peer.test', 20)).ok, true);
   assert.equal((await post('carol:peer.test', 10)).ok, false, 'an older copy replaces no newer one');
   assert.equal((await post(userId, 30)).error, 'не домашний сервер пользователя');
-  assert.equal(await found('carol:peer.test', 't'), 20);
+  for (const [name, home, expected] of [
+    ['is silent', null, 20],
+    ['has forgotten it', { status: 404, data: {} }, 20],
+    ['was restored from before', { status: 403, data: { at: 19 } }, 20],
+    ['gives it to whoever is signed in', { status: 403, data: { at: 20 } }, 403],
+  ] as const) {
+    Object.assign(server.federation, { askHome: async () => home });
+    assert.equal(await found('carol:peer.test', 't'), expected, `her homeserver ${name}`);
+  }
 });
 
 test('no homeserver fills the place where others keep their pointers', async (t) => {

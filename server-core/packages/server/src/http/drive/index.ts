@@ -59,9 +59,13 @@ export const driveRoutes = ({ pointers, personal, relay, health }: DriveDirector
     ok: pointers.acceptMirror(await body(), fedOrigin),
     mirrored: true,
   })),
-  fedGet('drive-manifest-mirror', ({ query }) => {
-    const [user, slot, token] = ['user', 'slot', 'token'].map((name) => query.get(name) ?? '');
-    const mirror = pointers.readMirror(user ?? '', slot ?? '', token ?? '');
+  fedGet('drive-manifest-mirror', async (request) => {
+    const text = (name: string) => request.query.get(name) ?? '';
+    const copy = { user: text('user'), slot: text('slot'), token: text('token') };
+    const mirror = await pointers.readMirror(copy, request);
+    // Clients take 404 for the news that there is no backup.
+    if (mirror && 'knownAt' in mirror)
+      return new Reply(403, { error: 'Спросите свой сервер', at: mirror.knownAt });
     return mirror ? { ok: true, ...mirror } : refuse(404, 'нет');
   }),
 ];
