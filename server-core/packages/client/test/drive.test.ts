@@ -72,14 +72,15 @@ for (const [name, breakIt] of [
 
 test('a homeserver that lost the way to the Favourites learns it from its mirrors', async (t) => {
   const { home, device } = await anna(t);
-  const [older, newer] = [await driveHome(t), await driveHome(t)];
+  const [older, newer, liar] = [await driveHome(t), await driveHome(t), await driveHome(t)];
   await device().favSync({ msgs: [note('a')] });
   const pointer = home.pointers.get('fav');
   older.mirrored = { pointer: { id: 'x', nonce: '' }, at: 100 };
   newer.mirrored = { pointer, at: 200 };
+  liar.mirrored = { pointer: { id: 'f'.repeat(64), nonce: '0'.repeat(24) }, at: 8e15 };
   home.pointers.clear();
   const found = device();
-  found.mirrors = [`${older.url}/`, newer.url];
+  found.mirrors = [`${older.url}/`, newer.url, liar.url];
   assert.deepEqual(await savedIds(found), ['a']);
   assert.deepEqual(home.pointers.get('fav'), pointer);
 

@@ -1,6 +1,6 @@
 /** Finds a copy on the drive fleet when nothing is left of the server but its settings and the backup key. */
 import { join } from 'node:path';
-import { AppError } from '@tarvesk/basics';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import {
   createHostLookup,
@@ -23,6 +23,11 @@ import { mirrorSlot, mirrorToken, mirrorUser } from './key.ts';
 
 const ANSWER_MS = 15_000;
 const MIB = 1024 ** 2;
+const HANDLE = /^[0-9a-f]{64}\.[0-9a-f]+$/;
+
+/** Of a date that a stranger may have made up. */
+const dayOf = (at: unknown): string =>
+  Math.abs(Number(at)) < 8e15 ? new Date(Number(at)).toISOString() : '?';
 
 export interface FindNeeds {
   cfg: Config;
@@ -52,15 +57,15 @@ export async function findNodes({ cfg, http, folder, log }: FindNeeds): Promise<
   return createOwnChunks(nodes, `srv:${cfg.domain.toLowerCase()}`);
 }
 
-/** The handles of the copies, newest first, as other homeservers have kept them. */
+/** The handles of the copies as other homeservers have kept them: those of each, newest first. */
 export async function askForHandles(
   { cfg, http, log }: FindNeeds,
   key: string,
   asked: readonly string[],
-): Promise<string[]> {
+): Promise<string[][]> {
   const domain = cfg.domain.toLowerCase();
   const others = new Set([...asked, ...Object.keys(cfg.resolver)].filter((other) => other !== domain));
-  let newest: { at: number; handles: string[] } | undefined;
+  const found: string[][] = [];
   for (const other of others) {
     const question = { user: mirrorUser(domain), slot: mirrorSlot(key), token: mirrorToken(key) };
     const path = withQuery('/_tarvesk/federation/v1/drive-manifest-mirror', question);
@@ -74,18 +79,43 @@ export async function askForHandles(
       const { status, body } = await http.request(request);
       const { pointer, at }: Fields = isSuccess(status) ? fieldsOf(parseOutsideJson(body, 'ответ')) : {};
       const { id, nonce, earlier } = fieldsOf(pointer);
-      log(`${other}: ${id ? `копия от ${new Date(Number(at)).toISOString()}` : 'о копии не знает'}`);
-      if (!id || Number(at) <= (newest?.at ?? 0)) continue;
-      const before = listOf(earlier).filter(isFields);
-      newest = { at: Number(at), handles: [{ id, nonce }, ...before].map((one) => `${one.id}.${one.nonce}`) };
+      const handles = [{ id, nonce }, ...listOf(earlier).filter(isFields)]
+        .map((one) => `${one.id}.${one.nonce}`)
+        .filter((handle) => HANDLE.test(handle));
+      log(`${other}: ${handles.length > 0 ? `копия от ${dayOf(at)}` : 'о копии не знает'}`);
+      if (handles.length > 0) found.push(handles);
     } catch {
       log(`${other}: не отвечает`);
     }
   }
-  if (newest) return newest.handles;
+  if (found.length > 0) return found;
   throw new AppError(
     'никто не знает копии под этим ключом: назовите строку копии, сохранённую вместе с ключом, или домены серверов, с которыми ваш переписывался (--ask)',
   );
+}
+
+/** Homeservers can name any date, or a copy that never was. What opens under the key says itself when it was made. */
+export async function newestCopy(
+  chunks: OwnChunks,
+  key: string,
+  handles: Iterable<string>,
+  log: FindNeeds['log'],
+): Promise<{ handle: string; manifest: BackupManifest }> {
+  let newest: { handle: string; manifest: BackupManifest } | undefined;
+  let failure: unknown;
+  for (const handle of new Set(handles)) {
+    try {
+      const manifest = await readManifest(chunks, key, handle);
+      if (!newest || manifest.at > newest.manifest.at) newest = { handle, manifest };
+    } catch (error) {
+      // Its nodes may be back soon, and an older copy would lose what is in it.
+      if (error instanceof AppError && error.status === 503) throw error;
+      failure = error;
+      log(`${handle}: ${errorMessage(error)}`);
+    }
+  }
+  if (!newest) throw failure;
+  return newest;
 }
 
 async function openPiece(chunks: OwnChunks, key: string, { id, n }: { id: string; n: string }) {
@@ -98,7 +128,7 @@ async function openPiece(chunks: OwnChunks, key: string, { id, n }: { id: string
   }
 }
 
-export async function readManifest(chunks: OwnChunks, key: string, handle: string): Promise<BackupManifest> {
+async function readManifest(chunks: OwnChunks, key: string, handle: string): Promise<BackupManifest> {
   const [id = '', n = ''] = handle.split('.');
   const text = Buffer.from(await openPiece(chunks, key, { id, n })).toString();
   const manifest: unknown = JSON.parse(text);

@@ -14,7 +14,7 @@ import { mediaFolders } from '../runtime/settings.ts';
 import { dbPathFor, renumberAfterRestore, Store } from '../store/index.ts';
 import { splitBackup } from './container.ts';
 import type { BackupDriveEntry } from './drive-copy.ts';
-import { askForHandles, findNodes, readManifest, readPieces } from './find-copy.ts';
+import { askForHandles, findNodes, newestCopy, readPieces } from './find-copy.ts';
 import { backupKey, isBackupKey, keptIdentity } from './key.ts';
 import { restoreList } from './media-list.ts';
 
@@ -39,11 +39,14 @@ async function fetchCopy({ cfg, key, source, ask, log }: RestoreOptions, folder:
   const http = createHttpClient({ allowPrivate: cfg.federationAllowPrivate === true });
   try {
     const needs = { cfg, http, folder, log };
-    const [handle = '', ...earlier] = source ? [source] : await askForHandles(needs, key, ask);
+    const found = source ? [[source]] : await askForHandles(needs, key, ask);
+    const newest = found.map(([first = '']) => first);
+    const earlier = new Set(found.flat()).difference(new Set(newest));
     const chunks = await findNodes(needs);
+    if (newest.length > 1) log(`серверы знают копии:\n${newest.join('\n')}`);
     // Not taken by itself: the newest may be there again when its nodes are.
-    if (earlier.length > 0) log(`если эта копия не прочтётся, есть более ранние:\n${earlier.join('\n')}`);
-    const manifest = await readManifest(chunks, key, handle);
+    if (earlier.size > 0) log(`если эта копия не прочтётся, есть более ранние:\n${[...earlier].join('\n')}`);
+    const { handle, manifest } = await newestCopy(chunks, key, newest, log);
     log(`копия от ${new Date(manifest.at).toISOString()}: ${(manifest.bytes / 1024 ** 2).toFixed(1)} МБ`);
     await writeFiles(readPieces(chunks, key, manifest), manifest, files);
     const ids = [...manifest.chunks.map(({ id }) => id), handle.split('.')[0] ?? ''];

@@ -29,7 +29,7 @@ interface MirrorAnswer {
 }
 
 export function favouritesPointer(c: Client): Pick<DriveMembers, 'driveFavPointer'> & {
-  /** Passes over the own homeserver's answer when it is one of the `unreadable` ids and a mirror knows a newer one. */
+  /** Passes over the `unreadable` ids while somebody knows another one: a mirror can invent the newest of all. */
   find(unreadable?: ReadonlySet<string>): Promise<FoundPointer>;
   ownToken(): string | null;
 } {
@@ -57,14 +57,17 @@ export function favouritesPointer(c: Client): Pick<DriveMembers, 'driveFavPointe
     }
   }
 
-  async function askMirrors(token: string): Promise<FoundPointer> {
+  async function askMirrors(token: string, unreadable?: ReadonlySet<string>): Promise<FoundPointer> {
+    const isReadable = ({ pointer }: MirrorAnswer) => pointer !== null && !unreadable?.has(pointer.id);
+    const isBetter = (answer: MirrorAnswer, than: MirrorAnswer): boolean =>
+      isReadable(answer) === isReadable(than) ? !than.pointer || answer.at > than.at : isReadable(answer);
     const others = withoutSlashes([...mirrorsInUse(), ...(c.mirrors ?? [])]);
     let newest: MirrorAnswer = { pointer: null, at: 0 };
     let answered = 0;
     for (const base of withoutSlashes([c.baseUrl, ...others])) {
       const answer = await askMirror(base, token);
       if (answer && others.includes(base)) answered++;
-      if (answer?.pointer && (!newest.pointer || answer.at > newest.at)) newest = answer;
+      if (answer?.pointer && isBetter(answer, newest)) newest = answer;
     }
     // One that is down for ever must not keep new accounts from their first backup.
     const isSure = newest.pointer !== null || others.length === 0 || answered > 0;
@@ -77,7 +80,7 @@ export function favouritesPointer(c: Client): Pick<DriveMembers, 'driveFavPointe
     if (own && !unreadable?.has(own.id)) return { pointer: own, isSure: true };
     const mirrorToken = ownToken();
     if (!mirrorToken) return { pointer: null, isSure: own === null };
-    const { pointer, isSure } = await askMirrors(mirrorToken);
+    const { pointer, isSure } = await askMirrors(mirrorToken, unreadable);
     // What the own homeserver did not tell may be newer than what a mirror has.
     if (own === undefined) return { pointer, isSure: false };
     if (!pointer || pointer.id === own?.id) return { pointer: own, isSure: isSure || own !== null };
