@@ -56,7 +56,7 @@ test('a start removes the messages of chats with auto-delete that are past their
   const second = await start('forever');
   const others = [`from ${EVE}`, `to ${EVE}`, `from ${KIM}`, `to ${KIM}`, 'room'];
   assert.deepEqual(held(second.store), others);
-  assert.equal(second.store.isPurged(ANN, `from ${BOB}`), true);
+  assert.equal(second.store.isPurged(ANN, `from ${BOB}`, BOB), true);
   assert.equal(second.store.fedPendingGet('id'), null);
   assert.deepEqual(
     ['over', 'kept'].map((id) => second.storage.has(id)),

@@ -28,3 +28,5 @@ export interface Envelope extends RoutingFields {
  * deleted by homeservers that look for stored copies first.
  */
 export const ownCopyOfPost = (msgId: string): string => `own-${msgId}`;
+/** The id under which they get the copy of an edit: who deletes the message finds it by that. */
+export const ownCopyOfEdit = (msgId: string, editedAt: number | ''): string => `edit-${msgId}:${editedAt}`;

@@ -24,7 +24,7 @@ type QueuedFrame =
       qid: QueueId;
       dev?: string;
     }
-  | { type: 'delete'; msgId: string; roomId: string | null; qid: QueueId }
+  | { type: 'delete'; msgId: string; roomId: string | null; peer?: string; qid: QueueId }
   | {
       type: 'conv-purge';
       peer: string | null;

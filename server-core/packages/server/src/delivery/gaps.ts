@@ -45,7 +45,7 @@ export function createGaps(
     const acked = emptyMap<string[]>();
     const purged: string[] = [];
     for (const msgId of msgIds) {
-      if (store.isPurged(to, msgId)) {
+      if (store.isPurged(to, msgId, requester ?? undefined)) {
         // Nothing to fetch any more; older senders then stop watching the message.
         gaps[msgId] = [];
         acked[msgId] = devices;

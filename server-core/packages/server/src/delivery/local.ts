@@ -1,7 +1,6 @@
 /** Hands an envelope to a user of this server: into the history, onto the open sockets, to the sleeping phones. */
 
 import type { Envelope, GoneCode } from '@tarvesk/wire';
-import { roomDomainOf } from '../federation/index.ts';
 import type { Rules } from '../rules.ts';
 import type { HistoryEntry } from '../store/index.ts';
 import type { Gone } from './gone.ts';
@@ -22,8 +21,8 @@ export function createLocalDelivery(
    * True when `to` has blocked the sender. In a room that both share the block does not count, and only the room itself
    * can say so: `byRoom` is set when its home server brings the envelope.
    */
-  const isUnwelcome = ({ to, from, roomId }: Envelope, byRoom = false): boolean =>
-    isBlockedBy(to, from) && !(roomId && (byRoom || mayPost(roomId, from) === true));
+  const isUnwelcome = ({ to, from, roomId, msgId }: Envelope, byRoom = false): boolean =>
+    isBlockedBy(to, from) && !(roomId && (byRoom || mayPost(roomId, from, msgId) === true));
 
   /**
    * True when the envelope names a room of another server, and that says that the sender is not in it. What the room itself
@@ -36,10 +35,6 @@ export function createLocalDelivery(
     mayPost(String(roomId), from) === null &&
     (await mayPostAway?.(String(roomId), from, to)) === false;
 
-  /** A deletion that came before its message was taken from any server; now it shows which ones had a say. */
-  const mayHaveDeleted = (server: string | null, { from, roomId }: Envelope): boolean =>
-    server === null || server === rules.domainOf(from) || server === roomDomainOf(roomId, rules.domain);
-
   /** The whole decision and the new row; changes nothing but the store. */
   function keep(envelope: Envelope, byRoom: boolean): Kept {
     const { to, from, roomId, redeliver } = envelope;
@@ -49,8 +44,8 @@ export function createLocalDelivery(
     const held = store.heldCopies(to, envelope);
     // The recipient could not decrypt the first copy and asked for another.
     if (held.full || (held.repeat && !redeliver)) return 'repeat';
-    // A chat the user has wiped must not come back by a late retry.
-    if (held.purged || (held.deleted && mayHaveDeleted(held.deleted.server, envelope))) return 'dropped';
+    // What was deleted must not come back by a late retry.
+    if (held.purged) return 'dropped';
     const text = JSON.stringify(envelope);
     const entry = store.appendHistory(to, { roomId: roomId ?? null, envelope, text });
     return { entry, text, isFirst: !held.any };

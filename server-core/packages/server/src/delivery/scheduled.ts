@@ -50,11 +50,11 @@ export function createScheduledSends({
     const left: Envelope[] = [];
     for (const stored of envelopes) {
       const envelope: Envelope = { ...stored, from: stored.from || userId };
-      const { to, from, roomId } = envelope;
+      const { to, from, roomId, msgId } = envelope;
       if (gone.has(to)) continue;
       try {
         // The sender may have been removed from the room since.
-        if (roomId && rooms.mayPost(roomId, from) === false) continue;
+        if (roomId && rooms.mayPost(roomId, from, msgId) === false) continue;
         const result = await delivery.deliver(envelope, true);
         if (!result.delivered && !result.queued && !result.gone) left.push(envelope);
         if (!result.gone) continue;

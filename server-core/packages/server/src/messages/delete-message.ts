@@ -1,8 +1,8 @@
 /** Deleting a message for everyone: stored copies here, a post of a room's journal, and what other servers hold. */
 import { AppError } from '@tarvesk/basics';
-import { ownCopyOfPost } from '@tarvesk/wire';
+import { fieldsOf } from '@tarvesk/wire';
 import type { DeleteOutcome } from '../notices/index.ts';
-import type { RoomOpResult } from '../room-ops/index.ts';
+import { NO_MESSAGE, type RoomOpResult } from '../room-ops/index.ts';
 import type { Services } from '../services.ts';
 
 interface Deletion {
@@ -37,29 +37,31 @@ export const createDeleteMessage = ({
 
   /** Copies may still be on their way from one of the user's devices, which learns of the deletion here. */
   function forbid(me: string, { msgId, peer }: Deletion): void {
-    store.markPurged(me, [msgId]);
-    notices.deliverDeletion(me, msgId, null);
-    // What he holds under this id is none of this chat, and others may still edit or resend it.
-    if (peer !== me && rules.isLocal(peer) && store.copiesOf(peer, msgId).length === 0)
-      store.markPurged(peer, [msgId]);
+    store.markPurged(me, [msgId], peer || null);
+    notices.deliverDeletion(me, { msgId, roomId: null, ...(peer && { peer }) });
+    if (peer !== me && rules.isLocal(peer)) store.markPurged(peer, [msgId], me);
   }
 
-  /** The home of the room decides, and tells the members elsewhere; its posts lie in the journal there. */
+  /**
+   * The room's home decides, and tells the members. Its journal alone says what the ids of posts mean; a message that is none
+   * stands in the copies of each member.
+   */
   async function deleteInRoom(me: string, { msgId, roomId }: Deletion): Promise<Deleted> {
-    const outcome = notices.performDelete(msgId, me, roomId);
-    const affected = logged(me, msgId, roomId, outcome);
-    if (!outcome.ok && rooms.isRoomLocal(roomId)) throw notAllowed();
     const post = await rooms.clientRoomOp('channel-delete', me, { roomId, msgId });
-    if (post.status === 200) notices.performDelete(ownCopyOfPost(msgId), me, roomId);
-    const isDone = affected > 0 && post.status < 500;
-    return isDone ? { affected } : { affected, post };
+    const isGone = post.status === 404 && fieldsOf(post.data).error === NO_MESSAGE;
+    if (post.status !== 200 && !isGone) return { affected: 0, post };
+    const outcome = notices.performDelete(msgId, me, roomId);
+    if (isGone && !outcome.ok) throw notAllowed();
+    const affected = logged(me, msgId, roomId, outcome);
+    store.takeAway(me, msgId, roomId, me);
+    return isGone && affected > 0 ? { affected } : { affected, post };
   }
 
   return {
     async deleteMessage(me: string, deletion: Deletion): Promise<Deleted> {
       const { msgId, peer, roomId } = deletion;
       if (roomId.startsWith('!')) return deleteInRoom(me, deletion);
-      const outcome = notices.performDelete(msgId, me, peer ? null : undefined);
+      const outcome = notices.performDelete(msgId, me, peer || undefined);
       if (!outcome.ok) throw notAllowed();
       const affected = logged(me, msgId, peer, outcome);
       if (!affected) forbid(me, deletion);

@@ -2,6 +2,7 @@
 import { type Envelope, FEDERATION, numberOr } from '@tarvesk/wire';
 import type { DeliveryResult } from '../delivery/index.ts';
 import { roomDomainOf } from '../federation/index.ts';
+import { chatOf } from '../store/index.ts';
 import { assertNotLost } from './route.ts';
 import type { NoticeParts } from './types.ts';
 
@@ -17,7 +18,7 @@ export function createEdits(needs: NoticeParts) {
   const isUnwelcome = (edit: Envelope, byRoom: boolean): boolean =>
     delivery.recipientGone(edit.to) !== null ||
     delivery.isUnwelcome(edit, byRoom) ||
-    store.isPurged(edit.to, edit.msgId);
+    store.isPurged(edit.to, edit.msgId, chatOf(edit.to, edit), edit.roomId);
 
   /**
    * Senders choose message ids, so the edit must agree with the stored message on its author and its room. Copies for
@@ -37,7 +38,7 @@ export function createEdits(needs: NoticeParts) {
    * What a participant wrote he may edit when he has left; an edit of nothing that is known here is a new message.
    */
   const isFromOutside = async (edit: Envelope, byRoom?: boolean): Promise<boolean> =>
-    !store.isMessageKnown(edit.msgId ?? '') && (await delivery.isOutsider(edit, byRoom));
+    !store.hasReaders(edit) && (await delivery.isOutsider(edit, byRoom));
 
   /** `roomBound` is set when only the room's home server vouches for the author. */
   function editLocal(edit: Envelope, { roomBound = false } = {}): boolean {

@@ -11,7 +11,12 @@ const FRAME_OF: Record<QueueKind, (record: Readonly<Record<string, unknown>>) =>
     at: at ?? null,
     ...(dev ? { dev } : undefined),
   }),
-  deletion: ({ msgId, roomId }) => ({ type: 'delete', msgId, roomId: roomId ?? null }),
+  deletion: ({ msgId, roomId, peer }) => ({
+    type: 'delete',
+    msgId,
+    roomId: roomId ?? null,
+    ...(peer ? { peer } : undefined),
+  }),
   convpurge: ({ peer, msgIds, mediaIds, at, seq, self }) => ({
     type: 'conv-purge',
     peer: peer ?? null,

@@ -1,8 +1,9 @@
 /** Who may write into a room that lives elsewhere. Its home is asked: whoever was banned could write past it otherwise. */
 import { BoundedMap, createShares } from '@tarvesk/basics';
-import { fieldsOf, listOf } from '@tarvesk/wire';
+import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { payerOf } from '../delivery/index.ts';
 import { roomDomainOf } from '../federation/index.ts';
+import { postRefusal, type RoomRecord } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
 import type { createForwarding } from './forward.ts';
 
@@ -12,8 +13,6 @@ const REMEMBERED_MS = 10_000;
 const MAX = 10_000;
 /** Of one homeserver, which could name any number of rooms: each question holds a message until it is answered. */
 const QUESTIONS = { perOwner: 10, total: 200, waitingPerOwner: 100 };
-
-const PARTICIPANTS = ['admins', 'members', 'subscribers'];
 
 export function createAwayMembers(
   forward: ReturnType<typeof createForwarding>,
@@ -30,9 +29,14 @@ export function createAwayMembers(
     // Whoever else answers at its address, such as a proxy or a parked page, has no say.
     if (status === 404) return typeof room.error !== 'string';
     if (status !== 200 || room.id !== roomId) return true;
-    const isIn = room.owner === userId || PARTICIPANTS.some((list) => listOf(room[list]).includes(userId));
-    // What was written before a group shared one key comes from its home.
-    return isIn && !room.gk && !listOf(room.banned).includes(userId);
+    // Posts lie in a journal, and what was written before a group had one comes from its home.
+    if (room.type !== 'group' || room.gk) return false;
+    const lists = {
+      members: textsOf(room.members),
+      admins: textsOf(room.admins),
+      banned: textsOf(room.banned),
+    };
+    return postRefusal({ ...room, ...lists } as unknown as RoomRecord, userId) === null;
   }
 
   return {

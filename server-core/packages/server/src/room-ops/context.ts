@@ -16,6 +16,9 @@ import type { RoomFanout } from './fanout.ts';
 import type { RoomRegistry } from './registry.ts';
 import type { SlowMode } from './slow-mode.ts';
 
+/** How a room's home says that it holds no such message: a room that it doesn't know is another answer. */
+export const NO_MESSAGE = 'Сообщение не найдено';
+
 /** The reply of a room operation: the route sends `data` with `status` as they are, here or on another server. */
 export interface RoomOpResult {
   readonly status: number;
@@ -75,10 +78,12 @@ export interface RoomOpNeeds {
       | 'seq'
       | 'getPrivacy'
       | 'getUser'
+      | 'hasReaders'
       | 'isMessageKnown'
       | 'isPeer'
       | 'logDel'
       | 'pushDeletion'
+      | 'takeAway'
       | 'pushKeyReq'
     >;
   readonly rules: Rules;

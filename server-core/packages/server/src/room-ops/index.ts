@@ -17,7 +17,7 @@ import { roomProfile } from './operations/index.ts';
 import { createRoomRegistry } from './registry.ts';
 import { createSlowMode } from './slow-mode.ts';
 
-export type { RoomOpResult } from './context.ts';
+export { NO_MESSAGE, type RoomOpResult } from './context.ts';
 
 type Needs = Omit<RoomOpNeeds, 'events' | 'fanout' | 'slowMode' | 'registry'> &
   Parameters<typeof createRoomRegistry>[0];

@@ -5,25 +5,40 @@ import {
   isBanned,
   mediaDriveDaysOf,
   memberCan,
+  postRefusal,
+  type RoomRecord,
   takesPart,
   unpinGone,
 } from '../rooms/index.ts';
 import type { RoomOpNeeds } from './context.ts';
 
+/** What a journal's ids mean it says alone: copies for each member are from before it, and never bear them. */
+export const isPost = (
+  store: Pick<RoomOpNeeds['store'], 'hasChannelPostId'>,
+  room: RoomRecord,
+  msgId?: string,
+): boolean => room.type === 'channel' || Boolean(msgId && store.hasChannelPostId(room.id, msgId));
+
 export const createJudgement = (
   { store, events }: RoomOpNeeds,
   isRoomLocal: (roomId: unknown) => boolean,
 ) => ({
-  /** Whether `userId` may post: false also for a room that does not exist, null for one whose home is elsewhere. */
-  mayPost(roomId: string, userId: string): boolean | null {
+  /**
+   * Whether `userId` may write here with copies for each member: false also for a room that does not exist, null for one whose
+   * home is elsewhere. What he wrote before he lost the right stays his.
+   */
+  mayPost(roomId: string, userId: string, msgId = ''): boolean | null {
     if (!isRoomLocal(roomId)) return null;
     const room = store.getRoom(roomId);
-    return room !== null && takesPart(room, userId) && !isBanned(room, userId);
+    if (!room || !takesPart(room, userId) || isBanned(room, userId) || isPost(store, room, msgId))
+      return false;
+    return postRefusal(room, userId) === null || store.hasReaders({ msgId, roomId, from: userId });
   },
-  /** False also for a room that is not held here. */
-  mayModerate(roomId: string, userId: string): boolean {
+  /** Who deletes a message of which members have copies: its author, and in a room that lives here a moderator. */
+  mayTakeAway(roomId: string, msgId: string, author: string, userId: string): boolean {
     const room = store.getRoom(roomId);
-    return room !== null && canModerate(room, userId);
+    if (room && isPost(store, room, msgId)) return false;
+    return author === userId || (room !== null && canModerate(room, userId));
   },
   /** Takes a deleted message off the pinned and kept lists, and tells the participants when it stood there. */
   unpinDeleted(roomId: string, msgId: string) {

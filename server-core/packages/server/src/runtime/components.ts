@@ -67,7 +67,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     ...shared,
     wakePush,
     bumpDelivered: delivered.bumpDelivered,
-    mayPost: (roomId, userId) => rooms.mayPost(roomId, userId),
+    mayPost: (...question) => rooms.mayPost(...question),
     mayPostAway: (...question) => rooms.mayPostAway(...question),
   });
   // Deleting a message asks its room who may, and a room's operations send notices.

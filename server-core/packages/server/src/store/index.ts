@@ -53,7 +53,7 @@ export type { PlacedItem } from './federation/placed.ts';
 export type { ChunkList } from './media/cold-chunks.ts';
 export type { PackPlace } from './media/cold-packs.ts';
 export type { NewArchiveCopy } from './messages/archive.ts';
-export type { HistoryEntry } from './messages/copies.ts';
+export { chatOf, type HistoryEntry } from './messages/copies.ts';
 export type { HistoryText } from './messages/history.ts';
 export type { PeerWait, ScheduledSend } from './messages/scheduled.ts';
 export type { DmRetention } from './messages/timed-chats.ts';

@@ -94,20 +94,20 @@ test('a purge that waited for its server takes what waited with it, but nothing 
   );
 });
 
-test('a deletion that overtakes its message stops it, also in a room, when its server had a say', async (t) => {
+test('a deletion that overtakes its message stops it, in a room when its home has said so', async (t) => {
   const { network, home, peer, ann, bob } = await twoServers(t);
   const evil = await startHomeserver(t, network, 'evil.test');
-  const roomId = '!room:far.test';
+  const roomId = '!room:home.test';
   for (const [server, msgId] of [
     [home, 'deleted'],
     [evil, 'wanted'],
   ] as const) {
     await server.postSigned('peer.test', 'delete', { to: bob, msgId, roomId });
-    await peer.deliverLocal({ from: ann, to: bob, msgId, roomId });
+    await peer.deliverLocal({ from: ann, to: bob, msgId, roomId }, true);
   }
   // Erasing a direct chat lists ids that may come again in a room.
   await home.routeConvPurge(bob, ann, ['listed'], []);
-  await peer.deliverLocal({ from: ann, to: bob, msgId: 'listed', roomId });
+  await peer.deliverLocal({ from: ann, to: bob, msgId: 'listed', roomId }, true);
   assert.deepEqual(
     peer.heldBy(bob).map((held) => held?.msgId),
     ['wanted', 'listed'],

@@ -195,7 +195,7 @@ test('what nobody would ask for again is on disk before another server hears of 
   const slow = createServer((_req, res) => void held.push(res));
   resolver['peer.test'] = `http://127.0.0.1:${await listen(slow)}`;
   t.after(() => slow.close().closeAllConnections());
-  void home.routeDeletion(bob, 'm', null);
+  void home.routeDeletion(bob, { msgId: 'm', roomId: null });
   void home.routeReceipt({ from: ann, to: bob, msgIds: ['x'], status: 'read' });
   await until(() => held.length === 2);
   assert.equal(outboxOf(home.store).length, 2);

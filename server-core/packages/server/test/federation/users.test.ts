@@ -13,7 +13,10 @@ async function twoServers(t: TestContext) {
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test', {
     domains: ['home.test', 'second.test'],
-    rooms: { mayModerate: (_room, user) => user === 'mod:peer.test', unpinDeleted() {} },
+    rooms: {
+      mayTakeAway: (_room, _msgId, author, user) => user === author || user === 'mod:peer.test',
+      unpinDeleted() {},
+    },
   });
   const peer = await startHomeserver(t, network, 'peer.test');
   return { ...network, home, peer, ann: home.user('ann', 'second.test'), bob: peer.user('bob') };
@@ -79,7 +82,7 @@ test('a message deleted on one side goes on the other, and its author is told', 
   assert.deepEqual(peer.performDelete('m', bob), { ok: true, gone: true });
   await until(() => home.framesOf(ann, 'delete').length);
   assert.equal(peer.framesOf(bob, 'delete').length, 1);
-  assert.ok(home.store.isPurged(ann, 'm'));
+  assert.ok(home.store.isPurged(ann, 'm', bob));
 
   // The partner's server keeps messages for a shorter time than the author's.
   await home.deliverLocal({ ...own, msgId: 'old' });
@@ -229,7 +232,7 @@ test('a long chat goes whole, and leaves others their turns meanwhile', async (t
   assert.deepEqual([removed, msgIds.length, home.heldBy(ann).length], [1500, 1500, 501]);
   assert.deepEqual(home.framesOf(ann, 'conv-purge').at(0)?.msgIds, ['m2']);
   assert.equal(drainOne(home.store, 'edit', ann).length, 0);
-  assert.ok(home.store.isPurged(ann, 'm1'), 'a late retry does not bring it back');
+  assert.ok(home.store.isPurged(ann, 'm1', dan), 'a late retry does not bring it back');
 });
 
 test('long lists of messages are erased whole, and leave others their turns meanwhile', async (t) => {
@@ -249,7 +252,7 @@ test('long lists of messages are erased whole, and leave others their turns mean
     assert.ok((await turnsDuring(erase)) >= 15);
     assert.equal(home.heldBy(ann).length, 0);
     assert.equal(drainOne(home.store, 'edit', ann).length, 0);
-    assert.ok(ends.every((msgId) => home.store.isPurged(ann, msgId)));
+    assert.ok(ends.every((msgId) => home.store.isPurged(ann, msgId, dan)));
   }
 });
 
@@ -313,7 +316,8 @@ test('of many notices for a silent server none waits in memory alone', async (t)
   const [from, others] = [home.user('ann'), Array.from({ length: 12 }, (_, n) => `${n}:far.test`)];
   const started = performance.now();
   await Promise.all(others.map((to) => home.routeReceipt({ from, to, msgIds: ['m'], status: 'read' })));
-  for (const to of others.slice(0, 2)) await home.routeDeletion(to, 'm', '!room:home.test');
+  for (const to of others.slice(0, 2))
+    await home.routeDeletion(to, { msgId: 'm', roomId: '!room:home.test' });
   assert.equal(home.store._p('SELECT count(*) AS n FROM outbox').get()?.n, 14);
   assert.ok(performance.now() - started < 4000, 'sooner than one request is given up');
 });

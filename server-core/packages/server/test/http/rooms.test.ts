@@ -227,7 +227,7 @@ test('a message is deleted for everyone wherever it is held', async (t) => {
   assert.deepEqual(await remove({ msgId: 'mine', peer: bob.userId }), [404, undefined, undefined]);
   assert.deepEqual(await remove({ msgId: 'theirs' }), [403, undefined, undefined]);
   assert.deepEqual(await remove({ msgId: 'post', roomId: '!0:far.test' }), [200, 3, undefined]);
-  assert.deepEqual(await remove({ msgId: 'far', peer: 'cid:far.test' }), [200, 2, true]);
+  assert.deepEqual(await remove({ msgId: 'far', peer: 'cid:far.test' }), [200, 0, true], 'bob keeps his');
   assert.deepEqual(asked, ['far.test room-op', 'far.test delete-request']);
   assert.deepEqual(await remove({}), [400, undefined, undefined]);
 });

@@ -74,7 +74,7 @@ test('no number is given twice after the newest rows were deleted and the proces
   const path = join(folder, 'store.db');
   const envelope = { to: ANN, from: 'bob:x.org', msgId: 'm' };
   const deletions: ((store: Store) => unknown)[] = [
-    (store) => store.deleteMessage('m'),
+    (store) => store.takeAway(ANN, 'm', 'bob:x.org'),
     (store) => store.deleteConversation(ANN, 'bob:x.org', []),
     (store) => {
       store.setDmRetention(ANN, 'bob:x.org', { ttl: '1d', owner: ANN });

@@ -24,7 +24,7 @@ const own = (store: Store, msgId: string, fields: Fields = {}) =>
   add(store, msgId, { from: ANN, kind: 'selfsync', ...fields });
 const ids = (entries: readonly { msgId: string | null }[]) => entries.map((entry) => entry.msgId);
 const held = (store: Store, userId: string) => ids(historyOf(store, userId));
-const purged = (store: Store, msgIds: string[]) => msgIds.filter((msgId) => store.isPurged(ANN, msgId));
+const purged = (store: Store, msgIds: string[]) => msgIds.filter((msgId) => store.isPurged(ANN, msgId, BOB));
 
 test('a device reads its own copies and those for every device', () => {
   const store = open();
@@ -60,11 +60,7 @@ test('only a copy from the same sender makes a message a repeat', () => {
     ['a stranger who knows the id', { toDevice: 'd1', from: EVE }, false, false],
   ] as const) {
     const envelope: Envelope = { to: ANN, from: BOB, msgId: 'm1', ...fields };
-    assert.deepEqual(
-      store.heldCopies(ANN, envelope),
-      { repeat, any, purged: false, deleted: null, full: false },
-      name,
-    );
+    assert.deepEqual(store.heldCopies(ANN, envelope), { repeat, any, purged: false, full: false }, name);
   }
   assert.equal(store.heldCopies(ANN, { to: ANN, from: BOB, msgId: 'gone' }).purged, true);
   assert.equal(store.hasMessageAnyDevice(ANN, 'm1'), true);
@@ -95,20 +91,31 @@ test('an edit keeps the place of its message and reaches a device that had none'
   assert.equal(historyOf(store, ANN)[0]?.envelope?.from, BOB, 'a stranger replaces nothing');
 });
 
-test('deleting a message for everyone leaves a stranger’s message of the same id', () => {
+test('what is taken out of one chat stays in every other, whatever ids its sender chose', () => {
   const store = open();
-  add(store, 'm1', { from: EVE, to: BOB });
-  add(store, 'm1', { from: ANN, to: BOB, roomId: 'r1' });
-  add(store, 'm1', { from: ANN, to: EVE, roomId: 'r1' });
-  own(store, 'm1');
-  const room = store.historyForRoom(BOB, 'r1')[0];
-  assert.ok(room);
-  assert.deepEqual(store.deleteMessage('m1', room).sort(), [ANN, BOB, EVE]);
-  assert.deepEqual(held(store, BOB), ['m1']);
-  assert.equal(store.findMessage('m1')?.envelope?.from, EVE);
-  assert.ok(store.isPurged(ANN, 'm1'));
-  assert.deepEqual(store.deleteMessage('none'), []);
-  assert.equal(store.isPurged(ANN, 'none'), false);
+  const room = '!r1:x.org';
+  add(store, 'm', { roomId: room });
+  add(store, 'm', { roomId: room, from: EVE });
+  add(store, 'm', { roomId: '!r2:x.org' });
+  add(store, 'm');
+  add(store, 'm', { from: EVE });
+  own(store, 'm', { sp: BOB });
+  own(store, 'own-m', { roomId: room });
+  own(store, 'edit-m:1', { roomId: room });
+  own(store, 'edit-m:2', { sp: BOB });
+  const left = () => historyOf(store, ANN).map(({ seq }) => seq);
+  assert.equal(store.takeAway(ANN, 'm', room, BOB), true);
+  assert.deepEqual(left(), [2, 3, 4, 5, 6, 9]);
+  assert.equal(store.takeAway(ANN, 'm', BOB), true);
+  assert.deepEqual(left(), [2, 3, 5]);
+  assert.equal(store.takeAway(ANN, 'm', 'z.org'), false);
+  assert.equal(store.takeAway(ANN, 'm', 'y.org'), true, 'an older homeserver names itself');
+  assert.deepEqual(left(), [2, 3]);
+
+  const isStopped = (fields: Fields) =>
+    store.heldCopies(ANN, { to: ANN, from: BOB, msgId: 'm', ...fields }).purged;
+  const isStoppedIn = [{ roomId: room }, {}, { from: EVE }, { roomId: '!r2:x.org' }, { from: 'dan:x.org' }];
+  assert.deepEqual(isStoppedIn.map(isStopped), [true, true, true, false, false]);
 });
 
 test('pages of one chat', () => {
@@ -180,10 +187,10 @@ test('a peer who purges the chat reaches nothing else', () => {
   add(store, 'keys', { kind: 'ek-share' });
   const listed = ['untagged', 'to-eve', 'from-eve', 'group', 'never-held', 7];
   const { removed, msgIds } = store.deleteConversation(ANN, BOB, listed, [1, 2, 3, 4, 5], { strict: true });
-  assert.equal(removed, 3);
-  assert.deepEqual(msgIds.sort(), ['from-bob', 'never-held', 'to-bob', 'untagged']);
-  assert.deepEqual(held(store, ANN), ['to-eve', 'from-eve', 'group', 'keys']);
-  assert.deepEqual(purged(store, ['group', 'untagged', 'from-bob']), ['untagged', 'from-bob']);
+  assert.equal(removed, 2);
+  assert.deepEqual(msgIds.sort(), ['from-bob', 'never-held', 'to-bob']);
+  assert.deepEqual(held(store, ANN), ['untagged', 'to-eve', 'from-eve', 'group', 'keys']);
+  assert.deepEqual(purged(store, ['group', 'untagged', 'from-bob']), ['from-bob']);
 });
 
 test('a user’s own purge takes listed messages everywhere and their waiting events', () => {

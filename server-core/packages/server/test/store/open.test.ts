@@ -303,7 +303,7 @@ test('a process killed while it writes loses nothing committed and repeats no nu
       const userId = i % 3 ? 'keep:x' : 'drop:x';
       const entry = store.appendHistory(userId, { roomId: null, envelope: { msgId: 'm' + i } });
       print(userId + ' ' + entry.seq);
-      if (userId === 'drop:x') store.deleteMessage('m' + i);
+      if (userId === 'drop:x') store.takeAway(userId, 'm' + i, userId);
     }`);
   const printed: string[] = [];
   for await (const line of createInterface({ input: writer.stdout })) {

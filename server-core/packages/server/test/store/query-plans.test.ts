@@ -40,7 +40,9 @@ test('no read on the way of a message walks a large table', () => {
   inboxFeed(store, ANN);
   store.archiveChanges(ANN);
   store.archivePage(ANN, 'c');
-  store.deleteMessage('m');
+  store.takeAway(ANN, 'm', 'bob:x.org');
+  store.takeAway(ANN, 'm', 'x.org', ANN);
+  store.holdersOf('m', 'r', ANN);
   store.thinConversation(ANN, 'p', 1).next();
   store.deleteConversation(ANN, 'p', ['m'], [1]);
   store.deleteConversation(ANN, 'p', ['m'], null, { strict: true });

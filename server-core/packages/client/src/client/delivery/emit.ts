@@ -48,7 +48,7 @@ export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest'> {
         logPurged(event);
         return null;
       }
-      if (event.kind === 'delete' && event.msgId) c.delivery.deleted.forget(event.msgId);
+      if (event.kind === 'delete' && event.msgId) c.delivery.deleted.forget(event.msgId, event);
       if (c.delivery.deleted.brings(event)) return null;
       correctTime(event);
       delete event._env;

@@ -1,5 +1,14 @@
 /** Turns records of the homeserver's queues into events, the same for the live link and the inbox. */
-import { type Fields, fieldsOf, isGoneCode, listOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import {
+  type Fields,
+  fieldsOf,
+  isGoneCode,
+  listOf,
+  nonEmpty,
+  numberOr,
+  textOr,
+  textsOf,
+} from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { EventOf } from '../types/events.ts';
 import type { Delivery } from './types.ts';
@@ -16,10 +25,11 @@ export const receiptEvent = ({ from, msgIds, status, at, dev }: Fields): EventOf
   ...(typeof dev === 'string' && { dev }),
 });
 
-export const deletionEvent = ({ msgId, roomId }: Fields): EventOf<'delete'> => ({
+export const deletionEvent = ({ msgId, roomId, peer }: Fields): EventOf<'delete'> => ({
   kind: 'delete',
   msgId: textOr(msgId, null),
   roomId: textOr(roomId, null),
+  peer: nonEmpty(peer),
 });
 
 export const convPurgeEvent = ({ peer, msgIds, mediaIds, at, seq, self }: Fields): EventOf<'conv-purge'> => ({

@@ -1,6 +1,6 @@
 /** Changes the text of a sent message for everyone. Homeservers say who may, and until when. */
 import { AppError } from '@tarvesk/basics';
-import { type Fields, isGoneCode, ownCopyOfPost } from '@tarvesk/wire';
+import { type Fields, isGoneCode, ownCopyOfEdit, ownCopyOfPost } from '@tarvesk/wire';
 import { EDIT_PATH } from '../net/paths.ts';
 import { postSealed } from '../rooms/journal/post-sealed.ts';
 import { isSharedKeyGroup, keyHoldersOf, type RoomView, recipientsOf } from '../rooms/room-view.ts';
@@ -114,10 +114,10 @@ export function editing(c: Client): EditingMembers {
         if (envs.length === 0) throw await whyUnreachable(peerId);
         await postDirect(msgId, envs);
         // Copies of the old text that wait for a device would come after the new one.
-        c.net.outbox.forget(msgId, peerId);
+        c.net.outbox.forget(msgId, ({ to, selfsync }) => to === peerId && !selfsync);
       }
       const copy = { t: 'sync-edit', to: peerId, inner: ownCopy(edit) } as const;
-      await c.sync.broadcast(copy, c.sync.spOf(peerId));
+      await c.sync.broadcast(copy, { ...c.sync.spOf(peerId), msgId: ownCopyOfEdit(msgId, edit.editedAt) });
       return { msgId, editedAt: edit.editedAt };
     },
 
@@ -128,7 +128,8 @@ export function editing(c: Client): EditingMembers {
       // Also in a group with a shared key: each member has a copy of what was written before it had one.
       const sent = await sentForm(c, msgId);
       await (isSharedKeyGroup(room) && !sent ? replacePost(room, edit) : editPairwise(room, edit, sent));
-      await c.sync.broadcast({ t: 'sync-edit', roomId, inner: ownCopy(edit) });
+      const copyId = ownCopyOfEdit(msgId, edit.editedAt);
+      await c.sync.broadcast({ t: 'sync-edit', roomId, inner: ownCopy(edit) }, { roomId, msgId: copyId });
       return { roomId, msgId, editedAt: edit.editedAt };
     },
 

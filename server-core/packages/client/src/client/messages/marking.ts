@@ -48,15 +48,16 @@ export const marking = (c: Client): MarkingMembers => ({
     const isPeer = Boolean(peer) && !isRoomId(peer);
     // Posts of rooms lie in the room's journal, where only its id finds them.
     const room = roomId || (isPeer ? null : peer);
-    const request = { msgId, ...(isPeer && { peer }), ...(room && { roomId: room }) };
+    const place = { ...(isPeer && { peer }), ...(room && { roomId: room }) };
+    const request = { msgId, ...place };
     try {
       const reply = await c._post(`${CLIENT}messages/delete`, request);
-      c.delivery.deleted.forget(msgId);
+      c.delivery.deleted.forget(msgId, place);
       return reply;
     } catch (error) {
       // The homeserver does not know it: what there is of it still waits here.
       if (statusOf(error) === 404 && c.net.outbox.holds(msgId))
-        return { ok: c.delivery.deleted.forget(msgId), msgId };
+        return { ok: c.delivery.deleted.forget(msgId, place), msgId };
       throw error;
     }
   },

@@ -1,5 +1,5 @@
 /** Requests that must reach the homeserver although they failed: saved with the state, and repeated until answered. */
-import { fieldsOf, mayPassLater, nonEmpty } from '@tarvesk/wire';
+import { type Fields, fieldsOf, mayPassLater, nonEmpty } from '@tarvesk/wire';
 import { retries } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
@@ -38,8 +38,8 @@ export interface Outbox {
   noteAnswer(): void;
   /** Whether something of this message still waits. */
   holds(msgId: string): boolean;
-  /** Removes what waits of a message that was deleted, or with `to` what an edit has replaced for that user. */
-  forget(msgId: string, to?: string): boolean;
+  /** Removes what waits of a message, where its envelope is meant. */
+  forget(msgId: string, isMeant?: (body: Fields) => boolean): boolean;
   /** Removes what waits of a direct chat that this device erases. */
   forgetChat(peer: string): void;
 }
@@ -144,14 +144,8 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
 
     holds: (msgId) => c.unsent.some((request) => subjectOf(request) === msgId),
 
-    forget(msgId, to) {
-      return keep((request) => {
-        const body = fieldsOf(request.body);
-        return (
-          subjectOf(request) !== msgId || (to !== undefined && (body.to !== to || Boolean(body.selfsync)))
-        );
-      });
-    },
+    forget: (msgId, isMeant = () => true) =>
+      keep((request) => subjectOf(request) !== msgId || !isMeant(fieldsOf(request.body))),
 
     forgetChat: (peer) => void keep((request) => chatOf(request) !== peer),
 

@@ -63,7 +63,7 @@ export function roomFrames(c: Client) {
 
     'channel-edit'(frame) {
       const roomId = idOf(frame.roomId);
-      if (frame.moved) c.delivery.deleted.restore(fieldsOf(frame.post).msgId);
+      if (frame.moved) c.delivery.deleted.restore(fieldsOf(frame.post).msgId, roomId);
       const emitEdit = (event: ClientEvent) => {
         if (!frame.moved && isFirstForm(event)) return;
         c.delivery.emit({ ...event, kind: 'edit', roomId } as ClientEvent);

@@ -52,7 +52,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
   async function tellOwnDevices(room: RoomView, inner: Inner, id: string): Promise<void> {
     // The same for each try, and known to whoever deletes the message.
     const msgId = isSharedKeyGroup(room) ? ownCopyOfPost(id) : id;
-    await c.sync.broadcast({ t: 'sync-sent', roomId: room.id, inner }, { msgId });
+    await c.sync.broadcast({ t: 'sync-sent', roomId: room.id, inner }, { roomId: room.id, msgId });
   }
 
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {

@@ -62,7 +62,7 @@ export const selfChannel = (c: Client): ChannelApi => ({
       from: c.userId,
       fromDevice: c.deviceId,
       selfsync: sealJSON(key, boundTo(obj, { id: msgId })),
-      ...c.sync.spOf(extra?.sp),
+      ...(extra?.roomId ? { roomId: extra.roomId } : c.sync.spOf(extra?.sp)),
     };
   },
 

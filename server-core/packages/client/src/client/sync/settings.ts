@@ -46,7 +46,8 @@ export function ownSettings(c: Client) {
       const msgId = msg?.id ? String(msg.id) : '';
       if (!msg || !msgId) return false;
       const inner = innerOf(msg, msgId);
-      if (isRoom) await c.sync.broadcast({ t: 'sync-sent', roomId: threadId, inner }, { msgId });
+      if (isRoom)
+        await c.sync.broadcast({ t: 'sync-sent', roomId: threadId, inner }, { roomId: threadId, msgId });
       else await c.sync.copySent(threadId, inner);
       return true;
     },

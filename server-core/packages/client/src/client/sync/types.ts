@@ -8,6 +8,8 @@ import type { SharedChanges } from './changes.ts';
 
 export interface SelfEnvelopeExtra {
   msgId?: string | null;
+  /** The chat that it belongs to: a room, or the other side of a direct one. */
+  roomId?: string | null;
   sp?: string | null;
 }
 

@@ -161,7 +161,8 @@ interface EventFields {
 
   // Feed
   receipt: { msgIds: string[]; status: string; dev?: string };
-  delete: None;
+  /** `peer`: the other side of a direct chat, or only its homeserver. */
+  delete: { peer: string | null };
   'conv-purge': {
     peer: string | null;
     msgIds: string[];

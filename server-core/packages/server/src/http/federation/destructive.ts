@@ -1,5 +1,5 @@
 /** Deletions and purges that other homeservers ask for; each acts only for its own users. */
-import { asText, numberOr, textsOf } from '@tarvesk/wire';
+import { asText, nonEmpty, numberOr, textsOf } from '@tarvesk/wire';
 import { isShortId } from '../../delivery/routing-fields.ts';
 import { MAX_MEDIA, MAX_MESSAGES } from '../../notices/purge.ts';
 import { isValidRetention } from '../../retention.ts';
@@ -61,14 +61,15 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
   });
 
   const deletion = fedPost('delete', async (request) => {
-    const { to, msgId, roomId, author } = await request.body();
+    const { to, msgId, roomId, from, author } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if (!isShortId(msgId)) return WRONG_ID;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
     // Confirmed by asking back: the server that was asked is the one that speaks.
     const server = request.fedOrigin ?? String(request.req.headers['x-tarvesk-origin']).trim().toLowerCase();
-    const room = typeof roomId === 'string' && roomId ? roomId : null;
-    const isDone = services.notices.acceptDeletion(to, asText(msgId), room, server, author);
+    const chat = roomId ? { roomId: asText(roomId) } : { roomId: null, peer: nonEmpty(from) ?? server };
+    const about = { msgId: asText(msgId), ...chat, author: nonEmpty(author) ?? undefined };
+    const isDone = services.notices.acceptDeletion(to, about, server);
     return isDone ? { ok: true } : UNCONFIRMED;
   });
 
@@ -77,10 +78,11 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
     if (!isShortId(msgId)) return WRONG_ID;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
     const [id, author, peer] = [asText(msgId), String(from), asText(to)];
-    const outcome = services.notices.performDelete(id, author);
+    const outcome = services.notices.performDelete(id, author, peer || undefined);
     // It overtook its message, which may still wait at the author's server.
     if ('gone' in outcome && isLocal(peer)) {
-      services.notices.acceptDeletion(peer, id, null, services.rules.domainOf(author) ?? '');
+      const about = { msgId: id, roomId: null, peer: author };
+      services.notices.acceptDeletion(peer, about, services.rules.domainOf(author) ?? '');
     }
     return outcome.ok ? { ok: true } : refuse(403, 'нет прав');
   });

@@ -1,6 +1,7 @@
 /** Where a user deletes a message for everyone. */
 import { asText, type Fields } from '@tarvesk/wire';
 import { isShortId, isShortName } from '../../delivery/routing-fields.ts';
+import { NO_MESSAGE } from '../../room-ops/index.ts';
 import type { Services } from '../../services.ts';
 import { type Answer, post, type Route, refuse } from '../route.ts';
 import { toReply } from './operations.ts';
@@ -13,7 +14,7 @@ export async function deleteMessage(messages: Messages, userId: string, fields: 
   const { post, ...deleted } = await messages.deleteMessage(userId, { msgId, peer, roomId });
   if (post) return toReply(post);
   const isDone = deleted.affected > 0 || deleted.forwarded;
-  return isDone ? { ok: true, msgId, ...deleted } : refuse(404, 'Сообщение не найдено');
+  return isDone ? { ok: true, msgId, ...deleted } : refuse(404, NO_MESSAGE);
 }
 
 export const deleteMessageRoutes = ({ messages }: Pick<Services, 'messages'>): Route[] => [

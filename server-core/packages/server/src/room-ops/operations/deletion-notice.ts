@@ -21,5 +21,5 @@ export function tellDeleted(
     const qid = store.pushDeletion(user, { msgId, roomId });
     after(() => live.notifyEvent(user, { type: 'delete', msgId, roomId, qid }));
   }
-  after(() => tryEach(away, AT_ONCE, (user) => notices.routeDeletion(user, msgId, roomId)));
+  after(() => tryEach(away, AT_ONCE, (user) => notices.routeDeletion(user, { msgId, roomId })));
 }

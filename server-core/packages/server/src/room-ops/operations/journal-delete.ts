@@ -3,17 +3,17 @@ import { asText } from '@tarvesk/wire';
 import { canModerate, participantsOf, unpinGone } from '../../rooms/index.ts';
 import { isSecOwner } from '../../sections/index.ts';
 import { authorOf } from '../../store/index.ts';
-import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
+import { change, NO_MESSAGE, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
 import { tellDeleted } from './deletion-notice.ts';
 
 export const journalDelete = (needs: RoomOpNeeds): Record<string, RoomOperation> => {
-  const { store, events } = needs;
+  const { store, events, rules } = needs;
   return {
     'channel-delete': change(({ room, me, isPart, params, after }) => {
       const msgId = asText(params.msgId);
       const found = store.getChannelPost(room.id, msgId);
-      if (!found) return refuse(404, 'Сообщение не найдено');
-      const { sec } = found.post;
+      if (!found) return refuse(404, NO_MESSAGE);
+      const { from: editor, sec } = found.post;
       const from = authorOf(found.post);
       // Sections keep the names of owners who left or were banned.
       const ownsSection = isPart && isSecOwner(room, sec, me);
@@ -37,6 +37,9 @@ export const journalDelete = (needs: RoomOpNeeds): Record<string, RoomOperation>
       const detail = from === me ? msgId : `${msgId} (автор ${from})`;
       store.logDel('post-delete', { userId: me, target: room.id, detail });
 
+      // Their own devices have copies of what they wrote.
+      for (const writer of new Set([from, editor]))
+        if (writer && rules.isLocal(writer)) store.takeAway(writer, msgId, room.id);
       const told = participantsOf(room);
       tellDeleted(needs, { roomId: room.id, msgId, after }, told);
       return ok({ ok: true, msgId, affected: told.length });

@@ -9,7 +9,7 @@ import {
   secPostAllowed,
   sectionsOn,
 } from '../../sections/index.ts';
-import type { PostFields } from '../../store/index.ts';
+import { authorOf, type PostFields } from '../../store/index.ts';
 import {
   content,
   ok,
@@ -88,7 +88,11 @@ export function journalPost({ store, fanout, slowMode }: RoomOpNeeds): Record<st
     const { msgId } = repeat;
     const stored = store.getChannelPost(room.id, msgId, { withDeleted: true });
     const lacksSection =
-      stored !== null && !stored.post.del && !stored.post.sec && stored.post.from === me && repeat.sec !== '';
+      stored !== null &&
+      !stored.post.del &&
+      !stored.post.sec &&
+      authorOf(stored.post) === me &&
+      repeat.sec !== '';
     const found =
       lacksSection && sectionRefusal(room, me, repeat) === null ? repairSection(context, repeat) : stored;
     const { rseq, sec, del } = found?.post ?? {};

@@ -4,6 +4,7 @@ import { asText, type Envelope, fieldsOf, isFields } from '@tarvesk/wire';
 import { assertRoutable } from '../../delivery/routing-fields.ts';
 import { postRefusal } from '../../rooms/index.ts';
 import { ok, type RoomOperation, type RoomOpNeeds, read, refuse } from '../context.ts';
+import { isPost } from '../judgement.ts';
 
 const MAX_REDELIVERED = 10;
 const AT_ONCE = 100;
@@ -24,7 +25,7 @@ function isRedelivery(envelopes: readonly unknown[]): boolean {
   );
 }
 
-export const pairwiseSend = ({ delivery, slowMode }: RoomOpNeeds): Record<string, RoomOperation> => ({
+export const pairwiseSend = ({ store, delivery, slowMode }: RoomOpNeeds): Record<string, RoomOperation> => ({
   send: read(async (context) => {
     const { room, me, params } = context;
     const barred = postRefusal(room, me);
@@ -32,7 +33,10 @@ export const pairwiseSend = ({ delivery, slowMode }: RoomOpNeeds): Record<string
     const envelopes: readonly unknown[] = Array.isArray(params.envelopes) ? params.envelopes : [];
     const participants = new Set([...room.members, ...room.admins, room.owner, me]);
     const isForParticipant = (value: unknown): value is Envelope =>
-      isFields(value) && typeof value.to === 'string' && participants.has(value.to);
+      isFields(value) &&
+      typeof value.to === 'string' &&
+      participants.has(value.to) &&
+      !isPost(store, room, asText(value.msgId));
     const addressed = envelopes.filter(isForParticipant);
     addressed.forEach(assertRoutable);
     const slowed = isRedelivery(envelopes) ? null : slowMode.refusal(context, 'send', messageIn(envelopes));

@@ -111,7 +111,8 @@ export const placedOps = (core: StoreCore) => ({
   removeErased({ domain, path, body }: ChatSetting, signedAt: number): void {
     const common = OVERTAKES[path.slice(FEDERATION.length)];
     if (!common) return;
-    const chat = common.includes('msgId') ? raw('') : sql`AND ${raw(IS_OF_CHAT)}`;
+    const roomId = nonEmpty(body.roomId);
+    const chat = roomId ? sql`AND body ->> '$.roomId' = ${roomId}` : sql`AND ${raw(IS_OF_CHAT)}`;
     const erased = common.reduce(
       (others, name) => sql`${others} AND body ->> ${`$.${name}`} = ${String(body[name])}`,
       sql`domain = ${domain} AND path IN (${SEND}, ${EDIT}) AND body ->> '$._fsig.ts' <= ${signedAt} ${chat}`,

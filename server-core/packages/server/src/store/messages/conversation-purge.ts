@@ -1,9 +1,9 @@
 /** Erasing one user's copies of a conversation, with all that would bring them back. */
 import { AppError, inChunks } from '@tarvesk/basics';
-import { textsOf } from '@tarvesk/wire';
+import { type Envelope, textsOf } from '@tarvesk/wire';
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
-import { maybeOfPeer, ofPeer } from './copies.ts';
+import { chatOf, inChat, ofPeer } from './copies.ts';
 import { member } from './envelope-fields.ts';
 import { journalPurged } from './purge-journal.ts';
 
@@ -40,21 +40,20 @@ export function purgeConversation(
   const purged = new Set<string>();
   let removed = 0;
 
-  function erase(rows: Sql): void {
+  function erase(rows: Sql, ids: readonly string[] = []): void {
+    for (const id of ids) purged.add(id);
     for (const { msgId } of core._all`DELETE ${rows} RETURNING msgId`) {
       removed++;
       if (msgId) purged.add(String(msgId));
     }
   }
 
-  function eraseListed(ids: readonly string[]): void {
-    erase(listed(userId, ids));
-    for (const id of ids) purged.add(id);
-  }
-
   /** A listed message that the user holds in another chat stays, and may come again there. */
-  function eraseListedInChat(ids: readonly string[]): void {
-    erase(sql`${listed(userId, ids)} AND ${maybeOfPeer(userId, peer)}`);
+  function eraseListed(ids: readonly string[]): void {
+    if (!peer) return void erase(listed(userId, ids), ids);
+    // The user's own copies may name no chat. A peer can't tell whether they are of his.
+    const ofChat = strict ? inChat(peer) : sql`(${inChat(peer)} OR ${inChat(userId)})`;
+    erase(sql`${listed(userId, ids)} AND ${ofChat}`);
     const held = new Set(core._texts`SELECT msgId ${listed(userId, ids)}`);
     for (const id of ids) if (!held.has(id)) purged.add(id);
   }
@@ -66,15 +65,14 @@ export function purgeConversation(
 
   return core._tx(() => {
     if (peer) erase(sql`FROM history WHERE ${ofPeer(userId, peer)} AND seq <= ${until}`);
-    for (const ids of inChunks(textsOf(msgIds), LISTED_AT_ONCE))
-      (strict ? eraseListedInChat : eraseListed)(ids);
+    for (const ids of inChunks(textsOf(msgIds), LISTED_AT_ONCE)) eraseListed(ids);
     const positions = strict ? [] : seqs.map((seq) => Math.floor(Number(seq)));
     const valid = positions.filter((seq) => seq > 0 && Number.isSafeInteger(seq));
     for (const part of inChunks(valid, LISTED_AT_ONCE)) erasePositions(part);
 
-    journalPurged(core, userId, purged);
+    journalPurged(core, userId, purged, peer);
     for (const id of before) purged.add(id);
-    if (purged.size && isLast) forgetEvents(core, userId, purged);
+    if (purged.size && isLast) forgetEvents(core, userId, peer, purged);
     if (removed) core.keepSeq();
     return { removed, msgIds: [...purged] };
   });
@@ -101,7 +99,7 @@ export function* thinConversation(
       const ids = some.map(({ msgId }) => textOrNull(msgId));
       core._tx(() => {
         for (const { seq } of some) core._run`DELETE FROM history WHERE seq = ${num(seq)}`;
-        journalPurged(core, userId, ids);
+        journalPurged(core, userId, ids, peer);
         core.keepSeq();
       });
       yield ids;
@@ -111,16 +109,27 @@ export function* thinConversation(
 }
 
 /** Waiting edits, deletions and receipts of purged messages would only bring up what is gone. */
-function forgetEvents(core: StoreCore, userId: string, purged: ReadonlySet<string>): void {
+function forgetEvents(
+  core: StoreCore,
+  userId: string,
+  peer: string | null,
+  purged: ReadonlySet<string>,
+): void {
   const remove = (id: number) => core._run`DELETE FROM queues WHERE id = ${id}`;
-  const events = core._all`SELECT id, ${raw(member('rec', 'msgId'))} AS msgId FROM queues
+  const isOfChat = (chat: unknown): boolean => !peer || !chat || chat === peer;
+  const events = core._all`SELECT id, ${raw(member('rec', 'msgId'))} AS msgId, rec FROM queues
     WHERE kind IN ('edit', 'deletion') AND userId = ${userId}`;
-  for (const { id, msgId } of events) if (purged.has(String(msgId))) remove(num(id));
+  for (const { id, msgId, rec } of events) {
+    if (!purged.has(String(msgId))) continue;
+    const event = readJson<{ roomId?: string; peer?: string; envelope?: Envelope }>(rec, {});
+    const { roomId, envelope } = event;
+    if (isOfChat(roomId || (envelope?.from ? chatOf(userId, envelope) : event.peer))) remove(num(id));
+  }
 
   const receipts = core._all`SELECT id, rec FROM queues WHERE kind = 'receipt' AND userId = ${userId}`;
   for (const row of receipts) {
-    const receipt = readJson<{ msgIds?: unknown }>(row.rec, {});
-    if (!Array.isArray(receipt.msgIds)) continue;
+    const receipt = readJson<{ msgIds?: unknown; from?: unknown }>(row.rec, {});
+    if (!Array.isArray(receipt.msgIds) || !isOfChat(receipt.from)) continue;
     const left = receipt.msgIds.filter((id) => !purged.has(id));
     if (left.length === receipt.msgIds.length) continue;
     if (!left.length) remove(num(row.id));

@@ -27,6 +27,22 @@ export const IS_OWN_COPY = `(${member('envelope', 'kind')}) IS 'selfsync'`;
 export const IS_KEY_SHARE = `(${member('envelope', 'kind')}) IS 'ek-share'`;
 
 /**
+ * The chat of a copy as its holder names it: the room, or the other person. A copy for own devices that names neither is in
+ * the user's own chat: Favourites, and what older devices wrote to groups.
+ */
+export const chatOf = (
+  userId: string,
+  { from, sp, roomId }: Pick<Envelope, 'from' | 'sp' | 'roomId'>,
+): string => roomId || (from && from !== userId ? from : sp) || userId;
+
+const CHAT = `coalesce(roomId, nullif(${SENDER}, userId), ${CHAT_PEER}, userId)`;
+/** `chat` may also be a homeserver, which stands for all of its people. */
+export const inChat = (chat: string): Sql =>
+  chat.includes(':')
+    ? sql`${raw(CHAT)} = ${chat}`
+    : sql`substr(${raw(CHAT)}, instr(${raw(CHAT)}, ':') + 1) = ${chat}`;
+
+/**
  * Copies of one message: whoever sends picks the message id, so an equal id alone proves nothing. Copies for the
  * sender's own devices carry no room.
  */

@@ -16,6 +16,8 @@ interface Copy {
   readonly seq: number;
   readonly at: number;
   readonly msgId: string | null;
+  /** Of a direct chat. */
+  readonly peer?: string;
 }
 
 const ROWS_A_STEP = 500;
@@ -33,13 +35,8 @@ export function historyPruningOps(core: StoreCore) {
     if (copies.length === 0) return 0;
     core._tx(() => {
       for (const { seq } of copies) core._run`DELETE FROM history WHERE seq = ${seq}`;
-      if (journalFor !== undefined) {
-        journalPurged(
-          core,
-          journalFor,
-          copies.map(({ msgId }) => msgId),
-        );
-      }
+      if (journalFor !== undefined)
+        for (const { msgId, peer } of copies) journalPurged(core, journalFor, [msgId], peer ?? null);
       core.keepSeq();
     });
     return copies.length;
@@ -79,7 +76,7 @@ export function historyPruningOps(core: StoreCore) {
         const copy = copyAt(after);
         // The peer's keys open also what came later.
         if (copy.isKey) continue;
-        if (copy.at < cutoff) expired.push(copy);
+        if (copy.at < cutoff) expired.push({ ...copy, peer });
         // A time from the future says nothing about what follows.
         else if (copy.at <= now) {
           cutoffs.delete(peer);

@@ -1,13 +1,13 @@
 /** Each user's stored message copies: storing one, finding it again, replacing it by an edit, deleting it. */
 import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
-import { num, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
+import { num, type StoreCore, safePosition } from '../database/core.ts';
 import { firstSince } from '../database/first-since.ts';
 import { readWithin, rowLimit } from '../database/limits.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
-import { COPY, forDevice, type HistoryEntry, IS_OWN_COPY, sameMessage, toEntry } from './copies.ts';
+import { COPY, chatOf, forDevice, type HistoryEntry, IS_OWN_COPY, sameMessage, toEntry } from './copies.ts';
 import { member, SENDER } from './envelope-fields.ts';
-import { journalPurged } from './purge-journal.ts';
+import { entriesFor, IS_ENTRY } from './purge-journal.ts';
 
 interface NewCopy {
   roomId?: string | null;
@@ -29,10 +29,8 @@ interface HeldCopies {
   readonly repeat: boolean;
   /** A copy for any device: the message has been counted. */
   readonly any: boolean;
-  /** The user has deleted a direct message with this id. */
+  /** It was deleted in this very chat. */
   readonly purged: boolean;
-  /** It was deleted for everyone in this very room; `server` told of it when nothing here could prove its right. */
-  readonly deleted: { readonly server: string | null } | null;
   /** The user holds so many copies under this id that no honest sender can have more to add. */
   readonly full: boolean;
 }
@@ -53,7 +51,7 @@ const copies = (msgId: string | null): Sql =>
 /** Every message asks for it. */
 const HELD = `SELECT toDevice, roomId, ${SENDER} AS sender, 0 AS purged
     FROM history INDEXED BY idx_hist_msg WHERE msgId = ? AND userId = ?
-  UNION ALL SELECT server, roomId, NULL, 1 FROM purged WHERE userId = ? AND msgId = ? LIMIT ${MAX_COPIES}`;
+  UNION ALL SELECT NULL, NULL, NULL, 1 FROM purged WHERE ${IS_ENTRY} LIMIT ${MAX_COPIES}`;
 
 const textSize = (row: Row): number => (typeof row.envelope === 'string' ? row.envelope.length : 0);
 const toText = (row: Row): HistoryText => ({
@@ -134,18 +132,17 @@ export function historyOps(core: StoreCore) {
         AND userId = ${userId} AND ${sameMessage(from, roomId)}`,
 
     /** All that delivery must know about earlier copies, in one read. */
-    heldCopies(userId: string, { msgId, from, toDevice, roomId, kind }: Envelope): HeldCopies {
-      if (!msgId) return { repeat: false, any: false, purged: false, deleted: null, full: false };
-      const rows = core._p(HELD).all(msgId, userId, userId, msgId);
+    heldCopies(userId: string, envelope: Envelope): HeldCopies {
+      const { msgId, from, toDevice, roomId, kind } = envelope;
+      if (!msgId) return { repeat: false, any: false, purged: false, full: false };
+      const entries = entriesFor(userId, msgId, chatOf(userId, envelope), roomId);
+      const rows = core._p(HELD).all(msgId, userId, ...entries);
       const inRoom = (row: Row) => kind === 'selfsync' || row.roomId === (roomId || null);
       const same = rows.filter((row) => !row.purged && row.sender === (from ?? null) && inRoom(row));
-      const purged = rows.find((row) => row.purged);
-      const isDeleted = purged !== undefined && Boolean(roomId) && purged.roomId === roomId;
       return {
         repeat: same.some((row) => row.toDevice === (toDevice || null)),
         any: same.length > 0,
-        purged: purged !== undefined && !roomId,
-        deleted: isDeleted ? { server: textOrNull(purged.toDevice) } : null,
+        purged: rows.some((row) => row.purged),
         full: rows.length >= MAX_COPIES,
       };
     },
@@ -177,7 +174,7 @@ export function historyOps(core: StoreCore) {
       { msgId, from, roomId }: Pick<Envelope, 'msgId' | 'from' | 'roomId'>,
       { userId, isRoomBound }: { userId: string | null; isRoomBound: boolean },
     ): number | null {
-      const ownCopy = raw(isRoomBound ? 'FALSE' : IS_OWN_COPY);
+      const ownCopy = isRoomBound ? raw('FALSE') : sql`(roomId IS NULL AND ${raw(IS_OWN_COPY)})`;
       const ofUser = userId === null ? raw('') : sql`AND userId = ${userId}`;
       const author = from || null;
       const row = core._get`SELECT at ${copies(msgId ?? null)} ${ofUser}
@@ -206,23 +203,14 @@ export function historyOps(core: StoreCore) {
       return { seq: num(held.seq), at: num(held.at), updated: true };
     },
 
-    /**
-     * Deletes the message for everyone here and gives the users who held it. `checked` is the copy on which the
-     * right to delete was tested; other messages that bear the same id stay.
-     */
-    deleteMessage(msgId: string, checked: HistoryEntry | null = findMessage(msgId)): string[] {
-      if (!checked) return [];
-      return core._tx(() => {
-        const gone = core._all`DELETE ${copies(msgId)} AND ${sameMessage(checked.envelope?.from, checked.roomId)}
-          RETURNING userId`;
-        const users = [...new Set(gone.map((row) => textOrNull(row.userId) ?? ''))];
-        for (const userId of users) {
-          // The journal knows ids only, and would stop the edits of another message that the user keeps under it.
-          if (!hasMessageAnyDevice(userId, msgId)) journalPurged(core, userId, [msgId], checked);
-        }
-        core.keepSeq();
-        return users;
-      });
-    },
+    /** Whether anybody but its author has the message in that room: what he sends to himself proves nothing. */
+    hasReaders: ({ msgId, roomId, from }: Pick<Envelope, 'msgId' | 'roomId' | 'from'>): boolean =>
+      core._has`SELECT 1 ${copies(msgId ?? null)} AND roomId = ${roomId ?? null} AND userId <> ${from}
+        AND (${raw(SENDER)}) = ${from} LIMIT 1`,
+
+    /** Who here has copies of the message in its room. */
+    holdersOf: (msgId: string, roomId: string, author: string | null): string[] =>
+      core._texts`SELECT DISTINCT userId ${copies(msgId)} AND roomId = ${roomId}
+        AND (${raw(SENDER)}) IS ${author}`,
   };
 }

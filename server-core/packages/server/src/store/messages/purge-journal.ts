@@ -1,29 +1,34 @@
 /** Writing to the journal of deleted messages, which keeps late retries from bringing them back. */
 import type { StoreCore } from '../database/core.ts';
 
-/** A message that was deleted for everyone. What a user only wiped from a direct chat may still come in a room. */
-export interface RoomDeletion {
-  readonly roomId: string | null;
-  /** The homeserver that told of it before the message was here; null when its right to do so has been tested. */
-  readonly server?: string | null;
-}
+/**
+ * Senders choose the ids, so an entry names the chat as well. One without stands for every direct chat: older releases wrote
+ * no other, and a user may erase what he lists of any.
+ */
+const entryOf = (msgId: string, chat: string | null): string => (chat ? `${chat} ${msgId}` : msgId);
+
+const domainOf = (chat: string): string => chat.slice(chat.indexOf(':') + 1);
+
+/** The parameters are those of `entriesFor`. */
+export const IS_ENTRY = 'userId = ? AND (msgId IN (?, ?) OR (msgId = ? AND roomId IS ? AND server IS NULL))';
+
+/** An older homeserver deletes direct messages without naming the other side: that holds for all of its users. */
+export const entriesFor = (userId: string, msgId: string, chat: string, roomId?: string | null) =>
+  [userId, entryOf(msgId, chat), entryOf(msgId, domainOf(chat)), msgId, roomId || null] as const;
 
 /** An id that stands in the journal already gets the new time. */
 export function journalPurged(
   core: StoreCore,
   userId: string,
   msgIds: Iterable<unknown>,
-  { roomId, server = null }: RoomDeletion = { roomId: null },
+  chat: string | null,
 ): void {
   const at = core.now();
   core._tx(() => {
     for (const msgId of msgIds) {
       if (!msgId || typeof msgId !== 'string') continue;
-      core._run`INSERT INTO purged (userId, msgId, at, roomId, server)
-        VALUES (${userId}, ${msgId}, ${at}, ${roomId}, ${server})
-        ON CONFLICT (userId, msgId) DO UPDATE SET at = excluded.at,
-          server = CASE WHEN excluded.roomId IS NULL THEN server ELSE excluded.server END,
-          roomId = coalesce(excluded.roomId, roomId)`;
+      core._run`INSERT INTO purged (userId, msgId, at) VALUES (${userId}, ${entryOf(msgId, chat)}, ${at})
+        ON CONFLICT (userId, msgId) DO UPDATE SET at = excluded.at, roomId = NULL, server = NULL`;
     }
   });
 }

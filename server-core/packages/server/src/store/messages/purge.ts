@@ -1,11 +1,14 @@
 /** Erasing whole conversations and expired messages, and remembering what must not come back. */
 import { DAY_MS } from '@tarvesk/basics';
-import { textsOf } from '@tarvesk/wire';
+import { ownCopyOfEdit, ownCopyOfPost, textsOf } from '@tarvesk/wire';
 import { num, type StoreCore } from '../database/core.ts';
 import { MAX_CHAT_RECORDS } from '../database/limits.ts';
+import { raw, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { purgeConversation, thinConversation } from './conversation-purge.ts';
-import { journalPurged, type RoomDeletion } from './purge-journal.ts';
+import { inChat } from './copies.ts';
+import { SENDER } from './envelope-fields.ts';
+import { entriesFor, IS_ENTRY, journalPurged } from './purge-journal.ts';
 
 export interface PurgeMark {
   /** Everything of the chat up to this position is gone. */
@@ -13,9 +16,17 @@ export interface PurgeMark {
   readonly at: number;
 }
 
-const forgetLocked = (core: StoreCore, userId: string, msgIds: readonly unknown[]): void => {
+const PURGED = `SELECT 1 FROM purged WHERE ${IS_ENTRY}`;
+
+const forgetLocked = (
+  core: StoreCore,
+  userId: string,
+  msgIds: readonly unknown[],
+  chat: string | null,
+): void => {
   core._run`DELETE FROM scheduled WHERE userId = ${userId}
-    AND msgId IN (SELECT value FROM json_each(${JSON.stringify(textsOf(msgIds))}))`;
+    AND msgId IN (SELECT value FROM json_each(${JSON.stringify(textsOf(msgIds))}))
+    AND (${chat} IS NULL OR ${chat} IN (peer, roomId))`;
 };
 
 export function purgeOps(core: StoreCore) {
@@ -41,7 +52,7 @@ export function purgeOps(core: StoreCore) {
         const purge = { peer, msgIds: msgIds ?? [], seqs: seqs ?? [], strict, until, before, isLast };
         const erased = purgeConversation(core, userId, purge);
         // The peer has erased what tells of it on both sides.
-        if (strict) forgetLocked(core, userId, erased.msgIds);
+        if (strict) forgetLocked(core, userId, erased.msgIds, peer);
         return erased;
       });
     },
@@ -50,14 +61,43 @@ export function purgeOps(core: StoreCore) {
     thinConversation: (userId: string, peer: string, until: number) =>
       thinConversation(core, userId, peer, until),
 
-    /** These were deleted for everyone, and so is the time-locked text that would still open one of them. */
-    markPurged(userId: string, msgIds: readonly unknown[], inRoom?: RoomDeletion): void {
-      journalPurged(core, userId, msgIds, inRoom);
-      forgetLocked(core, userId, msgIds);
+    /**
+     * Takes a message out of one chat of a user, with what his own devices have of it, and keeps it and the time-locked text
+     * that would still open it from coming back. Of several that bear the id only those of `author` go. False when there was none.
+     */
+    takeAway(userId: string, msgId: string, chat: string, author?: string | null): boolean {
+      const own = ownCopyOfPost(msgId);
+      const edits = ownCopyOfEdit(msgId, '');
+      const mine = sql`AND userId = ${userId} AND (${raw(SENDER)}) = ${userId}
+        AND (${inChat(chat)} OR ${inChat(userId)})`;
+      const by = author ? sql`AND (${raw(SENDER)}) = ${author}` : raw('');
+      return core._tx(() => {
+        const taken = core._run`DELETE FROM history INDEXED BY idx_hist_msg
+          WHERE msgId = ${msgId} AND userId = ${userId} AND ${inChat(chat)} ${by}`;
+        core._run`DELETE FROM history INDEXED BY idx_hist_msg WHERE msgId = ${own} ${mine}`;
+        core._run`DELETE FROM history INDEXED BY idx_hist_msg
+          WHERE msgId > ${edits} AND msgId < ${`${edits}~`} ${mine}`;
+        journalPurged(core, userId, [msgId, own], chat);
+        journalPurged(core, userId, [own], userId);
+        forgetLocked(core, userId, [msgId], chat);
+        core.keepSeq();
+        return taken > 0;
+      });
     },
 
-    isPurged: (userId: string | null | undefined, msgId: string | null | undefined): boolean =>
-      !!userId && !!msgId && core._has`SELECT 1 FROM purged WHERE userId = ${userId} AND msgId = ${msgId}`,
+    /** These were deleted for everyone, and so is the time-locked text that would still open one of them. */
+    markPurged(userId: string, msgIds: readonly unknown[], chat: string | null = null): void {
+      journalPurged(core, userId, msgIds, chat);
+      forgetLocked(core, userId, msgIds, chat);
+    },
+
+    /** Without a chat the id is gone from all direct ones. */
+    isPurged: (
+      userId: string,
+      msgId: string | null | undefined,
+      chat = '',
+      roomId?: string | null,
+    ): boolean => !!msgId && core._p(PURGED).get(...entriesFor(userId, msgId, chat, roomId)) !== undefined,
 
     prunePurged: (maxAgeMs = 30 * DAY_MS): Generator<number> =>
       sweep(core, 'purged', 'at < ?', core.now() - maxAgeMs),

@@ -3,7 +3,7 @@
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
 import { POST_HEAD } from '../database/record-fields.ts';
 import { raw } from '../database/sql.ts';
-import { type ChannelPost, type PostFields, readPost } from './channel-post.ts';
+import { authorOf, type ChannelPost, type PostFields, readPost } from './channel-post.ts';
 
 interface FoundPost {
   seq: number;
@@ -57,8 +57,9 @@ export const journalOps = (core: StoreCore) => {
     return { seq, at, post };
   }
 
-  function _tombstone({ msgId, from, seq, at, rseq }: ChannelPost): ChannelPost {
-    return { msgId, from, del: 1, delAt: core.now(), seq, at, ...(rseq && { rseq }) };
+  function _tombstone(post: ChannelPost): ChannelPost {
+    const { msgId, seq, at, rseq } = post;
+    return { msgId, from: authorOf(post), del: 1, delAt: core.now(), seq, at, ...(rseq && { rseq }) };
   }
 
   return {

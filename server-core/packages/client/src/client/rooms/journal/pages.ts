@@ -88,7 +88,7 @@ const boundsOf = ({ more, headR, minR }: Fields): JournalBounds => ({
 
 export function journalPages(c: Client): JournalPageMembers & { rooms: JournalPages } {
   async function ask(roomId: string, query: Fields): Promise<JournalReply> {
-    const isGone = c.delivery.deleted.watch();
+    const isGone = c.delivery.deleted.watch(roomId);
     return { ...(await c._get(withQuery(`${CLIENT}rooms/channel/history`, { roomId, ...query }))), isGone };
   }
 

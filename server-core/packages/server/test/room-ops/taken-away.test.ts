@@ -1,0 +1,100 @@
+/** What a member may take away, or put in its place, who knows every id. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { ownCopyOfEdit, ownCopyOfPost } from '@tarvesk/wire';
+import { until } from '../federation/homeserver.ts';
+import { type Member, startRoom } from './fixture.ts';
+
+const READERS = ['bob:home.test', 'carl:home.test', 'dan:away.test', 'eve:away.test'] as const;
+
+for (const settings of [{ type: 'channel' }, { type: 'group', readOnly: true }] as const) {
+  test(`a reader of a ${settings.type} writes nothing into it, and takes nothing out of it`, async (t) => {
+    const { home, roomId, ann, members } = await startRoom(t, READERS, settings);
+    const [bob, carl, dan, eve] = members;
+    if (!dan || !eve) return;
+    await ann.post('post');
+    await ann.run('pin', { msgId: 'post' });
+    const isTold = ({ userId, server }: Member) =>
+      server.framesOf(userId, 'channel-post').length * server.framesOf(userId, 'room-settings').length > 0;
+    for (const member of members) await until(() => isTold(member));
+    for (const member of members) member.heard();
+
+    for (const [thief, victim] of [
+      [carl, bob],
+      [carl, dan],
+      [eve, dan],
+      [eve, bob],
+    ] as const) {
+      const { messages } = thief.server;
+      const forged = { to: victim.userId, roomId, msgId: 'post', text: 'forged' };
+      for (const msgId of ['new', 'post'])
+        await messages.send(thief.userId, { ...forged, msgId }).catch(() => {});
+      await messages.send(thief.userId, { ...forged, to: thief.userId });
+      await messages.edit(thief.userId, 'post', [forged]).catch(() => {});
+      for (const chat of [
+        { peer: '', roomId },
+        { peer: '', roomId: '' },
+      ])
+        await messages.deleteMessage(thief.userId, { msgId: 'post', ...chat }).catch(() => {});
+      assert.deepEqual([victim.heard(), victim.server.heldBy(victim.userId)], [[], []], thief.userId);
+    }
+    assert.equal(home.store.getRoom(roomId)?.pinned?.length, 1);
+    assert.ok(home.store.getChannelPost(roomId, 'post'));
+  });
+}
+
+test('a post stays its author’s when somebody else edits it, and goes with all that his devices have of it', async (t) => {
+  const { roomId, ann, members, change } = await startRoom(t, ['bob:home.test', 'dan:away.test'], {
+    type: 'group',
+  });
+  const [bob, dan] = members;
+  change({ editors: [dan.userId] });
+  for (const [author, msgId] of [
+    [bob, 'his'],
+    [ann, 'hers'],
+    [dan, 'dan’s'],
+  ] as const)
+    await author.post(msgId);
+  const sealed = { epoch: 1, ct: 'c1', nonce: 'n' };
+  await ann.run('channel-edit', { msgId: 'his', ...sealed });
+  await dan.run('channel-edit', { msgId: 'hers', ...sealed });
+  assert.match(await dan.run('channel-delete', { msgId: 'hers' }), /403/);
+
+  const copies = (userId: string, msgId: string) =>
+    [ownCopyOfPost(msgId), ownCopyOfEdit(msgId, 1)].map((id) => ({
+      ...{ from: userId, to: userId, kind: 'selfsync', msgId: id, roomId },
+    }));
+  for (const [{ userId, server }, msgId] of [
+    [bob, 'his'],
+    [dan, 'dan’s'],
+  ] as const) {
+    for (const copy of copies(userId, msgId)) await server.deliverLocal(copy);
+    const requester = userId === bob.userId ? bob : ann;
+    await requester.server.messages.deleteMessage(requester.userId, { msgId, peer: '', roomId });
+    await until(() => server.framesOf(userId, 'delete').some((frame) => frame.msgId === msgId));
+    assert.deepEqual(server.heldBy(userId), []);
+  }
+});
+
+test('what was written before a group shared one key is edited and deleted as before, here and elsewhere', async (t) => {
+  const { roomId, ann, members } = await startRoom(t, ['bob:home.test', 'dan:away.test'], {
+    type: 'group',
+    gk: false,
+  });
+  const [bob, dan] = members;
+  for (const author of [bob, dan]) {
+    const envelopes = [ann, bob, dan].map(({ userId: to }) => ({ to, msgId: author.userId, text: 'old' }));
+    await author.run('send', { envelopes });
+  }
+  await until(() => dan.server.heldBy(dan.userId).length === 2);
+  await ann.run('gk-convert');
+  for (const author of [bob, dan]) {
+    const msgId = author.userId;
+    const reader = author === bob ? dan : bob;
+    await author.server.messages.edit(author.userId, msgId, [{ to: reader.userId, roomId, text: 'new' }]);
+    const shown = () => reader.server.heldBy(reader.userId).find((held) => held?.msgId === msgId)?.text;
+    await until(() => shown() === 'new');
+    await author.server.messages.deleteMessage(author.userId, { msgId, peer: '', roomId });
+    await until(() => shown() === undefined);
+  }
+});
