@@ -28,6 +28,8 @@ test('a packet waits until its recipient confirms it, and never comes back', asy
     { ok: true, stored: true },
     { ok: true, dup: true },
   ]);
+  const elsewhere = await store.put({ ...packet, mailbox: recipient().mailbox });
+  assert.deepEqual(elsewhere, { ok: false, reason: 'other-mailbox' }, 'its reader there would not find it');
 
   store = new Store(folder);
   assert.deepEqual(

@@ -114,7 +114,9 @@ export class Store {
     // Whoever brings the same blob meanwhile waits for the outcome, and stores it if that failed.
     while (this.#arriving.has(msgId)) await this.#arriving.get(msgId)?.catch(() => {});
     if (this.#acks.has(msgId)) return { ok: true, stale: true };
-    if (this.#meta.has(msgId)) return { ok: true, dup: true };
+    const held = this.#meta.get(msgId);
+    // Its reader looks into his own mailbox: the sender has to find another node.
+    if (held) return held.mailbox === mailbox ? { ok: true, dup: true } : refused('other-mailbox');
     if (this.#gaveWay.has(msgId)) return refused('gave-way');
     const full = this.#refusalFor(mailbox, blob.length, from);
     if (full) return full;
@@ -128,15 +130,15 @@ export class Store {
       size: blob.length,
       at,
     };
-    const held = { ...meta, from };
-    this.#count(msgId, held, 1);
+    const stored = { ...meta, from };
+    this.#count(msgId, stored, 1);
     const written = this.#files.write(msgId, blob, meta);
     this.#arriving.set(msgId, written);
     try {
       await written;
-      this.#meta.set(msgId, held);
+      this.#meta.set(msgId, stored);
     } catch (error) {
-      this.#count(msgId, held, -1);
+      this.#count(msgId, stored, -1);
       throw error;
     } finally {
       this.#arriving.delete(msgId);
