@@ -111,9 +111,7 @@ export const roomKeys = ({ store, events, now }: RoomOpNeeds): Record<string, Ro
     const mayReceive = (userId: string) => canManage(room, me) || takesPart(room, userId);
     const grants = readGrants(params.grants, room.keyEpoch || 1, mayReceive);
     const receivers = storeGrants(store, room.id, grants, context).filter((user) => user !== me);
-    if (room.gk) {
-      after(() => events.notifyUsers(receivers, { type: 'channel-keys-granted', roomId: room.id }));
-    }
+    after(() => events.notifyUsers(receivers, { type: 'channel-keys-granted', roomId: room.id }));
     return ok({ ok: true, stored: grants.length });
   }),
 
