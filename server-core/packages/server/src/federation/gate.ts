@@ -14,6 +14,8 @@ const under = (...names: string[]): ReadonlySet<string> => new Set(names.map((na
 const FED_MEDIA = under('media-recv', 'media-recv-init', 'media-recv-chunk', 'media-recv-fin');
 /** Older servers do not sign these, but confirm them when asked back. */
 export const FED_DIALBACK = under('delete', 'delete-request', 'conv-purge', 'dm-retention');
+/** Whoever overhears such a request can repeat it for two days, so these servers have until then. */
+const ALL_SIGNED_FROM = Date.UTC(2027, 6, 1);
 
 /** Users and rooms: whatever a route does with the request, these names may stay in records of our users. */
 const NAMES = ['from', 'to', 'by', 'me', 'owner', 'roomId', 'requester', 'userId'];
@@ -24,9 +26,10 @@ const UNSIGNED: GateResult = { ok: false, code: 403, error: SIGNATURE_REFUSALS.m
 interface GateNeeds {
   rules: Pick<Rules, 'clientIp'>;
   fedCheck: (claim: ClaimedRequest) => Promise<CheckResult>;
+  now: () => number;
 }
 
-export function createGate({ rules, fedCheck }: GateNeeds) {
+export function createGate({ rules, fedCheck, now }: GateNeeds) {
   const ddSecret = randomHex(24);
   const sent = new WeakMap<IncomingMessage, Sent>();
 
@@ -41,7 +44,8 @@ export function createGate({ rules, fedCheck }: GateNeeds) {
       const result = await fedCheck({ claim, path, body, ...from, caller });
       return result.ok ? { ...result, body } : result;
     }
-    if (FED_DIALBACK.has(path) && body._vid) return { ok: true, origin: null, body };
+    if (FED_DIALBACK.has(path) && body._vid && now() < ALL_SIGNED_FROM)
+      return { ok: true, origin: null, body };
     return UNSIGNED;
   }
 
