@@ -126,6 +126,7 @@ test('what a member of a group has not got yet waits for the next login', async 
 test('a member who was away for days gets an edited message in its new form', async () => {
   const client = newClient();
   const sent: unknown[] = [];
+  client.getRoom = async (id) => ({ id, type: 'group', members: ['b:x.org'] });
   client.rooms.sendToMember = async (_room, _user, inner) => sent.push(inner);
   const text = { t: 'text', body: 'old', msgId: 'm', sts: 5, preview: {} } as const;
   await client.rooms.owe('!1:x.org', ['b:x.org'], text);

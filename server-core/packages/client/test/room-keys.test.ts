@@ -99,7 +99,7 @@ test('a key of unknown origin is handed on for reading only', async () => {
     await client.rooms.takeWraps(ROOM, { 2: wrapped });
     assert.equal(client.rooms.keys.get(ROOM, 2), KEY);
     assert.equal(await client.rooms.sendingKey(room), expected);
-    friend.rooms.keys.judge(ROOM, 2, true);
+    friend.rooms.keys.judge(ROOM, 2, stranger.userId);
   }
 });
 

@@ -105,6 +105,7 @@ import { keyWraps } from './rooms/keys/wraps.ts';
 import { roomLinks } from './rooms/links.ts';
 import { membership } from './rooms/membership.ts';
 import { owedMessages } from './rooms/owed.ts';
+import { removals } from './rooms/removals.ts';
 import { roomRequests } from './rooms/requests.ts';
 import { closedSections } from './rooms/sections/closed.ts';
 import { sectionHealing } from './rooms/sections/healing.ts';
@@ -234,6 +235,7 @@ export const features = [
       ownDeviceKeys,
       roomFanOut,
       owedMessages,
+      removals,
       livePosts,
       postOpening,
     ],

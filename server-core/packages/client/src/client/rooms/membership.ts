@@ -32,10 +32,16 @@ export function membership(c: Client): MembershipMembers {
    * one at all, is not the homeserver's to say here.
    */
   async function changeKeys(room: RoomView, removed?: string): Promise<void> {
-    if (room.type !== 'channel' && !isSharedKeyGroup(room) && !c.rooms.keys.has(room.id)) return;
+    if (removed) c.rooms.noteRemoved(room.id, removed);
+    if (room.type !== 'channel' && !isSharedKeyGroup(room) && !c.rooms.keys.has(room.id)) {
+      void attempt(() => c.rooms.tellOwnDevices(room.id, []));
+      return;
+    }
     c._staleKeys.add(room.id);
     c.rooms.noteShutOut(withRights(room, removed), room);
-    await attempt(() => c.rooms.rotateKey(room.id, null));
+    const change = () => c.rooms.rotateKey(room.id, null);
+    // Whoever goes may have made a key for the very next epoch: then the one behind it is the first that he lacks.
+    await attempt(() => change().catch(change));
   }
 
   return {
@@ -56,6 +62,7 @@ export function membership(c: Client): MembershipMembers {
     },
 
     async invite(roomId, userId) {
+      c.rooms.forgetRemoved(roomId, userId);
       const room = await change('invite', { roomId, userId });
       if (room.type !== 'channel' && !isSharedKeyGroup(room)) return room;
       // Whoever gets no key now asks for it later.

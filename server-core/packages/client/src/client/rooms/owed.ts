@@ -9,6 +9,7 @@ import { mayHave } from '../messages/resending.ts';
 import { EDIT_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { Inner } from '../types/inner.ts';
+import { recipientsOf } from './room-view.ts';
 
 export interface OwedMessage {
   readonly roomId: string;
@@ -70,6 +71,10 @@ export function owedMessages(c: Client): OwedMessages {
   async function deliver({ roomId, inner, at }: OwedMessage, userId: string): Promise<boolean> {
     if (Date.now() - at > GIVE_UP_MS) return true;
     try {
+      const room = await c.getRoom(roomId);
+      if (room.removed?.includes(userId)) return false;
+      // He has left since.
+      if (!recipientsOf(room, c.userId).includes(userId)) return true;
       if ((await c.rooms.sendToMember(roomId, userId, { ...inner })) > 0) return true;
       return isGoneCode((await c.peerState(userId, { fresh: true })).state);
     } catch (error) {
@@ -123,7 +128,8 @@ export function owedMessages(c: Client): OwedMessages {
     },
 
     async sendToMember(roomId, userId, inner) {
-      if (!(await mayHave(c, userId, inner))) return 0;
+      const isRemoved = c.rooms.removedFrom(roomId).includes(userId);
+      if (isRemoved || !(await mayHave(c, userId, inner))) return 0;
       const { msgId, envs } = await c.messages.envelopesFor(userId, inner, 'room-message', { roomId });
       if (envs.length === 0) return 0;
       const envelopes = envs.map((envelope) => ({ ...envelope, roomId }));

@@ -20,6 +20,8 @@ export interface RoomView extends RightsRoom<SectionView> {
   readonly historyVisible?: boolean;
   /** Also where the homeserver shows no lists: to strangers, and to a channel's readers when they are hidden. */
   readonly memberCount?: number;
+  /** Whom this user has removed, and the homeserver names all the same. */
+  readonly removed?: readonly string[];
   readonly [field: string]: unknown;
 }
 
@@ -60,9 +62,10 @@ export function keyHoldersOf({
   admins = [],
   subscribers = [],
   members = [],
-  banned,
+  banned = [],
+  removed = [],
 }: RoomView): string[] {
-  const shutOut = new Set(banned);
+  const shutOut = new Set([...banned, ...removed]);
   const holders = new Set([owner ?? '', ...admins, ...subscribers, ...members]);
   return [...holders].filter((user) => user && !shutOut.has(user));
 }
@@ -77,5 +80,5 @@ export const withRights = (room: RoomView, userId = ''): RoomView => ({
 /** Whom a message to the room addresses. The owner stands among the members. */
 export const recipientsOf = (room: RoomView, me: string): string[] =>
   [...new Set([...(room.members ?? []), ...(room.subscribers ?? []), ...(room.admins ?? [])])].filter(
-    (user) => user !== me,
+    (user) => user !== me && !room.removed?.includes(user),
   );

@@ -58,7 +58,8 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
     const { envelopes, missed } = await c.rooms.envelopesFor(room.id, recipients, inner);
     await c._post(SEND_PATH, { roomId: room.id, envelopes });
-    await c.rooms.owe(room.id, missed, inner);
+    // Whom the homeserver names again gets it once that is certain.
+    await c.rooms.owe(room.id, [...missed, ...(room.removed ?? [])], inner);
   }
 
   async function sendText(

@@ -18,6 +18,7 @@ import type { KeyWraps } from './keys/wraps.ts';
 import type { RoomLinkMembers } from './links.ts';
 import type { MembershipMembers } from './membership.ts';
 import type { OwedMessages } from './owed.ts';
+import type { Removals } from './removals.ts';
 import type { RoomRequests } from './requests.ts';
 import type { ClosedSections } from './sections/closed.ts';
 import type { SectionHealing, SectionHealingMembers } from './sections/healing.ts';
@@ -54,6 +55,7 @@ export interface RoomMembers
 export interface Rooms
   extends RoomFanOut,
     OwedMessages,
+    Removals,
     LivePosts,
     JournalPages,
     SectionNames,

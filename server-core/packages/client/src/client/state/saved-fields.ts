@@ -153,6 +153,10 @@ export const savedFields = {
   }),
   /** Room or section and epoch, to the identity key that wrapped the key, until it is known to be an issuer's. */
   unprovenKeys: mapField<string>(),
+  /** Room or section and epoch, to which other user is known to have given the key. */
+  keyMakers: mapField<string>(),
+  /** "room user" of whom this user has removed, to whether the host knows that he is said to be back. */
+  removed: mapField<number>(),
   /** Room or section and epoch, to which new roots may have the key: those from before this time. */
   newRootKeys: mapField<number>(),
   /** Channel and author to the position of the first post that he signed with a single device. */
@@ -223,6 +227,8 @@ export const MEMBER_NAMES = {
   devices: '_devCache',
   peerIdk: '_peerIdk',
   unprovenKeys: '_unprovenKeys',
+  keyMakers: '_keyMakers',
+  removed: '_removed',
   newRootKeys: '_newRootKeys',
   signing: '_signing',
   privateChannels: '_privateChannels',

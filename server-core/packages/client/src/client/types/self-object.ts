@@ -42,6 +42,9 @@ interface SelfFields {
     keys: Record<string, string>;
     by?: Record<string, string>;
     made?: Record<string, number>;
+    makers?: Record<string, string>;
+    /** Whom the user has removed from the room. */
+    removed?: string[];
     /** Not everybody may read there. */
     closed?: boolean;
   };

@@ -215,6 +215,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
 
       async issueKey(roomId, sec, epoch, isRenewal = false) {
         await c.rooms.createKey(roomId, sec, epoch, isRenewal);
+        void attempt(() => c.rooms.tellOwnDevices(c.rooms.circleOf(roomId, sec).keyRoom, [String(epoch)]));
         // Whoever has been removed in the meantime must not get it.
         const room = await c.getRoom(roomId);
         return giveAll(room, sec, epoch, readersOf(room, sec), { isRenewal });
@@ -241,7 +242,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       async grantSectionKeys(room, userId) {
         const target = await c.rooms.wrapTarget(userId);
         for (const { id } of secList(room)) {
-          if (!canReadSec(room, id, userId) || !canReadSec(room, id, c.userId)) continue;
+          if (!readersOf(room, id).includes(userId) || !canReadSec(room, id, c.userId)) continue;
           const view = await withKeyFor(userId, room, id);
           await giveOne(c.rooms.circleOf(room.id, id), userId, target, await c.rooms.shareableKeys(view, id));
         }

@@ -21,9 +21,16 @@ export interface KeyStore {
   lacks(keyRoom: string, epoch: string): boolean;
   /**
    * Takes a key from outside; a held one stays. `wrappedBy` is the identity key that made the wrap: nothing is sent
-   * under the key until that is known to be an issuer's.
+   * under the key until that is known to be an issuer's. `maker`: as an own device knows it.
    */
-  put(keyRoom: string, epoch: string, key: unknown, wrappedBy?: string, newUntil?: number): boolean;
+  put(
+    keyRoom: string,
+    epoch: string,
+    key: unknown,
+    wrappedBy?: string,
+    newUntil?: number,
+    maker?: string,
+  ): boolean;
   /**
    * Whoever got a new root before this time may have the key: mostly when it was made. 0: nobody says, as for keys from older
    * clients; infinite when the homeserver itself has told it.
@@ -36,8 +43,10 @@ export interface KeyStore {
   create(keyRoom: string, epoch: number, newUntil?: number): string;
   /** The identity key that wrapped it; null for keys that need no proof any more. */
   unprovenWrapper(keyRoom: string, epoch: number): string | null;
-  /** `isIssuer` false: another wrap may replace the key. */
-  judge(keyRoom: string, epoch: number, isIssuer: boolean): void;
+  /** Which other user has given it; null also for keys that were proven by an earlier version. */
+  maker(keyRoom: string, epoch: number): string | null;
+  /** It was given by this user, who may. Null, by nobody who may: another wrap may replace the key. */
+  judge(keyRoom: string, epoch: number, maker: string | null): void;
   /** Whether the key opened a text that was sealed under this epoch. */
   tried(keyRoom: string, epoch: number, hasOpened: boolean): void;
   /**
@@ -99,12 +108,15 @@ export function keyStore(c: Client): KeyStore {
       return !c.channelKeys[keyRoom]?.[epoch] || refused.has(name) || doubtful.has(name);
     },
 
-    put(keyRoom, epoch, key, wrappedBy, newUntil = 0) {
+    put(keyRoom, epoch, key, wrappedBy, newUntil = 0, maker = undefined) {
       const name = nameOf(keyRoom, epoch);
       const held = c.channelKeys[keyRoom]?.[epoch];
       if (!isKeyOf(epoch, key)) return false;
       if (wrappedBy === FROM_SERVER && (held ?? key) === key) open.add(name);
-      if (wrappedBy === undefined && held === key) c._unprovenKeys.delete(name);
+      if (wrappedBy === undefined && held === key) {
+        c._unprovenKeys.delete(name);
+        if (maker) c._keyMakers.set(name, maker);
+      }
       const isOtherWrap = refused.has(name) && wrappedBy !== c._unprovenKeys.get(name);
       const isOtherKey = doubtful.has(name) && held !== key;
       if (held && !isOtherWrap && !isOtherKey) {
@@ -119,6 +131,8 @@ export function keyStore(c: Client): KeyStore {
       c._newRootKeys.set(name, newUntil);
       if (wrappedBy === undefined) c._unprovenKeys.delete(name);
       else c._unprovenKeys.set(name, wrappedBy);
+      if (maker) c._keyMakers.set(name, maker);
+      else c._keyMakers.delete(name);
       return true;
     },
 
@@ -151,15 +165,18 @@ export function keyStore(c: Client): KeyStore {
     },
     isDoubtful: (keyRoom, epoch) => doubtful.has(nameOf(keyRoom, epoch)),
 
-    judge(keyRoom, epoch, isIssuer) {
+    maker: (keyRoom, epoch) => c._keyMakers.get(nameOf(keyRoom, epoch)) ?? null,
+
+    judge(keyRoom, epoch, maker) {
       const name = nameOf(keyRoom, epoch);
-      if (!isIssuer) {
+      if (maker === null) {
         refused.add(name);
         return;
       }
       // It may have been refused while nobody could tell who had wrapped it.
       refused.delete(name);
       c._unprovenKeys.delete(name);
+      if (maker !== c.userId) c._keyMakers.set(name, maker);
     },
   };
 }

@@ -5,7 +5,7 @@ import { canReadSec, isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
 import { isClosedSection, isSharedKeyGroup, type RoomView } from '../room-view.ts';
-import { currentEpoch, keyRoomOf, managersOf, readersOf } from './circle.ts';
+import { currentEpoch, isStale, keyRoomOf, managersOf, readersOf } from './circle.ts';
 import { FROM_SERVER } from './key-store.ts';
 import type { RoomKey } from './sealed-object.ts';
 
@@ -23,7 +23,7 @@ interface KeyChoice {
 export interface KeyOrigin {
   /**
    * The key that content for the room or section is sealed with now: null when none is held, or none that somebody gave
-   * who may. Keys of older epochs are for reading only and need no such proof.
+   * who may, and who reads there still. Keys of older epochs are for reading only and need no such proof.
    */
   sendingKey(room: RoomView, choice?: KeyChoice): Promise<string | null>;
   /** The same with its epoch, loaded when it is not held. A newer one than the view tells counts. */
@@ -60,15 +60,25 @@ export function keyOrigin(c: Client): KeyOrigin {
     ];
   }
 
-  async function isAnyones(wrapper: string, users: readonly string[]): Promise<boolean> {
-    let isFound = false;
+  async function whose(wrapper: string, users: readonly string[]): Promise<string | null> {
+    let found: string | null = null;
     await inParallel(users, WORKERS, async (user) => {
-      if (isFound) return;
+      if (found || !wrapper) return;
       // Whoever cannot be asked about now is known from before, or may be found at the next try.
       const target = await c.rooms.wrapTarget(user).catch(() => c.rooms.lastTarget(user));
-      if (target?.identityKey?.toLowerCase() === wrapper) isFound = true;
+      if (target?.identityKey?.toLowerCase() === wrapper) found = user;
     });
-    return isFound;
+    return found;
+  }
+
+  /**
+   * Whoever leaves takes the key along, so it is changed, and he may have made one for an epoch to come. Until somebody writes
+   * the old one serves to read. In a channel only a ban changes the key.
+   */
+  function isOut(maker: string, room: RoomView, sec: string | null, epoch: number): boolean {
+    if (epoch === currentEpoch(room, sec) && isStale(room, sec)) return false;
+    if (sec || isSharedKeyGroup(room)) return !readersOf(room, sec).includes(maker);
+    return c.rooms.removedFrom(room.id).includes(maker) || (room.banned ?? []).includes(maker);
   }
 
   /** A homeserver that hides a change of keys would have texts sealed for those whom the change shut out. */
@@ -98,14 +108,20 @@ export function keyOrigin(c: Client): KeyOrigin {
     async sendingKey(room, { sec = null, epoch = currentEpoch(room, sec) } = {}) {
       const keyRoom = keyRoomOf(room.id, sec);
       if (c.rooms.keys.isDoubtful(keyRoom, epoch)) return null;
-      const wrapper = c.rooms.keys.unprovenWrapper(keyRoom, epoch);
-      if (wrapper !== null && !(wrapper === FROM_SERVER && c.rooms.isOpenChannel(room))) {
-        const isProven =
-          wrapper !== FROM_SERVER && (await isAnyones(wrapper, likelyFirst(issuersOf(room, sec), room)));
-        c.rooms.keys.judge(keyRoom, epoch, isProven);
-        if (!isProven) return null;
+      const { keys } = c.rooms;
+      const wrapper = keys.unprovenWrapper(keyRoom, epoch);
+      const isServers = wrapper === FROM_SERVER;
+      if (wrapper !== null && !(isServers && c.rooms.isOpenChannel(room))) {
+        const maker = isServers ? null : await whose(wrapper, likelyFirst(issuersOf(room, sec), room));
+        keys.judge(keyRoom, epoch, maker);
+        if (!maker) return null;
       }
-      return c.rooms.keys.get(keyRoom, epoch);
+      const maker = keys.maker(keyRoom, epoch);
+      if (maker && isOut(maker, room, sec, epoch)) {
+        keys.judge(keyRoom, epoch, null);
+        return null;
+      }
+      return keys.get(keyRoom, epoch);
     },
 
     async groupKeyFor(room, sec = null) {
@@ -146,13 +162,9 @@ export function keyOrigin(c: Client): KeyOrigin {
       const current = currentEpoch(room, sec);
       const keyRoom = keyRoomOf(room.id, sec);
       const isUsed = (await c.rooms.sendingKey(room, { sec })) !== null;
-      return Object.entries(c.rooms.keys.of(keyRoom)).filter(([name]) => {
-        const epoch = Number(name);
-        return (
-          epoch < current ||
-          (epoch === current ? isUsed : c.rooms.keys.unprovenWrapper(keyRoom, epoch) === null)
-        );
-      });
+      // The homeserver takes none of an epoch to come, and whoever made it would pass for this user.
+      const isDue = (epoch: number): boolean => epoch < current || (epoch === current && isUsed);
+      return Object.entries(c.rooms.keys.of(keyRoom)).filter(([epoch]) => isDue(Number(epoch)));
     },
   };
 }

@@ -1,5 +1,5 @@
 /** Room keys between the devices of one account, which need no other participant for it. */
-import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
@@ -11,6 +11,8 @@ const ANSWER_EVERY_MS = 15_000;
 export interface OwnDeviceKeys {
   askOwnDevices(keyRoom: string): void;
   answerOwnDevice(obj: Fields): Promise<void>;
+  /** A new key, and whom it shuts out: the homeserver could hide both from them. */
+  tellOwnDevices(keyRoom: string, epochs: readonly string[]): Promise<void>;
   /** True when a key was new. */
   takeOwnKey(obj: Fields): boolean;
 }
@@ -19,15 +21,10 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
   const askedAt = new Map<string, number>();
   const answeredAt = new Map<string, number>();
 
-  /** Who wrapped the keys that the homeserver may have planted: the other device must not take them as proven. */
-  function wrappersOf(keyRoom: string, epochs: readonly string[]): Record<string, string> {
-    const wrappers = epochs.map((epoch) => [epoch, c.rooms.keys.unprovenWrapper(keyRoom, Number(epoch))]);
-    return Object.fromEntries(wrappers.filter(([, wrapper]) => wrapper !== null));
+  function byEpoch<T>(epochs: readonly string[], of: (epoch: number) => T | null): Record<string, T> {
+    const values = epochs.map((epoch) => [epoch, of(Number(epoch))]);
+    return Object.fromEntries(values.filter(([, value]) => value !== null));
   }
-
-  /** Who has a new root is given keys by their age. */
-  const timesOf = (keyRoom: string, epochs: readonly string[]): Record<string, number> =>
-    Object.fromEntries(epochs.map((epoch) => [epoch, c.rooms.keys.newUntil(keyRoom, Number(epoch))]));
 
   return {
     askOwnDevices(keyRoom) {
@@ -38,28 +35,38 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
     async answerOwnDevice({ roomId, dev }) {
       const keyRoom = nonEmpty(roomId);
       if (!keyRoom || dev === c.deviceId) return;
-      const keys = { ...c.rooms.keys.of(keyRoom) };
-      const epochs = Object.keys(keys);
+      const epochs = Object.keys(c.rooms.keys.of(keyRoom));
       if (epochs.length === 0 || !mayRun(answeredAt, keyRoom, ANSWER_EVERY_MS)) return;
-      await c.sync.broadcast({
-        t: 'gk-key',
-        roomId: keyRoom,
-        keys,
-        by: wrappersOf(keyRoom, epochs),
-        made: timesOf(keyRoom, epochs),
-        closed: c.rooms.isClosed(keyRoom),
-      });
+      await c.rooms.tellOwnDevices(keyRoom, epochs);
       c._log(`[gk] ключ ${keyRoom} → своему устройству ${textOr(dev, '?')} (эпох ${epochs.length})`);
       // Devices that the account will have later find it on the homeserver.
       await attempt(() => c.grantKeysTo(keyRoom, c.userId));
     },
 
-    takeOwnKey({ roomId, keys, by, made, closed }) {
+    async tellOwnDevices(keyRoom, epochs) {
+      const { keys } = c.rooms;
+      await c.sync.broadcast({
+        t: 'gk-key',
+        roomId: keyRoom,
+        keys: byEpoch(epochs, (epoch) => keys.get(keyRoom, epoch)),
+        // The homeserver may have planted those: the other device must not take them as proven.
+        by: byEpoch(epochs, (epoch) => keys.unprovenWrapper(keyRoom, epoch)),
+        makers: byEpoch(epochs, (epoch) => keys.maker(keyRoom, epoch)),
+        // Who has a new root is given keys by their age.
+        made: byEpoch(epochs, (epoch) => keys.newUntil(keyRoom, epoch)),
+        closed: c.rooms.isClosed(keyRoom),
+        removed: c.rooms.removedFrom(keyRoom),
+      });
+    },
+
+    takeOwnKey({ roomId, keys, by, made, makers, closed, removed }) {
       const keyRoom = nonEmpty(roomId);
       if (!keyRoom || !isFields(keys)) return false;
       if (closed) c._privateChannels.add(keyRoom);
       const wrappers = new Map(Object.entries(fieldsOf(by)));
       const times = new Map(Object.entries(fieldsOf(made)));
+      const users = new Map(Object.entries(fieldsOf(makers)));
+      for (const userId of textsOf(removed)) c.rooms.noteRemoved(keyRoom, userId);
       const added = Object.entries(keys).filter(([epoch, key]) =>
         c.rooms.keys.put(
           keyRoom,
@@ -67,6 +74,7 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
           key,
           textOr(wrappers.get(epoch), undefined),
           numberOr(times.get(epoch), 0),
+          textOr(users.get(epoch), undefined),
         ),
       );
       if (added.length === 0) return false;
