@@ -41,7 +41,8 @@ export function createDispatch(needs: RoomOpNeeds) {
     }
   }
 
-  async function perform(operation: RoomOperation, op: string, me: string, params: Fields) {
+  return async function perform(op: string, me: string, params: Fields): Promise<RoomOpResult> {
+    const operation = operations.get(op) ?? UNKNOWN;
     let effects: (() => unknown)[] = [];
     function open(): RoomOpContext | null {
       effects = [];
@@ -85,11 +86,5 @@ export function createDispatch(needs: RoomOpNeeds) {
     }
     for (const effect of effects) void attempt(effect);
     return result;
-  }
-
-  return {
-    perform,
-    roomOp: (op: string, me: string, params: Fields): Promise<RoomOpResult> =>
-      perform(operations.get(op) ?? UNKNOWN, op, me, params),
   };
 }

@@ -13,7 +13,6 @@ import { createForwarding, type RoomOpRequest } from './forward.ts';
 import { createInviteGate } from './invite-gate.ts';
 import { createJoinPace } from './join-pace.ts';
 import { createJudgement } from './judgement.ts';
-import { roomProfile } from './operations/index.ts';
 import { createRoomRegistry } from './registry.ts';
 import { createSlowMode } from './slow-mode.ts';
 
@@ -46,8 +45,7 @@ export function createRoomOps(outside: Needs) {
     slowMode: createSlowMode(outside),
     registry: createRoomRegistry(outside),
   };
-  const dispatch = createDispatch(needs);
-  const profile = roomProfile(needs);
+  const perform = createDispatch(needs);
   const forward = createForwarding(outside.federation);
   const gate = createInviteGate(outside);
   const isTooFast = createJoinPace(outside);
@@ -69,7 +67,7 @@ export function createRoomOps(outside: Needs) {
     if (hasObject(params)) return NOT_PLAIN;
     if (isUnwanted(op, me, params)) return NOT_INVITABLE;
     if (await isMisspelt(op, me, params)) return NOBODY;
-    return isTooFast(op, me) ? TOO_MANY_JOINS : dispatch.roomOp(op, me, params);
+    return isTooFast(op, me) ? TOO_MANY_JOINS : perform(op, me, params);
   }
 
   /** One attempt; 502 when the room's home server gives no answer. */
@@ -97,9 +95,6 @@ export function createRoomOps(outside: Needs) {
       if (op === 'invite') gate.noteInvitation(me, asText(params.userId), splitJoin(roomId).roomId);
       return federateRoomOp(roomId, { ...params, op, me });
     },
-    /** Changes name, description, picture or background of a room that lives here. */
-    changeProfile: (me: string, params: Fields): Promise<RoomOpResult> =>
-      dispatch.perform(profile, 'profile', me, params),
     /** The delivery diagnostics of a room that lives here, for its owner and admins. */
     diagnose: createDiagnostics(needs),
   };

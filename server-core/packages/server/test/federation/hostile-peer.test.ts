@@ -320,7 +320,7 @@ test('whatever a user leaves in the database counts towards his part of the disk
     forget: (userId) => home.messages.archive.forget(userId, 'chat', ids),
     picture: async (userId) => {
       const { id: roomId } = await home.rooms.createRoom(userId, { type: 'group' });
-      return home.rooms.changeProfile(userId, { roomId, avatar: { mime: 'image/png', data } });
+      return home.rooms.roomOp('profile', userId, { roomId, avatar: { mime: 'image/png', data } });
     },
     keys: async (userId) => {
       const { id: roomId } = await home.rooms.createRoom(userId, { type: 'channel' });

@@ -209,7 +209,7 @@ test('what waits for the members of a silent server takes little room, and arriv
   const sealed = { epoch: 1, ct: large, nonce: 'cd' };
   await run('settings', { settings: { comments: true } });
   await run('channel-post', { msgId: 'early', ...sealed });
-  await home.rooms.changeProfile(owner, { roomId, avatar: { mime: 'image/png', data: large } });
+  await home.rooms.roomOp('profile', owner, { roomId, avatar: { mime: 'image/png', data: large } });
   await peer.goDark();
   await run('invite', { userId: bob });
   await run('channel-post', { msgId: 'post', ...sealed });

@@ -51,7 +51,7 @@ test('a room is made, described, listed and shown to whoever holds its link', as
     assert.equal((await ann.post('rooms/profile', { roomId, ...profile })).status, status);
   }
   assert.equal((await bob.post('rooms/profile', { roomId, name: 'x' })).status, 403);
-  assert.equal((await ann.post('rooms/profile', { roomId: '!0:far.test', name: 'x' })).status, 404);
+  assert.equal((await ann.post('rooms/profile', { roomId: '!0:far.test', name: 'x' })).status, 502);
 
   const { rooms } = (await ann.get('rooms')).body;
   assert.deepEqual(

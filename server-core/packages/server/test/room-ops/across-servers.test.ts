@@ -39,6 +39,15 @@ test('a server acts in a room for its own users only', async (t) => {
   );
 });
 
+test('an owner on another homeserver renames his room', async (t) => {
+  const { ann, members, stored } = await startRoom(t, [CID], { type: 'group' });
+  const [cid] = members;
+  await ann.run('transfer', { newOwner: CID });
+  const avatar = { mime: 'image/png', data: 'aa' };
+  assert.equal((await cid.run('profile', { name: 'Новое', description: 'о нас', avatar })).name, 'Новое');
+  assert.deepEqual([stored().description, stored().avatar], ['о нас', avatar]);
+});
+
 test('who was banned writes and edits past the room’s home for nobody, and who is in it for all', async (t) => {
   const members = [CID, 'dan:far.test', 'eve:evil.test'];
   const { clock, ann, roomId, stored, change, ...room } = await startRoom(t, members, {

@@ -91,7 +91,7 @@ test('the id of an older private room admits until somebody who knows it has to 
   ] as const) {
     const privacy = op === 'settings' ? 'public' : 'private';
     const { server, eve, does, refused, saved } = await start(t, 'group', { joinSecret: undefined, privacy });
-    await server.rooms.changeProfile('owner:a.test', { roomId: saved().id, name: 'Новое имя' });
+    await server.rooms.roomOp('profile', 'owner:a.test', { roomId: saved().id, name: 'Новое имя' });
     await does('owner:a.test', 'settings', { settings: { privacy, slowModeSec: 0 } });
     await does(server.user('early'), 'join');
     await does(`${by}:a.test`, op, params);

@@ -4,9 +4,10 @@ import { displayRoomName, type RoomRecord, splitJoin } from '../../rooms/index.t
 import type { Services } from '../../services.ts';
 import { shareLink } from '../messages/share-links.ts';
 import { get, post, type Route, refuse } from '../route.ts';
-import { toReply } from './operations.ts';
+import { only, toReply } from './operations.ts';
 
 const MAX_LINK_NAME = 80;
+const profileFields = only('roomId', 'name', 'description', 'avatar', 'bg');
 
 export const aboutRoutes = ({ rooms, store, cfg }: Pick<Services, 'rooms' | 'store' | 'cfg'>): Route[] => {
   /** A room of another server is asked for there. */
@@ -27,7 +28,7 @@ export const aboutRoutes = ({ rooms, store, cfg }: Pick<Services, 'rooms' | 'sto
 
   return [
     post('rooms/profile', 'user', async ({ userId, body }) =>
-      toReply(await rooms.changeProfile(userId, await body())),
+      toReply(await rooms.clientRoomOp('profile', userId, profileFields(await body()))),
     ),
     get('rooms/share', 'user', async ({ userId: me, query }) => {
       const roomId = query.get('roomId') ?? '';

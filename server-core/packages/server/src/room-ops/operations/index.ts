@@ -12,17 +12,17 @@ import { markOps } from './marks.ts';
 import { movePostOps } from './move-post.ts';
 import { pairwiseSend } from './pairwise-send.ts';
 import { postEditOps } from './post-edit.ts';
+import { profileOps } from './profile.ts';
 import { reactionOps } from './reactions.ts';
 import { retentionOps } from './retention.ts';
 import { roomKeys } from './room-keys.ts';
 import { sectionKeyOps } from './section-keys.ts';
 import { sectionOps } from './sections.ts';
 
-export { roomProfile } from './profile.ts';
-
 const GROUPS: readonly ((needs: RoomOpNeeds) => Record<string, RoomOperation>)[] = [
   joinOps,
   manageOps,
+  profileOps,
   markOps,
   pairwiseSend,
   journalPost,

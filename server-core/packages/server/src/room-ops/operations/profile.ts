@@ -68,8 +68,8 @@ function backgroundOf(value: unknown, by: string, at: number): RoomBackground | 
   return { type: 'img', dim: Math.min(0.8, Math.max(0, numberOr(dim, 0))), media, at, by };
 }
 
-export const roomProfile = ({ store, events, registry, now }: RoomOpNeeds): RoomOperation =>
-  content(({ room, me, params, after }) => {
+export const profileOps = ({ store, events, registry, now }: RoomOpNeeds): Record<string, RoomOperation> => ({
+  profile: content(({ room, me, params, after }) => {
     if (!mayChange(room, me)) {
       const text =
         room.type === 'group'
@@ -89,4 +89,5 @@ export const roomProfile = ({ store, events, registry, now }: RoomOpNeeds): Room
     after(() => events.broadcastRoomSettings(changed));
     if (room.privacy === 'public') after(() => registry.registryPublishRoom(room));
     return ok(viewFor(changed, me));
-  });
+  }),
+});
