@@ -1,6 +1,6 @@
 /** Whom the node knows: other nodes and homeservers, and how it finds them. */
 import { join } from 'node:path';
-import { joined } from '@tarvesk/basics';
+import { firstOf, joined } from '@tarvesk/basics';
 import { Bootstrap, dohChannel, httpsChannel, makeRecord, NodeProofs } from '@tarvesk/network';
 import {
   createHostLookup,
@@ -22,6 +22,9 @@ import type { NodeSettings } from './settings.ts';
 
 /** A machine that starts before its line is up, and knows nobody yet, would otherwise stay alone for hours. */
 const ALONE_MS = 5 * 60_000;
+/** Where homeservers without HTTPS are. */
+const PLAIN_PORTS = [8801, 80];
+const PORT_MS = 1000;
 
 export interface MemberNeeds {
   settings: NodeSettings;
@@ -57,6 +60,8 @@ export function openMembers({ settings, identity, http, log }: MemberNeeds) {
   const directory = new Directory({
     path: join(dataDir, 'directory.json'),
     keyShownBy: isLocalNetwork ? undefined : (domain) => keyShownBy(http, domain),
+    keyOverHttp: (domain) =>
+      firstOf(PLAIN_PORTS, PORT_MS, (port) => keyShownBy(http, domain, `http://${domain}:${port}`)),
     log,
   });
 

@@ -195,6 +195,13 @@ test('a homeserver’s name belongs to the key that its domain shows, else to no
   assert.equal(await open.keyOf('x.org'), owner.nodeId);
   assert.ok(isOwners(open));
 
+  for (const keyOverHttp of [async () => owner.nodeId, async () => squatter.nodeId]) {
+    const plain = new Directory({ path: newPath(), keyShownBy: async () => undefined, keyOverHttp, log });
+    plain.upsert(recordOf(owner));
+    const isConfirmed = (await keyOverHttp()) === owner.nodeId;
+    assert.equal(await plain.keyOf('x.org'), isConfirmed ? owner.nodeId : undefined);
+  }
+
   const local = new Directory({ path: newPath(), log });
   local.upsert(recordOf(squatter));
   assert.equal(await local.keyOf('x.org'), squatter.nodeId);

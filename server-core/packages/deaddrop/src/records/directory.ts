@@ -6,6 +6,8 @@ import { RecordBook, type RecordBookOptions } from './record-book.ts';
 export interface DirectoryOptions extends RecordBookOptions {
   /** Asks a domain itself for its key. None in a network of private addresses, where a domain has no document to read. */
   keyShownBy?: ((domain: string) => Promise<string | undefined>) | undefined;
+  /** The same over plain HTTP, which others on the way can forge. */
+  keyOverHttp?: ((domain: string) => Promise<string | undefined>) | undefined;
 }
 
 const MAX_SERVERS = 50_000;
@@ -20,9 +22,10 @@ export class Directory extends RecordBook<ServerRecord> {
   readonly #disputed: BoundedMap<string, true>;
   readonly #shown = new BoundedMap<string, string | undefined>({ max: MAX_SERVERS, ttlMs: KEY_MS });
   readonly #keyShownBy: DirectoryOptions['keyShownBy'];
+  readonly #keyOverHttp: DirectoryOptions['keyOverHttp'];
   #asking = 0;
 
-  constructor({ keyShownBy, ...options }: DirectoryOptions) {
+  constructor({ keyShownBy, keyOverHttp, ...options }: DirectoryOptions) {
     const disputed = new BoundedMap<string, true>({ max: MAX_SERVERS });
     super(
       {
@@ -41,6 +44,7 @@ export class Directory extends RecordBook<ServerRecord> {
     );
     this.#disputed = disputed;
     this.#keyShownBy = keyShownBy;
+    this.#keyOverHttp = keyOverHttp;
   }
 
   /**
@@ -48,13 +52,27 @@ export class Directory extends RecordBook<ServerRecord> {
    * announcement count, and only while nobody contradicts it.
    */
   keyOf = async (domain: string): Promise<string | undefined> => {
-    if (!this.#keyShownBy) return this.#disputed.has(domain) ? undefined : this.get(domain)?.keys.ed;
+    if (!this.#keyShownBy) return this.#undisputed(domain);
     if (this.#shown.has(domain) || this.#asking >= ASKED_AT_ONCE) return this.#shown.get(domain);
     this.#asking++;
-    const key = await this.#keyShownBy(domain).finally(() => this.#asking--);
+    const key = await this.#ask(domain, this.#keyShownBy).finally(() => this.#asking--);
     this.#shown.set(domain, key, key === undefined ? SILENT_MS : KEY_MS);
     return key;
   };
+
+  #undisputed = (domain: string): string | undefined =>
+    this.#disputed.has(domain) ? undefined : this.get(domain)?.keys.ed;
+
+  /** A domain without HTTPS confirms what was announced for it, and no more. */
+  async #ask(
+    domain: string,
+    keyShownBy: (domain: string) => Promise<string | undefined>,
+  ): Promise<string | undefined> {
+    const shown = await keyShownBy(domain);
+    const announced = this.#undisputed(domain);
+    if (shown !== undefined || announced === undefined) return shown;
+    return (await this.#keyOverHttp?.(domain)) === announced ? announced : undefined;
+  }
 
   /** The first to come may have been a squatter. */
   async #settle(next: ServerRecord): Promise<void> {

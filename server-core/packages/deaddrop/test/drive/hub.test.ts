@@ -188,10 +188,26 @@ test('records in the files of earlier releases are taken over, again after an up
   const again = await startHubNode(t, { dir });
   assert.equal(again.hub.usage(ALICE), 10, 'what was deleted since stays so');
   await again.stop();
-  write('drive-attr.json.log-3', [`["${later}",{"size":7,"owners":{"${ALICE}":1}}]`]);
-  utimesSync(join(dir, 'drive-attr.json.log-3'), new Date(), Date.now() / 1000 + 60);
+  // The folder is copied, which gives every file another time.
+  const copied = mkdtempSync(join(tmpdir(), 'drive-hub-'));
+  cpSync(dir, copied, { recursive: true });
+  for (const name of readdirSync(copied)) utimesSync(join(copied, name), new Date(), Date.now() / 1000 + 90);
+  const moved = await startHubNode(t, { dir: copied });
+  assert.equal(moved.hub.usage(ALICE), 10);
+  await moved.stop();
+  // While the update was undone, one chunk came and another went.
+  write('drive-attr.json.log-3', [
+    `["${later}",{"size":7,"owners":{"${ALICE}":1}}]`,
+    `["${first}",null]`,
+    `["${logged}",{"size":30,"owners":{"${ALICE}":1}}]`,
+  ]);
   const third = await startHubNode(t, { dir });
-  assert.equal(third.hub.usage(ALICE), 47);
+  assert.equal(third.hub.usage(ALICE), 37);
+  await third.stop();
+  write('drive-attr.json', ['{"v":1,"chunks":{', `"${later}":{"size":7,"owners":{"${ALICE}":1}}`, '}}']);
+  for (const log of [2, 3]) rmSync(join(dir, `drive-attr.json.log-${log}`));
+  const rewritten = await startHubNode(t, { dir });
+  assert.equal(rewritten.hub.usage(ALICE), 7);
 
   // The oldest releases wrote all in one line.
   const oldest = mkdtempSync(join(tmpdir(), 'drive-hub-'));

@@ -18,9 +18,14 @@ export interface RecordTableOptions {
   readonly path: string | undefined;
   /** Takes in what was stored, at the start. */
   readonly load: (id: string, value: unknown) => void;
-  /** Records from elsewhere, taken in once for each `mark`: a number that tells their present state from any other. */
+  /**
+   * Records from elsewhere, taken in once for each `mark`: a number that tells their present state from any other. What was
+   * among them the last time and no more is now goes.
+   */
   readonly former?: {
     readonly mark: number;
+    /** Also stands for their present state. */
+    readonly olderMark?: number;
     readonly records: Iterable<readonly [id: string, value: unknown]>;
   };
   /** The present value as it is stored; undefined for a record that is gone. */
@@ -34,6 +39,8 @@ export class RecordTable {
   readonly #options: RecordTableOptions;
   readonly #db: Database | undefined;
   readonly #disk: LogSync | undefined;
+  /** When the former records were taken in, in ms; 0 without any. */
+  formerTakenAt = 0;
   #changed = new Set<string>();
   #soon: NodeJS.Timeout | undefined;
 
@@ -146,12 +153,39 @@ export class RecordTable {
 
   #takeFormer(db: Database, saved: ReadonlySet<string>): void {
     const { former } = this.#options;
-    if (!former || db.prepare('PRAGMA user_version').get()?.user_version === former.mark) return;
+    if (!former) {
+      db.db.exec('DROP TABLE IF EXISTS former');
+      return;
+    }
+    const { mark, olderMark, records } = former;
+    const known = Number(db.prepare('PRAGMA user_version').get()?.user_version);
+    const takenAt = Number(db.prepare('PRAGMA application_id').get()?.application_id);
+    this.formerTakenAt = takenAt * 1000;
+    if (known === mark && takenAt > 0) return;
     this.#changed = new Set(saved);
-    for (const [id, value] of former.records) if (!saved.has(id)) this.#take(id, value);
+    db.db.exec('CREATE TABLE IF NOT EXISTS former (id TEXT PRIMARY KEY) WITHOUT ROWID');
+    const isTaken = known === mark || (known > 0 && known === olderMark);
+    const gone = new Set(
+      db
+        .prepare('SELECT id FROM former')
+        .all()
+        .map(({ id }) => String(id)),
+    );
+    const present = new Set<string>();
+    for (const [id, value] of isTaken ? [] : records) {
+      if (value) present.add(id);
+      else present.delete(id);
+      if (!saved.has(id)) this.#take(id, value);
+    }
+    if (!isTaken) for (const id of gone.difference(present)) if (!saved.has(id)) this.#take(id, undefined);
+    const now = Math.floor(Date.now() / 1000);
+    this.formerTakenAt = now * 1000;
     db.transaction(() => {
       this.#write(db, this.#changed);
-      db.db.exec(`PRAGMA user_version = ${former.mark}`);
+      db.db.exec(`PRAGMA user_version = ${mark}; PRAGMA application_id = ${now}`);
+      if (isTaken) return;
+      db.db.exec('DELETE FROM former');
+      for (const id of present) db.prepare('INSERT INTO former (id) VALUES (?)').run(id);
     });
   }
 

@@ -58,11 +58,12 @@ export const nodeProofNeeds = (peers: PeerClient, lookup: HostLookup) => ({
 export async function keyShownBy(
   http: Pick<HttpClient, 'request'>,
   domain: string,
+  base = `https://${domain}`,
 ): Promise<string | undefined> {
   // Anybody can sign for "127.0.0.1:9000/x?"; only names that can be a homeserver's are asked.
   if (!PLAIN_DOMAIN.test(domain)) return undefined;
   try {
-    const url = `https://${domain}/.well-known/tarvesk/server`;
+    const url = `${base}/.well-known/tarvesk/server`;
     const { status, body } = await http.request({ url, ...DOCUMENT });
     if (!isSuccess(status)) return undefined;
     const document = parseOutsideJson(body, '') as { keys?: { ed?: unknown } } | null;

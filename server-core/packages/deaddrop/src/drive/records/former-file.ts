@@ -1,23 +1,50 @@
 /** Reads the JSON files in which nodes kept these records before they had a database. */
-import { existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  openSync,
+  readdirSync,
+  readSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { errorMessage } from '@tarvesk/basics';
+import { blake3 } from '@tarvesk/crypto/blake3';
+import { concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { RecordTable, type RecordTableOptions } from '@tarvesk/platform';
 import { linesOf } from '../../lines.ts';
 
 /** By then the release that reads databases has been confirmed, and no way back needs the old files. */
 const KEEP_MS = 30 * 24 * 60 * 60 * 1000;
+/** Of the end of each file: changes are appended, or the whole is written anew with another length. */
+const MARKED_BYTES = 64 * 1024;
 
 /** The table of `drive-x.db`, which takes over what stands in `drive-x.json`. */
 export function openRecords(options: RecordTableOptions): RecordTable {
   const files = options.path ? formerFiles(options.path.replace(/db$/, 'json')) : [];
   if (files.length === 0) return new RecordTable(options);
   // They change again only where an update was undone.
-  const changedAt = Math.max(...files.map((file) => statSync(file).mtimeMs));
-  const mark = Math.floor(changedAt / 1000) % 2 ** 31;
-  const table = new RecordTable({ ...options, former: { mark, records: recordsIn(files, options.log) } });
-  if (Date.now() - changedAt > KEEP_MS) for (const file of files) rmSync(file, { force: true });
+  const mark = markOf(files);
+  const olderMark = Math.floor(Math.max(...files.map((file) => statSync(file).mtimeMs)) / 1000) % 2 ** 31;
+  const records = recordsIn(files, options.log);
+  const table = new RecordTable({ ...options, former: { mark, olderMark, records } });
+  if (Date.now() - table.formerTakenAt > KEEP_MS) for (const file of files) rmSync(file, { force: true });
   return table;
+}
+
+/** By what they hold: a folder that was copied has other times. */
+function markOf(files: readonly string[]): number {
+  const ends = files.map((path) => {
+    const { size } = statSync(path);
+    const end = Buffer.alloc(Math.min(size, MARKED_BYTES));
+    const file = openSync(path, 'r');
+    readSync(file, end, 0, end.length, size - end.length);
+    closeSync(file);
+    return concatBytes(utf8(`${basename(path)} ${size} `), end);
+  });
+  return Buffer.from(blake3(concatBytes(...ends))).readUInt32BE() >>> 1 || 1;
 }
 
 /** The file and then its logs. */
