@@ -70,8 +70,8 @@ test('accounts of both schemes sign in, recover and lose their devices at once',
 
   const guesses = Array.from({ length: 20 }, () => enter('login', 'old', { authKey: KEY }).catch(String));
   const answers = await Promise.all(guesses);
-  assert.equal(answers.filter((answer) => String(answer).includes(' 401 ')).length, 10);
-  await assert.rejects(enter('login', 'old', { authKey: OTHER_KEY }), /429/);
+  assert.ok(answers.every((answer) => String(answer).includes(' 401 ')));
+  await enter('login', 'old', { authKey: OTHER_KEY });
 });
 
 test('a message is pushed until it is confirmed, and stays in the history until it is purged', async () => {

@@ -30,8 +30,8 @@ class Group {
   }
 }
 
-/** Of what its parent has left, for one group: a newcomer always finds room. */
-const SHARE = 1 / 2;
+/** Of what is left, for one group; and for one in it of what that has left: a newcomer always finds room. */
+const [TOP_SHARE, SHARE] = [1 / 4, 1 / 2];
 
 /** A user or a homeserver: all homeservers of one registered domain belong together. */
 export const senderOf = (domain: string, userId = ''): Owner => [
@@ -88,11 +88,12 @@ export class OwnerTree {
   /** For what can't be taken back: how much more the owner may have of what is free. */
   roomFor(owner: Owner, free: number): number {
     let [left, group]: [number, Group | undefined] = [free, this.#all];
-    for (const name of owner) {
+    for (const [depth, name] of owner.entries()) {
       group = group?.groups.get(name);
       const held = group?.weight ?? 0;
+      const part = (held + left) * (depth === 0 ? TOP_SHARE : SHARE);
       // One thing fits for everybody, however little there is.
-      left = Math.min(left, Math.max((held + left) * SHARE - held, held > 0 ? 0 : 1));
+      left = Math.min(left, Math.max(part - held, held > 0 ? 0 : 1));
     }
     return left;
   }

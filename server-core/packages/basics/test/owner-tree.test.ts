@@ -11,8 +11,8 @@ test('of a disk, a newcomer has room whatever one domain with many names has bro
     tree.add(owner, bytes);
     free -= bytes;
   }
-  assert.ok(free >= 500_000, `${free} left`);
-  assert.ok(tree.roomFor(senderOf('honest.test', 'alice:honest.test'), free) >= free / 8);
+  assert.ok(free >= 750_000, `${free} left`);
+  assert.ok(tree.roomFor(senderOf('honest.test', 'alice:honest.test'), free) >= free / 16);
 });
 
 test('who is forgotten still counts for his group', () => {

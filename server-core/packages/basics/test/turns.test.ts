@@ -50,7 +50,7 @@ test('a full waiting list loses the last of the longest line', async () => {
 });
 
 test('long jobs leave a place for newcomers, who wait for none of them', async () => {
-  const { begun, ask, endNext } = jobs({ places: 8, isLong: true });
+  const { begun, ask, endNext } = jobs({ places: 16, isLong: true });
   const all = [];
   for (let i = 0; i < 20; i++) all.push(ask('flood', `name${i}`));
   await nextTurn();

@@ -2,11 +2,9 @@
 
 import { AppError } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
-import { addressBlock } from '@tarvesk/platform';
-import { LONGEST_ID } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
-import type { Lock } from './lockout.ts';
+import { type Guess, ownGuess } from './lockout.ts';
 import { type CredentialRecord, isLongEnough, verifyPasswordAsync } from './password.ts';
 
 /** Either the password or the key that newer apps derive from it; both as they were sent. */
@@ -20,17 +18,6 @@ export const upgradeRequired = () =>
     status: 426,
     code: 'upgrade-required',
   });
-
-/** What callers send must not fill the memory of the lockout. */
-const nameLock = (kind: string, userId: string): Lock => ({
-  by: 'name',
-  key: `${kind}:${userId.slice(0, LONGEST_ID)}`,
-});
-export const userLock = (userId: string): Lock => nameLock('u', userId);
-export const phraseLock = (userId: string): Lock => nameLock('s', userId);
-/** Who is signed in has tries of his own: no stranger uses them up. */
-const ownLock = (userId: string): Lock => ({ by: 'caller', key: userId });
-export const addressLock = (ip: string): Lock => ({ by: 'caller', key: addressBlock(ip) });
 
 export const isKey64 = isHex64;
 
@@ -68,36 +55,32 @@ export const secretOf = (account: AccountRecord | null, { password, authKey }: S
 
 export function createCredentials({
   store,
-  lockout: { authLocked, authFail, inTurn },
+  lockout: { isLocked, fail, inTurn },
 }: Pick<Services, 'store' | 'lockout'>) {
-  /** Throws 429 while one of the keys is locked. */
-  function assertUnlocked(...locks: Lock[]): void {
-    if (locks.some(authLocked))
-      throw new AppError('Слишком много попыток. Подождите 15 минут', { status: 429 });
+  function assertUnlocked(guess: Guess): void {
+    if (isLocked(guess)) throw new AppError('Слишком много попыток. Подождите 15 минут', { status: 429 });
   }
 
-  /** Whether `secret` fits the record that `read` finds. A failure counts against the caller, and against a name that exists. */
-  async function fits(secret: unknown, read: () => Stored, caller: Lock, name?: Lock): Promise<boolean> {
-    const locks = name ? [caller, name] : [caller];
+  /** Whether `secret` fits the record that `read` finds. */
+  async function fits(secret: unknown, read: () => Stored, guess: Guess): Promise<boolean> {
     let checked: Stored;
-    const matches = await inTurn(caller.key, () => {
+    const matches = await inTurn(guess.by, () => {
       // Guesses sent all at once have waited here together; only the first ten get an answer.
-      assertUnlocked(...locks);
+      assertUnlocked(guess);
       checked = read();
       return verifyPasswordAsync(secret, checked);
     });
     // Others may have guessed the same name meanwhile.
-    assertUnlocked(...locks);
+    assertUnlocked(guess);
     // The credential may have been replaced meanwhile, and the old one must not open anything any more.
     if (matches && read()?.hash === checked?.hash) return true;
-    authFail(caller);
-    if (name && checked) authFail(name);
+    fail(guess);
     return false;
   }
 
   /** Whether the caller knows the credential of the account's own scheme. */
   const ownerKnows = (userId: string, secrets: Secrets): Promise<boolean> =>
-    fits(secretOf(store.getAccount(userId), secrets), () => store.getAccount(userId), ownLock(userId));
+    fits(secretOf(store.getAccount(userId), secrets), () => store.getAccount(userId), ownGuess(userId));
 
   return {
     assertUnlocked,
@@ -105,7 +88,7 @@ export function createCredentials({
     ownerKnows,
     /** Before what a stolen login alone must not do. Throws when the caller does not know the credential. */
     async proveOwner(userId: string, token: string, secrets: Secrets, { passwordNeeded, wrong }: ProofTexts) {
-      assertUnlocked(ownLock(userId));
+      assertUnlocked(ownGuess(userId));
       assertScheme(store.getAccount(userId), secrets, passwordNeeded);
       if (!(await ownerKnows(userId, secrets))) throw new AppError(wrong, { status: 401 });
       assertLoginAlive({ store }, token);

@@ -1,12 +1,13 @@
 /** How much each user and each homeserver brings in a day, so that nobody takes the room that the others need. */
 import { statfsSync } from 'node:fs';
-import { AppError, BoundedMap, DAY_MS } from '@tarvesk/basics';
+import { AppError, BoundedMap, DAY_MS, type Owner, OwnerTree, senderOf } from '@tarvesk/basics';
+import { networkOf } from '@tarvesk/basics/address-block';
 
 const MAX_PAYERS = 100_000;
-/** Of what is free when somebody begins, for him alone. */
-const SHARE = 1 / 4;
-/** Of the whole. While so much is free, nobody's share counts: a server may well have one user. */
+/** Of the whole. While so much is free, no user's share counts. */
 const PLENTY = 1 / 8;
+/** For all other homeservers together: the rest is for the users here. */
+const FOR_PEERS = 1 / 2;
 const MEASURE_MS = 10_000;
 /** Of what is needful, also on a disk without room: the ids of fifty thousand erased messages, or two thousand keys. */
 const ALWAYS_NEEDFUL = 1024 * 1024;
@@ -16,33 +17,65 @@ export interface Room {
   readonly total: number;
 }
 
-/** `disk` looks at the one where the database is. */
-export function createIntake({ now, disk }: { now: () => number; disk: () => Room }) {
-  const byDay = <V>() => new BoundedMap<string, V>({ max: MAX_PAYERS, ttlMs: DAY_MS, now });
-  const newcomers = byDay<string>();
+/** Who brings something: a user of this server, or a user of another one. */
+export interface Payer {
+  readonly owner: Owner;
+  readonly isPeer: boolean;
+}
 
-  /** Everybody may bring `always`, whatever is free. */
-  function createBook(always = 0) {
-    const brought = byDay<{ bytes: number }>();
-    const held = (payer: string) => brought.get(newcomers.get(payer) ?? payer);
+export const userPays = (userId: string): Payer => ({ owner: [userId], isPeer: false });
+export const peerPays = (domain: string, userId?: string): Payer => ({
+  owner: senderOf(domain, userId),
+  isPeer: true,
+});
+
+interface IntakeOptions {
+  readonly now: () => number;
+  /** Looks at the disk where the database is. */
+  readonly disk: () => Room;
+  /** Then he may fill the room for files to the last byte. */
+  readonly hasOneUser?: () => boolean;
+}
+
+export function createIntake({ now, disk, hasOneUser = () => false }: IntakeOptions) {
+  const newcomers = new BoundedMap<string, Owner>({ max: MAX_PAYERS, ttlMs: DAY_MS, now });
+
+  /** Everybody may bring `always`, whatever is free; but not for each of his names. */
+  function createBook(always = 0, hasOneOwner = () => false) {
+    let [users, peers] = [new OwnerTree(), new OwnerTree()];
+    let since = now();
+    const ownerOf = ({ owner, isPeer }: Payer): Owner =>
+      isPeer ? owner : [...(newcomers.get(owner[0] ?? '') ?? []), ...owner];
+
+    function keepToDay(): void {
+      if (Math.abs(now() - since) >= DAY_MS) {
+        [users, peers] = [new OwnerTree(), new OwnerTree()];
+        since = now();
+      }
+      // Another homeserver names its users itself.
+      if (peers.names > MAX_PAYERS) peers.fade(1, (peers.weight / MAX_PAYERS) * 8);
+    }
+
     return {
-      hasRoom(payer: string, bytes: number, { free, total }: Room): boolean {
+      /** How much all other homeservers may still bring of what is free. */
+      leftForPeers: (free: number): number => (peers.weight + free) * FOR_PEERS - peers.weight,
+      hasRoom(payer: Payer, bytes: number, { free, total }: Room): boolean {
+        keepToDay();
         if (free - bytes >= total * PLENTY) return true;
-        const before = held(payer)?.bytes ?? 0;
-        return before + bytes <= Math.max(always, (before + free) * SHARE);
+        const [owner, tree] = [ownerOf(payer), payer.isPeer ? peers : users];
+        if (bytes <= Math.max(always - tree.weightOf(owner.slice(0, 1)), tree.roomFor(owner, free)))
+          return true;
+        return !payer.isPeer && bytes <= free && hasOneOwner();
       },
       /** Less than nothing for what has not become a file. */
-      add(payer: string, bytes: number): void {
-        const known = held(payer);
-        // The day begins with the first of them.
-        if (known) known.bytes = Math.max(0, known.bytes + bytes);
-        else if (bytes > 0) brought.set(newcomers.get(payer) ?? payer, { bytes });
+      add(payer: Payer, bytes: number): void {
+        if (payer.owner[0]) (payer.isPeer ? peers : users).add(ownerOf(payer), bytes);
       },
     };
   }
 
   /** Media files, whose room is the limit on the storage. */
-  const files = createBook();
+  const files = createBook(0, hasOneUser);
   let measured = { free: 0, total: 0, at: Number.NEGATIVE_INFINITY };
 
   function createRecords(always?: number) {
@@ -52,22 +85,25 @@ export function createIntake({ now, disk }: { now: () => number; disk: () => Roo
        * Throws when the payer has had his share; the same request may succeed later. For a homeserver the share always
        * counts: what is honestly written in a day is far less.
        */
-      assertRoom(payer: string, isPeer = false): void {
+      assertRoom(payer: Payer): void {
         if (Math.abs(now() - measured.at) > MEASURE_MS) measured = { ...disk(), at: now() };
         const { free, total } = measured;
-        if (book.hasRoom(payer, 0, { free, total: isPeer ? Number.POSITIVE_INFINITY : total })) return;
+        const room = payer.isPeer
+          ? { free: book.leftForPeers(free), total: Number.POSITIVE_INFINITY }
+          : { free, total };
+        if (book.hasRoom(payer, 1, room)) return;
         throw new AppError('На сервере мало места, а от вас сегодня пришло очень много. Попробуйте завтра', {
           status: 503,
         });
       },
-      add(payer: string, bytes: number): void {
+      add(payer: Payer, bytes: number): void {
         // However fast it comes, until the next look at the disk.
         measured.free -= bytes;
         book.add(payer, bytes);
       },
       /** Both, for a value that is about to be stored. */
-      take(payer: string, value: unknown, isPeer = false): void {
-        records.assertRoom(payer, isPeer);
+      take(payer: Payer, value: unknown): void {
+        records.assertRoom(payer);
         records.add(payer, JSON.stringify(value)?.length ?? 0);
       },
     };
@@ -82,8 +118,8 @@ export function createIntake({ now, disk }: { now: () => number; disk: () => Roo
      * and would leave a group unreadable.
      */
     needful: createRecords(ALWAYS_NEEDFUL),
-    /** New accounts of one network share one share: else it would grow with each of them. */
-    joins: (userId: string, network: string): void => void newcomers.set(userId, network),
+    /** New accounts of one network share one part: else it would grow with each of them. */
+    joins: (userId: string, address: string): void => void newcomers.set(userId, networkOf(address)),
   };
 }
 

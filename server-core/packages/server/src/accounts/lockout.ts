@@ -1,34 +1,75 @@
-/** Bounds guessing at credentials: wrong tries lock until fifteen minutes after the first, and the checks take turns. */
-import { BoundedMap, createShares } from '@tarvesk/basics';
+/** Bounds guessing at secrets, and lets the checks take turns. */
+import { BoundedMap, createTurns, DAY_MS, type Owner } from '@tarvesk/basics';
+import { networkOf } from '@tarvesk/basics/address-block';
+import { LONGEST_ID } from '@tarvesk/wire';
 
-/** Wrong tries are counted for whoever makes them, and for the name that they are about. */
-export interface Lock {
-  readonly by: 'caller' | 'name';
-  readonly key: string;
+type Secret = 'password' | 'phrase' | 'invite' | 'own';
+
+/** Who tries (a network, or a user who is signed in), and at which secret. */
+export interface Guess {
+  readonly by: Owner;
+  readonly secret: Secret;
+  readonly userId: string;
 }
 
-/** Many networks together may try a name more often: else one of them could lock its owner out. */
-const MOST_TRIES = { caller: 10, name: 200 } as const;
+/** Wrong tries in fifteen minutes. People mistype their own name's password, and many of them may share an address. */
+const MOST = {
+  /** Of one network at one name, and where that name has been used before: a neighbour there may be the one who guesses. */
+  pair: 10,
+  knownPair: 100,
+  /** Of one network at all names, and of all at one name: neither keeps out who has been there before. */
+  network: 300,
+  name: 1000,
+};
 const WINDOW_MS = 15 * 60_000;
-const MAX_KEYS = 50_000;
-/** Of one network: a whole school may sign in at once, which takes half a minute. */
-const MAX_WAITING = 500;
+const MAX_KEYS = 100_000;
+const KNOWN_MS = 90 * DAY_MS;
+
+/** What callers send must not fill the memory. */
+export const guessFrom = (address: string, secret: Secret, userId: string): Guess => ({
+  by: networkOf(address),
+  secret,
+  userId: userId.slice(0, LONGEST_ID),
+});
+/** Who is signed in has tries of his own: no stranger uses them up. */
+export const ownGuess = (userId: string): Guess => ({ by: [userId], secret: 'own', userId });
 
 export function createLockout(now: () => number) {
   // The window starts at the first failure, so a record is never set again, only counted up.
   const counts = () => new BoundedMap<string, { n: number }>({ max: MAX_KEYS, ttlMs: WINDOW_MS, now });
   // Each kind has its own: strangers must not push out the names by using many addresses.
-  const failures = { caller: counts(), name: counts() };
+  const failures = { pair: counts(), network: counts(), name: counts() };
+  const known = new BoundedMap<string, true>({ max: MAX_KEYS, ttlMs: KNOWN_MS, now });
+
+  const keysOf = ({ by: [network = ''], secret, userId }: Guess) => ({
+    pair: `${network} ${secret} ${userId}`,
+    network,
+    name: `${secret} ${userId}`,
+  });
+  const knownKey = ({ by: [network], userId }: Pick<Guess, 'by' | 'userId'>): string =>
+    `${network} ${userId}`;
+
   return {
-    authLocked: ({ by, key }: Lock): boolean => (failures[by].get(key)?.n ?? 0) >= MOST_TRIES[by],
-    authFail({ by, key }: Lock) {
-      const record = failures[by].get(key);
-      if (record) record.n++;
-      else failures[by].set(key, { n: 1 });
+    isLocked(guess: Guess): boolean {
+      const keys = keysOf(guess);
+      const isFull = (kind: keyof typeof keys, most: number) =>
+        (failures[kind].get(keys[kind])?.n ?? 0) >= most;
+      if (known.has(knownKey(guess))) return isFull('pair', MOST.knownPair);
+      return isFull('pair', MOST.pair) || isFull('network', MOST.network) || isFull('name', MOST.name);
     },
+    fail(guess: Guess): void {
+      for (const [kind, key] of Object.entries(keysOf(guess)) as [keyof typeof failures, string][]) {
+        const record = failures[kind].get(key);
+        if (record) record.n++;
+        else failures[kind].set(key, { n: 1 });
+      }
+    },
+    /** The user is signed in at this address. */
+    noteUse: (userId: string, address: string): void =>
+      void known.set(knownKey({ by: networkOf(address), userId }), true),
     /** Whatever hashes a secret waits here for its turn. The owner is a user who is signed in, or a network. */
     // The file system and the database work in the same four threads.
-    inTurn: createShares({ perOwner: 1, total: 2, waitingPerOwner: MAX_WAITING }),
+    inTurn: createTurns({ places: 2 }),
   };
 }
 

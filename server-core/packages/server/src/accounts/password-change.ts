@@ -55,7 +55,7 @@ export function createPasswordChange(
       const availableAt = allowedFrom(userId, token, deviceId);
       if (now() < availableAt) return availableAt;
 
-      const credential = await lockout.inTurn(userId, () => hashPasswordAsync(secret));
+      const credential = await lockout.inTurn([userId], () => hashPasswordAsync(secret));
       assertStillOwner(needs, { userId, token, hash, wrong: TEXTS.wrong });
       const endOthers = sent.revokeOthers === true;
       store._tx(() => {

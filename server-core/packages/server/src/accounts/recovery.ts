@@ -1,14 +1,8 @@
 /** The copies of an account's keys that only its owner can open, and the way back in with the recovery phrase. */
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
-import {
-  addressLock,
-  assertLoginAlive,
-  createCredentials,
-  phraseLock,
-  readNewSecret,
-  type Secrets,
-} from './credentials.ts';
+import { assertLoginAlive, createCredentials, readNewSecret, type Secrets } from './credentials.ts';
+import { guessFrom } from './lockout.ts';
 import { hashPasswordAsync } from './password.ts';
 import { newToken } from './tokens.ts';
 import { parseUserId } from './user-id.ts';
@@ -86,7 +80,7 @@ export function createRecovery(
       else if (!(await credentials.ownerKnows(userId, { password, authKey: password })))
         throw wrongPassword();
 
-      const seedCred = await inTurn(userId, () => hashPasswordAsync(seedAuth));
+      const seedCred = await inTurn([userId], () => hashPasswordAsync(seedAuth));
       assertLoginAlive(needs, token);
       if (!confirmed) assertFirstPhrase(userId, token);
       store._tx(() => {
@@ -101,12 +95,12 @@ export function createRecovery(
       if (!isOurDomain(domain)) throw new AppError('Домен не обслуживается этим сервером', { status: 403 });
       const { secret, authV } = readNewSecret(chosen);
 
-      const locks = [addressLock(ip), phraseLock(userId)] as const;
-      credentials.assertUnlocked(...locks);
+      const guess = guessFrom(ip, 'phrase', userId);
+      credentials.assertUnlocked(guess);
       assertNotEnded(userId);
       const phrase = () => store.getSeedCred(userId);
       const known = phrase()?.hash;
-      if (!(await credentials.fits(seedAuth, phrase, ...locks))) {
+      if (!(await credentials.fits(seedAuth, phrase, guess))) {
         throw new AppError('Неверная фраза восстановления', { status: 401 });
       }
       const { from = 0 } = phrase() ?? {};
@@ -119,7 +113,7 @@ export function createRecovery(
       const seedBackup = store.getSeedBackup(userId);
       if (!seedBackup) throw new AppError('Для этого аккаунта нет копии по фразе', { status: 404 });
 
-      const credential = await inTurn(locks[0].key, () => hashPasswordAsync(secret));
+      const credential = await inTurn(guess.by, () => hashPasswordAsync(secret));
       assertNotEnded(userId);
       if (phrase()?.hash !== known) throw new AppError('Неверная фраза восстановления', { status: 401 });
       const token = newToken();

@@ -1,10 +1,12 @@
 /** Creates accounts. */
 
-import { AppError, createTokenBuckets } from '@tarvesk/basics';
+import { AppError, createTokenBuckets, DAY_MS } from '@tarvesk/basics';
+import { networkOf } from '@tarvesk/basics/address-block';
 import { textEqual } from '@tarvesk/crypto/bytes';
-import { addressBlock } from '@tarvesk/platform';
 import type { Services } from '../services.ts';
-import { isKey64, type Secrets } from './credentials.ts';
+import { createCredentials, isKey64, type Secrets } from './credentials.ts';
+import { userPays } from './intake.ts';
+import { guessFrom } from './lockout.ts';
 import { hashPasswordAsync } from './password.ts';
 import { newToken } from './tokens.ts';
 import { parseUserId } from './user-id.ts';
@@ -44,25 +46,30 @@ export function storeKeys(
   if (keyBackup) store.putKeyBackup(userId, keyBackup);
 }
 
-/** Of one network: a whole company may sign up at once, but nobody may fill the database. */
-const SIGN_UPS = { size: 1000, fillMs: 24 * 3_600_000 };
+/** Of one /24 or /48 network: a carrier's customers may all sign up in a day, but nobody may take all the names. */
+const SIGN_UPS = { size: 5000, fillMs: DAY_MS };
 
 export function createRegistration({
   cfg,
   store,
   rules: { isOurDomain, adminSet },
-  lockout: { inTurn },
+  lockout,
   intake,
   now,
 }: Pick<Services, 'cfg' | 'store' | 'rules' | 'lockout' | 'intake' | 'now'>) {
   const maySignUp = createTokenBuckets({ ...SIGN_UPS, now });
+  const { assertUnlocked } = createCredentials({ store, lockout });
 
-  function assertOpen(domain: string, inviteCode: unknown): void {
+  function assertOpen(userId: string, domain: string, ip: string, inviteCode: unknown): void {
     if (!isOurDomain(domain)) {
       throw new AppError(`Домен ${domain} не обслуживается этим сервером`, { status: 403 });
     }
     const expected = cfg.registrationInviteCode;
-    if (expected && !(typeof inviteCode === 'string' && textEqual(inviteCode, expected))) {
+    if (!expected) return;
+    const guess = guessFrom(ip, 'invite', userId);
+    assertUnlocked(guess);
+    if (!(typeof inviteCode === 'string' && textEqual(inviteCode, expected))) {
+      lockout.fail(guess);
       throw new AppError('Требуется корректный инвайт-код', { status: 403 });
     }
   }
@@ -83,15 +90,15 @@ export function createRegistration({
     }
     const { localpart, domain } = parseUserId(fields.userId);
     const userId = `${localpart}:${domain}`;
-    assertOpen(domain, inviteCode);
+    assertOpen(userId, domain, ip, inviteCode);
     assertFree(userId);
     assertKeys(fields);
 
     const authV = isKey64(authKey) ? 2 : 1;
-    const network = addressBlock(ip);
-    const credential = await inTurn(network, () => {
+    const network = networkOf(ip);
+    const credential = await lockout.inTurn(network, () => {
       assertFree(userId);
-      if (!maySignUp(network)) {
+      if (!maySignUp(network[0] ?? '')) {
         throw new AppError('Слишком много новых аккаунтов из вашей сети. Попробуйте через час', {
           status: 429,
         });
@@ -101,8 +108,8 @@ export function createRegistration({
     // Somebody else may have taken the name while the credential was hashed.
     assertFree(userId);
 
-    intake.joins(userId, network);
-    intake.records.take(userId, fields);
+    intake.joins(userId, ip);
+    intake.records.take(userPays(userId), fields);
     const isAdmin = adminSet.has(userId);
     const token = newToken();
     store._tx(() => {

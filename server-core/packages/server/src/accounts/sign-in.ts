@@ -3,15 +3,14 @@ import { AppError } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
 import {
-  addressLock,
   assertScheme,
   assertStillOwner,
   createCredentials,
   isKey64,
   type Secrets,
   secretOf,
-  userLock,
 } from './credentials.ts';
+import { guessFrom } from './lockout.ts';
 import { authKeyOf, hashPasswordAsync } from './password.ts';
 import { type PublishedKeys, storeKeys } from './registration.ts';
 import { newToken } from './tokens.ts';
@@ -43,16 +42,12 @@ export function createCredentialSignIn(needs: Needs, texts: SignInTexts) {
   }
 
   return async (userId: string, ip: string, secrets: Secrets): Promise<AccountRecord> => {
-    const locks = [addressLock(ip), userLock(userId)] as const;
-    credentials.assertUnlocked(...locks);
+    const guess = guessFrom(ip, 'password', userId);
+    credentials.assertUnlocked(guess);
     const account = store.getAccount(userId);
     assertScheme(account, secrets, texts.passwordNeeded);
     assertNotEnded(userId);
-    const known = await credentials.fits(
-      secretOf(account, secrets),
-      () => store.getAccount(userId),
-      ...locks,
-    );
+    const known = await credentials.fits(secretOf(account, secrets), () => store.getAccount(userId), guess);
     if (!account || !known) throw new AppError('Неверные логин или пароль', { status: 401 });
     // The account may have ended while the credential was checked.
     assertNotEnded(userId);
@@ -109,11 +104,12 @@ export function createSignIn(needs: Needs) {
       if (!(await credentials.ownerKnows(userId, { password }))) throw new AppError(wrong, { status: 401 });
       // The scheme changes and the password stays: a thief who knows it could otherwise put his own in its place at once.
       const isOfPassword =
-        typeof password === 'string' && (await inTurn(userId, () => authKeyOf(password, userId))) === authKey;
+        typeof password === 'string' &&
+        (await inTurn([userId], () => authKeyOf(password, userId))) === authKey;
       if (!isOfPassword) {
         throw new AppError('authKey получен не из этого пароля', { status: 400, code: 'auth-key-mismatch' });
       }
-      const credential = await inTurn(userId, () => hashPasswordAsync(authKey));
+      const credential = await inTurn([userId], () => hashPasswordAsync(authKey));
       assertStillOwner(needs, { userId, token, hash: account.hash, wrong });
       store._tx(() => {
         store.setPassword(userId, { ...credential, authV: 2 });

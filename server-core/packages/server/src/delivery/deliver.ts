@@ -14,7 +14,7 @@ export function createDelivery(options: DeliveryOptions) {
 
   async function deliverHere(envelope: Envelope, isPaid: boolean): Promise<DeliveryResult> {
     const { from } = envelope;
-    if (!isPaid) options.intake.records.assertRoom(payerOf(rules, from), !rules.isLocal(from));
+    if (!isPaid) options.intake.records.assertRoom(payerOf(rules, from));
     const { gone: code } = await local.deliverLocal(envelope);
     if (code) return { delivered: false, gone: code, ...gone.goneBody(envelope.to, code) };
     // Also for a dropped envelope: the sender learns neither of a block nor of a wiped chat.

@@ -1,4 +1,5 @@
 /** What other homeservers bring for users of this one, and whether they may: messages, receipts, invitations, edits, room events. */
+
 import { AppError } from '@tarvesk/basics';
 import {
   type Envelope,
@@ -12,6 +13,7 @@ import {
   type RealtimeFrame,
   textsOf,
 } from '@tarvesk/wire';
+import { peerPays } from '../accounts/intake.ts';
 import { createOvertaken, type Sent } from '../federation/index.ts';
 import { isBarred, NOT_IN_ROOM } from '../messages/room-right.ts';
 import type { Services } from '../services.ts';
@@ -124,8 +126,8 @@ export function createFromPeers(services: FromPeersNeeds) {
     async message(body: Fields, origin: string | null): Promise<Told> {
       const envelope = checked(body, origin);
       const { to, from, msgId, roomId } = envelope;
-      const payer = origin ?? UNSIGNED;
-      records.assertRoom(payer, true);
+      const payer = peerPays(origin ?? UNSIGNED, from);
+      records.assertRoom(payer);
       const byRoom = Boolean(roomId) && fedFromOk(origin, null, roomId);
       const { isNew, gone } = await delivery.deliverLocal(envelope, byRoom, payer);
       if (gone) return isGone(to, gone);
@@ -140,7 +142,7 @@ export function createFromPeers(services: FromPeersNeeds) {
       if (!fedFromOk(origin, from)) throw refusal(403, 'Отправитель не с сервера-подписанта');
       const gone = delivery.recipientGone(to);
       if (gone) return isGone(to, gone);
-      records.take(origin ?? UNSIGNED, record, true);
+      records.take(peerPays(origin ?? UNSIGNED, String(from)), record);
       await notices.deliverReceipt(record);
       return DONE;
     },
@@ -153,7 +155,7 @@ export function createFromPeers(services: FromPeersNeeds) {
       // Silent, so that nobody learns of the choice.
       if (!isWelcome(userId, by, room)) return DONE;
       const card = cardOf(room);
-      records.take(origin ?? UNSIGNED, card, true);
+      records.take(peerPays(origin ?? UNSIGNED), card);
       notices.deliverInvite(userId, card);
       return DONE;
     },
@@ -166,7 +168,7 @@ export function createFromPeers(services: FromPeersNeeds) {
       if (gone) return isGone(envelope.to, gone);
       const byRoom = Boolean(envelope.roomId) && fedFromOk(origin, null, envelope.roomId);
       if (await notices.isFromOutside(envelope, byRoom)) return DONE;
-      records.take(origin ?? UNSIGNED, envelope, true);
+      records.take(peerPays(origin ?? UNSIGNED), envelope);
       notices.editLocal(envelope, { roomBound: !fedFromOk(origin, envelope.from) });
       return DONE;
     },

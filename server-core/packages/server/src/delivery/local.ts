@@ -1,6 +1,7 @@
 /** Hands an envelope to a user of this server: into the history, onto the open sockets, to the sleeping phones. */
 
 import type { Envelope, GoneCode } from '@tarvesk/wire';
+import { type Payer, peerPays, userPays } from '../accounts/intake.ts';
 import type { Rules } from '../rules.ts';
 import type { HistoryEntry } from '../store/index.ts';
 import type { Gone } from './gone.ts';
@@ -89,11 +90,9 @@ export function createLocalDelivery(
   };
 }
 
-/** A homeserver could invent any number of users. */
-export const payerOf = (
-  { isLocal, domainOf }: Pick<Rules, 'isLocal' | 'domainOf'>,
-  sender: string,
-): string => (isLocal(sender) ? sender : (domainOf(sender) ?? sender));
+/** Whoever has written it, wherever he is. */
+export const payerOf = ({ isLocal, domainOf }: Pick<Rules, 'isLocal' | 'domainOf'>, sender: string): Payer =>
+  isLocal(sender) ? userPays(sender) : peerPays(domainOf(sender) ?? sender, sender);
 
 const isBetweenPeople = (envelope: Envelope): boolean =>
   Boolean(envelope.from) && envelope.from !== envelope.to && !isServiceEnvelope(envelope);

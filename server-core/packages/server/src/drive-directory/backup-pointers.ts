@@ -11,6 +11,7 @@ import {
   isUserId,
   numberOr,
 } from '@tarvesk/wire';
+import { peerPays } from '../accounts/intake.ts';
 import { assertWeight } from '../accounts/weight.ts';
 import type { HomeAsker } from '../federation/index.ts';
 import type { Services } from '../services.ts';
@@ -91,7 +92,7 @@ export function createBackupPointers({ cfg, rules, store, intake, federation, no
       if (!origin || rules.domainOf(userId) !== origin) {
         throw new AppError('не домашний сервер пользователя', { status: 403 });
       }
-      intake.records.take(origin, pointer, true);
+      intake.records.take(peerPays(origin, userId), pointer);
       const stated = typeof at === 'number' ? at : now();
       return keepMirror(userId, {
         slot: mirrorSlotOf(slot || 'fav'),

@@ -1,7 +1,9 @@
 /** The account's sealed copies of its messages, within the room that each user has for them. */
+
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { AppError, BoundedMap, inChunks } from '@tarvesk/basics';
 import { isFields, textsOf } from '@tarvesk/wire';
+import { userPays } from '../accounts/intake.ts';
 import { numberFromEnv } from '../config/sources.ts';
 import type { Services } from '../services.ts';
 import type { NewArchiveCopy } from '../store/index.ts';
@@ -60,16 +62,16 @@ export function createArchive({
       const copies = Array.isArray(items) ? items.slice(0, MAX_ITEMS).flatMap(toCopy) : [];
       const bytes = archiveSize(userId);
       if (bytes > archiveMaxBytes) return { stored: null, bytes };
-      intake.records.assertRoom(userId);
+      intake.records.assertRoom(userPays(userId));
       const { n: stored, bytes: added } = store.archivePut(userId, copies);
       sizes.set(userId, bytes + added);
-      intake.records.add(userId, added);
+      intake.records.add(userPays(userId), added);
       return { stored, bytes: bytes + added };
     },
 
     /** No id at all means the whole chat; ids of which none can be right must not. */
     async forget(userId: string, chat: string, msgIds: unknown): Promise<number> {
-      intake.needful.take(userId, msgIds);
+      intake.needful.take(userPays(userId), msgIds);
       const named = Array.isArray(msgIds) && msgIds.length > 0;
       const listed = textsOf(msgIds).filter((id) => MESSAGE_ID.test(id));
       const ids = named ? listed.slice(0, MAX_FORGOTTEN) : store.archivedIds(userId, chat);

@@ -1,7 +1,9 @@
 /** An author replaces a sent message, with one new envelope for each device of its recipients. */
+
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { AppError, errorMessage } from '@tarvesk/basics';
 import type { Envelope } from '@tarvesk/wire';
+import { userPays } from '../accounts/intake.ts';
 import { assertRoutable, isEnvelope, isShortId } from '../delivery/routing-fields.ts';
 import { EDIT_WINDOW_MS } from '../notices/index.ts';
 import type { Services } from '../services.ts';
@@ -50,7 +52,7 @@ export function createEdit({
         throw new AppError('Окно редактирования (48ч) истекло', { status: 403 });
       }
 
-      intake.records.take(userId, envelopes);
+      intake.records.take(userPays(userId), envelopes);
       const editedAt = now();
       let lost = 0;
       for (const [index, envelope] of envelopes.entries()) {

@@ -1,6 +1,8 @@
 /** A user erases a direct chat on both sides, or sets the auto-delete period that both sides share. */
+
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { type Fields, textsOf } from '@tarvesk/wire';
+import { userPays } from '../accounts/intake.ts';
 import { isShortId, isShortName } from '../delivery/routing-fields.ts';
 import { eraseAhead, MAX_MEDIA, MAX_MESSAGES } from '../notices/index.ts';
 import { isValidRetention } from '../retention.ts';
@@ -71,7 +73,7 @@ export function createEraseChat({
         throw new AppError('Избранное нельзя стереть этим запросом', { status: 400 });
       }
       // What must not come back is noted, also where nothing is held of it.
-      intake.needful.take(userId, chat);
+      intake.needful.take(userPays(userId), chat);
       // First: on a full disk the database needs the room that the files leave.
       const media = notices.purgeMedia(chat.mediaIds);
       const erased = fields.more

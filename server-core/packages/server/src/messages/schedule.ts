@@ -1,7 +1,9 @@
 /** Messages that a user leaves here, already encrypted, to go out later. */
+
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { asText, type Fields } from '@tarvesk/wire';
+import { userPays } from '../accounts/intake.ts';
 import { assertRoutable, isEnvelope, isShortId, isShortName } from '../delivery/routing-fields.ts';
 import type { Services } from '../services.ts';
 import { isBarred, NOT_IN_ROOM } from './room-right.ts';
@@ -51,7 +53,7 @@ export const createSchedule = ({
     envelopes.forEach(assertRoutable);
     if (envelopes.some((envelope) => isBarred(rooms, envelope, userId))) return refuse(403, NOT_IN_ROOM);
 
-    intake.records.take(userId, fields);
+    intake.records.take(userPays(userId), fields);
     const stored = store.putScheduled({
       id: scheduledId(fields.id),
       userId,

@@ -1,6 +1,8 @@
 /** Sending one envelope in a user's name. */
+
 import { AppError, errorMessage } from '@tarvesk/basics';
 import type { Envelope, Fields } from '@tarvesk/wire';
+import { userPays } from '../accounts/intake.ts';
 import type { DeliveryResult } from '../delivery/index.ts';
 import { assertRoutable } from '../delivery/routing-fields.ts';
 import type { Services } from '../services.ts';
@@ -28,7 +30,7 @@ export function createSend({
       fields.from = userId;
       assertRoutable(fields);
       if (isBarred(rooms, fields, userId)) throw new AppError(NOT_IN_ROOM, { status: 403 });
-      intake.records.assertRoom(userId);
+      intake.records.assertRoom(userPays(userId));
       return { envelope: fields, result: await delivery.deliver(fields).catch(notDelivered) };
     },
   };

@@ -1,5 +1,6 @@
 /** Who may write into a room that lives elsewhere. Its home is asked: whoever was banned could write past it otherwise. */
-import { BoundedMap, createShares } from '@tarvesk/basics';
+
+import { BoundedMap, createTurns } from '@tarvesk/basics';
 import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { payerOf } from '../delivery/index.ts';
 import { roomDomainOf } from '../federation/index.ts';
@@ -11,15 +12,15 @@ const PATIENCE_MS = 3000;
 /** The devices of all recipients get their copies within this time. */
 const REMEMBERED_MS = 10_000;
 const MAX = 10_000;
-/** Of one homeserver, which could name any number of rooms: each question holds a message until it is answered. */
-const QUESTIONS = { perOwner: 10, total: 200, waitingPerOwner: 100 };
+/** Each question holds a message until it is answered, and anybody could name any number of rooms. */
+const QUESTIONS = { places: 200, isLong: true, maxWaiting: 1000 };
 
 export function createAwayMembers(
   forward: ReturnType<typeof createForwarding>,
   rules: Pick<Rules, 'domain' | 'isLocal' | 'domainOf'>,
   now: () => number,
 ) {
-  const inTurn = createShares(QUESTIONS);
+  const inTurn = createTurns(QUESTIONS);
   const verdicts = new BoundedMap<string, Promise<boolean>>({ max: MAX, ttlMs: REMEMBERED_MS, now });
 
   async function judge(roomId: string, userId: string, asker: string): Promise<boolean> {
@@ -45,7 +46,7 @@ export function createAwayMembers(
       const name = `${roomId} ${userId}`;
       const known = verdicts.get(name);
       if (known) return known;
-      const verdict = inTurn(payerOf(rules, userId), () => judge(roomId, userId, asker));
+      const verdict = inTurn(payerOf(rules, userId).owner, () => judge(roomId, userId, asker));
       verdicts.set(name, verdict);
       verdict.catch(() => verdicts.delete(name));
       return verdict;

@@ -3,6 +3,7 @@
 import { createTokenBuckets, tryEach, within } from '@tarvesk/basics';
 import { type HttpClient, isSuccess } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, parseJson, textsOf } from '@tarvesk/wire';
+import { userPays } from '../accounts/intake.ts';
 import { roomDomainOf } from '../federation/index.ts';
 import { makeRoom, type RoomView, viewFor } from '../rooms/index.ts';
 import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
@@ -38,7 +39,7 @@ export function createRoomCatalogue({ cfg, federation, intake, rules, store, htt
         gk: Boolean(gk) && cfg.largeGroups !== false,
         now: now(),
       });
-      intake.records.take(me, room);
+      intake.records.take(userPays(me), room);
       await store._together(() => store.createRoom(room));
       return viewFor(room, me);
     },

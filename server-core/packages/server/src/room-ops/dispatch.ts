@@ -75,7 +75,7 @@ export function createDispatch(needs: RoomOpNeeds) {
     const result = await (operation.kind === 'change'
       ? store
           ._together(() => {
-            if (operation.share) intake[operation.share].assertRoom(payerOf(rules, me), !rules.isLocal(me));
+            if (operation.share) intake[operation.share].assertRoom(payerOf(rules, me));
             return runChange(operation.run);
           })
           .catch(refusedByStore)

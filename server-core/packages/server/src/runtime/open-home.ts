@@ -85,7 +85,11 @@ export function openHome(start: Start, opened: Area[]): Home {
   for (const path of paths) requireFolder(path);
   bringBackList(join(folder, 'backups'), paths[0] ?? folder, log);
   bringBackBots(join(folder, 'backups'), join(folder, BOTS_FILE), log);
-  const intake = createIntake({ now, disk: () => diskOf(folder) });
+  const intake = createIntake({
+    now,
+    disk: () => diskOf(folder),
+    hasOneUser: () => store.countAccounts() === 1,
+  });
   const storage = new StorageManager({
     paths,
     maxBytes: cfg.storageMaxBytes,

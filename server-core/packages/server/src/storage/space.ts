@@ -1,6 +1,7 @@
 /** Room for new files: where they go, and which cached copies are dropped for them. No other file ever is. */
 import { unlinkSync } from 'node:fs';
 import { AppError } from '@tarvesk/basics';
+import { type Payer, userPays } from '../accounts/intake.ts';
 import { isDiskFull } from './change-log.ts';
 import { blobFile, isCachedCopy, limitOf, readAt, type StorageCore } from './core.ts';
 import type { MediaIndexEntry } from './media-index.ts';
@@ -22,16 +23,12 @@ export const refusalOf = (error: unknown): unknown => (isDiskFull(error) ? stora
 /** Of the limit, for files of other homeservers: theirs must leave room for what this server's users send. */
 const FOREIGN_SHARE = 0.5;
 
-/** Who brings a file: a user, or the mark of a homeserver. */
-export interface Payer {
-  readonly payer: string;
-  readonly foreign: boolean;
-}
-
-const NOBODY: Payer = { payer: '', foreign: false };
+/** For what a restart has left. */
+const NOBODY = userPays('');
 
 /** An unfinished file: a hole in it takes no room. */
-interface Reserved extends Payer {
+interface Reserved {
+  readonly payer: Payer;
   readonly bytes: number;
   readonly end: number;
 }
@@ -103,9 +100,9 @@ export const spaceOps = (core: StorageCore) => {
   const reserved = new Map<string, Reserved>();
   const reservedBytes = { all: 0, foreign: 0 };
 
-  function count({ bytes, foreign }: Reserved, sign: 1 | -1): void {
+  function count({ bytes, payer }: Reserved, sign: 1 | -1): void {
     reservedBytes.all += sign * blocksOf(bytes);
-    if (foreign) reservedBytes.foreign += sign * blocksOf(bytes);
+    if (payer.isPeer) reservedBytes.foreign += sign * blocksOf(bytes);
   }
 
   function release(file: string): void {
@@ -116,7 +113,7 @@ export const spaceOps = (core: StorageCore) => {
 
   function hold(file: string, bytes: number, end = bytes, payer = NOBODY): void {
     release(file);
-    const held = { bytes, end, ...payer };
+    const held = { bytes, end, payer };
     reserved.set(file, held);
     count(held, 1);
   }
@@ -125,13 +122,14 @@ export const spaceOps = (core: StorageCore) => {
     if (core.foreignBytes + bytes > core.maxBytes * FOREIGN_SHARE) throw storageFull();
   }
 
-  function requireShare({ payer, foreign }: Payer, bytes: number): void {
+  function requireShare(payer: Payer, bytes: number): void {
+    if (!payer.owner[0]) return;
     const free = core.maxBytes - totalBytes() + core.cachedBytes - reservedBytes.all;
     const most = core.maxBytes * FOREIGN_SHARE;
-    const room = foreign
+    const room = payer.isPeer
       ? { free: Math.min(free, most - core.foreignBytes - reservedBytes.foreign), total: most }
       : { free, total: core.maxBytes };
-    if (payer && !core.intake.hasRoom(payer, bytes, room)) throw storageFull();
+    if (!core.intake.hasRoom(payer, bytes, room)) throw storageFull();
   }
 
   return {
@@ -145,11 +143,11 @@ export const spaceOps = (core: StorageCore) => {
       const length = Math.max(before.end, end);
       const bytes = Math.min(before.bytes + added, length);
       const own = bytes - blocksOf(before.bytes);
-      if (payer.foreign) requireForeignRoom(reservedBytes.foreign + own);
+      if (payer.isPeer) requireForeignRoom(reservedBytes.foreign + own);
       if (!_evictUntilFits(reservedBytes.all + own)) throw storageFull();
       requireShare(payer, own);
       hold(file, bytes, length, payer);
-      core.intake.add(payer.payer, bytes - before.bytes);
+      core.intake.add(payer, bytes - before.bytes);
     },
 
     release,
@@ -157,7 +155,7 @@ export const spaceOps = (core: StorageCore) => {
 
     /** For what never became a file. */
     giveBack(file: string): void {
-      const { payer, bytes } = reserved.get(file) ?? { ...NOBODY, bytes: 0 };
+      const { payer, bytes } = reserved.get(file) ?? { payer: NOBODY, bytes: 0 };
       core.intake.add(payer, -bytes);
       release(file);
     },

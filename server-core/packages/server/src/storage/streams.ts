@@ -2,9 +2,10 @@
 import { open } from 'node:fs/promises';
 import type { Readable } from 'node:stream';
 import { AppError } from '@tarvesk/basics';
+import { userPays } from '../accounts/intake.ts';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { blobFile, type StorageCore } from './core.ts';
-import { originOfFile } from './foreign.ts';
+import { originOfFile, serverPays } from './foreign.ts';
 import { linkOrCopy } from './links.ts';
 import { Growth, type MediaReader, openFile, readerOf } from './readers.ts';
 import { deleteFile, refusalOf, removed, type Space } from './space.ts';
@@ -40,7 +41,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     blobs.checkId(id);
     const { length, keepsStored = false, owner = '', ...meta } = options;
     const origin = originOfFile(id);
-    const payer = { payer: origin ?? owner, foreign: origin !== undefined };
+    const payer = origin === undefined ? userPays(owner) : serverPays(origin);
     const path = space._pickPath();
     const file = blobs.newIncomingFile(path);
     const growth = new Growth();
@@ -137,13 +138,13 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       const { path, bytes, nonce, mime } = source;
       blobs.checkId(copyId);
       blobs.requireRoom(copyId, bytes);
-      space.requireShare({ payer: owner, foreign: false }, bytes);
+      space.requireShare(userPays(owner), bytes);
       const [from, file] = [blobFile(id, source), blobs.newIncomingFile(path)];
       try {
         // Blob files are replaced, never changed, so both may share one.
         await linkOrCopy(from, file);
         await blobs.adoptFile(copyId, file, path, bytes, { nonce, mime, ...tags });
-        core.intake.add(owner, bytes);
+        core.intake.add(userPays(owner), bytes);
         return bytes;
       } catch (error) {
         throw refusalOf(error);

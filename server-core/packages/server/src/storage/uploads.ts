@@ -3,12 +3,13 @@ import { constants, existsSync, readdirSync, statSync } from 'node:fs';
 import { type FileHandle, open, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { AppError, DAY_MS } from '@tarvesk/basics';
+import { type Payer, userPays } from '../accounts/intake.ts';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { incomingFolder, type StorageCore } from './core.ts';
 import { FinishedUploads, uploadMark } from './finished.ts';
-import { hashOf, originMark } from './foreign.ts';
+import { hashOf, originMark, serverPays } from './foreign.ts';
 import { linkOrCopy, syncFile } from './links.ts';
-import { deleteFile, type Payer, refusalOf, removed, type Space, tooLarge } from './space.ts';
+import { deleteFile, refusalOf, removed, type Space, tooLarge } from './space.ts';
 import { WrittenSpans } from './written-spans.ts';
 
 export type Pieces = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
@@ -23,9 +24,7 @@ export const serverOwner = (domain: string): string => `server ${domain}`;
 const SERVER = serverOwner('');
 const isServer = (owner: string): boolean => owner.startsWith(SERVER);
 const payerOf = (owner: string): Payer =>
-  isServer(owner)
-    ? { payer: originMark(owner.slice(SERVER.length)), foreign: true }
-    : { payer: owner, foreign: false };
+  isServer(owner) ? serverPays(originMark(owner.slice(SERVER.length))) : userPays(owner);
 
 interface Upload {
   readonly file: string;
@@ -146,7 +145,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       // Others may have taken the room meanwhile.
       blobs.requireRoom(id, bytes);
       const stored = await blobs.adoptFile(id, file, path, bytes, meta);
-      core.intake.add(payerOf(owner).payer, bytes);
+      core.intake.add(payerOf(owner), bytes);
       return stored;
     } catch (error) {
       const refusal = refusalOf(error);

@@ -232,8 +232,8 @@ test('one homeserver, one user or one network full of new users leaves the disk 
   const honest = await startHomeserver(t, network, 'honest.test');
   const [ann, eve, bob] = ['ann', 'eve', 'bob'].map((name) => home.user(name)) as [string, string, string];
   const letter = (from: string) => ({ to: ann, from, msgId: crypto.randomUUID(), text: 'x'.repeat(100_000) });
-  const bring = async (peer: typeof evil) =>
-    (await peer.postSigned('home.test', 'send', letter(`x:${peer.domain}`))).status;
+  const bring = async (peer: typeof evil, name = 'x') =>
+    (await peer.postSigned('home.test', 'send', letter(`${name}:${peer.domain}`))).status;
   const write = (userId: string) =>
     home.messages.send(userId, letter(userId)).then(
       () => 200,
@@ -242,9 +242,13 @@ test('one homeserver, one user or one network full of new users leaves the disk 
   async function until503(step: () => Promise<number>): Promise<number> {
     for (let n = 0; ; n++) if ((await step()) === 503) return n;
   }
-  assert.equal(await until503(() => bring(evil)), 10);
+  assert.equal(await until503(() => bring(evil)), 2);
+  assert.equal(await bring(evil, 'neighbour'), 200);
+  let taken = 3;
+  for (let n = 0; n < 50; n++) if ((await bring(evil, `bot${n}`)) === 200) taken++;
+  assert.ok(taken <= 5, `${taken} of 40`);
   assert.equal(await bring(honest), 200);
-  assert.equal(await until503(() => write(eve)), 8);
+  assert.equal(await until503(() => write(eve)), 9);
   assert.equal(await write(bob), 200);
   await assert.rejects(home.deliver(letter(eve)), { status: 503 });
   const chat = { peer: ann, msgIds: ['m'], mediaIds: ['film'], everyone: true };
@@ -264,7 +268,7 @@ test('one homeserver, one user or one network full of new users leaves the disk 
   const twins = ['one', 'two'].map((name) => home.user(name));
   for (const twin of twins) home.intake.joins(twin, '192.0.2.1');
   assert.ok((await until503(() => write(twins[0] ?? ''))) > 1);
-  assert.equal(await write(twins[1] ?? ''), 503);
+  assert.equal(await until503(() => write(twins[1] ?? '')), 1);
   network.clock.now += 86_400_001;
   assert.equal(await bring(evil), 200);
 });

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
+import { inParallel } from '@tarvesk/basics';
 import { derivePasswordKeys } from '@tarvesk/crypto';
-import { createCredentials, userLock } from '../../src/accounts/credentials.ts';
-import { hashPassword } from '../../src/accounts/index.ts';
+import { createCredentials } from '../../src/accounts/credentials.ts';
+import { guessFrom, hashPassword } from '../../src/accounts/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { DOMAIN, PASSWORD, startFixture } from './fixture.ts';
 
@@ -28,14 +29,14 @@ before(async () => {
 });
 after(() => server.close());
 
-/** Each test calls from an address of its own, so that one does not lock the others out. */
+/** Each test calls from a network of its own, so that one does not lock the others out. */
 let address = 0;
 beforeEach(() => {
   address++;
   pushed.length = 0;
 });
 const post = (path: string, body: object, token?: string) =>
-  server.request('POST', path, { body, token, headers: { 'x-real-ip': `192.0.2.${address}` } });
+  server.request('POST', path, { body, token, headers: { 'x-real-ip': `192.0.${address}.2` } });
 
 /** The status, and the code where there is one. */
 const outcome = async (reply: ReturnType<typeof post>) => {
@@ -123,7 +124,7 @@ test('guesses sent all at once get no more answers than ten in a row', async () 
   assert.equal(outcomes.filter((status) => status === 429).length, 6);
   assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 429);
   const neighbour = server.user('neighbour').userId;
-  assert.equal(await outcome(post('login', { userId: neighbour, password: PASSWORD })), 429, 'same address');
+  assert.equal(await outcome(post('login', { userId: neighbour, password: PASSWORD })), 200, 'same address');
   server.clock.now += HOUR / 4;
   assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 200);
 });
@@ -305,14 +306,35 @@ test('what belongs to an account needs its token', async () => {
   }
 });
 
-test('whoever has an IPv6 network has no more guesses than an address', async () => {
-  const guess = async (n: number, password = 'wrong-password') => {
-    const { userId } = server.user(`host${n}`);
-    const headers = { 'x-real-ip': `2001:db8:0:1::${n}` };
-    return (await server.request('POST', 'login', { headers, body: { userId, password } })).status;
-  };
-  for (let n = 1; n <= 10; n++) assert.equal(await guess(n), 401);
-  assert.equal(await guess(11, PASSWORD), 429);
+test('a class that shares an address may mistype, and its network has no endless guesses', async () => {
+  const headers = (n: number) => ({ 'x-real-ip': `2001:db8:0:${n.toString(16)}::1` });
+  const guess = async (n: number, name: string, password = 'wrong-password') =>
+    (await server.request('POST', 'login', { headers: headers(n), body: { userId: name, password } })).status;
+  const pupils = Array.from({ length: 30 }, (_, n) => server.user(`pupil${n}`).userId);
+  for (const pupil of pupils) assert.equal(await guess(1, pupil), 401);
+  assert.deepEqual(
+    new Set(await inParallel(pupils, 30, (pupil) => guess(1, pupil, PASSWORD))),
+    new Set([200]),
+  );
+  const names = Array.from({ length: 270 }, (_, n) => `nobody${n}:${DOMAIN}`);
+  await inParallel(names, 50, (name) => guess(names.indexOf(name), name));
+  const { userId, token } = server.user('newcomer');
+  assert.equal(await guess(2, userId, PASSWORD), 429, 'all of one customer’s networks together');
+  await server.request('GET', 'privacy', { headers: { ...headers(3), authorization: `Bearer ${token}` } });
+  assert.equal(await guess(2, userId, PASSWORD), 200, 'one of the user’s devices is there');
+});
+
+test('invite codes can’t be tried out', async () => {
+  server.cfg.registrationInviteCode = '4711';
+  const names = Array.from({ length: 400 }, (_, n) => `guest${n}:${DOMAIN}`);
+  const signUp = (userId: string, inviteCode: string) =>
+    outcome(post('register', { userId, password: PASSWORD, inviteCode }));
+  const tries = await inParallel(names, 50, (userId) => signUp(userId, '0000'));
+  assert.equal(tries.filter((status) => status === 403).length, 300);
+  assert.equal(await signUp(`guest:${DOMAIN}`, '4711'), 429);
+  address++;
+  assert.equal(await signUp(`guest:${DOMAIN}`, '4711'), 200);
+  server.cfg.registrationInviteCode = '';
 });
 
 test('a stolen password does not open the account through a phrase of the thief', async () => {
@@ -333,9 +355,10 @@ test('strangers lock nobody out of his account, and a lock of theirs is not forg
   const strangers = address;
   const guess = (path: string, name = userId) =>
     outcome(post(path, { userId: name, password: 'wrong', seedAuth: 'wrong', newPassword: PASSWORD }));
-  for (let n = 0; n < 5; n++) {
+  for (let n = 0; n < 10; n++) {
     assert.equal(await guess('login'), 401);
-    assert.equal(await guess('recover-seed', `invented${n}:${DOMAIN}`), 401);
+    assert.equal(await guess('recover-seed'), 401);
+    assert.equal(await guess('login', `invented${n}:${DOMAIN}`), 401);
   }
   for (const path of ['login', 'recover-seed', 'vpn-login'])
     assert.equal(
@@ -348,13 +371,16 @@ test('strangers lock nobody out of his account, and a lock of theirs is not forg
   address = strangers;
 });
 
-test('many networks together have no endless tries at one name', async () => {
-  const { userId } = server.user('famous');
-  const { authFail } = server.lockout;
-  for (let n = 0; n < 199; n++) authFail(userLock(userId));
-  assert.equal(await outcome(post('login', { userId, password: 'wrong-password' })), 401);
-  address++;
+test('many networks together have no endless tries at one name, and lock out nobody who has been there', async () => {
+  const { userId, token } = server.user('famous');
+  const { fail } = server.lockout;
+  await post('privacy', { privacy: {} }, token);
+  const home = address;
+  for (let n = 0; n < 1000; n++) fail(guessFrom(`203.0.${n % 250}.1`, 'password', userId));
+  address = 199;
   assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 429);
+  address = home;
+  assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 200);
 });
 
 test('a flood of sign-ups from one network keeps nobody else waiting, and ends', async () => {
@@ -373,18 +399,9 @@ test('a flood of sign-ups from one network keeps nobody else waiting, and ends',
   assert.deepEqual(new Set(await outcomes), new Set([200]), 'people who share an address all get their turn');
 
   address--;
-  for (let n = 0; n < 250; n++) await signUp(1000 + n, 'short');
-  assert.equal(await signUp(1999), 200);
-  for (let n = 250; n < 1000; n++) await signUp(1000 + n, 'short');
+  const shorts = Array.from({ length: 5000 }, (_, n) => n);
+  await inParallel(shorts, 50, (n) => signUp(1000 + n, 'short'));
   assert.equal(await signUp(2000), 429);
   address++;
   assert.equal(await signUp(2000), 200);
-});
-
-test('no network may have endless secrets wait to be checked', async () => {
-  const turn = Promise.withResolvers<void>();
-  const waiting = Array.from({ length: 600 }, () => server.lockout.inTurn('flood', () => turn.promise));
-  await assert.rejects(Promise.all(waiting), { status: 503 });
-  turn.resolve();
-  await Promise.allSettled(waiting);
 });

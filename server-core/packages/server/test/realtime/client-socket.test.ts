@@ -262,7 +262,7 @@ test('many sockets of one user that read nothing cost the server no more than a 
     socket.pause();
   }
   const waiting = [...home.live.sockets()].reduce((bytes, socket) => bytes + socket.bufferedAmount, 0);
-  assert.ok(waiting > 0 && waiting <= 128 * 1024 * 1024, `${waiting} bytes`);
+  assert.ok(waiting > 0 && waiting <= 256 * 1024 * 1024, `${waiting} bytes`);
   const reader = await home.connect(BOB, { token, device: 'reader', ack: '1' });
   assert.equal((await reader.takeTypes())[0], 'ready', 'a device that reads is served');
 });

@@ -136,7 +136,7 @@ test('a homeserver that names countless silent rooms holds up only what it bring
       ? silent
       : Promise.resolve({ status: 404, data: { error: 'Комната не найдена' } });
   const { mayPostAway } = createAwayMembers(forward, rules, Date.now);
-  const flood = Array.from({ length: 200 }, (_, n) =>
+  const flood = Array.from({ length: 1100 }, (_, n) =>
     mayPostAway(`!${n}:silent.test`, 'eve:evil.test', CID).catch(({ status }) => status),
   );
   assert.equal(await Promise.race(flood), 503);

@@ -118,10 +118,10 @@ test('an id that could leave the folder is refused, and so is damaged hex text',
 
 test('only what became a file counts as brought', async () => {
   let brought = 0;
-  const add = (_payer: string, bytes: number) => {
+  const add = (_payer: unknown, bytes: number) => {
     brought += bytes;
   };
-  const storage = open({ intake: { hasRoom: () => true, add } });
+  const storage = open({ intake: { hasRoom: () => true, leftForPeers: () => 0, add } });
   for (const [id, expected] of [
     ['..', 0],
     ['film', 3],

@@ -1,5 +1,6 @@
 /** Deletions and purges that other homeservers ask for; each acts only for its own users. */
 import { asText, nonEmpty, numberOr, textsOf } from '@tarvesk/wire';
+import { payerOf } from '../../delivery/index.ts';
 import { isShortId } from '../../delivery/routing-fields.ts';
 import { MAX_MEDIA, MAX_MESSAGES } from '../../notices/purge.ts';
 import { isValidRetention } from '../../retention.ts';
@@ -48,7 +49,7 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
     // The lists wait for the user's devices.
-    services.intake.needful.take(services.rules.domainOf(from) ?? '', body, true);
+    services.intake.needful.take(payerOf(services.rules, String(from)), body);
     const signedAt = services.federation.fedSent(request.req)?.at ?? services.now();
     await services.notices.purgeLocal(
       to,

@@ -1,6 +1,8 @@
 /** What a sender asks about its recipients, and tells the senders of what it received. */
+
 import { within } from '@tarvesk/basics';
 import { isFields, isUserId, textsOf } from '@tarvesk/wire';
+import { userPays } from '../../accounts/intake.ts';
 import type { Services } from '../../services.ts';
 import { MEDIA_KINDS } from '../../store/index.ts';
 import { get, post, type Route, refuse } from '../route.ts';
@@ -59,7 +61,7 @@ export const recipientRoutes = (services: Needs): Route[] => {
         at: (typeof at === 'number' && at) || now(),
         ...(typeof dev === 'string' && dev.length <= MAX_DEVICE && { dev }),
       };
-      intake.records.take(userId, receipt);
+      intake.records.take(userPays(userId), receipt);
       // The device never sends it again: by its answer the receipt is handed over, or waits for the other server.
       await within(RECEIPT_MS, routeReceipt(receipt));
       return { ok: true };
