@@ -8,12 +8,16 @@ import type { FrameTable } from './frames.ts';
 
 /** Frames of a burst that are handled at once; the inbox brings the rest in pages with pauses. */
 const BURST_MAX = 200;
+/** Homeservers number the messages of all users together. Behind a longer leap only the inbox can tell where the feed ends. */
+const LEAP = 1_000_000;
 
 export function historyFrames(c: Client) {
+  const isNext = (seq: number): boolean => !c._cursorFrozen && seq <= c.cursor + LEAP;
+
   /** A live message that would overtake others, or the host's storage, is left to the inbox. */
-  function mustWait(): boolean {
+  function mustWait(seq: number): boolean {
     const isBurst = !c.delivery.isCaughtUp && ++c.link.burst > BURST_MAX;
-    return isBurst || c._cursorFrozen || c.epoch.mustPause() || spentKeys(c) >= SPENT_MAX;
+    return isBurst || !isNext(seq) || c.epoch.mustPause() || spentKeys(c) >= SPENT_MAX;
   }
 
   return {
@@ -25,8 +29,8 @@ export function historyFrames(c: Client) {
       const isOwn = Boolean(selfsync) && from === c.userId && c.delivery.acknowledges();
       // The inbox may be waiting for this very key.
       const isFree = isOwn || kind === 'ek-share';
-      if (!isFree && !c.envelopes.isSeen(row.envelope) && mustWait()) c.link.leaveToInbox();
-      else c.delivery.takeRow(row, { inOrder: !c._cursorFrozen });
+      if (!isFree && !c.envelopes.isSeen(row.envelope) && mustWait(row.seq)) c.link.leaveToInbox();
+      else c.delivery.takeRow(row, { inOrder: isNext(row.seq) });
     },
 
     backlog({ more, queue }) {
@@ -39,16 +43,16 @@ export function historyFrames(c: Client) {
       const [row] = feedRows([frame]);
       if (!row) return;
       // Without acknowledgements the homeserver has forgotten the edit as soon as it was sent.
-      if (mustWait() && c.delivery.acknowledges()) {
+      if (mustWait(row.seq) && c.delivery.acknowledges()) {
         c.link.leaveToInbox();
         return;
       }
       // It overtook its message, which the homeserver now takes for a repeat: no other frame brings this row.
-      if (row.envelope.ek && !c._cursorFrozen && row.seq > c.cursor) {
+      if (row.envelope.ek && isNext(row.seq) && row.seq > c.cursor) {
         c.delivery.takeRow({ ...row, at: row.at ?? c.nowMs() });
       }
       c.delivery.takeEdit(row.envelope, numberOr(frame.qid, 0));
-      if (!c._cursorFrozen) c.delivery.position.advance(row.seq);
+      if (isNext(row.seq)) c.delivery.position.advance(row.seq);
     },
   } satisfies Partial<FrameTable>;
 }

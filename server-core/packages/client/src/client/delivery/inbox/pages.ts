@@ -26,9 +26,15 @@ function readPage(reply: Fields, mark: number): InboxPage {
   const all = listOf(reply.messages);
   const page = all.slice(0, PAGE_ROWS);
   const last = page.at(-1);
+  const end = isFields(last) ? numberOr(last.seq, 0) : 0;
+  const rows = feedRows(page);
+  // A position that the feed doesn't have yet would hide all that comes until it has.
+  if (rows.some(({ seq }) => seq > Math.min(end, numberOr(reply.head, end)))) {
+    throw new RequestError('Сервер прислал входящие не по порядку');
+  }
   return {
-    rows: feedRows(page),
-    end: isFields(last) ? numberOr(last.seq, 0) : 0,
+    rows,
+    end,
     // The homeserver also ends a page early that grows too large in bytes.
     more: all.length > PAGE_ROWS || (reply.hasMore === true && all.length > 0),
     reply,
