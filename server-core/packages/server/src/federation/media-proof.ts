@@ -19,14 +19,20 @@ interface ProofNeeds {
   now: () => number;
 }
 
-/** As the origin names it. */
+/** What the receiver keeps with the file. */
+const TAGS = ['x-nonce', 'x-drive-days', 'x-room', 'x-dm'];
+
 interface SentFile {
+  /** As the origin names it. */
   readonly id: string;
-  readonly nonce: string;
+  /** Those that travel with its bytes. */
+  readonly headers: Readonly<Record<string, unknown>>;
 }
 
-const textOf = ({ id, nonce }: SentFile, sum: Hash): string =>
-  `tarvesk/media/v1|${id}|${nonce}|${sum.digest('hex')}`;
+function textOf({ id, headers }: SentFile, sum: Hash): string {
+  const tags = TAGS.map((name) => String(headers[name] ?? ''));
+  return `tarvesk/media/v1|${JSON.stringify([id, ...tags])}|${sum.digest('hex')}`;
+}
 
 export function createMediaProof({ identity, fedKeyOf, ask, now }: ProofNeeds) {
   const proofs = new BoundedMap<string, string>({ max: MAX_PROOFS, ttlMs: HOUR_MS, now });

@@ -76,7 +76,7 @@ export function createMediaPull({ storage, peers, asSent, log }: PullNeeds) {
       const length = headers['content-length'];
       return {
         body,
-        tags: tagsOf(headers),
+        headers,
         length: length === undefined ? undefined : Number(length),
         async *pieces(): AsyncGenerator<Buffer> {
           for await (const piece of body) {
@@ -94,7 +94,7 @@ export function createMediaPull({ storage, peers, asSent, log }: PullNeeds) {
   async function receive(id: string, origin: string, userId: string, isRead: () => boolean) {
     const reply = await ask(id, origin, userId, isRead);
     if (!reply) return null;
-    const { body, length, tags } = reply;
+    const { body, length, headers } = reply;
     const key = foreignId(id, origin);
     try {
       storage.requireRoomAhead(key, length ?? 0);
@@ -103,8 +103,8 @@ export function createMediaPull({ storage, peers, asSent, log }: PullNeeds) {
       return undefined;
     }
     try {
-      return await storage.receive(key, asSent(origin, { id, nonce: tags.nonce }, reply.pieces()), {
-        ...tags,
+      return await storage.receive(key, asSent(origin, { id, headers }, reply.pieces()), {
+        ...tagsOf(headers),
         ...(length !== undefined && { length }),
         keepsStored: true,
       });
@@ -145,9 +145,10 @@ export function createMediaPull({ storage, peers, asSent, log }: PullNeeds) {
   async function passOn(id: string, origin: string, userId: string): Promise<PulledMedia | null> {
     const reply = await ask(id, origin, userId, () => true);
     if (!reply) return null;
-    const { body, length, tags } = reply;
+    const { body, length, headers } = reply;
     const close = (): unknown => body.destroy();
-    if (length !== undefined) return { passing: reply.pieces(), bytes: length, nonce: tags.nonce, close };
+    if (length !== undefined)
+      return { passing: reply.pieces(), bytes: length, nonce: tagsOf(headers).nonce, close };
     close();
     throw new AppError('длина файла неизвестна');
   }

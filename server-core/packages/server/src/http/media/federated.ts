@@ -36,16 +36,16 @@ export function federatedMediaRoutes(services: Needs): Route[] {
       const meta = storage.metaOf(id);
       if (!source || !meta) return refuse(404, 'нет медиа');
       const days = media.groupDaysFor(meta);
-      const nonce = headerText(source.nonce);
-      res.writeHead(200, {
+      const headers = {
         'content-type': 'application/octet-stream',
         'content-length': source.bytes,
-        'x-nonce': nonce,
+        'x-nonce': headerText(source.nonce),
         ...(days && { 'x-drive-days': days, ...(meta.room && { 'x-room': meta.room }) }),
         ...(meta.dm && { 'x-dm': meta.dm.join(' ') }),
-      });
+      };
+      res.writeHead(200, headers);
       try {
-        await sendPieces(res, federation.provingSent({ id, nonce, bytes: source.bytes }, source.pieces()));
+        await sendPieces(res, federation.provingSent({ id, headers, bytes: source.bytes }, source.pieces()));
         return WRITTEN;
       } finally {
         await source.close();
