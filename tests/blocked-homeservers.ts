@@ -150,7 +150,7 @@ export async function storm(t: TestContext, { seed, acts, chats }: Storm) {
   for (let chat = 0; chat < chats; chat++) {
     const [ann, bob] = [await one.register(`ann${chat}`), await two.register(`bob${chat}`)];
     const roomId = String((await ann.call('rooms/create', { type: 'group' })).id);
-    await bob.call('rooms/join', { roomId });
+    await ann.call('rooms/invite', { roomId, userId: bob.userId });
     writers.push(
       { user: ann, peer: bob, expected: new Map(), roomId },
       { user: bob, peer: ann, expected: new Map(), roomId },

@@ -22,7 +22,7 @@ test('no answered post is lost or doubled when a room’s home is killed again a
   ];
   const { id } = await ann.call('rooms/create', { type: 'group', gk: true });
   const roomId = String(id);
-  for (const { call } of [bob, cid]) await call('rooms/join', { roomId });
+  for (const { userId } of [bob, cid]) await ann.call('rooms/invite', { roomId, userId });
 
   /** What the away member heard live, by the numbers of the posts. */
   const heard = new Map<unknown, unknown>();

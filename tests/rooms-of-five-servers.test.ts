@@ -134,6 +134,7 @@ test('a group of five homeservers talks, changes and closes as one', async (t) =
 test('the last free place in a group goes to one', async (t) => {
   const [owner, ...others] = (await people(t, { TARVESK_OLD_GROUP_MAX: '3' })) as Five;
   const { id } = await owner.call('rooms/create', { type: 'group' });
+  await owner.call('rooms/settings', { roomId: id, settings: { privacy: 'public' } });
   const joins = others.map(({ call }) => call('rooms/join', { roomId: id }));
   assert.deepEqual(await settled(joins), ['fulfilled', 'fulfilled', 'rejected', 'rejected']);
   const room = await owner.call(`rooms/get?${query({ roomId: String(id) })}`);
