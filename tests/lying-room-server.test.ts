@@ -460,6 +460,29 @@ test('only its readers open a closed section to everybody', async (t) => {
   );
 });
 
+test('newcomers get the older keys of a group only once a member has said so', async (t) => {
+  const { one } = await homeservers(t);
+  const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
+  const [owner, ann, bob, cid] = await Promise.all(
+    ['owner', 'ann', 'bob', 'cid'].map((name) => one.device(`${name}:one.test`, 'phone')),
+  );
+  assert.ok(owner && ann && bob && cid);
+  const { id } = await owner.client.createGroup('Трое', { gk: true });
+  for (const { userId } of [ann, cid]) await owner.client.invite(id, userId);
+  await owner.client.setRoomSettings(id, { historyVisible: false });
+  await owner.client.kickMember(id, cid.userId);
+  await owner.client.invite(id, bob.userId);
+  await ann.client.ensureChannelKeys(id);
+  await ann.client.getRoom(id);
+
+  ann.client.baseUrl = liar.baseUrl;
+  liar.lie = aboutRoom({ historyVisible: true, historyRule: null });
+  assert.equal(await ann.client.grantKeysTo(id, bob.userId), 1, 'at the word of the homeserver');
+  await owner.client.setRoomSettings(id, { historyVisible: true });
+  liar.lie = (_route, reply) => reply;
+  assert.equal(await ann.client.grantKeysTo(id, bob.userId), 2, 'at the word of a member');
+});
+
 test('nobody writes under the key that a member took along, also when it cannot be changed now', async (t) => {
   const { one } = await homeservers(t);
   const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);

@@ -100,6 +100,7 @@ import { keyCircles } from './rooms/keys/circle.ts';
 import { handingOut } from './rooms/keys/hand-out.ts';
 import { keyStore } from './rooms/keys/key-store.ts';
 import { keyOrigin } from './rooms/keys/origin.ts';
+import { pastKeys } from './rooms/keys/past.ts';
 import { keyRenewal } from './rooms/keys/renewal.ts';
 import { keyWraps } from './rooms/keys/wraps.ts';
 import { roomLinks } from './rooms/links.ts';
@@ -231,6 +232,7 @@ export const features = [
       keyCircles,
       keyRenewal,
       closedSections,
+      pastKeys,
       authorKeys,
       ownDeviceKeys,
       roomFanOut,

@@ -89,7 +89,15 @@ export function membership(c: Client): MembershipMembers {
     },
 
     async setRoomSettings(roomId, settings) {
-      const room = await change('settings', { roomId, settings });
+      const { historyVisible } = settings;
+      const historyRule =
+        typeof historyVisible === 'boolean' ? c.rooms.sealPastRule(roomId, historyVisible) : null;
+      const room = await change('settings', {
+        roomId,
+        settings: { ...settings, ...(historyRule && { historyRule }) },
+      });
+      // Older homeservers don't keep it.
+      c.rooms.takePastRule(roomId, historyRule);
       if (room.type !== 'channel') return room;
       // The homeserver knew the key of the public channel.
       if (settings.privacy === 'private') await changeKeys(room);

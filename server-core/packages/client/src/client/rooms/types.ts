@@ -13,6 +13,7 @@ import type { KeyCircles } from './keys/circle.ts';
 import type { HandOut, HandOutMembers } from './keys/hand-out.ts';
 import type { KeyStore } from './keys/key-store.ts';
 import type { KeyOrigin } from './keys/origin.ts';
+import type { PastKeys } from './keys/past.ts';
 import type { KeyRenewal } from './keys/renewal.ts';
 import type { KeyWraps } from './keys/wraps.ts';
 import type { RoomLinkMembers } from './links.ts';
@@ -60,6 +61,7 @@ export interface Rooms
     JournalPages,
     SectionNames,
     ClosedSections,
+    PastKeys,
     SectionPosting,
     SectionHealing,
     RoomSending,

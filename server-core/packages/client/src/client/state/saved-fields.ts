@@ -10,6 +10,7 @@ import { type KnownDevices, loadDevices, type SavedDevices, saveDevices } from '
 import type { UnsentRequest } from '../net/outbox.ts';
 import type { CommentPlace } from '../rooms/comments/read.ts';
 import { mergedKeys } from '../rooms/keys/key-store.ts';
+import type { PastRule } from '../rooms/keys/past.ts';
 import type { OwedMessage } from '../rooms/owed.ts';
 import type { LatestChange } from '../sync/changes.ts';
 import type { AccountOptions } from '../types/host.ts';
@@ -165,6 +166,8 @@ export const savedFields = {
   privateChannels: { ...setField(), adopt: eitherHas },
   /** Closed sections that the user reads, by the names of their keys, to who else does. */
   closedSections: mapField<Partial<SectionRule>>(),
+  /** Group to whether newcomers get its older keys, where that was ever changed. */
+  pastRules: mapField<PastRule>(),
   /** Rooms that are known to share one key. */
   gkRooms: field<Set<string>, string[]>({ ...setField(), save: (rooms) => [...rooms] }),
   /** "user|author key" of those whom the user's account has certified: it may be deleted by the next start. */

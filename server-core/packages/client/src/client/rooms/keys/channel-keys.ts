@@ -129,7 +129,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         publicChannels.set(room.id, isPublic);
         if (isSharedKeyGroup(room)) c._gkRooms.add(room.id);
         else c._gkRooms.delete(room.id);
-        const known = c.rooms.withRemoved(c.rooms.keepClosed(room));
+        const known = c.rooms.withRemoved(c.rooms.withPastRule(c.rooms.keepClosed(room)));
         c.rooms.noteSections(known);
         return known;
       },
