@@ -141,12 +141,16 @@ test('nobody claims a chunk under any number of names before it is here', async 
 
 test('a node that was killed knows everything that it confirmed', async (t) => {
   const node = await startHubNode(t);
+  const { driveId } = await node.worker();
   const chunks = Array.from({ length: 50 }, () => randomBytes(2000));
   const last = await Promise.all(chunks.map((bytes) => put(node.url, bytes, '__proto__')));
   assert.ok(last.every(({ body }) => body.ok === true));
   // The disk as it was at this moment.
   const dir = mkdtempSync(join(tmpdir(), 'drive-hub-'));
   cpSync(node.dir, dir, { recursive: true });
+  const catalog = new Catalog(join(dir, 'drive-catalog.db'), () => {});
+  for (const bytes of chunks) assert.deepEqual(catalog.get(idOf(bytes))?.targets, [driveId]);
+  await catalog.close();
 
   const again = await startHubNode(t, { dir });
   assert.equal(again.hub.usage('__proto__'), 100_000);

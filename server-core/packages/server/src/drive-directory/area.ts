@@ -1,4 +1,5 @@
 /** The distributed drive as an area of the homeserver. */
+import { HOUR_MS } from '@tarvesk/basics';
 import { driveRoutes } from '../http/drive/index.ts';
 import type { Area, Home } from '../runtime/home.ts';
 
@@ -11,5 +12,6 @@ export const driveArea = ({ drive }: Pick<Home, 'drive'>): Area => ({
       run: drive.tariff.refresh,
       firstAfterMs: 0,
     },
+    { name: 'диск удалённых', everyMs: 6 * HOUR_MS, run: drive.clearEnded, firstAfterMs: HOUR_MS / 6 },
   ],
 });

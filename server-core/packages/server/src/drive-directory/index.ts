@@ -4,6 +4,7 @@ import { baseAddressOf } from '../config/base-address.ts';
 import type { Services } from '../services.ts';
 import { createBackupPointers } from './backup-pointers.ts';
 import { createFleetChunks } from './chunks.ts';
+import { createEndedAccounts } from './ended-accounts.ts';
 import { createFleet, type KnownNodes } from './fleet.ts';
 import { createFleetHealth } from './health.ts';
 import { createNodeRequests, type Speaker } from './node-requests.ts';
@@ -53,11 +54,13 @@ interface DirectoryNeeds extends Pick<Services, 'cfg' | 'rules' | 'store' | 'int
 export function createDriveDirectory({ nodes, http, ...needs }: DirectoryNeeds) {
   const tariff = createTariff(needs.cfg, http);
   const shared = { ...needs, ...nodes, pins: nodes, tariff };
+  const relay = createChunkRelay(shared);
   return {
     tariff,
     pointers: createBackupPointers(needs),
     personal: createPersonalDrives(shared),
-    relay: createChunkRelay(shared),
+    relay,
+    clearEnded: createEndedAccounts(needs, relay),
     health: createFleetHealth(shared),
   };
 }

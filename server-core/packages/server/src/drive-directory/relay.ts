@@ -99,6 +99,10 @@ export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federa
       return tellNodes('/drive/reconcile', userId, { keep: chunkIds(keep), graceSec: GRACE_SEC });
     },
 
+    /** For an account that has ended: nobody is storing anything for it any more. */
+    giveBackAllBut: (userId: string, keep: readonly string[]): Promise<Release> =>
+      tellNodes('/drive/reconcile', userId, { keep: chunkIds(keep) }),
+
     async quota(userId: string) {
       const request = { path: '/drive/usage', headers: { 'x-drive-owner': userId }, timeoutMs: USAGE_MS };
       const used = fleet.nodes().map(async (endpoint) => {
@@ -113,3 +117,5 @@ export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federa
     },
   };
 }
+
+export type ChunkRelay = ReturnType<typeof createChunkRelay>;

@@ -78,6 +78,31 @@ test('a stranger who comes through the homeserver gets his own share of the node
   for (let n = 0; n < 12; n++) await server.coldTier.putChunk(randomBytes(9));
 });
 
+test('what a deleted account kept on the drive is given back, but for an archive that it has left to somebody', async (t) => {
+  const node = await startHubNode(t);
+  const server = await startWithDrive(t, [node.url]);
+  server.clock.now = Date.now();
+  const { store, drive } = server;
+  const kept = async (user: string, tombstone?: object) => {
+    const owner = `${user}:${DOMAIN}`;
+    const ids = [randomBytes(100), randomBytes(100)].map((bytes) => {
+      void drive.relay.put('1.2.3.4', bytes, { owner, pin: '' });
+      return idOf(bytes);
+    });
+    const [archive = '', other = ''] = ids;
+    await until(async () => (await node.hub.have(archive)) && (await node.hub.have(other)));
+    const driveManifest = { id: archive, chunkIds: [archive] };
+    if (tombstone) store.putTombstone(owner, { ...tombstone, legacySealed: { driveManifest } });
+    else if (user !== 'alive') store.putTombstone(owner, {});
+    await drive.clearEnded();
+    return Promise.all(ids.map(node.hub.have));
+  };
+  assert.deepEqual(await kept('alive'), [true, true]);
+  assert.deepEqual(await kept('deleted'), [false, false]);
+  assert.deepEqual(await kept('heir', { reason: 'legacy' }), [true, false]);
+  assert.deepEqual(await kept('memorial', { reason: 'legacy', state: 'memorial' }), [true, true]);
+});
+
 test('a node that answers any bytes hides no chunk', async (t) => {
   const node = await startHubNode(t);
   const liar = createServer((_, response) => response.end('any bytes'));

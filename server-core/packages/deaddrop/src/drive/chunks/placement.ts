@@ -80,10 +80,10 @@ export async function coordinate(
     failureOf(attribution.commit()),
   ]);
   if (local || placed.length > 0 || !isNew) remember(hub, chunk, placed, missed, from);
-  catalog.commitSoon();
+  // Also with a copy here: after a crash nobody would know which drives to tell when the chunk is given back.
+  const [unlisted] = await Promise.all([failureOf(catalog.commit()), local && backstop?.synced()]);
   // The owner's record and the backstop's file are enough to find the chunk again, and to heal it.
-  const failure = unowned ?? (local && owner ? undefined : await failureOf(catalog.commit()));
-  if (local) await backstop?.synced();
+  const failure = unowned ?? (local && owner ? undefined : unlisted);
 
   const own = workers.live().map(({ driveId }) => driveId);
   const stored = placed.length + (local ? 1 : 0);

@@ -48,6 +48,9 @@ export const afterlifeOps = (core: StoreCore) => {
       };
     },
 
+    deletedSince: (at: number): string[] =>
+      core._texts`SELECT userId FROM tombstones WHERE at >= ${at} AND coalesce(state, '') != 'memorial'`,
+
     /** Replaces an earlier record whole. */
     putTombstone(userId: string, fields: Partial<Tombstone> = {}): void {
       const { userId: _, at, reason, state, ...others } = fields;

@@ -28,6 +28,8 @@ const SERVER_KEYS = [
   'backup:identity',
   /** The copies on the drive fleet. */
   'backup:drive',
+  /** Until when the drive's nodes have heard of ended accounts. */
+  'drive:ended',
 ] as const;
 
 /** One value for each of something; its id follows the prefix. */
