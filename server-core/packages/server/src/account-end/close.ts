@@ -56,7 +56,7 @@ export function createCloser(needs: AccountEndNeeds) {
       const why = reason === 'legacy' ? 'account-legacy' : 'account-deleted';
       live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at, reason: why });
       pushWake.forgetPush(userId);
-      if (!memorial && typeof mediaId === 'string') storage.remove(mediaId);
+      if (!memorial && typeof mediaId === 'string') storage.removeAll([mediaId], userId);
       const gone = memorial
         ? ({ state: 'user-memorial', diedOn: diedOn ?? null } as const)
         : ({ state: 'user-deleted' } as const);

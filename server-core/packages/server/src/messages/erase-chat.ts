@@ -75,7 +75,7 @@ export function createEraseChat({
       // What must not come back is noted, also where nothing is held of it.
       intake.needful.take(userPays(userId), chat);
       // First: on a full disk the database needs the room that the files leave.
-      const media = notices.purgeMedia(chat.mediaIds);
+      const media = notices.purgeMedia(userId, chat.mediaIds);
       const erased = fields.more
         ? eraseLeftovers(userId, chat)
         : eraseWhole(userId, chat, fields.everyone !== false);

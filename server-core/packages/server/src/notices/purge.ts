@@ -32,8 +32,9 @@ export function createPurge({
     for (const msgId of msgIds) await askToDelete(peer, msgId, author);
   }
 
-  const purgeMedia = (mediaIds: readonly unknown[]): number =>
-    storage.removeAll(textsOf(mediaIds.slice(0, MAX_MEDIA)));
+  /** Gives how many of the files were there, and this user's to take away. */
+  const purgeMedia = (who: string, mediaIds: readonly unknown[]): number =>
+    storage.removeAll(textsOf(mediaIds.slice(0, MAX_MEDIA)), who);
 
   /** Others get their turn between the steps. Gives the id of each copy that is gone. */
   async function thin(userId: string, peer: string, until: number): Promise<(string | null)[]> {
@@ -65,7 +66,7 @@ export function createPurge({
     // Own copies of all chats name the user as sender, and would all go.
     if (to === from) return { removed: 0, msgIds: [], media: 0, seq: 0, at };
     // First: on a full disk the database needs the room that the files leave.
-    const media = purgeMedia(mediaIds);
+    const media = purgeMedia(self ? to : (from ?? to), mediaIds);
     if (delivery.recipientGone(to)) return { removed: 0, msgIds: [], media, seq: 0, at };
 
     // Taken before the rows go, or the newest purged messages would lie above the mark.
@@ -127,7 +128,7 @@ export function createPurge({
     async routeMediaPurge(to: string, from: string, mediaIds: readonly string[]) {
       if (!Array.isArray(mediaIds) || mediaIds.length === 0) return;
       const body = { to, from, mediaIds: mediaIds.slice(0, MAX_MEDIA) };
-      if (!(await routeAway(to, 'media-purge', body))) purgeMedia(mediaIds);
+      if (!(await routeAway(to, 'media-purge', body))) purgeMedia(from, mediaIds);
     },
     async routeDmRetention(to: string, from: string, record: Record<string, unknown>) {
       const ttl = String(record.ttl ?? '');

@@ -5,7 +5,7 @@ import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { writeFileAtomic } from '@tarvesk/platform';
 import { blobFile, incomingFolder, isLocalEntry, type StorageCore } from './core.ts';
-import { isForeign } from './foreign.ts';
+import { isForeign, uploaderMark } from './foreign.ts';
 import { syncNames } from './links.ts';
 import type { MediaIndexEntry } from './media-index.ts';
 import { deleteFile, removed, type Space, storageFull, tooLarge } from './space.ts';
@@ -17,6 +17,8 @@ export interface MediaMeta {
   room?: unknown;
   rdd?: unknown;
   dm?: unknown;
+  /** The user who brings a file of this server. */
+  owner?: string | undefined;
   /** Which upload the file was. */
   up?: string | undefined;
 }
@@ -52,8 +54,9 @@ export const blobOps = (core: StorageCore, space: Space) => {
     // The staged file is known by its time, so two versions of a blob never share one.
     const now = core.now();
     const at = core.index.get(id)?.at === now ? now + 1 : now;
-    const { mime = '', nonce = '', up } = meta;
-    const entry = { path, bytes, at, mime, nonce, ...tagOf(meta), ...(up && { up }) };
+    const { mime = '', nonce = '', owner, up } = meta;
+    const by = owner && !isForeign(id) ? { by: uploaderMark(owner) } : {};
+    const entry = { path, bytes, at, mime, nonce, ...tagOf(meta), ...by, ...(up && { up }) };
     while (existsSync(stagedFile(id, entry))) entry.at++;
     return entry;
   }

@@ -23,6 +23,9 @@ export const serverPays = (mark: string): Payer => ({ owner: [mark], isPeer: tru
 export const originOfFile = (indexId: string): string | undefined =>
   isForeign(indexId) ? indexId.slice(-32) : undefined;
 
+/** Stands for a user in the entries of his files. */
+export const uploaderMark = (userId: string): string => hashOf(userId).slice(0, 20);
+
 /** The id under which the index knows the file `id` of the homeserver `origin`. */
 export const foreignId = (id: string, origin: string): string => `${nameOf(id)}_${originMark(origin)}`;
 

@@ -5,7 +5,7 @@ import { arrivalOps } from './arrivals.ts';
 import { blobOps } from './blobs.ts';
 import { coldOps } from './cold.ts';
 import { blobFile, isLocalEntry, makeFolder, StorageCore, type StorageOptions } from './core.ts';
-import { foreignId } from './foreign.ts';
+import { foreignId, originMark, originOfFile, uploaderMark } from './foreign.ts';
 import { reserveOps } from './reserve.ts';
 import { retentionOps } from './retention.ts';
 import { spaceOps } from './space.ts';
@@ -132,13 +132,28 @@ export class StorageManager extends StorageCore {
   }
 
   /**
-   * Deletes files with their copies from other homeservers, ends what is on its way under these ids, and gives how many there
-   * were. The index is saved once: a chat may have had thousands.
+   * The one answer to who takes a file away, whose id is known to all who may read it: who uploaded it, both sides of the direct
+   * chat that it is tagged with, and for a copy the users of its homeserver.
    */
-  removeAll(ids: readonly string[]): number {
+  #mayRemove(id: string, who: string): boolean {
+    const { dm, room, by } = this.index.get(id) ?? {};
+    if (dm?.includes(who)) return true;
+    const origin = originOfFile(id);
+    if (origin) return origin === originMark(who.slice(who.indexOf(':') + 1));
+    // Of what has no tags either, such as Favourites of older releases, others don't know the id.
+    return by ? by === uploaderMark(who) : !room && !dm;
+  }
+
+  /**
+   * Deletes files with their copies from other homeservers, ends what is on its way under these ids, and gives how many there
+   * were. With `who` only what that user may take away. The index is saved once: a chat may have had thousands.
+   */
+  removeAll(ids: readonly string[], who?: string): number {
     const removed = ids.filter((id) => {
-      this.removals.note(id);
-      return this.copiesOf(id).filter((copy) => this._removeEntry(copy)).length > 0;
+      const copies = this.copiesOf(id);
+      const theirs = copies.filter((copy) => who === undefined || this.#mayRemove(copy, who));
+      if (copies.length === 0 || theirs.length > 0) this.removals.note(id);
+      return theirs.filter((copy) => this._removeEntry(copy)).length > 0;
     });
     if (removed.length > 0) this.media.commitLater();
     return removed.length;

@@ -47,6 +47,8 @@ export interface MediaIndexEntry extends MediaTags {
   local?: boolean;
   /** Forwarded or saved elsewhere: its direct chat's auto-delete spares it. */
   keep?: boolean;
+  /** Who uploaded it: a mark that only tells whether somebody is the one. Older releases have noted nobody. */
+  by?: string;
   /** Which upload became this file. */
   up?: string;
 }

@@ -24,8 +24,6 @@ interface ReceiveOptions extends MediaMeta {
   length?: number;
   /** A blob that came by another way meanwhile stays: it may have been kept, or moved to the drive. */
   keepsStored?: boolean;
-  /** The user who brings a file of this server. */
-  owner?: string;
 }
 
 async function* onePiece(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
@@ -39,9 +37,9 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     options: ReceiveOptions = {},
   ): Promise<Incoming> {
     blobs.checkId(id);
-    const { length, keepsStored = false, owner = '', ...meta } = options;
+    const { length, keepsStored = false, ...meta } = options;
     const origin = originOfFile(id);
-    const payer = origin === undefined ? userPays(owner) : serverPays(origin);
+    const payer = origin === undefined ? userPays(meta.owner ?? '') : serverPays(origin);
     const path = space._pickPath();
     const file = blobs.newIncomingFile(path);
     const growth = new Growth();
@@ -120,10 +118,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     },
 
     /** Stores a blob uploaded as hex text. */
-    async put(
-      id: string,
-      { ciphertext, ...meta }: MediaMeta & Pick<ReceiveOptions, 'owner'> & { ciphertext: string },
-    ): Promise<string> {
+    async put(id: string, { ciphertext, ...meta }: MediaMeta & { ciphertext: string }): Promise<string> {
       const bytes = Buffer.from(ciphertext, 'hex');
       if (bytes.length * 2 !== ciphertext.length) {
         throw new AppError('Файл повреждён при передаче', { status: 400 });
@@ -143,7 +138,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       try {
         // Blob files are replaced, never changed, so both may share one.
         await linkOrCopy(from, file);
-        await blobs.adoptFile(copyId, file, path, bytes, { nonce, mime, ...tags });
+        await blobs.adoptFile(copyId, file, path, bytes, { nonce, mime, owner, ...tags });
         core.intake.add(userPays(owner), bytes);
         return bytes;
       } catch (error) {

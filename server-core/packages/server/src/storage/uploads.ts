@@ -216,7 +216,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       uploads.delete(part);
       // Counted again once it is a file.
       space.giveBack(part);
-      return finished.add(up, adopt(id, part, { ...meta, up }, owner));
+      return finished.add(up, adopt(id, part, { ...meta, owner, up }, owner));
     },
 
     /** Stores a small file that comes in one request, once for each upload id however often it is sent. */

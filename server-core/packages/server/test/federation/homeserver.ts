@@ -78,9 +78,9 @@ export async function startHomeserver(
   const intake = createIntake({ now, disk: () => ({ free: freeDisk, total: 2 ** 40 }) });
   const storage = new StorageManager({ intake: intake.files, paths: [join(home, 'media')], now });
   const removeAll = storage.removeAll.bind(storage);
-  storage.removeAll = (ids) => {
+  storage.removeAll = (ids, who) => {
     removedMedia.push(...ids);
-    removeAll(ids);
+    removeAll(ids, who);
     return ids.length;
   };
   let ddfed: DeaddropFed | null = null;

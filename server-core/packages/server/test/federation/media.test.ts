@@ -320,8 +320,15 @@ test('bytes that another server puts under an id are served for that server only
     ['false', 'true', 'false'],
   );
   assert.equal((await download(network, two, 'id=photo')).status, 404);
-  two.purgeMedia(['photo']);
-  assert.equal(two.storage.index.size, 0);
+  await until(() => two.storage.index.size === 2);
+  for (const [who, left] of [
+    ['eve:two.test', 2],
+    ['bob:two.test', 1],
+    ['eve:evil.test', 0],
+  ] as const) {
+    two.purgeMedia(who, ['photo']);
+    assert.equal(two.storage.index.size, left, who);
+  }
 });
 
 test('a deletion ends what is on its way under that id', async (t) => {
@@ -335,11 +342,11 @@ test('a deletion ends what is on its way under that id', async (t) => {
   network.resolver['slow.test'] = `http://127.0.0.1:${await listen(slow)}`;
   t.after(() => slow.close());
   const reading = await download(network, two, 'id=film&origin=slow.test');
-  two.purgeMedia(['film']);
+  two.purgeMedia('bob:two.test', ['film']);
   rest.resolve();
   await assert.rejects(bytesOf(reading));
 
-  two.purgeMedia(['photo']);
+  two.purgeMedia('bob:two.test', ['photo']);
   one.storage.putRaw('photo', Buffer.from('late'));
   one.startPush('two.test', 'photo');
   await until(() => one.pushProgress('photo')?.done);

@@ -105,6 +105,27 @@ test('a chat with many files goes with one save of the index, which holds up eve
   assert.deepEqual(inFolder(), []);
 });
 
+test('whoever knows the id of a file takes away only his own, and those of his direct chats', async () => {
+  const storage = open();
+  const [ann, bob, eve] = ['ann:x.org', 'bob:y.org', 'eve:x.org'];
+  const room = '!abcd:x.org';
+  const put = (id: string, meta: object) => storage.put(id, { ciphertext: 'ab', ...meta });
+  await put('avatar', { owner: ann });
+  await put('post', { owner: ann, room });
+  await put('photo', { owner: ann, dm: [ann, bob] });
+  await put('old-post', { room });
+  await storage.copyBlob('photo', 'copy', {}, eve);
+  const ids = ['avatar', 'post', 'photo', 'old-post', 'copy'];
+  const left = (who: string) => {
+    storage.removeAll(ids, who);
+    return ids.filter((id) => open().has(id));
+  };
+  assert.deepEqual(left('dan:x.org'), ids);
+  assert.deepEqual(left(eve), ids.slice(0, 4));
+  assert.deepEqual(left(bob), ['avatar', 'post', 'old-post']);
+  assert.deepEqual(left(ann), ['old-post']);
+});
+
 test('an id that could leave the folder is refused, and so is damaged hex text', async () => {
   const storage = open();
   for (const id of ['__proto__', 'x'.repeat(129), 'a/b', 'a.b', '', '..']) {

@@ -36,11 +36,11 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
     return ok ? { ok } : new Reply(409, { error: 'владелец другой', current });
   });
 
-  /** Whoever knows a media id may erase the blob: ids travel only inside encrypted messages. */
-  const mediaPurge = fedPost('media-purge', async ({ body }) => {
-    const { to, mediaIds } = await body();
+  const mediaPurge = fedPost('media-purge', async ({ body, fedOrigin }) => {
+    const { to, from, mediaIds } = await body();
     if (!isLocal(to)) return WRONG_SERVER;
-    return { ok: true, removed: services.notices.purgeMedia(textsOf(mediaIds, MAX_MEDIA)) };
+    if (!fedOrigin || !services.federation.fedFromOk(fedOrigin, from)) return UNCONFIRMED;
+    return { ok: true, removed: services.notices.purgeMedia(String(from), textsOf(mediaIds, MAX_MEDIA)) };
   });
 
   const convPurge = fedPost('conv-purge', async (request) => {

@@ -52,11 +52,11 @@ export function manageRoutes(services: Needs): Route[] {
       return { ok: true, kept: storage.keepAll(own) };
     }),
 
-    post('media/delete', 'user', async ({ body }) => {
+    post('media/delete', 'user', async ({ userId, body }) => {
       const { mediaIds, mediaId } = await body();
       const ids = Array.isArray(mediaIds) ? mediaIds : [mediaId].filter(Boolean);
       if (ids.length === 0) return refuse(400, 'Нужен mediaId');
-      const removed = notices.purgeMedia(ids);
+      const removed = notices.purgeMedia(userId, ids);
       return { ok: true, removed: Array.isArray(mediaIds) ? removed : removed > 0 };
     }),
 

@@ -6,7 +6,7 @@ import type { Services } from '../../services.ts';
 import type { MediaTags } from '../../storage/index.ts';
 import { post, type Reply, type Route, refuse } from '../route.ts';
 
-/** Whoever holds the id may read, copy and remove the file. */
+/** Whoever holds the id may read and copy the file. */
 export const newMediaId = (): string => newToken().slice(0, 24);
 
 export const uploadIdOf = (value: unknown): string => asText(value).replace(/[^0-9a-f]/gi, '');
