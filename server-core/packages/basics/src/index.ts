@@ -11,6 +11,7 @@ export * from './joined.ts';
 export * from './json.ts';
 export * from './owner-book.ts';
 export * from './owner-tree.ts';
+export * from './pace.ts';
 export * from './pieces.ts';
 export * from './shares.ts';
 export * from './time.ts';

@@ -213,16 +213,23 @@ test('one wrong number ends a login, and tries are counted', async (t) => {
   assert.deepEqual((await status(req)).body, denied);
   assert.equal((await start(req)).status, 409);
 
-  for (let n = 2; n <= 5; n++) assert.equal((await start(await openPage(client_id))).status, 200);
-  assert.equal((await start(await openPage(client_id))).status, 429);
+  for (let network = 1; network <= 12; network++) {
+    let tries = 0;
+    while ((await start(await openPage(client_id), undefined, `198.51.${network}.1`)).status === 200) tries++;
+    assert.ok(tries >= 1 && tries <= 10, `${tries} tries`);
+  }
   const elsewhere = await start(await openPage(client_id), undefined, '192.0.2.2');
   assert.equal(elsewhere.status, 200, 'tries of others keep the owner of the name from nothing');
-  for (let n = 7; n <= 20; n++) {
-    assert.equal((await start(await openPage(client_id), `nobody${n}:here.test`)).status, 404);
-  }
-  assert.equal((await start(await openPage(client_id), 'other:here.test')).status, 429);
   clock.now += 61_000;
   assert.equal((await start(await openPage(client_id))).status, 200);
+});
+
+test('a class behind one address signs in at once', async (t) => {
+  const { createSite, openPage, start, user } = await provider(t);
+  const { client_id } = await createSite();
+  const pupils = Array.from({ length: 30 }, (_, n) => user(`pupil${n}`).userId);
+  const begin = async (pupil: string) => (await start(await openPage(client_id), pupil)).status;
+  assert.deepEqual(new Set(await Promise.all(pupils.map(begin))), new Set([200]));
 });
 
 test('hundreds of people behind one address may open the login page at once', async (t) => {
@@ -314,13 +321,11 @@ test('the home server takes requests from the provider that they name, within li
   assert.deepEqual([options, expiresAt], [[1, 2, 3], clock.now + 120_000]);
   assert.equal(drainOne(store, 'login', anna.userId)[0]?.reqId, 'r');
 
-  for (let n = 2; n <= 10; n++) await login();
+  for (let n = 2; n <= 5; n++) await login();
   assert.equal((await login()).body.error, 'Слишком много запросов входа — подождите минуту');
   origin = 'other.test';
   assert.equal((await login({ provider: origin })).status, 200, 'another provider is counted for itself');
   origin = PEER;
-  for (let n = 0; n < 60; n++) await login({ user: 'nobody:here.test' });
-  assert.equal((await login({ user: 'nobody:here.test' })).status, 429);
   assert.equal((await request('GET', '/oauth/jwks')).status, 404);
 });
 

@@ -6,13 +6,13 @@ import { createHome } from './home/home.ts';
 import { homeRoutes } from './home/routes.ts';
 import { type OAuthNeeds, providerNames } from './needs.ts';
 import { createNotifyLogin } from './notify-login.ts';
+import { createLoginPaces } from './paces.ts';
 import { createGrants } from './provider/grants.ts';
 import { createLoginResult } from './provider/login-result.ts';
 import { createLoginStart } from './provider/login-start.ts';
 import { providerRoutes } from './provider/routes.ts';
 import { createSites } from './provider/sites.ts';
 import { ACCESS_TTL } from './provider/tokens.ts';
-import { createRateLimit } from './rate-limit.ts';
 import { createTables } from './records.ts';
 
 const PROVIDER_MS = 15_000;
@@ -26,7 +26,7 @@ export function createOAuth(needs: OAuthNeeds) {
     ...needs,
     ...names,
     tables,
-    limited: createRateLimit(needs.now),
+    paces: createLoginPaces(needs.now),
     notifyLogin: createNotifyLogin(needs),
   };
 

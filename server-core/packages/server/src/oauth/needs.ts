@@ -14,13 +14,13 @@ export interface OAuthNeeds {
     | 'oauthList'
     | 'oauthPrune'
     | 'oauthDelOfClient'
-    | 'oauthCountOfDomain'
     | 'getProfile'
     | 'getPrivacy'
     | 'pushLoginEv'
   >;
   readonly federation: Pick<Services['federation'], 'signFed' | 'fedFromOk' | 'federationAsk'>;
   readonly delivery: Pick<Services['delivery'], 'recipientGone'>;
+  readonly intake: Pick<Services['intake'], 'records'>;
   readonly live: Pick<Services['live'], 'notifyEvent'>;
   /** Where the provider keeps its signing keys. */
   readonly keyFile: string;

@@ -1,5 +1,5 @@
 /** The user's own server in a login: shows requests on the user's devices and carries the answer to the provider. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, senderOf } from '@tarvesk/basics';
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
 import { Reply } from '../../http/route.ts';
 import {
@@ -11,14 +11,12 @@ import {
 } from '../login-events.ts';
 import type { OAuthNeeds, ProviderNames } from '../needs.ts';
 import type { NotifyLogin } from '../notify-login.ts';
-import type { Limited } from '../rate-limit.ts';
+import type { LoginPaces } from '../paces.ts';
 import type { PassedProfile, Pending, Tables } from '../records.ts';
 import { readCard } from '../site-card.ts';
 import { askProvider } from './ask-provider.ts';
 import { homeAssertion } from './assertion.ts';
 
-/** In a minute. The network's own provider bounds each network that asks in a user's name. */
-const REQUESTS_FOR_USER = { named: 60, other: 10 };
 const MAX_SCOPES = 10;
 const MAX_OPTIONS = 3;
 const MAX_WORD = 100;
@@ -33,7 +31,7 @@ interface HomeNeeds
   extends ProviderNames,
     Pick<OAuthNeeds, 'rules' | 'store' | 'federation' | 'delivery' | 'now'> {
   readonly tables: Tables;
-  readonly limited: Limited;
+  readonly paces: LoginPaces;
   readonly notifyLogin: NotifyLogin;
   readonly ownProvider: OwnProvider;
 }
@@ -41,7 +39,7 @@ interface HomeNeeds
 const pendingKey = (provider: string, reqId: string): string => `${provider}|${reqId}`;
 
 export function createHome(needs: HomeNeeds) {
-  const { tables, rules, store, delivery, limited, notifyLogin, ownProvider, now } = needs;
+  const { tables, rules, store, delivery, paces, notifyLogin, ownProvider, now } = needs;
   const { pending } = tables;
 
   const isOwnProvider = (provider: string): boolean => needs.isProvider && provider === needs.providerDomain;
@@ -85,9 +83,9 @@ export function createHome(needs: HomeNeeds) {
         throw new AppError('Пользователь запретил вход на сайты через Тарвеск', { status: 403 });
       }
       const request = readEvent(event);
-      // For each provider, so that an invented one uses up nothing of the real one's.
-      const most = REQUESTS_FOR_USER[request.provider === needs.providerDomain ? 'named' : 'other'];
-      if (limited(`pend:${request.provider}|${user}`, most)) {
+      // The network's own provider bounds those who ask in a user's name; any other server may call itself one.
+      const isNamed = request.provider === needs.providerDomain;
+      if (!isNamed && !paces.mayPrompt(user, senderOf(request.provider))) {
         throw new AppError(TOO_MANY_LOGINS, { status: 403 });
       }
       pending.put(pendingKey(request.provider, request.reqId), request, user);

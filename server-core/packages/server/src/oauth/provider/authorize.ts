@@ -1,22 +1,19 @@
 /** A site sends its visitor here to sign in. */
-import { addressBlock } from '@tarvesk/platform';
+import { networkOf } from '@tarvesk/platform';
 import type { RouteRequest, WRITTEN } from '../../http/route.ts';
 import { OAUTH_REQ_TTL } from '../login-events.ts';
 import type { OAuthNeeds } from '../needs.ts';
-import type { Limited } from '../rate-limit.ts';
+import type { LoginPaces } from '../paces.ts';
 import { type Site, type Tables, wordsOf } from '../records.ts';
 import { rnd } from '../secrets.ts';
 import { LOGIN_TITLE, loginPage } from './login-page.ts';
 import { errorPage, page, redirect } from './page.ts';
 import { redirectWith } from './return-address.ts';
 
-/** Each visit is written down, before anybody has proven anything. A whole school may come from one network. */
-const VISITS_A_MINUTE = 1000;
-
 interface AuthorizeNeeds extends Pick<OAuthNeeds, 'now'> {
   readonly tables: Tables;
   readonly providerDomain: string;
-  readonly limited: Limited;
+  readonly paces: LoginPaces;
 }
 
 function scopeOf(asked: string | null): string {
@@ -40,7 +37,7 @@ function refusal(site: Site, query: URLSearchParams): [error: string, descriptio
   return null;
 }
 
-export function createAuthorize({ tables, providerDomain, limited, now }: AuthorizeNeeds) {
+export function createAuthorize({ tables, providerDomain, paces, now }: AuthorizeNeeds) {
   return ({ address: caller, res, query }: RouteRequest): typeof WRITTEN => {
     const clientId = query.get('client_id') ?? '';
     const site = tables.sites.get(clientId);
@@ -56,7 +53,7 @@ export function createAuthorize({ tables, providerDomain, limited, now }: Author
       const [error, description] = refused;
       return redirect(res, redirectWith(address, { error, error_description: description, state }));
     }
-    if (limited(`visit:${addressBlock(caller)}`, VISITS_A_MINUTE)) {
+    if (!paces.mayVisit(networkOf(caller))) {
       return errorPage(res, 'Слишком много попыток — подождите минуту', 429);
     }
 

@@ -2,22 +2,20 @@
 import { randomInt } from 'node:crypto';
 import { AppError } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
-import { addressBlock, isSuccess } from '@tarvesk/platform';
+import { isSuccess, networkOf } from '@tarvesk/platform';
 import { asText, FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
 import { ANSWER_MS, type LoginRequestEvent } from '../login-events.ts';
 import type { OAuthNeeds } from '../needs.ts';
-import type { Limited } from '../rate-limit.ts';
+import type { LoginPaces } from '../paces.ts';
 import { type Kept, type LoginRequest, type Tables, wordsOf } from '../records.ts';
 import { clientCard } from '../site-card.ts';
 
 const ADDRESS = /^[a-z0-9._-]{1,64}:[a-z0-9.-]{1,253}(?::\d{1,5})?$/;
-const STARTS_FROM_ADDRESS = 20;
-const STARTS_FOR_USER = 5;
 
 interface StartNeeds extends Pick<OAuthNeeds, 'rules' | 'federation' | 'now'> {
   readonly tables: Tables;
   readonly providerDomain: string;
-  readonly limited: Limited;
+  readonly paces: LoginPaces;
   /** The home server's side of this same server. Throws when it refuses. */
   readonly receiveLoginRequest: (event: LoginRequestEvent) => void;
 }
@@ -39,7 +37,7 @@ function userIdOf(typed: unknown): string {
 }
 
 export function createLoginStart(needs: StartNeeds) {
-  const { tables, rules, federation, providerDomain, limited, receiveLoginRequest, now } = needs;
+  const { tables, rules, federation, providerDomain, paces, receiveLoginRequest, now } = needs;
   const { requests, sites } = tables;
 
   function liveRequest(reqId: string, staleText: string): Kept<LoginRequest> {
@@ -86,9 +84,8 @@ export function createLoginStart(needs: StartNeeds) {
       if (request.status !== 'new') throw new AppError('Запрос уже отправлен', { status: 409 });
       const user = userIdOf(typed);
       if (!ADDRESS.test(user)) throw new AppError('Введите адрес в Тарвеске: имя:сервер', { status: 400 });
-      const network = addressBlock(clientAddress);
-      // The name alone doesn't count here: whoever types it in could keep its owner from signing in.
-      if (limited(`ip:${network}`, STARTS_FROM_ADDRESS) || limited(`u:${user}|${network}`, STARTS_FOR_USER)) {
+      const network = networkOf(clientAddress);
+      if (!paces.mayStart(network) || !paces.mayPrompt(user, network)) {
         throw new AppError('Слишком много попыток — подождите минуту', { status: 429 });
       }
 

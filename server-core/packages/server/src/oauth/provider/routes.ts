@@ -15,7 +15,7 @@ import {
 import type { OwnProvider } from '../home/home.ts';
 import type { OAuthNeeds, ProviderNames } from '../needs.ts';
 import type { NotifyLogin } from '../notify-login.ts';
-import type { Limited } from '../rate-limit.ts';
+import type { LoginPaces } from '../paces.ts';
 import type { Tables } from '../records.ts';
 import { sha } from '../secrets.ts';
 import { createSiteAdmin } from './admin.ts';
@@ -34,12 +34,10 @@ const CORS = {
   'access-control-allow-headers': 'authorization, content-type',
   'access-control-allow-methods': 'GET, POST, OPTIONS',
 };
-/** Of one homeserver, for all its users together. */
-const CALLS_OF_SERVER = 600;
 
 interface ProviderNeeds extends OAuthNeeds, ProviderNames, OwnProvider {
   readonly tables: Tables;
-  readonly limited: Limited;
+  readonly paces: LoginPaces;
   readonly notifyLogin: NotifyLogin;
   readonly startLogin: (body: Fields, clientAddress: string) => Promise<object>;
   readonly loginStatus: (reqId: string) => object;
@@ -64,7 +62,7 @@ const preflight = (path: string): Route => ({
 });
 
 export function providerRoutes(needs: ProviderNeeds): Route[] {
-  const { issuer, tables, federation, limited, keyFile, now, log } = needs;
+  const { issuer, tables, federation, keyFile, now, log } = needs;
   const keys = loadKeys(keyFile, now(), log);
   const tokenFor = createTokens({ tables, keys, issuer, now });
   const token = createTokenEndpoint({ ...needs, tokenFor });
@@ -86,16 +84,13 @@ export function providerRoutes(needs: ProviderNeeds): Route[] {
     return page(res, 200, 'Вы вышли', text);
   }
 
-  /** A homeserver speaks for its own users only, and not without end. */
+  /** A homeserver speaks for its own users only. */
   const fromServer = (route: string, act: (user: string, body: Fields) => object): Route =>
     fedPost(route, async ({ fedOrigin, body }) => {
       const fields = await body();
       const { from } = fields;
       if (typeof from !== 'string' || !fedOrigin || !federation.fedFromOk(fedOrigin, from)) {
         return refuse(403, 'Отправитель не с сервера-подписанта');
-      }
-      if (limited(`server:${fedOrigin}`, CALLS_OF_SERVER)) {
-        return refuse(429, 'Слишком много запросов — подождите минуту');
       }
       return act(from, fields);
     });

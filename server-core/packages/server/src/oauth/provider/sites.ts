@@ -1,16 +1,15 @@
 /** The register of sites that sign users in here. */
 import { AppError } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
+import { payerOf } from '../../delivery/index.ts';
 import type { OAuthNeeds } from '../needs.ts';
 import type { Kept, Site, Tables } from '../records.ts';
 import { rnd, sha } from '../secrets.ts';
 import { readSiteFields } from './site-fields.ts';
 
 const MAX_SITES = 10;
-/** Another homeserver names its users itself, so a limit for each user alone would not hold it. */
-const MAX_SITES_PER_SERVER = 1000;
 
-interface SiteNeeds extends Pick<OAuthNeeds, 'store' | 'rules' | 'now' | 'log'> {
+interface SiteNeeds extends Pick<OAuthNeeds, 'store' | 'rules' | 'intake' | 'now' | 'log'> {
   readonly tables: Tables;
   readonly issuer: string;
 }
@@ -29,7 +28,7 @@ export const sitePublic = (id: string, site: Kept<Site>) => ({
   owner: site._owner,
 });
 
-export function createSites({ store, rules, tables, issuer, now, log }: SiteNeeds) {
+export function createSites({ store, rules, intake, tables, issuer, now, log }: SiteNeeds) {
   const { sites } = tables;
 
   function ownSite(user: string, id: unknown): { id: string; site: Kept<Site> } {
@@ -43,15 +42,13 @@ export function createSites({ store, rules, tables, issuer, now, log }: SiteNeed
     if (sites.list(user).length >= MAX_SITES) {
       throw new AppError(`Не больше ${MAX_SITES} сайтов на одного пользователя`, { status: 409 });
     }
-    if (rules.isLocal(user)) return;
-    if (store.oauthCountOfDomain('client', rules.domainOf(user) ?? '') >= MAX_SITES_PER_SERVER) {
-      throw new AppError('Слишком много сайтов у пользователей вашего сервера', { status: 409 });
-    }
   }
 
   function create(user: string, body: Fields): object {
     const fields = readSiteFields(body);
     requireRoom(user);
+    // Another homeserver names its users itself.
+    intake.records.take(payerOf(rules, user), fields);
     const id = `tk_${rnd(12)}`;
     const secret = body.public ? null : rnd(32);
     const site: Site = {

@@ -42,11 +42,6 @@ export const oauthObjectOps = (core: StoreCore) => ({
       WHERE kind = ${kind} AND (${raw(OAUTH_CLIENT)}) = ${clientId} ${ofOwner}`;
   },
 
-  /** How many objects of a kind the users of one domain own. */
-  oauthCountOfDomain: (kind: string, domain: string): number =>
-    core._number`SELECT COUNT(*) FROM oauth WHERE kind = ${kind}
-        AND substr(owner, instr(owner, ':') + 1) = ${domain}`,
-
   oauthPrune: (kind: string, olderThanMs: number): number =>
     core._run`DELETE FROM oauth WHERE kind = ${kind} AND at < ${core.now() - olderThanMs}`,
 });
