@@ -5,7 +5,7 @@ import { ekDeriveFor, ekEncrypt, ekNewKey } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, listOf } from '@tarvesk/wire';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import type { EpochKey } from '../src/client/types/keys.ts';
-import { until } from './support/post-office.ts';
+import { refused, until } from './support/post-office.ts';
 import { deviceRegistry } from './support/registry.ts';
 
 const ANNA = 'anna:x.org';
@@ -313,6 +313,66 @@ test('a new device restores the backup and never writes over one that it has not
   assert.ok(stranger.epoch.backupBlob());
   stranger._keysMissing = true;
   assert.equal(stranger.epoch.backupBlob(), null, 'no key of the account would ever open it');
+});
+
+test('the host hears of a contact whose older keys are held back until he is compared', async () => {
+  const { server, anna, bob, sent, write, share } = await annaAndBob();
+  const message = await write('тайна');
+  await share();
+  const given = sent('ek-share').length;
+  for (const [deviceId, asked, isTold] of [
+    ['a2', message.ek?.id, true],
+    ['a3', '0'.repeat(16), false],
+  ] as const) {
+    const device = await server.device(ANNA, deviceId, anna);
+    readOnly(device);
+    const told: ClientEvent[] = [];
+    device.link.onEvent = (event) => void told.push(event);
+    device.epoch.addMine(anna.ek.mine);
+    await device.epoch.answerPeer(BOB, 'b1', { owner: ANNA, ids: [asked] });
+    const change = { kind: 'key-changed', userId: BOB, newFp: bob.fingerprint };
+    assert.partialDeepStrictEqual(told, isTold ? [change] : []);
+    assert.equal(told.length, Number(isTold), 'anybody may ask');
+  }
+  assert.equal(sent('ek-share').length, given);
+});
+
+test('a backup of many contacts fits, and where it does not the settings are stored without its news', async () => {
+  const { server, anna } = await annaAndBob();
+  const events = readOnly(anna);
+  const hex = (n: number, length: number) => n.toString(16).padStart(length, '0');
+  const keysOf = (root: string) =>
+    Object.fromEntries(
+      Array.from({ length: 60 }, (_, n) => [hex(n, 16), { key: hex(n, 64), createdAt: Date.now(), root }]),
+    );
+  for (let n = 0; n < 250; n++) {
+    const [user, root] = [`friend${n}:x.org`, hex(n, 32)];
+    anna.pins[user] = root;
+    anna.ek.peers[user] = keysOf(root);
+  }
+  anna.ek.peers['friend0:x.org'] = keysOf('somebody else');
+  await anna.epoch.ensure();
+  await anna.putSelfSettings({ drafts: 1 });
+  const settings = () => server.accounts.get(ANNA)?.settings;
+  const stored = String(settings()?.ekBackup);
+  assert.ok(stored.length < 4_000_000, `${stored.length}`);
+  const phone = await server.device(ANNA, 'a2', anna);
+  readOnly(phone);
+  await phone.epoch.restoreBackup();
+  assert.deepEqual(phone.ek.peers, anna.ek.peers);
+
+  const { _post: post } = anna;
+  anna._post = async (path, body) => {
+    if (JSON.stringify(body).length > stored.length + 1000) throw refused(413);
+    return post(path, body);
+  };
+  anna.ek.peers['new:x.org'] = keysOf('root');
+  assert.equal(await anna.putSelfSettings({ drafts: 2 }), true);
+  assert.deepEqual(settings(), { drafts: 2, ekBackup: stored });
+  assert.deepEqual(
+    events.map(({ kind }) => kind),
+    ['key-backup-full'],
+  );
 });
 
 for (const isAskedFirst of [false, true]) {

@@ -78,6 +78,7 @@ const KINDS: Record<EventKind, true> = {
   'retention-state': true,
   'key-changed': true,
   'key-unverified': true,
+  'key-backup-full': true,
   'bank-conflict': true,
 };
 

@@ -17,8 +17,33 @@ const idsIn = ({ mine, peers, groups }: Fields): string[] => [
   ),
 ];
 
+/** Until then own devices may run releases that take a key without a root for the contact's own, whoever gave it. */
+const ROOTS_ONCE_AT = Date.UTC(2027, 6, 1);
+
+/** Puts back into each key the root that stands in `roots` alone. */
+const withRoots = ({ peers, roots }: Fields): Fields =>
+  Object.fromEntries(
+    Object.entries(fieldsOf(peers)).map(([owner, keys]) => {
+      const [root] = listOf(fieldsOf(roots)[owner]);
+      const rooted = Object.entries(fieldsOf(keys)).map(([id, key]) => [id, { root, ...fieldsOf(key) }]);
+      return [owner, Object.fromEntries(rooted)];
+    }),
+  );
+
 export function backup(c: Client) {
   const timer = alarm();
+  /** In each key, the contact's root would make up a quarter of the backup, which has a limit. */
+  const withoutRoots = (): Fields =>
+    Object.fromEntries(
+      Object.entries(c.ek.peers).map(([owner, keys]) => {
+        if (owner in c.verified && c.epoch.now() < ROOTS_ONCE_AT) return [owner, keys];
+        const light = Object.entries(keys).map(([id, { root, ...key }]) => [
+          id,
+          root === c.pins[owner] ? key : { ...key, root },
+        ]);
+        return [owner, Object.fromEntries(light)];
+      }),
+    );
   /** New devices would have to believe the homeserver which rooms are groups, and a channel's key may be known to it. */
   const contents = () => ({ mine: c.ek.mine, peers: c.ek.peers, groups: [...c._groups] });
   /** What the stored backup held when it was read last. */
@@ -67,7 +92,10 @@ export function backup(c: Client) {
       // stand in for the account's, nothing could ever open or replace the backup.
       if (!c.epoch.isBackupKnown || c._keysMissing || c.ek.mine.length === 0) return null;
       const key = c.sync.key();
-      return key && sealJSON(key, { ...contents(), roots: rootsOfPeers(), at: c.epoch.now() });
+      return (
+        key &&
+        sealJSON(key, { ...contents(), peers: withoutRoots(), roots: rootsOfPeers(), at: c.epoch.now() })
+      );
     },
 
     backupSoon: () => writeAfter(DELAY_MS),
@@ -91,7 +119,7 @@ export function backup(c: Client) {
       storedIds = new Set(idsIn(keys));
       for (const roomId of textsOf(keys.groups)) c._groups.add(roomId);
       const replaced = takeRoots(keys.roots);
-      addKeys(c, keys);
+      addKeys(c, { ...keys, peers: withRoots(keys) });
       for (const userId of replaced) c.epoch.startAnew(userId);
       return true;
     },

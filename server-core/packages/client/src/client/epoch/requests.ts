@@ -31,13 +31,29 @@ export function keyRequests(c: Client) {
     return Object.entries(c.ek.sharedTo).some(([device, ids]) => device.startsWith(`${peer}|`) && ids[id]);
   }
 
+  /** Only the user can tell whether a contact has lost his devices, or somebody asks in his place. */
+  function tellIfHeldBack(peer: string, ids: ReadonlySet<string>, since: number): void {
+    const newFp = c.pins[peer];
+    const isOurs = c.ek.mine.some((key) => key.createdAt < since && ids.has(ekDeriveFor(key, peer).id));
+    if (!newFp || !isOurs) return;
+    c.devices.reportKey({
+      kind: 'key-changed',
+      userId: peer,
+      deviceId: null,
+      newFp,
+      verified: false,
+      blocked: false,
+    });
+  }
+
   function keysFor(peer: string, ids: ReadonlySet<string>): EpochKey[] {
     const current = c.epoch.keysToShare();
     if (ids.size === 0) return current;
     // What is older than this device others have used.
     const since = c.strangers.has(peer) ? c.ek.v2At - EK_ACTIVE_MS : 0;
-    const asked = c.ek.mine.flatMap((key) => {
-      if (key.createdAt < since) return [];
+    const known = c.ek.mine.filter(({ createdAt }) => createdAt >= since);
+    if (known.length < c.ek.mine.length) tellIfHeldBack(peer, ids, since);
+    const asked = known.flatMap((key) => {
       if (ids.has(key.id) && heldRaw(peer, key)) return [{ ...key, raw: true }];
       return ids.has(ekDeriveFor(key, peer).id) ? [key] : [];
     });
@@ -50,7 +66,10 @@ export function keyRequests(c: Client) {
   async function answer(peer: string, { devices, ids }: Asked): Promise<void> {
     const listed = await c.deviceList(peer, { maxAgeMs: 0 });
     if (isUnknown(peer)) await c.epoch.restoreBackup();
-    if (isUnknown(peer)) return;
+    if (isUnknown(peer)) {
+      tellIfHeldBack(peer, ids, Number.POSITIVE_INFINITY);
+      return;
+    }
     const targets = devices.has(null) ? listed : listed.filter(({ deviceId }) => devices.has(deviceId));
     if (targets.length === 0) return;
     await c.epoch.ensure();

@@ -101,7 +101,7 @@ export function sharing(c: Client) {
       const own = (c.deviceIdentity ?? c.identity)?.identityKey;
       if (keys.length === 0 || !own) return 0;
       // The other own devices have to learn whose keys these are.
-      if (!c.epoch.hasKeys(peer)) c.epoch.backupSoon();
+      if (!devices.some(({ deviceId }) => c.ek.sharedTo[`${peer}|${deviceId}`])) c.epoch.backupSoon();
 
       const served = await Promise.all(
         devices.map((device) => {

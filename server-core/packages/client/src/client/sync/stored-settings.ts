@@ -4,7 +4,7 @@ import { fedHash } from '@tarvesk/network';
 import { CLIENT, type Fields, fieldsOf, isFields, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { INBOX_PATH } from '../net/paths.ts';
-import { RequestError } from '../net/request-error.ts';
+import { RequestError, statusOf } from '../net/request-error.ts';
 import { untilUnchanged } from '../net/until-unchanged.ts';
 import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
@@ -101,11 +101,21 @@ export function storedSettings(c: Client) {
           c.epoch.mergeBackup(stored);
           const settings = change(stored);
           if (!settings) return;
-          const ekBackup = c.epoch.backupBlob() ?? stored?.ekBackup ?? settings.ekBackup;
-          await c._post(PATH, {
-            settings: { ...settings, ...(ekBackup ? { ekBackup } : {}) },
-            replaces: fedHash(stored),
-          });
+          const write = (ekBackup: unknown) =>
+            c._post(PATH, {
+              settings: { ...settings, ...(ekBackup ? { ekBackup } : {}) },
+              replaces: fedHash(stored),
+            });
+          const known = stored?.ekBackup ?? settings.ekBackup;
+          const backup = c.epoch.backupBlob();
+          try {
+            await write(backup ?? known);
+          } catch (error) {
+            if (!backup || statusOf(error) !== 413) throw error;
+            // Too heavy: the rest must not wait for it, and no key is left out.
+            await write(known);
+            c.delivery.emit({ kind: 'key-backup-full' });
+          }
         }),
     },
   } satisfies Partial<SyncMembers> & { sync: Partial<OwnDeviceSync> };

@@ -230,6 +230,8 @@ interface EventFields {
   'retention-state': { peer: string; ttl: string; owner: string | null };
   'key-changed': KeyChange;
   'key-unverified': KeyChange;
+  /** The homeserver takes no more keys: new devices will lack the latest. */
+  'key-backup-full': None;
   'bank-conflict': { userId: string };
 }
 
