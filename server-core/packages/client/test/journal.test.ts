@@ -249,6 +249,19 @@ test('a post that is deleted while its page is on its way does not come back', a
   assert.partialDeepStrictEqual((await reader.getJournal(ROOM)).posts, [{ text: 'привет' }]);
 });
 
+test('who keeps a post from being deleted by its age keeps its files too', async () => {
+  const { reader, post } = await authorAndReader();
+  const row = await post({ t: 'att', mediaId: 'photo', thumb: { mediaId: 'preview' } });
+  reader._get = async () => ({ posts: [row] });
+  const asked: object[] = [];
+  reader._post = async (_path, body) => {
+    asked.push(body);
+    return { id: ROOM };
+  };
+  await reader.keepRoomMessage(ROOM, 'm1');
+  assert.deepEqual(asked, [{ roomId: ROOM, msgId: 'm1', off: false, mediaIds: ['photo', 'preview'] }]);
+});
+
 test('pages are asked for in whole numbers, and a homeserver without them is told apart', async () => {
   const { reader } = await authorAndReader();
   const asked = answer(reader, () => ({}));

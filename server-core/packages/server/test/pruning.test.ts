@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createServer } from '@tarvesk/server';
-import { makeRoom } from '../src/rooms/index.ts';
+import { keepMessage, makeRoom } from '../src/rooms/index.ts';
 import { DOMAIN, startFixture } from './http/fixture.ts';
 import { historyOf } from './store/reading.ts';
 
@@ -74,13 +74,15 @@ test('a room with a period loses its old posts, and its people hear which', asyn
   const live = { notifyEvent: (userId: string, frame: object) => void frames.push([userId, frame as never]) };
   const server = await startFixture(() => [], { replace: { live } });
   t.after(() => server.close());
-  const { store, clock, pruning } = server;
+  const { store, storage, clock, pruning } = server;
   const open = (name: string, retention?: string) => {
     const room = makeRoom({ type: 'group', name, creator: member, domain: DOMAIN, gk: true, now: clock.now });
     const pinned = [{ msgId: 'p0', by: member, at: 1 }];
-    return store.saveRoom({ ...room, pinned, keep: [{ msgId: 'p1', by: member, at: 1 }], retention });
+    return keepMessage({ ...room, pinned, retention }, member, 'p1', { mediaIds: ['photo'], now: 1 });
   };
-  const [timed, other] = [open('timed', '1d'), open('other')];
+  const [timed, other] = [open('timed', '1d'), open('other')].map((room) => store.saveRoom(room));
+  assert.ok(timed && other);
+  for (const id of ['photo', 'old']) storage.putRaw(id, Buffer.from('x'), { room: timed.id });
   for (const { id } of [timed, other]) {
     for (let n = 0; n < 1236; n++) store.appendChannelPost(id, { msgId: `p${n}`, from: member });
     store.commentAdd(id, 'p1', { msgId: 'c' });
@@ -89,6 +91,7 @@ test('a room with a period loses its old posts, and its people hear which', asyn
   store.appendChannelPost(timed.id, { msgId: 'young', from: member });
 
   assert.equal((await pruning.pruneAll()).journal, 1235);
+  assert.deepEqual([storage.has('photo'), storage.has('old')], [true, false], 'a kept post keeps its files');
   const left = (roomId: string) => store.channelHistory(roomId).map(({ msgId }) => msgId);
   assert.deepEqual(left(timed.id), ['p1', 'young']);
   assert.equal(left(other.id).length, 1236);

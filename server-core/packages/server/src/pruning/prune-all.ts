@@ -1,7 +1,7 @@
 /** The pass that removes what has outlived its time: in chats, rooms and files where users chose a period, and records that nobody needs. */
 import { errorMessage, joinedAfresh, within } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
-import { keepSet } from '../rooms/index.ts';
+import { keepSet, keptMedia } from '../rooms/index.ts';
 import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';
 import type { Periods } from './periods.ts';
@@ -42,7 +42,7 @@ export function createPruneAll(needs: PruneNeeds) {
     const room = store.getRoom(roomId);
     const seconds = periods.secondsOf(room?.retention);
     if (!room || !Number.isFinite(seconds)) return null;
-    return { seconds, keep: keepSet(room) };
+    return { seconds, keep: keepSet(room), media: keptMedia(room) };
   }
 
   /** The seconds after which a direct chat's files go, as its user here chose. */
@@ -96,11 +96,12 @@ export function createPruneAll(needs: PruneNeeds) {
 
     await remove(
       () =>
-        storage.pruneGroupMedia(({ room = '', at = 0 }) => {
+        storage.pruneGroupMedia(({ room = '', at = 0 }, name) => {
           const seconds = rooms.get(room);
           // The record is read only for a file that seems due: the period may have changed since.
           const isDue = seconds !== undefined && at < now() - seconds * 1000;
-          return (isDue && roomPeriod(room)?.seconds) || Number.POSITIVE_INFINITY;
+          const period = isDue ? roomPeriod(room) : null;
+          return period && !period.media.has(name) ? period.seconds : Number.POSITIVE_INFINITY;
         }),
       'groupMedia',
     );

@@ -1,11 +1,14 @@
 /** Pinned messages, and those that the room's auto-delete period spares. Their texts are with the clients alone. */
 import { AppError } from '@tarvesk/basics';
+import { textsOf } from '@tarvesk/wire';
 import { canPin } from './perms.ts';
 import { canManage } from './roles.ts';
 import type { KeepEntry, PinEntry, RoomRecord } from './types.ts';
 
 export const PIN_MAX = 50;
 const KEEP_MAX = 500;
+/** A file and its preview, with room for more. */
+const KEPT_FILES_MAX = 10;
 const MSG_ID_MAX = 128;
 const AUTHOR_MAX = 199;
 
@@ -52,16 +55,24 @@ export function keepMessage(
   room: RoomRecord,
   actor: string,
   message: unknown,
-  { off, now }: { off?: unknown; now: number },
+  { off, now, mediaIds }: { off?: unknown; now: number; mediaIds?: unknown },
 ): RoomRecord {
   if (!canManage(room, actor)) throw new AppError('Помечать «не удалять» могут владелец и админы');
   const msgId = msgIdOf(message);
-  room.keep = remark(room.keep, msgId, off ? null : { msgId, by: actor, at: now }, KEEP_MAX);
+  const media = textsOf(mediaIds)
+    .filter((id) => id.length <= MSG_ID_MAX)
+    .slice(0, KEPT_FILES_MAX);
+  const kept = { msgId, by: actor, at: now, ...(media.length > 0 && { media }) };
+  room.keep = remark(room.keep, msgId, off ? null : kept, KEEP_MAX);
   return room;
 }
 
 export const keepSet = (room: RoomRecord): Set<string> =>
   new Set(entriesOf(room.keep).map(({ msgId }) => msgId));
+
+/** The files of the kept messages. */
+export const keptMedia = (room: RoomRecord): Set<string> =>
+  new Set(entriesOf(room.keep).flatMap(({ media = [] }) => media));
 
 /** Takes away the marks of messages that no longer exist; false when there were none. */
 export function unpinGone(room: RoomRecord, msgIds: readonly string[]): boolean {

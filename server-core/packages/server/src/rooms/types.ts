@@ -38,6 +38,8 @@ export interface KeepEntry {
   msgId: string;
   by: string;
   at: number;
+  /** Its files, which are spared as well. */
+  media?: string[];
 }
 
 export interface PinEntry extends KeepEntry {

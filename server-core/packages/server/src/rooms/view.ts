@@ -54,7 +54,7 @@ const wholeView = (room: RoomRecord) => ({
   prevOwner: room.prevOwner ?? null,
   transferredAt: room.transferredAt ?? 0,
   pinned: Array.isArray(room.pinned) ? room.pinned : [],
-  keep: Array.isArray(room.keep) ? room.keep : [],
+  keep: (Array.isArray(room.keep) ? room.keep : []).map(({ media: _, ...entry }) => entry),
   comments: commentsOn(room),
   ...sectionsView(room),
   /** Also where the lists are not shown. */

@@ -1,8 +1,11 @@
 /** Reads and changes rooms, one request each. The own homeserver hands them on to the room's home server. */
 import type { GroupLockRecord } from '@tarvesk/crypto';
-import { CLIENT, type Fields, isFields, isRoomId, listOf, withQuery } from '@tarvesk/wire';
+import { CLIENT, type Fields, isFields, isRoomId, listOf, textsOf, withQuery } from '@tarvesk/wire';
 import type { PermKey } from '../../room-rights/index.ts';
+import { blobIds } from '../media/record.ts';
+import { wholeForm } from '../messages/edited-form.ts';
 import type { Client } from '../types/client.ts';
+import type { AttachmentRecord } from '../types/inner.ts';
 import { type RoomView, roomView, withRights } from './room-view.ts';
 
 export interface RoomRequests {
@@ -30,7 +33,15 @@ export interface RoomRequests {
     options?: { unpin?: boolean; from?: string | null },
   ): Promise<RoomView>;
   /** Excepts a message from deletion by age. */
-  keepRoomMessage(roomId: string, msgId: string, options?: { off?: boolean }): Promise<RoomView>;
+  /**
+   * The room's auto-delete then spares the message with its files. `mediaIds` names those of a group that has no journal, where
+   * the library doesn't find them by itself.
+   */
+  keepRoomMessage(
+    roomId: string,
+    msgId: string,
+    options?: { off?: boolean; mediaIds?: readonly string[] },
+  ): Promise<RoomView>;
   /** Hides a section from this user alone. */
   setSecOff(roomId: string, secId: string, off?: boolean): Promise<Fields>;
   setRoomRetention(roomId: string, retention: string): Promise<Fields>;
@@ -86,7 +97,11 @@ export function roomRequests(c: Client): RoomRequests {
     pinRoomMessage: (roomId, msgId, { unpin = false, from = null } = {}) =>
       change('pin', { roomId, msgId, unpin, from }),
 
-    keepRoomMessage: (roomId, msgId, { off = false } = {}) => change('keep', { roomId, msgId, off }),
+    async keepRoomMessage(roomId, msgId, { off = false, mediaIds } = {}) {
+      const post = off || mediaIds ? null : await c.rooms.postObject(roomId, msgId);
+      const files = post ? textsOf(blobIds(wholeForm(post) as unknown as AttachmentRecord)) : mediaIds;
+      return change('keep', { roomId, msgId, off, ...(files && { mediaIds: files }) });
+    },
     setSecOff: (roomId, secId, off = true) => post('sec-off', { roomId, secId, off }),
     setRoomRetention: (roomId, retention) => post('retention', { roomId, retention }),
     setRoomProfile: (roomId, fields) => change('profile', { roomId, ...fields }),

@@ -28,7 +28,11 @@ const READS: readonly (readonly [path: string, op: string])[] = [
 const CHANGES: readonly (readonly [path: string, op: string, parameters: Parameters])[] = [
   ['invite', 'invite', only('roomId', 'userId')],
   ['join', 'join', only('roomId')],
-  ['keep', 'keep', ({ roomId, msgId, off }) => ({ roomId, msgId, off: Boolean(off) })],
+  [
+    'keep',
+    'keep',
+    ({ off, ...kept }) => ({ ...only('roomId', 'msgId', 'mediaIds')(kept), off: Boolean(off) }),
+  ],
   ['sec-off', 'sec-off', ({ roomId, secId, off }) => ({ roomId, secId, off: Boolean(off) })],
   ['pin', 'pin', ({ roomId, msgId, unpin, from = null }) => ({ roomId, msgId, unpin: Boolean(unpin), from })],
   ['leave', 'leave', only('roomId')],

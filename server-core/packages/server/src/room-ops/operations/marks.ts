@@ -23,8 +23,8 @@ export function markOps({ store, events, now }: RoomOpNeeds): Record<string, Roo
     pin: marking(({ room, me, params: { msgId, unpin, from } }) =>
       pinMessage(room, me, msgId, { unpin, from, now: now() }),
     ),
-    keep: marking(({ room, me, params: { msgId, off } }) =>
-      keepMessage(room, me, msgId, { off, now: now() }),
+    keep: marking(({ room, me, params: { msgId, off, mediaIds } }) =>
+      keepMessage(room, me, msgId, { off, mediaIds, now: now() }),
     ),
     'sec-off': change(({ room, me, isPart, params }) => {
       if (!isPart) return refuse(403, 'Вы не участник');
