@@ -276,6 +276,7 @@ test('a new device restores the backup and never writes over one that it has not
   const settings = () => server.accounts.get(ANNA)?.settings;
   const contact = { pins: { 'old:x.org': 'root' }, _peerIdk: { 'old:x.org|d': '' } };
   Object.assign(anna, contact);
+  anna._certified.add('gone:x.org|key');
   await anna.putSelfSettings({ drafts: 1 });
   const stored = settings()?.ekBackup;
   assert.ok(stored);
@@ -300,6 +301,7 @@ test('a new device restores the backup and never writes over one that it has not
   readOnly(third);
   assert.equal(await third.epoch.restoreBackup(), true);
   assert.deepEqual(ids(third.ek.mine), ids(phone.ek.mine));
+  assert.ok(third._certified.has('gone:x.org|key'), 'his posts stay readable when his homeserver is gone');
 
   const stranger = await server.device(ANNA, 'a4');
   readOnly(stranger);

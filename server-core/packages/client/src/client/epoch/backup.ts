@@ -8,6 +8,8 @@ import type { EpochKeys } from './types.ts';
 
 const DELAY_MS = 4000;
 const RETRY_MS = 600_000;
+/** Whose signatures in rooms new devices believe although the author's homeserver is gone: some 50 KB. */
+const MAX_AUTHORS = 500;
 
 const idsIn = ({ mine, peers, groups }: Fields): string[] => [
   ...textsOf(groups),
@@ -94,7 +96,13 @@ export function backup(c: Client) {
       const key = c.sync.key();
       return (
         key &&
-        sealJSON(key, { ...contents(), peers: withoutRoots(), roots: rootsOfPeers(), at: c.epoch.now() })
+        sealJSON(key, {
+          ...contents(),
+          peers: withoutRoots(),
+          roots: rootsOfPeers(),
+          authors: [...c._certified].slice(-MAX_AUTHORS),
+          at: c.epoch.now(),
+        })
       );
     },
 
@@ -118,6 +126,7 @@ export function backup(c: Client) {
       }
       storedIds = new Set(idsIn(keys));
       for (const roomId of textsOf(keys.groups)) c._groups.add(roomId);
+      for (const author of textsOf(keys.authors)) c._certified.add(author);
       const replaced = takeRoots(keys.roots);
       addKeys(c, { ...keys, peers: withRoots(keys) });
       for (const userId of replaced) c.epoch.startAnew(userId);
