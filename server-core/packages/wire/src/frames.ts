@@ -65,7 +65,7 @@ type QueuedFrame =
 type RoomFrame =
   | { type: 'role'; roomId: string; role: string | null }
   | { type: 'owner'; roomId: string }
-  | { type: 'kicked'; roomId: string; ban: boolean }
+  | { type: 'kicked'; roomId: string; ban: boolean; qid?: QueueId }
   | { type: 'room-settings'; roomId: string; room: object }
   | { type: 'channel-post'; roomId: string; post: object }
   | { type: 'channel-edit'; roomId: string; msgId: string; post: object; moved?: true }

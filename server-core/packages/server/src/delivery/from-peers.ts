@@ -192,7 +192,9 @@ export function createFromPeers(services: FromPeersNeeds) {
         const { roomId, from } = event;
         await store._together(() => store.pushKeyReq(to, { roomId, from }, origin));
       }
-      live.notifyEvent(to, event as RealtimeFrame);
+      if (event.type === 'kicked')
+        notices.deliverRemoval(to, String(event.roomId), event.ban === true, origin);
+      else live.notifyEvent(to, event as RealtimeFrame);
       if (event.type === 'channel-post') delivered.bumpDelivered();
       return DONE;
     },

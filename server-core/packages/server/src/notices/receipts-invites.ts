@@ -33,6 +33,13 @@ export function createReceiptsInvites({ store, live, delivery, rules, routeAway,
     live.notifyEvent(userId, { type: 'invited', room, qid });
   }
 
+  /** `server` is the room's home, when another one. */
+  function deliverRemoval(userId: string, roomId: string, ban: boolean, server?: string): void {
+    if (delivery.recipientGone(userId)) return;
+    const qid = store.pushRemoval(userId, { roomId, ban }, server);
+    live.notifyEvent(userId, { type: 'kicked', roomId, ban, qid });
+  }
+
   return {
     deliverReceipt,
     async routeReceipt(receipt: Receipt) {
@@ -43,6 +50,7 @@ export function createReceiptsInvites({ store, live, delivery, rules, routeAway,
     /** Before the server closes: what still waits to go out must reach the outbox. */
     receiptsSettled: joined.settled,
     deliverInvite,
+    deliverRemoval,
     /** `by` is who invites: the user's own server asks whether the user lets him. */
     async routeInvite(userId: string, room: object, by?: string) {
       if (!(await routeAway(userId, 'invite', { userId, room, by }, { isAfterthought: true })))

@@ -37,6 +37,8 @@ export function createRepush({ store, live, repushMs, now }: RepushOptions): {
       if (!sendText(socket, messageFrame(entry.text, entry.seq, entry.at, true)) || isFull(socket)) return;
     }
     for (const event of waitingEvents(store, socket, { advance: false, now: time })) {
+      // Older clients never confirm removals: they are told anew when they connect, and no more often.
+      if (event.kind === 'removal') continue;
       if (isDue(event) && !sendFrame(socket, { ...event.frame, repush: true })) return;
     }
   }

@@ -1,5 +1,5 @@
 /** What the store still holds for the device of a socket, read in portions that fit the memory. */
-import { QUEUE_KINDS } from '@tarvesk/wire';
+import { QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
 import type { HistoryText, Store } from '../store/index.ts';
 import type { ClientSocket } from './client-socket.ts';
 import { queueFrame } from './frames.ts';
@@ -31,6 +31,7 @@ export function* waitingMessages(
 }
 
 interface WaitingEvent {
+  kind: QueueKind;
   frame: object;
   /** When the event itself happened; 0 for records that do not say. */
   at: number;
@@ -46,11 +47,11 @@ export function* waitingEvents(
   for (const kind of QUEUE_KINDS) {
     for (const record of queues[kind]) {
       const frame = queueFrame(kind, record, now);
-      if (frame) yield { frame, at: Number(record.at) || 0 };
+      if (frame) yield { kind, frame, at: Number(record.at) || 0 };
     }
   }
   if (advance) return;
   for (const queue of store.cutQueues(_userId, queues)) {
-    yield { frame: { type: 'backlog', more: true, queue }, at: 0 };
+    yield { kind: queue, frame: { type: 'backlog', more: true, queue }, at: 0 };
   }
 }

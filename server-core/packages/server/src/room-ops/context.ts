@@ -85,6 +85,8 @@ export interface RoomOpNeeds {
       | 'pushDeletion'
       | 'takeAway'
       | 'pushKeyReq'
+      | 'forgetInvite'
+      | 'forgetRemoval'
     >;
   readonly rules: Rules;
   readonly intake: Pick<Intake, 'records' | 'needful'>;
@@ -95,7 +97,7 @@ export interface RoomOpNeeds {
     Federation,
     'federationPost' | 'federationAsk' | 'federationGet' | 'askHome' | 'resolveBaseUrl' | 'fedPorts'
   >;
-  readonly notices: Pick<Notices, 'routeInvite' | 'routeDeletion'>;
+  readonly notices: Pick<Notices, 'routeInvite' | 'routeDeletion' | 'deliverRemoval'>;
   readonly delivered: Pick<DeliveredCounter, 'bumpDelivered'>;
   readonly now: () => number;
   readonly log: (line: string) => void;

@@ -74,6 +74,15 @@ export function createRoomOps(outside: Needs) {
   const federateRoomOp = (roomId: string, request: RoomOpRequest): Promise<RoomOpResult> =>
     forward(roomDomainOf(roomId, rules.domain), request);
 
+  async function runAnywhere(op: string, me: string, params: Fields): Promise<RoomOpResult> {
+    if (hasObject(params)) return NOT_PLAIN;
+    if (isRoomLocal(params.roomId)) return roomOp(op, me, params);
+    if (isUnwanted(op, me, params)) return NOT_INVITABLE;
+    const roomId = asText(params.roomId);
+    if (op === 'invite') gate.noteInvitation(me, asText(params.userId), splitJoin(roomId).roomId);
+    return federateRoomOp(roomId, { ...params, op, me });
+  }
+
   return {
     ...needs.registry,
     ...createRoomCatalogue(outside),
@@ -88,12 +97,12 @@ export function createRoomOps(outside: Needs) {
     federateRoomOp,
     /** For a user of this server: runs the operation here, or on the room's home server. */
     async clientRoomOp(op: string, me: string, params: Fields): Promise<RoomOpResult> {
-      if (hasObject(params)) return NOT_PLAIN;
-      if (isRoomLocal(params.roomId)) return roomOp(op, me, params);
-      if (isUnwanted(op, me, params)) return NOT_INVITABLE;
-      const roomId = asText(params.roomId);
-      if (op === 'invite') gate.noteInvitation(me, asText(params.userId), splitJoin(roomId).roomId);
-      return federateRoomOp(roomId, { ...params, op, me });
+      const result = await runAnywhere(op, me, params);
+      const { roomId } = splitJoin(params.roomId);
+      // What still waits for his devices would tell them the contrary.
+      if (result.status === 200 && op === 'leave') outside.store.forgetInvite(me, roomId);
+      if (result.status === 200 && op === 'join') outside.store.forgetRemoval(me, roomId);
+      return result;
     },
     /** The delivery diagnostics of a room that lives here, for its owner and admins. */
     diagnose: createDiagnostics(needs),

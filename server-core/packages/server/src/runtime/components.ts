@@ -79,6 +79,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
       delivery,
       notices: {
         routeInvite: (...invitation) => notices.routeInvite(...invitation),
+        deliverRemoval: (...removal) => notices.deliverRemoval(...removal),
         routeDeletion: (...deletion) => notices.routeDeletion(...deletion),
       },
     }),

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { addParticipant, makeRoom, type RoomRecord } from '../../src/rooms/index.ts';
 import { createNetwork, startHomeserver } from '../federation/homeserver.ts';
-import { drainOne } from '../store/reading.ts';
+import { drainOne, queuedFor } from '../store/reading.ts';
 
 const HOUR = 3_600_000;
 const sealed = { epoch: 1, ct: 'c0ffee', nonce: '00' };
@@ -130,6 +130,36 @@ test('an invitation waits for the invitee, and who leaves hears no more of the r
   assert.ok(!told('room-settings').includes(eve));
   await does(owner, 'leave');
   assert.ok(told('room-settings').includes(owner));
+});
+
+test('a device that was off learns whether the user is in a room, and nothing that is over', async (t) => {
+  const { clock, resolver, server, id, owner, eve, does } = await start(t);
+  const far = await startHomeserver(t, { clock, resolver }, 'far.test');
+  for (const [home, user] of [
+    [server, eve],
+    [far, far.user('cid')],
+  ] as const) {
+    const run = (op: string) => home.rooms.clientRoomOp(op, user, { roomId: id });
+    const { joinToken } = await does(owner, 'share');
+    const waiting = async () => {
+      await server.rooms.eventsSettled();
+      await server.postsSettled();
+      return (['invite', 'removal'] as const).filter((kind) => queuedFor(home.store, kind, user).length > 0);
+    };
+    await does(owner, 'invite', { userId: user });
+    assert.deepEqual(await waiting(), ['invite']);
+    await does(owner, 'kick', { userId: user });
+    assert.deepEqual(await waiting(), ['removal']);
+    await does(owner, 'invite', { userId: user });
+    assert.deepEqual(await waiting(), ['invite']);
+    await run('leave');
+    assert.deepEqual(await waiting(), []);
+    await does(owner, 'invite', { userId: user });
+    await does(owner, 'kick', { userId: user });
+    await waiting();
+    await home.rooms.clientRoomOp('join', user, { roomId: `${id}~${joinToken}` });
+    assert.deepEqual(await waiting(), []);
+  }
 });
 
 test('a name that nobody has is let in nowhere: who registered it later would be there', async (t) => {

@@ -136,6 +136,7 @@ test('old records leave; what changes stored messages waits half a year', () => 
   store.pushDeletion(ANN, {});
   store.pushReceipt(ANN, {});
   store.pushConvPurge(ANN, {});
+  store.pushInvite(ANN, { id: '!r:x' });
   clock.now += 15 * DAY;
   assert.equal(total(store.pruneQueues()), 2);
   assert.deepEqual(
@@ -143,7 +144,7 @@ test('old records leave; what changes stored messages waits half a year', () => 
     ['held'],
   );
   clock.now += 166 * DAY;
-  assert.equal(total(store.pruneQueues()), 3);
+  assert.equal(total(store.pruneQueues()), 4);
 });
 
 test('the outbox survives a restart in its order', (t) => {

@@ -47,6 +47,11 @@ export const invitedEvent = (room: unknown): EventOf<'invited'> => ({
   room: fieldsOf(room),
 });
 
+export const kickedEvent = ({ roomId }: Fields): EventOf<'kicked'> => ({
+  kind: 'kicked',
+  roomId: textOr(roomId, ''),
+});
+
 type RecordsApi = Pick<Delivery, 'reportEvent' | 'legacyEvent' | 'loginEvent'>;
 
 export const queueRecords = (c: Client): RecordsApi => ({

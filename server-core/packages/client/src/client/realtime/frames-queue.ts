@@ -1,6 +1,12 @@
 /** Items of the homeserver's durable queues as they come over the live link. */
 import type { Fields, QueueKind } from '@tarvesk/wire';
-import { convPurgeEvent, deletionEvent, invitedEvent, receiptEvent } from '../delivery/records.ts';
+import {
+  convPurgeEvent,
+  deletionEvent,
+  invitedEvent,
+  kickedEvent,
+  receiptEvent,
+} from '../delivery/records.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
@@ -27,6 +33,7 @@ export function queueFrames(c: Client) {
     delete: queued('deletion', deletionEvent),
     'conv-purge': queued('convpurge', convPurgeEvent),
     invited: queued('invite', ({ room }) => invitedEvent(room)),
+    kicked: queued('removal', kickedEvent),
     dlv: queued('dlv', (frame) => c.delivery.reportEvent(frame)),
     legacy: queued('legacy', (frame) => c.delivery.legacyEvent(frame)),
     'oauth-login': login,

@@ -25,11 +25,21 @@ import { targetOf } from './target.ts';
 /** Events for single users, told before everybody hears of the room's new state. */
 type Told = readonly (readonly [user: string, event: RealtimeFrame])[];
 
-export function manageOps({ store, events, registry, now }: RoomOpNeeds): Record<string, RoomOperation> {
+export function manageOps({
+  store,
+  rules,
+  notices,
+  events,
+  registry,
+  now,
+}: RoomOpNeeds): Record<string, RoomOperation> {
   function saved({ room, me, after }: RoomOpContext, told: Told = []) {
     store.saveRoom(room);
     after(() => {
-      for (const [user, event] of told) events.notifyUser(user, event);
+      for (const [user, event] of told) {
+        if (event.type === 'kicked' && rules.isLocal(user)) notices.deliverRemoval(user, room.id, event.ban);
+        else events.notifyUser(user, event, { durable: event.type === 'kicked' });
+      }
       events.broadcastRoomSettings(room);
     });
     return ok(viewFor(room, me));

@@ -19,6 +19,8 @@ interface QueueRule {
   readonly by?: (record: Fields) => unknown;
   /** A record replaces the waiting one with the same key; null never does. */
   readonly key?: (record: Fields) => string | null;
+  /** It also replaces those of this kind. */
+  readonly undoes?: QueueKind;
 }
 
 const RULES: Record<QueueKind, QueueRule> = {
@@ -31,7 +33,13 @@ const RULES: Record<QueueKind, QueueRule> = {
     by: ({ envelope }) => fieldsOf(envelope).from,
     key: ({ msgId, envelope }) => `${msgId}|${fieldsOf(envelope).toDevice ?? ''}`,
   },
-  invite: { cap: 500, by: ({ id }) => id, key: ({ id }) => (id == null ? null : String(id)) },
+  invite: {
+    cap: 500,
+    by: ({ id }) => id,
+    key: ({ id }) => (id == null ? null : String(id)),
+    undoes: 'removal',
+  },
+  removal: { cap: 200, by: ({ roomId }) => roomId, key: ({ roomId }) => String(roomId), undoes: 'invite' },
   keyReq: { cap: 500, by: ({ from }) => from, key: ({ roomId, from }) => `${roomId}|${from}` },
   dlv: { cap: 500 },
   /** News for the owner himself names none. */
@@ -81,17 +89,21 @@ export function queueOps(core: StoreCore) {
       ORDER BY place DESC, id LIMIT ${excess} + 0)`;
   }
 
+  const forget = (kind: QueueKind, userId: string, key: string): void =>
+    void core._run`DELETE FROM queues WHERE kind = ${kind} AND userId = ${userId} AND dedup = ${key}`;
+
   function insert(
-    kind: string,
+    kind: QueueKind,
     userId: string,
     record: object,
-    cap: number,
-    dedup: string | null = null,
-    server: string | null = null,
+    dedup: string | null,
+    server: string | null,
   ): number {
+    const { cap, undoes } = RULES[kind];
     return core._tx(() => {
       if (dedup !== null) {
-        core._run`DELETE FROM queues WHERE kind = ${kind} AND userId = ${userId} AND dedup = ${dedup}`;
+        forget(kind, userId, dedup);
+        if (undoes) forget(undoes, userId, dedup);
       }
       const id = core._insert`INSERT INTO queues (kind, userId, dedup, rec, at, server)
         VALUES (${kind}, ${userId}, ${dedup}, ${JSON.stringify(record)}, ${core.now()}, ${server})`;
@@ -151,9 +163,15 @@ export function queueOps(core: StoreCore) {
   const push =
     (kind: QueueKind) =>
     (userId: string, record: object, server?: string | null): number => {
-      const { cap, key, by } = RULES[kind];
+      const { key, by } = RULES[kind];
       const fields = record as Fields;
-      return insert(kind, userId, record, cap, key?.(fields), by ? (server ?? serverOf(by(fields))) : null);
+      return insert(
+        kind,
+        userId,
+        record,
+        key?.(fields) ?? null,
+        by ? (server ?? serverOf(by(fields))) : null,
+      );
     };
 
   return {
@@ -174,18 +192,23 @@ export function queueOps(core: StoreCore) {
     pushConvPurge: push('convpurge'),
     pushDlv: push('dlv'),
     pushInvite: push('invite'),
+    pushRemoval: push('removal'),
+    /** The user has left the room himself. */
+    forgetInvite: (userId: string, roomId: string): void => forget('invite', userId, roomId),
+    /** He is in it again. */
+    forgetRemoval: (userId: string, roomId: string): void => forget('removal', userId, roomId),
     pushKeyReq: push('keyReq'),
     pushEdit: push('edit'),
     pushLegacyEv: push('legacy'),
     pushLoginEv: push('login'),
 
     /**
-     * Deletions and purges wait longer, and so do edits while their message is stored: nothing else tells a device that
-     * slept for months that what it holds has changed.
+     * Deletions, purges, invitations and removals wait longer, and so do edits while their message is stored: nothing else
+     * tells a device that slept for months that what it holds has changed.
      */
     pruneQueues(): Generator<number> {
       const now = core.now();
-      const isOld = `at < CASE WHEN kind IN ('convpurge', 'deletion') OR (kind = 'edit' AND ${IS_STORED}) THEN ? ELSE ? END`;
+      const isOld = `at < CASE WHEN kind IN ('convpurge', 'deletion', 'invite', 'removal') OR (kind = 'edit' AND ${IS_STORED}) THEN ? ELSE ? END`;
       return sweep(core, 'queues', isOld, now - 180 * DAY_MS, now - 14 * DAY_MS);
     },
   };
