@@ -29,7 +29,7 @@ export function createDriveHub(options: DriveHubOptions) {
   const checkCopies = createCopyChecks(hub, access);
   const health = createHealth(hub, healer);
   const ownerProof = createOwnerProof({ ...options, isOwner: attribution.isOwner });
-  const takeOver = createInheritance(hub, access);
+  const takeOver = createInheritance(hub, access, ownersWord);
 
   function saveSightings(): void {
     hub.silence.save();

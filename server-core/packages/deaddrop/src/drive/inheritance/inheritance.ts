@@ -5,12 +5,13 @@ import { hrwPick } from '../fleet/pickers.ts';
 import type { HubState } from '../state.ts';
 import type { FleetCandidate } from '../types.ts';
 import type { Note } from './notes.ts';
+import type { OwnersWord } from './owners-word.ts';
 
 const PARALLEL = 4;
 /** Gathered before any is taken over, so that a pass over very many notes holds little. */
 const BATCH = 500;
 
-export function createInheritance(hub: HubState, access: ChunkAccess) {
+export function createInheritance(hub: HubState, access: ChunkAccess, { giveUp }: OwnersWord) {
   /**
    * All holders that know the same drives put them into the same order. The first takes the chunk over after a day, and each
    * next one after another: who says that he keeps a chunk may do nothing for it.
@@ -68,7 +69,10 @@ export function createInheritance(hub: HubState, access: ChunkAccess) {
       batch = [];
     };
     for (const [chunkId, notes] of hub.held) {
-      for (const note of notes) if (hub.fleet.isLost(note.node)) batch.push([chunkId, note]);
+      for (const note of notes.filter(({ node }) => hub.fleet.isLost(node))) {
+        if (note.isFree) giveUp(chunkId, note);
+        else batch.push([chunkId, note]);
+      }
       if (batch.length >= BATCH) await takeBatch();
     }
     await takeBatch();

@@ -15,6 +15,8 @@ export interface Note {
   readonly at: number;
   /** The network that a note came from whose coordinator the registry doesn't know. Its holder adds it. */
   readonly by?: string | undefined;
+  /** All its owners have given the chunk back since. Its holder adds it, for the day when the coordinator is gone. */
+  readonly isFree?: boolean | undefined;
 }
 
 /** Also bounds how long an overheard order to delete could be repeated. */

@@ -1,6 +1,6 @@
 /**
- * What an owner gives back while the chunk's coordinator is gone. All nodes hear that, and nobody else's word takes away what
- * a lost coordinator left.
+ * What owners give back of the chunks that other nodes coordinate. Should a coordinator be gone, nobody else's word takes away
+ * what it left.
  */
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import type { Deletions } from '../chunks/deletions.ts';
@@ -10,24 +10,33 @@ import type { Note } from './notes.ts';
 
 const NOTES_A_TURN = 5000;
 
+export type OwnersWord = ReturnType<typeof createOwnersWord>;
+
 export function createOwnersWord(hub: HubState, deletions: Deletions) {
   const { held, fleet, catalog, attribution } = hub;
+
+  /** For a chunk whose coordinator is gone, and that no owner needs. */
+  function giveUp(chunkId: string, { node, drives }: Note): void {
+    held.remove(chunkId, node);
+    if (catalog.get(chunkId) || attribution.has(chunkId)) return;
+    catalog.set(chunkId, { size: 0, targets: drives });
+    deletions.delete(chunkId);
+  }
 
   function release(names: readonly string[], chunkIds: Iterable<string>, isMeant = (_: Note) => true): void {
     for (const chunkId of chunkIds) {
       for (const note of held.of(chunkId)) {
         const owners = note.owners.filter((owner) => !names.includes(owner));
-        if (owners.length === note.owners.length || !fleet.isLost(note.node) || !isMeant(note)) continue;
-        if (owners.length > 0) held.keep(chunkId, { ...note, owners });
-        else held.remove(chunkId, note.node);
-        if (owners.length > 0 || catalog.get(chunkId) || attribution.has(chunkId)) continue;
-        catalog.set(chunkId, { size: 0, targets: note.drives });
-        deletions.delete(chunkId);
+        if (owners.length === note.owners.length || !isMeant(note)) continue;
+        const isFree = owners.length === 0;
+        if (isFree && fleet.isLost(note.node)) giveUp(chunkId, note);
+        else held.keep(chunkId, { ...note, owners, isFree });
       }
     }
   }
 
   return {
+    giveUp,
     release,
     /** Everything but `keep` goes, except what is new. */
     async reconcile(

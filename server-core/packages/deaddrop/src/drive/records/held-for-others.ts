@@ -110,11 +110,12 @@ export class HeldForOthers {
     return known ?? text;
   };
 
-  #compact = ({ node, owners, drives, at, by }: Note): Note => ({
+  #compact = ({ node, owners, drives, at, by, isFree }: Note): Note => ({
     node: this.#once(node),
     owners: owners.map(this.#once),
     drives: drives.map(this.#once),
     at,
     ...(by && { by: this.#once(by) }),
+    ...(isFree && { isFree }),
   });
 }
