@@ -1,6 +1,6 @@
 /** A sealed copy of all epoch keys among the account's settings on the homeserver, for new and reinstalled devices. */
 import { sealJSON } from '@tarvesk/crypto';
-import { type Fields, fieldsOf, listOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, listOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { alarm } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { addKeys } from './keyring.ts';
@@ -31,6 +31,12 @@ const withRoots = ({ peers, roots }: Fields): Fields =>
       return [owner, Object.fromEntries(rooted)];
     }),
   );
+
+/** What this device knows itself is newer. */
+function takeRules<Rule extends object>(known: Map<string, Rule>, stored: unknown): void {
+  for (const [room, rule] of Object.entries(fieldsOf(stored)))
+    if (isFields(rule) && !known.has(room)) known.set(room, rule as Rule);
+}
 
 export function backup(c: Client) {
   const timer = alarm();
@@ -101,6 +107,8 @@ export function backup(c: Client) {
           peers: withoutRoots(),
           roots: rootsOfPeers(),
           authors: [...c._certified].slice(-MAX_AUTHORS),
+          sections: Object.fromEntries(c.closedSections),
+          past: Object.fromEntries(c.pastRules),
           at: c.epoch.now(),
         })
       );
@@ -127,6 +135,9 @@ export function backup(c: Client) {
       storedIds = new Set(idsIn(keys));
       for (const roomId of textsOf(keys.groups)) c._groups.add(roomId);
       for (const author of textsOf(keys.authors)) c._certified.add(author);
+      // At its own word the homeserver could loosen them for a new device.
+      takeRules(c.closedSections, keys.sections);
+      takeRules(c.pastRules, keys.past);
       const replaced = takeRoots(keys.roots);
       addKeys(c, { ...keys, peers: withRoots(keys) });
       for (const userId of replaced) c.epoch.startAnew(userId);

@@ -1,15 +1,5 @@
 /** Turns a journal post into an event. It never raises: what can't be opened or believed becomes an error event. */
-import {
-  CLIENT,
-  type Fields,
-  fieldsOf,
-  isFields,
-  listOf,
-  nonEmpty,
-  numberOr,
-  textOr,
-  withQuery,
-} from '@tarvesk/wire';
+import { CLIENT, type Fields, fieldsOf, isFields, listOf, numberOr, textOr, withQuery } from '@tarvesk/wire';
 import { mentionsRef } from '../../../mentions.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import { correctTime } from '../../delivery/rows.ts';
@@ -149,7 +139,8 @@ export function postOpening(c: Client): PostOpening {
     const event = c.inbound.toEvent(object, { from, roomId, msgId });
     const isMessage = event.kind === 'text' || event.kind === 'attachment' || event.kind === 'gift';
     if (!isMessage || event._ignore) return { kind: 'gk-other', from, roomId, seq, msgId, _ignore: true };
-    const author = nonEmpty(object.au);
+    // Neither the editor nor the homeserver alone can lay his words to somebody else's account.
+    const author = object.au === post.author ? post.author : null;
     const edited = { editedAt: timeOf(object.editedAt), ...(author && { author }) };
     return { ...event, seq, at, ...edited, gk: true, sec };
   }

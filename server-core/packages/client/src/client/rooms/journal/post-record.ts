@@ -4,6 +4,8 @@ import { secKeyRoom } from '../keys/circle.ts';
 
 export interface JournalPost {
   readonly from: string;
+  /** Who wrote it first, where somebody else has edited it. */
+  readonly author: string | null;
   readonly msgId: string | null;
   readonly seq: number;
   readonly at: number | null;
@@ -28,6 +30,7 @@ export function readPost(roomId: string, value: unknown): JournalPost {
   const closed = closedSection(post);
   return {
     from: textOr(post.from, ''),
+    author: nonEmpty(post.author),
     msgId: nonEmpty(post.msgId),
     seq: numberOr(post.seq, 0),
     at: numberOr(post.at, null),

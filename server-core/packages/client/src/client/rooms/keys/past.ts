@@ -55,6 +55,8 @@ export function pastKeys(c: Client): PastKeys {
       const { epoch } = rule;
       if (known && epoch !== known.epoch && !(epoch < known.epoch && isProven(roomId, epoch))) return;
       setNewest(c.pastRules, roomId, { isVisible: rule.visible === true, at, epoch }, MAX_KNOWN);
+      // The user's later devices have to know it too.
+      c.epoch.backupSoon();
       c.delivery.track({});
     },
 

@@ -59,8 +59,10 @@ export function closedSections(c: Client): ClosedSections {
   function known(room: RoomView, section: SectionView): SectionView {
     const keyRoom = secKeyRoom(room.id, section.id);
     if (isClosedSection(room, section.id)) {
-      if (canReadSec(room, section.id, c.userId) && c.rooms.keys.has(keyRoom))
-        setNewest(c.closedSections, keyRoom, ruleOf(room, section.id), MAX_KNOWN);
+      if (!canReadSec(room, section.id, c.userId) || !c.rooms.keys.has(keyRoom)) return section;
+      // Later devices of the user have to know it too.
+      if (!c.closedSections.has(keyRoom)) c.epoch.backupSoon();
+      setNewest(c.closedSections, keyRoom, ruleOf(room, section.id), MAX_KNOWN);
       return section;
     }
     const rule = c.closedSections.get(keyRoom);
