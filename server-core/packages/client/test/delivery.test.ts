@@ -424,3 +424,39 @@ test('signals of a backlog become one for each peer, with everything that was as
     [BORIS, 50],
   ]);
 });
+
+test('a deletion takes only the message of its own chat, whoever has chosen the same id', (t) => {
+  const { client, events } = device(t);
+  const room = '!room:x.org';
+  const text = (place: object) => ({ kind: 'text', msgId: 'm', text: '', ...place }) as ClientEvent;
+  const places = {
+    room: { roomId: room, from: BORIS },
+    'another room': { roomId: '!other:x.org', from: BORIS },
+    boris: { from: BORIS },
+    'the own copy for boris': {
+      from: ANNA,
+      _self: true,
+      peer: BORIS,
+      kind: 'sync-sent',
+      inner: { msgId: 'm' },
+    },
+    eve: { from: 'eve:z.org' },
+  };
+  const shown = () =>
+    Object.entries(places).flatMap(([name, place]) => {
+      events.length = 0;
+      client.delivery.emit(text(place));
+      return events.length > 0 ? name : [];
+    });
+  const rest = ['room', 'another room', 'boris', 'the own copy for boris', 'eve'];
+  for (const [deletion, left] of [
+    [{ roomId: null, peer: 'mallory:evil.org' }, rest],
+    [{ roomId: '!invented:evil.org' }, rest],
+    [{ roomId: room }, rest.slice(1)],
+    [{ roomId: null, peer: 'y.org' }, ['another room', 'eve']],
+    [{ roomId: null }, ['another room']],
+  ] as const) {
+    client.delivery.emit({ kind: 'delete', msgId: 'm', peer: null, ...deletion } as ClientEvent);
+    assert.deepEqual(shown(), left, JSON.stringify(deletion));
+  }
+});

@@ -114,6 +114,24 @@ test('a deletion that overtakes its message stops it, in a room when its home ha
   );
 });
 
+test('a homeserver of an earlier release deletes for its users without naming them, and for nobody else', async (t) => {
+  const { home, peer, ann, bob } = await twoServers(t);
+  await home.deliver({ from: ann, to: bob, msgId: 'm' });
+  for (const [msgId, from] of [
+    ['m', 'cid:far.test'],
+    ['n', 'cid:far.test'],
+  ] as const)
+    await peer.deliverLocal({ from, to: bob, msgId });
+  const statuses = ['m', 'n'].map(
+    async (msgId) => (await home.postSigned('peer.test', 'delete', { to: bob, msgId, roomId: null })).status,
+  );
+  assert.deepEqual(await Promise.all(statuses), [200, 403]);
+  assert.deepEqual(
+    peer.heldBy(bob).map((held) => `${held?.msgId} ${held?.from}`),
+    ['m cid:far.test', 'n cid:far.test'],
+  );
+});
+
 test('what its author deleted is not brought back by a copy that one of his devices still had to send', async (t) => {
   const { home, ann } = await twoServers(t);
   const dan = home.user('dan');
