@@ -33,6 +33,14 @@ const PRIVATE = {
   'what is pinned there': 'pinned-post',
 };
 
+/** None of it is for a member who came later, and is not let into a section. */
+const HIDDEN = {
+  'a post from before his time': 'sealed-old',
+  'a post of a closed section': 'sealed-secret',
+  'a comment there': 'sealed-comment',
+  'a reaction there': '🦄',
+};
+
 /** Whatever can be read without a login, and why it may. */
 const OPEN_READS = {
   [`${FEDERATION}media-policy`]:
@@ -106,8 +114,8 @@ async function start(t: TestContext) {
   return { home, routes, port, roomId: room.id };
 }
 
-function assertNothingPrivate(answer: string, road: string): void {
-  for (const [what, sign] of Object.entries(PRIVATE))
+function assertHides(hidden: Record<string, string>, answer: string, road: string): void {
+  for (const [what, sign] of Object.entries(hidden))
     assert.ok(!answer.includes(sign), `${road} tells ${what}`);
 }
 
@@ -124,26 +132,52 @@ test('no road tells strangers about others, and each that is open to all has bee
     for (const authorization of ['', 'Bearer eve']) {
       const url = `http://127.0.0.1:${port}${withQuery(path.replace('*', 'x'), query)}`;
       const reply = await fetch(url, { headers: { authorization } });
-      assertNothingPrivate(await reply.text(), path);
+      assertHides(PRIVATE, await reply.text(), path);
     }
   }
 });
 
-test('no operation tells who is not in a private room what is in it', async (t) => {
+test('no operation tells strangers what is in a private room, nor a member what is hidden from him', async (t) => {
   const { home, roomId } = await start(t);
+  const { store } = home;
+  const post = (msgId: string, more = {}) =>
+    store.appendChannelPost(roomId, {
+      msgId,
+      from: ANN,
+      epoch: 1,
+      ct: `sealed-${msgId}`,
+      nonce: 'n',
+      ...more,
+    });
+  const { seq } = post('old');
+  post('secret', { sec: 's', sk: 1 });
+  for (const thread of ['old', 'secret']) {
+    store.commentAdd(roomId, thread, { msgId: `on ${thread}`, from: ANN, ct: 'sealed-comment' });
+    store.toggleReaction(roomId, thread, '🦄', ANN);
+  }
+  const closed = { id: 's', parentId: null, meta: { ct: 'm', nonce: '', epoch: 1 }, createdAt: 1 };
+  const room: RoomRecord = {
+    ...(store.getRoom(roomId) as RoomRecord),
+    ...{ comments: true, historyVisible: false, gkJoin: { [FRIEND]: seq } },
+    ...{ sectionsOn: true, sections: [{ ...closed, rule: { minRole: 'owner', allow: [] } }] },
+  };
+
   const names = [...operationsOf(Object(null)).keys()];
   assert.ok(names.length > 40);
-  const params = {
-    roomId,
-    msgId: 'post',
-    thread: 'post',
-    threads: ['post'],
-    userId: EVE,
-    id: 's',
-    emoji: '👍',
-  };
-  for (const op of names) {
-    const { data } = await home.rooms.roomOp(op, EVE, { ...params, epoch: 1, ct: 'c', nonce: 'n' });
-    assertNothingPrivate(JSON.stringify(data), op);
+  const sealed = { epoch: 1, ct: 'c', nonce: 'n' };
+  for (const [reader, hidden] of [
+    [EVE, PRIVATE],
+    [FRIEND, HIDDEN],
+  ] as const) {
+    for (const msgId of ['old', 'secret']) {
+      const about = { msgId, thread: msgId, threads: [msgId], userId: EVE, id: 's', emoji: '👍' };
+      for (const op of names) {
+        for (const page of [{}, { r: 1 }, { r: 1, ids: 1 }, { before: '0' }, { msgId: '' }]) {
+          store.saveRoom(room);
+          const { data } = await home.rooms.roomOp(op, reader, { roomId, ...about, ...sealed, ...page });
+          assertHides(hidden, JSON.stringify(data), op);
+        }
+      }
+    }
   }
 });
