@@ -13,16 +13,19 @@ type Invitation = [inviter: string, invitee: string, roomId: string];
 
 /** How long an invitation waits for the invited user's homeserver. */
 const PATIENCE_MS = 3000;
+/** Many may be invited from there, one after another. */
+const SILENT_FOR_MS = 60_000;
 
 interface GateNeeds {
   store: Pick<Store, 'getPrivacy' | 'isPeer'>;
-  rules: Pick<Rules, 'isLocal'>;
+  rules: Pick<Rules, 'isLocal' | 'domainOf'>;
   delivery: Pick<Delivery, 'recipientGone'>;
   federation: Pick<Federation, 'askHome'>;
   now: () => number;
 }
 
 export function createInviteGate({ store, rules, delivery, federation, now }: GateNeeds) {
+  const silent = new BoundedMap<string, true>({ max: 10_000, ttlMs: SILENT_FOR_MS, now });
   const handedOn = new BoundedMap<string, true>({ max: MAX_HANDED_ON, ttlMs: HANDED_ON_MS, now });
   return {
     /**
@@ -31,7 +34,10 @@ export function createInviteGate({ store, rules, delivery, federation, now }: Ga
      */
     async isNobody(userId: string): Promise<boolean> {
       if (rules.isLocal(userId)) return delivery.recipientGone(userId) === 'no-such-user';
+      const domain = rules.domainOf(userId) ?? '';
+      if (silent.has(domain)) return false;
       const answer = await federation.askHome(userId, 'peer-state', { timeoutMs: PATIENCE_MS });
+      if (!answer) silent.set(domain, true);
       return answer?.status === 200 && answer.data.state === 'no-such-user';
     },
     /** Only users of this server have choices here; anybody else may be invited. Null: nobody knows who invites. */
