@@ -278,6 +278,7 @@ test('whoever takes the place of a contact learns nothing that was written befor
     at: sts,
   };
   alice.client.owed = [{ ...owed, to: [BOB] }];
+  Object.assign(alice.client, { getRoom: async () => ({ id: GROUP, members: [ALICE, BOB] }) });
   const sendsOwed = async () => {
     liar.requests.length = 0;
     await alice.client.rooms.sendOwed();

@@ -161,9 +161,15 @@ test('an odd value in an answer or a frame moves nothing that counts', async (t)
     }
   }
 
+  const row = { ...Object(frames[0]), seq: 2 ** 50 };
+  lie = (_path, truth) => ({ ...truth, messages: [row], head: 2 ** 50 });
+  await survivor.receive();
+  assert.equal(survivor.cursor, 2 ** 50);
+
   lie = (_path, truth) => truth;
   survivor._post = bob._post;
   survivor._get = bob._get;
+  await survivor.receive();
   await alice.sendTextWithId(BOB, 'm2', 'still there?');
   const received = await survivor.receive();
   assert.ok(received.some((event) => 'text' in event && event.text === 'still there?'));

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { before, test } from 'node:test';
 import type { TarveskClient } from '@tarvesk/client/inside';
 import { ekDeriveFor, ekEncrypt, sealJSON } from '@tarvesk/crypto';
+import { feedRows } from '../src/client/outside.ts';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import { PostOffice } from './support/post-office.ts';
 
@@ -39,9 +40,11 @@ test('no member of an envelope makes the decoder fail or speak for somebody else
     { kind: 'session-revoked', t: 'session-revoked' },
   ];
   for (const fields of envelopes) {
-    const event = anna.inbound.decode(forged(fields), true);
-    assert.equal(typeof event.error, 'string', JSON.stringify(fields));
-    assert.equal(event.from, BORIS);
+    for (const { envelope } of feedRows([{ envelope: forged(fields) }])) {
+      const event = anna.inbound.decode(envelope, true);
+      assert.equal(typeof event.error, 'string', JSON.stringify(fields));
+      assert.equal(event.from, BORIS);
+    }
   }
 });
 

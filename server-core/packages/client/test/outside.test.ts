@@ -28,6 +28,7 @@ test('what has an odd name or a malformed member is refused as a whole', () => {
     ...[`${ALICE}|x`, '|revoked', ROOM, 'a:b:c', [ALICE], 'a,b:c'].map((from) => isRow({ from })),
     ...[`${ROOM}/s`, `${ROOM}~t`, ALICE, [ROOM]].map((roomId) => isRow({ roomId })),
     isRow({ fromDevice: ['x'] }),
+    isRow({ handshake: {} }),
     ...['laptop,phone', '', 5, ['laptop']].map(isDevice),
     ...['laptop,phone', ['laptop', 'phone'], ''].map((id) => isList(id)),
     ...[[''], '', null].map((pgpPublicKey) => readBundle({ ...KEYS, pgpPublicKey }) !== null),

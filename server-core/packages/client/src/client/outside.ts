@@ -22,6 +22,12 @@ const NAMES = { roomId: isRoomId, from: isUserId, userId: isUserId, peer: isName
 
 export const isAboutSomebody = (record: Fields): boolean => fits(record, NAMES);
 
+const isHandshake: Test = (value) =>
+  isFields(value) &&
+  isText(value.identityKey) &&
+  isText(value.ephemeralKey) &&
+  fits(value, { usedOtk: isText });
+
 const ROUTING = {
   to: isUserId,
   roomId: isRoomId,
@@ -29,6 +35,9 @@ const ROUTING = {
   toDevice: isText,
   msgId: isText,
   sp: isText,
+  kind: isText,
+  selfsync: isText,
+  handshake: isHandshake,
 };
 
 const isEnvelope = (value: unknown): value is ReceivedEnvelope =>

@@ -1,6 +1,6 @@
 /** Opens whatever envelope arrives, with the one key that fits it, and tells what it holds. */
 import { errorMessage } from '@tarvesk/basics';
-import { type Fields, fieldsOf, isFields, textOr, textsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, textsOf } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -38,11 +38,11 @@ export function decoder(c: Client): Pick<Inbound, 'decode'> {
   function rekeySignal(env: ReceivedEnvelope): ClientEvent {
     c.repair.noteSignal(env);
     const want = textsOf(env.want).slice(0, WANT_MAX);
-    return { from: env.from, fromDevice: textOr(env.fromDevice, null), kind: 'rekey', want };
+    return { from: env.from, fromDevice: env.fromDevice ?? null, kind: 'rekey', want };
   }
 
   function epochKeyRequest({ from, fromDevice, req }: ReceivedEnvelope): ClientEvent {
-    c.epoch.answerPeer(from, textOr(fromDevice, null), fieldsOf(req)).catch(() => {});
+    c.epoch.answerPeer(from, fromDevice ?? null, fieldsOf(req)).catch(() => {});
     return ignored(from, 'ek-request');
   }
 

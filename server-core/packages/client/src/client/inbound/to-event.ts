@@ -129,7 +129,7 @@ export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
       // An edit may come as the message itself, and none that is older may follow. Posts of a journal have their own way.
       if (event.editedAt && msgId && !obj.a) c.messages.stamps.noteEdit(msgId, event.editedAt, env.from);
       if (event.kind === 'call') {
-        event.fromDevice = textOr(env.fromDevice, null);
+        event.fromDevice = env.fromDevice ?? null;
         // Blocked people share rooms with the user, and one member could ring them all.
         if (roomId) event._ignore = true;
       }

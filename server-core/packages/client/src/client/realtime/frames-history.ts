@@ -1,6 +1,7 @@
 /** Messages and edits of the live link, up to the point where the inbox has to take over. */
 import type { QueueKind } from '@tarvesk/wire';
 import { type Fields, numberOr } from '@tarvesk/wire';
+import { LEAP } from '../delivery/storing/reading-position.ts';
 import { SPENT_MAX, spentKeys } from '../delivery/storing/spent-keys.ts';
 import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
@@ -8,8 +9,6 @@ import type { FrameTable } from './frames.ts';
 
 /** Frames of a burst that are handled at once; the inbox brings the rest in pages with pauses. */
 const BURST_MAX = 200;
-/** Homeservers number the messages of all users together. Behind a longer leap only the inbox can tell where the feed ends. */
-const LEAP = 1_000_000;
 
 export function historyFrames(c: Client) {
   const isNext = (seq: number): boolean => !c._cursorFrozen && seq <= c.cursor + LEAP;
@@ -23,7 +22,11 @@ export function historyFrames(c: Client) {
   return {
     message(frame) {
       const [row] = feedRows([frame]);
-      if (!row) return;
+      if (!row) {
+        // Malformed: the inbox confirms it with its page, or it would come for ever.
+        c.link.leaveToInbox();
+        return;
+      }
       const { selfsync, from, kind } = row.envelope;
       // Without acknowledgements no frame tells of a longer backlog, so every row counts.
       const isOwn = Boolean(selfsync) && from === c.userId && c.delivery.acknowledges();

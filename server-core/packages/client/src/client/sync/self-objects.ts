@@ -121,13 +121,13 @@ export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
         kind: (tag && otherKind(tag)) || 'self-unknown',
         data: obj,
       };
-      if (event.kind === 'call-taken') event.fromDevice = textOr(env.fromDevice, null);
+      if (event.kind === 'call-taken') event.fromDevice = env.fromDevice ?? null;
       const { msgId, editedAt, at } = fieldsOf(obj.inner);
       const isOld =
         tag === 'sync-edit'
           ? !c.messages.stamps.noteEdit(textOr(msgId, ''), numberOr(editedAt, 0))
           : c.messages.stamps.isTakenBack(event, at, c.userId);
-      if (isOld || !c.sync.changes.take(obj, textOr(env.fromDevice, ''))) event._ignore = true;
+      if (isOld || !c.sync.changes.take(obj, env.fromDevice ?? '')) event._ignore = true;
       return {
         from: env.from,
         roomId: nonEmpty(obj.roomId),

@@ -32,7 +32,9 @@ export const inboxRoutes = ({ store }: Pick<Services, 'store'>): Route[] => [
       for (const kind of QUEUE_KINDS) {
         if (isPosition(queues[kind])) store.ackQueue(userId, deviceId, kind, queues[kind]);
       }
-      return isPosition(seq) ? store.ackDevice(userId, deviceId, seq) : store.getAck(userId, deviceId);
+      if (!isPosition(seq)) return store.getAck(userId, deviceId);
+      // What isn't there yet can't have been read, and would never be sent.
+      return store.ackDevice(userId, deviceId, Math.min(seq, store.safeSeq));
     });
     return { ok: true, ack: ack ?? 0 };
   }),

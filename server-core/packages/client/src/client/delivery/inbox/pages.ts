@@ -1,5 +1,5 @@
 /** Fetches pages of the inbox, the next one while the host's thread still works on the last. */
-import { type Fields, isFields, listOf, numberOr, textOr, withQuery } from '@tarvesk/wire';
+import { type Fields, isFields, listOf, numberOr, withQuery } from '@tarvesk/wire';
 import { fetchSenderKey } from '../../epoch/share.ts';
 import { INBOX_PATH } from '../../net/paths.ts';
 import { RequestError } from '../../net/request-error.ts';
@@ -52,6 +52,7 @@ export function inboxPages(c: Client): { page(since: number): Promise<InboxPage>
     const reply = await c._get(withQuery(INBOX_PATH, query));
     // Not the homeserver's word: taken for an empty inbox, it would have live rows overtake what still waits there.
     if (!Array.isArray(reply.messages)) throw new RequestError('Сервер не прислал входящих');
+    c.delivery.position.fallTo(numberOr(reply.head, since));
     return readPage(reply, mark);
   }
 
@@ -60,8 +61,8 @@ export function inboxPages(c: Client): { page(since: number): Promise<InboxPage>
     const asked = new Map<string, () => Promise<void>>();
     for (const { envelope } of rows) {
       const { kind, from, handshake } = envelope;
-      const fromDevice = textOr(envelope.fromDevice, null);
-      const identityKey = textOr(handshake?.identityKey, '');
+      const fromDevice = envelope.fromDevice ?? null;
+      const identityKey = handshake?.identityKey;
       if (from === c.userId) continue;
       if (identityKey && !c.devices.isSender(from, fromDevice, identityKey))
         asked.set(`${from}|${identityKey}`, () =>

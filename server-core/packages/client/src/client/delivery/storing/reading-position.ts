@@ -27,6 +27,8 @@ export interface SavedPosition {
 export interface ReadingPosition {
   /** Everything up to here has been taken. */
   advance(seq: number): void;
+  /** The feed ends far below the position that an earlier answer gave: all that comes now would count as read. */
+  fallTo(head: number): void;
   /** Live rows may overtake what the inbox still has. */
   openGap(): void;
   /** A live row was left to the inbox: a reading that began before this does not close the gap. */
@@ -69,6 +71,12 @@ export interface ReadingPosition {
 }
 
 type Own = { -readonly [K in keyof PositionFields]: PositionFields[K] };
+/**
+ * Homeservers number the messages of all users together, so honest positions leap, too: behind a longer one than this only the
+ * inbox can tell where the feed ends.
+ */
+export const LEAP = 1_000_000;
+
 /** The homeserver sends no more of one queue at once, and an older one does not say when there is more. */
 
 const PUSH_MAX = 300;
@@ -89,6 +97,13 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
   const position: ReadingPosition = {
     advance(seq) {
       c.cursor = Math.max(c.cursor, seq);
+    },
+
+    fallTo(head) {
+      if (c.cursor <= head + LEAP) return;
+      c.cursor = head;
+      if (c.ackSeq !== null) c.ackSeq = Math.min(c.ackSeq, head);
+      stored = { ...stored, seq: Math.min(stored.seq, head) };
     },
 
     openGap() {
