@@ -82,6 +82,10 @@ test('a corrected letter or caption keeps the rest of its message in every kind 
   await ann.client.editRoom(channel.id, `${channel.id} a`, 'Still mine');
   assert.equal((await seenIn(channel.id)())[0]?.from, ann.userId);
 
+  await cid.client.sendRoomWithId(group.id, 'bye', 'bye');
+  await cid.client.leave(group.id);
+  await assert.rejects(cid.client.editRoom(group.id, 'bye', 'I stay'), { code: 'not-member' });
+
   await ann.client.convertToGk(group.id);
   await ann.client.editRoom(group.id, `${group.id} a`, 'Written before the change');
   await eventually(
