@@ -9,7 +9,7 @@ import { networkOf } from '@tarvesk/basics/address-block';
 /** Smaller ones cost next to nothing. */
 export const HEAVY_BYTES = 64 * 1024;
 /** As many times as long as reading took; hashing takes twice as long. */
-const REST = 10;
+const REST = 4;
 const MAX_NETWORKS = 10_000;
 
 export type HeavyBodies = ReturnType<typeof createHeavyBodies>;

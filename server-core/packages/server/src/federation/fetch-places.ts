@@ -1,8 +1,7 @@
 /** Places for files that are fetched from other homeservers, so that no user and no origin stands in others' way. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, senderOf } from '@tarvesk/basics';
 
 const MAX_FETCHES = 200;
-const MAX_OF_USER = 20;
 const CHECK_MS = 60_000;
 /** What a file must gain from one look to the next. Slower ones would take days, and a place all the time. */
 const LEAST_BYTES = 64 * 1024;
@@ -25,6 +24,9 @@ interface Held {
 const busy = () => new AppError('Слишком много файлов загружается с других серверов', { status: 503 });
 const ended = (why: string) => new AppError(`Загрузка с другого сервера прервана: ${why}`, { status: 503 });
 
+const userOf = ({ userId }: Fetch) => userId;
+const domainOf = ({ origin }: Fetch) => senderOf(origin)[0];
+
 export function createFetchPlaces() {
   const held = new Set<Held>();
   let timer: NodeJS.Timeout | undefined;
@@ -43,10 +45,10 @@ export function createFetchPlaces() {
 
   /** Takes the place that has gained least from whoever has the most. */
   function makeRoom(newcomer: Fetch): void {
-    for (const sharer of ['userId', 'origin'] as const) {
-      const groups = Map.groupBy(held, ({ fetch }) => fetch[sharer]);
+    for (const sharerOf of [userOf, domainOf]) {
+      const groups = Map.groupBy(held, ({ fetch }) => sharerOf(fetch));
       const [most = []] = [...groups.values()].sort((a, b) => b.length - a.length);
-      const own = groups.get(newcomer[sharer])?.length ?? 0;
+      const own = groups.get(sharerOf(newcomer))?.length ?? 0;
       if (most.length <= own + 1) continue;
       const gained = ({ fetch, seen = 0 }: Held): number => (fetch.bytes() ?? 0) - seen;
       end(
@@ -75,8 +77,6 @@ export function createFetchPlaces() {
     look,
     /** Returns what gives the place back. Refuses when nobody has more places than this user and this origin. */
     take(fetch: Fetch): () => void {
-      const own = [...held].filter((place) => place.fetch.userId === fetch.userId);
-      if (own.length >= MAX_OF_USER) throw busy();
       if (held.size >= MAX_FETCHES) makeRoom(fetch);
       const place = { fetch, seen: undefined, wasRead: true };
       held.add(place);

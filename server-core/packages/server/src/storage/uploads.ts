@@ -2,7 +2,7 @@
 import { constants, existsSync, readdirSync, statSync } from 'node:fs';
 import { type FileHandle, open, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
-import { AppError, DAY_MS } from '@tarvesk/basics';
+import { AppError, createHeldBytes, DAY_MS, type HeldPart } from '@tarvesk/basics';
 import { type Payer, userPays } from '../accounts/intake.ts';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { incomingFolder, type StorageCore } from './core.ts';
@@ -14,10 +14,8 @@ import { WrittenSpans } from './written-spans.ts';
 
 export type Pieces = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
 
-/** A few devices send a few files at once, and what a lost connection has left expires within a day. */
-const MAX_UPLOADS = 100;
-/** Another homeserver sends for all of its users. */
-const MAX_SERVER_UPLOADS = 1000;
+/** Beyond it whoever has begun most loses the oldest. */
+const MAX_UPLOADS = 10_000;
 
 /** Who writes to the copies that a homeserver sends. */
 export const serverOwner = (domain: string): string => `server ${domain}`;
@@ -29,6 +27,7 @@ const payerOf = (owner: string): Payer =>
 interface Upload {
   readonly file: string;
   readonly payer: Payer;
+  readonly place: HeldPart;
   readonly written: WrittenSpans;
   /** What was appended last: the next part goes behind it. */
   lastAppend: Promise<unknown>;
@@ -56,6 +55,7 @@ export async function writeWhole(file: FileHandle, bytes: Uint8Array, position: 
 
 export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const uploads = new Map<string, Upload>();
+  const places = createHeldBytes(MAX_UPLOADS);
   const finished = new FinishedUploads(core);
   /** Parts that are becoming files: one more byte written to them would stand in the file. */
   const finishing = new Set<string>();
@@ -65,9 +65,16 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const sizeOf = (file: string): number => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
 
   function addUpload(file: string, payer: Payer): Upload {
-    const upload: Upload = { file, payer, written: new WrittenSpans(), lastAppend: Promise.resolve() };
+    const place = places.hold(payer.owner, () => drop(file));
+    const upload: Upload = { file, payer, place, written: new WrittenSpans(), lastAppend: Promise.resolve() };
     uploads.set(file, upload);
+    place.set(1);
     return upload;
+  }
+
+  function forget(file: string): void {
+    uploads.get(file)?.place.end();
+    uploads.delete(file);
   }
 
   function uploadOf(uploadId: string, owner: string): Upload {
@@ -75,11 +82,6 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     const known = uploads.get(file);
     if (known) return known;
     if (finishing.has(file)) throw noData();
-    const own = join(partFolder(), prefixOf(owner));
-    const count = [...uploads.keys()].filter((other) => other.startsWith(own)).length;
-    if (owner && count >= (isServer(owner) ? MAX_SERVER_UPLOADS : MAX_UPLOADS)) {
-      throw new AppError('Слишком много незаконченных загрузок', { status: 429 });
-    }
     // A client may use an id again for another file.
     finished.forget(uploadMark(file));
     return addUpload(file, payerOf(owner));
@@ -87,7 +89,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
 
   function drop(file: string): void {
     if (finishing.has(file)) return;
-    uploads.delete(file);
+    forget(file);
     space.giveBack(file);
     deleteFile(file);
   }
@@ -213,7 +215,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         throw noData();
       }
       finishing.add(part);
-      uploads.delete(part);
+      forget(part);
       // Counted again once it is a file.
       space.giveBack(part);
       return finished.add(up, adopt(id, part, { ...meta, owner, up }, owner));

@@ -239,7 +239,7 @@ test('a file is fetched from its origin once and read while it comes, from any p
   assert.deepEqual([two.storage.metaOf(copy)?.dm, requests], [DM, 1]);
 });
 
-test('a server that never ends its files costs one user the others, and changes no file that is here', async (t) => {
+test('a server that never ends its files leaves places for other users, and changes no file that is here', async (t) => {
   const network = createNetwork();
   const two = await startHomeserver(t, network, 'two.test');
   const replies: ServerResponse[] = [];
@@ -257,19 +257,19 @@ test('a server that never ends its files costs one user the others, and changes 
   const fetchFile = (n: number, userId?: string) =>
     download(network, two, `id=film${n}&origin=endless.test`, 'bytes=0-1', userId);
   const statuses = await Promise.all(
-    Array.from({ length: 21 }, async (_, n) => (await fetchFile(n, eve)).status),
+    Array.from({ length: 201 }, async (_, n) => (await fetchFile(n, eve)).status),
   );
   assert.deepEqual(
     statuses.filter((status) => status !== 206),
     [503],
   );
-  assert.equal((await fetchFile(99)).status, 206);
+  assert.equal((await fetchFile(999)).status, 206);
 
   const copyOf = (n: number) => foreignId(`film${n}`, 'endless.test');
   for (let n = 0; n < 21; n++) two.storage.putRaw(copyOf(n), Buffer.from('sent'), { dm: DM });
   for (let n = 0; n < 21; n++) two.storage.keep(copyOf(n));
   for (const reply of replies) reply.end('cd');
-  await until(() => two.storage.has(copyOf(99)));
+  await until(() => two.storage.has(copyOf(999)));
   await until(() => !readdirSync(join(two.storage.paths[0] ?? '', 'tmp')).length);
   const kept = two.storage.metaOf(copyOf(0));
   assert.deepEqual([kept?.keep, kept?.dm], [true, DM]);
@@ -379,7 +379,7 @@ test('places for fetches go to those who have few, and are lost by slow and unre
     return places.take(fetch);
   }
   for (let n = 0; n < 200; n++) fetchOf(`eve${n % 10}`, `${n}.evil.test`, 1e6);
-  assert.throws(() => fetchOf('eve0', 'new.test'), { status: 503 });
+  assert.throws(() => fetchOf('eve0', 'more.evil.test'), { status: 503 });
   const giveBack = fetchOf('ann', 'good.test', 1e6);
   assert.equal(ends.length, 1);
   giveBack();
