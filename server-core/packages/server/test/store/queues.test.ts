@@ -58,7 +58,8 @@ test('a newer record takes the place of a waiting one and reaches devices again'
   assert.equal(drainOne(store, 'invite', ANN, 'd2').length, 1);
 
   for (const toDevice of ['d1', 'd1', 'd2']) store.pushEdit(ANN, { msgId: 'm', envelope: { toDevice } });
-  assert.equal(drained('edit').length, 2);
+  for (const from of [BOB, BOB, 'eve:x.org']) store.pushEdit(ANN, { msgId: 'm', envelope: { from } });
+  assert.equal(drained('edit').length, 4, 'nobody’s edit takes the place of another’s');
   for (const from of [BOB, BOB, 'eve:x.org']) store.pushKeyReq(ANN, { roomId: 'r1', from });
   assert.equal(drained('keyReq').length, 2);
 });

@@ -31,7 +31,11 @@ const RULES: Record<QueueKind, QueueRule> = {
   edit: {
     cap: 4000,
     by: ({ envelope }) => fieldsOf(envelope).from,
-    key: ({ msgId, envelope }) => `${msgId}|${fieldsOf(envelope).toDevice ?? ''}`,
+    key({ msgId, roomId, envelope }) {
+      const { toDevice, from } = fieldsOf(envelope);
+      // Others may have chosen the same id.
+      return [msgId, toDevice, roomId, from].map((part) => part ?? '').join('|');
+    },
   },
   invite: {
     cap: 500,
