@@ -589,7 +589,10 @@ test('what people wrote is shown where, when and by whom it was written', async 
   assert.partialDeepStrictEqual(await shows(id, { ...pizza, editedAt: Date.now() }), [refused]);
   const sealed = { ct: bytesToHex(forged.ciphertext), nonce: bytesToHex(forged.nonce) };
   const later = { ...real, ...sealed, msgId: 'f', seq: Number(real.seq) + 1 };
-  assert.partialDeepStrictEqual(await shows(channel, real, later), [{ text: 'настоящее' }, refused]);
+  assert.partialDeepStrictEqual(await shows(channel, real, later), [
+    { text: 'настоящее' },
+    { error: 'без подписи автора', unsigned: 'подделка' },
+  ]);
   await one.device('owner:one.test', 'tablet', { isFirst: false });
   owner.client._devCache.clear();
   const fromOlderClient = [{ text: 'настоящее' }, { text: 'подделка' }];

@@ -218,7 +218,7 @@ test("what an author's older device posts to a channel is shown, also when it is
   assert.partialDeepStrictEqual(await unsigned(6), shown, 'the newer device is gone');
   await signs(7, 30);
   assert.partialDeepStrictEqual(await unsigned(6), shown);
-  assert.partialDeepStrictEqual(await unsigned(8), { error: 'подпись автора не сходится' });
+  assert.partialDeepStrictEqual(await unsigned(8), { error: 'без подписи автора', unsigned: 'x' });
   const { publicKey = '', privateKey = '' } = author.identity?.pgp ?? {};
   reader.deviceList = async () => {
     const ids = ['old phone'];

@@ -17,6 +17,8 @@ interface EventCommon {
   /** The sender's send time by the homeserver's clock. */
   sts?: number | null;
   error?: string;
+  /** With an error: what stands in a channel without its author's signature. It may be his or not, and is to be shown so. */
+  unsigned?: string;
   /** On posts of channels and shared-key groups: the number in the room's journal. */
   rseq?: number;
   sec?: string | null;

@@ -8,18 +8,20 @@ import { fwdOut } from '../../messages/references.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent, EventOf } from '../../types/events.ts';
 import { openObject } from '../keys/sealed-object.ts';
-import { NO_PASSPORT } from '../shared-key/author-key.ts';
+import { NO_PASSPORT, NO_SIGNATURE } from '../shared-key/author-key.ts';
 import { closedSection, type JournalPost, readPost } from './post-record.ts';
 
 const NO_KEY = 'нет ключа эпохи';
 const NOT_OPENED = 'не расшифровать';
 export const NOT_SIGNED = 'подпись автора не сходится';
+const UNSIGNED = 'без подписи автора';
 const NOT_CHECKED = 'подпись автора пока не проверить';
 
 export const isKeyMissing = ({ error }: ClientEvent): boolean => error === NO_KEY;
 
 /** `_ek`: it may be believed once the author's homeserver answers. */
-type Opened = { readonly object: Fields } | { readonly error: string; readonly _ek?: true };
+type Opened =
+  { readonly object: Fields } | { readonly error: string; readonly _ek?: true; readonly unsigned?: string };
 
 export interface PostOpening {
   /** The object of a post or comment, for who changes it; null when it is no longer there. Raises when it can't be read. */
@@ -131,7 +133,10 @@ export function postOpening(c: Client): PostOpening {
     const why = await whyForged(roomId, post, object, thread);
     if (!why) return { object };
     c._log(`[gk] подпись не признана: ${roomId} ${post.from} ${post.msgId}: ${why}`);
-    return why.startsWith(NO_PASSPORT) ? { error: NOT_CHECKED, _ek: true } : { error: NOT_SIGNED };
+    if (why.startsWith(NO_PASSPORT)) return { error: NOT_CHECKED, _ek: true };
+    // An update of the author's only device may have been undone.
+    const mayBeHis = why === NO_SIGNATURE && !thread && !isGroup(roomId) && (post.at ?? 0) < ALL_SIGN_AT;
+    return mayBeHis ? { error: UNSIGNED, unsigned: textOr(object.body, '') } : { error: NOT_SIGNED };
   }
 
   function signedEvent(roomId: string, post: JournalPost, { ctx: _, ...object }: Fields): ClientEvent {
@@ -164,8 +169,10 @@ export function postOpening(c: Client): PostOpening {
       if (!row || row.del) return null;
       await c.rooms.loadKeysFor(roomId, [row]);
       const opened = await read(roomId, readPost(roomId, row), thread);
-      if ('error' in opened) throw new Error(opened.error);
-      return opened.object;
+      if ('object' in opened) return opened.object;
+      // Nobody takes over in his own name what nobody has signed.
+      if (opened.unsigned !== undefined) return null;
+      throw new Error(opened.error);
     },
 
     postObject: async (roomId, msgId) => c.rooms.rowObject(roomId, await findRow(roomId, msgId)),

@@ -21,6 +21,8 @@ const MAX_SAVED = 2000;
 /** The author's homeserver was not reached: not a word against the author. */
 export const NO_PASSPORT = 'паспорт автора не получен';
 
+export const NO_SIGNATURE = 'нет ключа автора/подписи в сообщении';
+
 export interface AuthorKeys {
   /** "user|author key" to whether the user's account has certified the key. */
   certified: BoundedMap<string, boolean>;
@@ -122,7 +124,7 @@ export function authorKeys(c: Client): AuthorKeys {
 
     async whyForged(roomId, epoch, object, sender) {
       const author = isFields(object) && object.s ? authorOf(object) : null;
-      if (!isFields(object) || !author) return 'нет ключа автора/подписи в сообщении';
+      if (!isFields(object) || !author) return NO_SIGNATURE;
       if (object.from !== sender) return `автор внутри (${asText(object.from)}) ≠ отправитель (${sender})`;
       const why = await whyUncertified(sender, author);
       if (why) return why;
