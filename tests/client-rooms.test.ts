@@ -118,19 +118,19 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     // Nobody gives Ann a key: the homeserver has it.
     await owner.client.setRoomSettings(id, { privacy: 'public' });
     assert.partialDeepStrictEqual(await owner.client.resyncChannelKeys(id), { ok: true, granted: 1 });
-    assert.deepEqual(await serverKeys(), ['1']);
+    assert.deepEqual(await serverKeys(), ['1', '2']);
     const link = String((await owner.client.roomShare(id)).link);
     const card = { id, type: 'channel', name: 'Новости', description: '', members: 1, privacy: 'public' };
     assert.deepEqual(await ann.client.previewByLink(link), card);
     await ann.client.joinByLink(link);
-    assert.deepEqual(Object.keys(await ann.client.ensureChannelKeys(id)), ['1']);
+    assert.deepEqual(Object.keys(await ann.client.ensureChannelKeys(id)), ['1', '2']);
 
     // Private again: a key that the homeserver has not seen.
     const closed = await owner.client.setRoomSettings(id, { privacy: 'private' });
     assert.deepEqual([closed.privacy, await serverKeys()], ['private', []]);
     await owner.client.banMember(id, ann.userId);
-    assert.deepEqual(Object.keys(await bob.client.ensureChannelKeys(id)), ['1', '2', '3']);
-    assert.deepEqual(Object.keys(await ann.client.ensureChannelKeys(id)), ['1']);
+    assert.deepEqual(Object.keys(await bob.client.ensureChannelKeys(id)), ['1', '2', '3', '4']);
+    assert.ok(!('4' in (await ann.client.ensureChannelKeys(id))));
     assert.deepEqual(await bob.client.resyncChannelKeys(id), { ok: false, reason: 'no-rights', granted: 0 });
 
     // A manager who has lost the key opens a new epoch for everybody.

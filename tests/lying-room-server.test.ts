@@ -529,6 +529,56 @@ test('a channel whose key could not be changed after a ban gets a new one before
   assert.ok(Number(JSON.parse(post?.body ?? '{}').epoch) > 1);
 });
 
+test('a channel that was opened stays open, and one that was closed gets a key that the homeserver never had', async (t) => {
+  const { one } = await homeservers(t);
+  const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
+  const [owner, admin, spammer, reader] = await Promise.all(
+    ['owner', 'admin', 'spammer', 'reader'].map((name) => one.device(`${name}:one.test`, 'phone')),
+  );
+  assert.ok(owner && admin && spammer && reader);
+  const tablet = await one.device(owner.userId, 'tablet', { isFirst: false });
+  const { id } = await owner.client.createChannel('Новости');
+  for (const { userId } of [admin, spammer]) await owner.client.invite(id, userId);
+  await owner.client.setRoomRole(id, admin.userId, 'admin');
+  const managers = [admin.client, tablet.client, owner.client];
+  for (const client of managers) {
+    await client.getRoom(id);
+    await client.ensureChannelKeys(id);
+  }
+  await owner.client.postChannel(id, 'раньше');
+  await owner.client.setRoomSettings(id, { privacy: 'public' });
+  for (const client of managers) {
+    await client.banMember(id, spammer.userId);
+    await client.postChannel(id, 'для всех');
+    await client.unbanMember(id, spammer.userId);
+  }
+  // Nobody is there who could hand out a key.
+  for (const client of managers) client.grantKeysTo = async () => 0;
+  await reader.client.join(id);
+  const { posts } = await reader.client.getJournal(id);
+  assert.deepEqual(
+    posts.map((post) => ('text' in post ? post.text : post.error)),
+    ['раньше', 'для всех', 'для всех', 'для всех'],
+  );
+
+  const secret = `/_tarvesk/client/v1/rooms/channel/secret?${new URLSearchParams({ roomId: id })}`;
+  const told = Object.values((await reader.client._get(secret)).secrets as Record<string, string>);
+  assert.ok(told.length > 0);
+  const { keyEpoch } = await admin.client.getRoom(id);
+  const wraps = await admin.client._get(
+    `/_tarvesk/client/v1/rooms/channel/keys?${new URLSearchParams({ roomId: id })}`,
+  );
+  admin.client.baseUrl = liar.baseUrl;
+  liar.lie = (route, reply) => {
+    if (route === 'rooms/get') return { ...reply, keyEpoch };
+    return route === 'rooms/channel/keys' ? wraps : reply;
+  };
+  await owner.client.setRoomSettings(id, { privacy: 'private' });
+  await admin.client.postChannel(id, 'для своих');
+  const post = liar.requests.findLast(({ route }) => route === 'rooms/channel/post');
+  assert.ok(post && !told.some((key) => opens(key, JSON.parse(post.body))));
+});
+
 test('what people wrote is shown where, when and by whom it was written', async (t) => {
   const { one } = await homeservers(t);
   const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);

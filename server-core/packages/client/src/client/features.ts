@@ -96,6 +96,7 @@ import { journalPages } from './rooms/journal/pages.ts';
 import { channelPosting } from './rooms/journal/post.ts';
 import { journalReactions } from './rooms/journal/reactions.ts';
 import { channelKeys } from './rooms/keys/channel-keys.ts';
+import { channelKind } from './rooms/keys/channel-kind.ts';
 import { keyCircles } from './rooms/keys/circle.ts';
 import { handingOut } from './rooms/keys/hand-out.ts';
 import { keyStore } from './rooms/keys/key-store.ts';
@@ -230,6 +231,7 @@ export const features = [
       keyWraps,
       keyOrigin,
       keyCircles,
+      channelKind,
       keyRenewal,
       closedSections,
       pastKeys,

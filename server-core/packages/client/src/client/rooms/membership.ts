@@ -56,7 +56,7 @@ export function membership(c: Client): MembershipMembers {
 
     async createChannel(name) {
       const room = await create('channel', { name });
-      c._privateChannels.add(room.id);
+      c.rooms.learnKind(room.id, { closed: epochOf(room) });
       await c.rooms.createKey(room.id, null, epochOf(room));
       return room;
     },
@@ -102,11 +102,12 @@ export function membership(c: Client): MembershipMembers {
       // The homeserver knew the key of the public channel.
       if (settings.privacy === 'private') await changeKeys(room);
       if (settings.privacy === 'public') {
-        c._privateChannels.delete(roomId);
+        const wasClosed = c.rooms.isClosed(roomId);
+        if (wasClosed) c.rooms.openChannel(room);
         const key = await c.rooms.sendingKey(room);
         if (key) await c.rooms.publishKey(room, epochOf(room), key);
-        // The user's later devices learn from their keys that it is open now.
-        await attempt(() => c.grantKeysTo(roomId, c.userId, room));
+        // The other managers, and the user's other devices, learn from a new key that it is open now.
+        if (wasClosed) await attempt(() => c.rooms.rotateKey(roomId, null));
       }
       return room;
     },

@@ -9,6 +9,7 @@ import type { JournalPageMembers, JournalPages } from './journal/pages.ts';
 import type { ChannelPostMembers } from './journal/post.ts';
 import type { ReactionMembers } from './journal/reactions.ts';
 import type { ChannelKeyMembers, KeyLoading } from './keys/channel-keys.ts';
+import type { ChannelKind } from './keys/channel-kind.ts';
 import type { KeyCircles } from './keys/circle.ts';
 import type { HandOut, HandOutMembers } from './keys/hand-out.ts';
 import type { KeyStore } from './keys/key-store.ts';
@@ -72,6 +73,7 @@ export interface Rooms
     KeyWraps,
     KeyOrigin,
     KeyCircles,
+    ChannelKind,
     KeyRenewal,
     KeyLoading,
     PostOpening,

@@ -162,12 +162,14 @@ export const savedFields = {
   newRootKeys: mapField<number>(),
   /** Channel and author to the position of the first post that he signed with a single device. */
   signing: mapField<number>(),
-  /** Channels that were seen to be private: the homeserver gets no key of theirs until the own user opens them. */
+  /** Channels that are known to be private: the homeserver gets no key of theirs until a manager opens them. */
   privateChannels: { ...setField(), adopt: eitherHas },
   /** Closed sections that the user reads, by the names of their keys, to who else does. */
   closedSections: mapField<Partial<SectionRule>>(),
   /** Group to whether newcomers get its older keys, where that was ever changed. */
   pastRules: mapField<PastRule>(),
+  /** Channels to the epoch since which they are what they are now, private or open. */
+  kindSince: mapField<number>(),
   /** Rooms that are known to share one key. */
   gkRooms: field<Set<string>, string[]>({ ...setField(), save: (rooms) => [...rooms] }),
   /** "user|author key" of those whom the user's account has certified: it may be deleted by the next start. */
@@ -235,6 +237,7 @@ export const MEMBER_NAMES = {
   newRootKeys: '_newRootKeys',
   signing: '_signing',
   privateChannels: '_privateChannels',
+  kindSince: '_kindSince',
   gkRooms: '_gkRooms',
   groups: '_groups',
   certified: '_certified',

@@ -45,8 +45,9 @@ interface SelfFields {
     makers?: Record<string, string>;
     /** Whom the user has removed from the room. */
     removed?: string[];
-    /** Not everybody may read there. */
-    closed?: boolean;
+    /** The epoch since which not everybody may read there, or everybody. */
+    closed?: number;
+    open?: number;
   };
   'gk-lock': { roomId: string; rec: unknown };
   'app-lock': {};

@@ -20,12 +20,10 @@ export interface ChannelKeyMembers {
 }
 
 export interface KeyLoading {
-  /** Whether anybody may read it, so that its homeserver may hold its keys. */
-  isOpenChannel(room: RoomView): boolean;
+  /** The homeserver shows a channel as open that this device knows as private. */
+  isDisputed(roomId: string): boolean;
   /** From now on it is no channel, on the user's later devices neither. */
   noteGroup(roomId: string): void;
-  /** Whether this device knows better. */
-  isClosed(roomId: string): boolean;
   /** Gives the key of a public channel to the homeserver: it spares new readers the wait for a manager. Never fails. */
   publishKey(room: RoomView, epoch: number, key: string): Promise<void>;
 
@@ -82,6 +80,8 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
       const wraps = fieldsOf(granted.keys);
       const failure = await c.rooms.takeWraps(roomId, wraps);
       for (const [epoch, key] of Object.entries(fieldsOf(secrets))) keys.put(roomId, epoch, key, FROM_SERVER);
+      if (c.rooms.isDisputed(roomId))
+        await attempt(async () => c.rooms.learnOpening(await c.getRoom(roomId), Object.entries(wraps)));
       const newest = Object.keys(wraps).at(-1);
       if (newest && !keys.get(roomId, Number(newest)) && !c._keysMissing) outdated.add(roomId);
       else outdated.delete(roomId);
@@ -101,9 +101,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
     },
 
     rooms: {
-      // Only the homeserver says that a private channel was opened.
-      isOpenChannel: (room) => isPublicChannel(room) && !c.rooms.isClosed(room.id),
-      isClosed: (roomId) => c._privateChannels.has(roomId) || c._groups.has(roomId),
+      isDisputed: (roomId) => publicChannels.get(roomId) === true && c.rooms.isClosed(roomId),
 
       noteGroup(roomId) {
         if (c._groups.has(roomId)) return;
@@ -124,9 +122,8 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         if (room.type === 'group') c.rooms.noteGroup(room.id);
         // It would be given the keys of a public channel, and need no signatures.
         else if (c._groups.has(room.id)) throw new Error('Сервер выдаёт группу за канал');
-        const isPublic = isPublicChannel(room);
-        if (room.type === 'channel' && !isPublic) c._privateChannels.add(room.id);
-        publicChannels.set(room.id, isPublic);
+        c.rooms.noteKind(room);
+        publicChannels.set(room.id, isPublicChannel(room));
         if (isSharedKeyGroup(room)) c._gkRooms.add(room.id);
         else c._gkRooms.delete(room.id);
         const known = c.rooms.withRemoved(c.rooms.withPastRule(c.rooms.keepClosed(room)));

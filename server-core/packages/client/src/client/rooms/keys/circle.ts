@@ -19,8 +19,8 @@ export const isStale = (room: RoomView, sec: string | null): boolean =>
 export const readersOf = (room: RoomView, sec: string | null): string[] =>
   keyHoldersOf(room).filter(sectionAdmits(room, sec));
 
-export const managersOf = (room: RoomView): ReadonlySet<unknown> =>
-  new Set([room.owner, ...(room.admins ?? [])]);
+export const managersOf = ({ owner, admins = [] }: RoomView): ReadonlySet<string> =>
+  new Set([...(owner ? [owner] : []), ...admins]);
 
 export interface KeyGrant {
   readonly userId: string;

@@ -166,7 +166,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     const key = c.rooms.keys.get(keyRoom, epoch);
     if (isChannel && key) await c.rooms.publishKey(room, epoch, key);
     // Managers first: one who lacks a channel's key when others ask for it would open one more epoch.
-    const managers = isChannel ? managersOf(room) : new Set();
+    const managers = isChannel ? managersOf(room) : new Set<string>();
     const first = users.filter((user) => managers.has(user));
     const others = users.filter((user) => !managers.has(user));
     for (const next of [first, ...inChunks(others, BATCH)]) {
@@ -205,6 +205,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     rooms: {
       async rotateKey(roomId, sec, expect, isRenewal = false) {
         const circle = c.rooms.circleOf(roomId, sec);
+        // Who has opened it has told that with the present key, and the next one has to tell it, too.
+        if (!sec && c.rooms.isDisputed(roomId)) await circle.load();
         const reply = await circle.rotate(expect);
         const epoch = openedEpoch(reply);
         if (!reply.already) return c.rooms.issueKey(roomId, sec, epoch, isRenewal || reply.renewed === true);

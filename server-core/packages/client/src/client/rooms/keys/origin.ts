@@ -21,6 +21,8 @@ interface KeyChoice {
 }
 
 export interface KeyOrigin {
+  /** Which of the users has wrapped a key, by the identity key on it. */
+  makerAmong(users: readonly string[], wrapper: string): Promise<string | null>;
   /**
    * The key that content for the room or section is sealed with now: null when none is held, or none that somebody gave
    * who may, and who reads there still. Keys of older epochs are for reading only and need no such proof.
@@ -60,7 +62,7 @@ export function keyOrigin(c: Client): KeyOrigin {
     ];
   }
 
-  async function whose(wrapper: string, users: readonly string[]): Promise<string | null> {
+  async function makerAmong(users: readonly string[], wrapper: string): Promise<string | null> {
     let found: string | null = null;
     await inParallel(users, WORKERS, async (user) => {
       if (found || !wrapper) return;
@@ -97,6 +99,8 @@ export function keyOrigin(c: Client): KeyOrigin {
   }
 
   return {
+    makerAmong,
+
     async writingKey(room, { sec = null, epoch = currentEpoch(room, sec) } = {}) {
       const held = await newestKey(room, sec, epoch);
       if (held) return held;
@@ -112,7 +116,7 @@ export function keyOrigin(c: Client): KeyOrigin {
       const wrapper = keys.unprovenWrapper(keyRoom, epoch);
       const isServers = wrapper === FROM_SERVER;
       if (wrapper !== null && !(isServers && c.rooms.isOpenChannel(room))) {
-        const maker = isServers ? null : await whose(wrapper, likelyFirst(issuersOf(room, sec), room));
+        const maker = isServers ? null : await makerAmong(likelyFirst(issuersOf(room, sec), room), wrapper);
         keys.judge(keyRoom, epoch, maker);
         if (!maker) return null;
       }
@@ -130,6 +134,8 @@ export function keyOrigin(c: Client): KeyOrigin {
         throw new AppError('Вы не участник', { code: 'not-member' });
       const epoch = await c.rooms.freshEpoch(room, sec);
       const key = await c.rooms.writingKey(room, { sec, epoch });
+      // A closed section is remembered as such by whoever holds its key: for some since now.
+      if (key && sec) c.rooms.keepClosed(room);
       if (key) return key;
 
       // The one that is stored may be of no use.
@@ -144,8 +150,8 @@ export function keyOrigin(c: Client): KeyOrigin {
 
     async rootKey(room) {
       if (isSharedKeyGroup(room)) return c.rooms.groupKeyFor(room);
-      if (c._staleKeys.has(room.id) && isManager(room, c.userId)) await c.rotateChannel(room.id);
-      return c.rooms.writingKey(room);
+      if (!isManager(room, c.userId)) return c.rooms.writingKey(room);
+      return c.rooms.writingKey(room, { epoch: await c.rooms.freshEpoch(room, null) });
     },
 
     async contentKey(room, sec = null, refusal = NO_CHANNEL_KEY) {

@@ -35,7 +35,9 @@ export function keyRenewal(c: Client): KeyRenewal {
 
   /** Somebody has left who holds the key. Of those whom this user has shut out the homeserver need not tell. */
   const mustChange = (room: RoomView, sec: string | null): boolean =>
-    isStale(room, sec) || (isManager(room, c.userId) && c._staleKeys.has(keyRoomOf(room.id, sec)));
+    isStale(room, sec) ||
+    (isManager(room, c.userId) &&
+      (c._staleKeys.has(keyRoomOf(room.id, sec)) || (!sec && c.rooms.hasOpenKeys(room))));
 
   return {
     async freshEpoch(room, sec, tries = ROTATION_TRIES) {

@@ -32,6 +32,8 @@ export interface OpenedWrap {
   readonly key: string;
   /** The identity key of whoever wrapped it, as the key store has it; empty when he can't tell whose key it is. */
   readonly by: string;
+  /** The epoch since which anybody may read the channel, if he says so. */
+  readonly open?: number;
   /** As the key store has it. */
   readonly newUntil?: number;
 }
@@ -60,8 +62,6 @@ export interface KeyWraps {
 const placeOf = (keyRoom: string, epoch: number): Place => ({ room: keyRoom, epoch });
 /** The giver can't tell whose key it is: it opens old texts, and nothing is written under it. */
 const UNPROVEN = { unproven: 1 };
-/** Only a homeserver that would like to have the key says that everybody may read there. */
-const CLOSED = { closed: 1 };
 
 const isBox = (value: unknown): value is EkBox =>
   isFields(value) && [value.eph, value.nonce, value.ct].every((part) => typeof part === 'string');
@@ -85,9 +85,15 @@ export function keyWraps(c: Client): KeyWraps {
     const key = String(object.k);
     const bound = fieldsOf(object.ctx);
     if ('room' in bound) {
-      if (bound.closed) c._privateChannels.add(String(bound.room));
+      // Only a manager opens a channel, and who gave the key is not known yet.
+      c.rooms.learnKind(String(bound.room), { closed: bound.closed });
       const newUntil = Math.min(numberOr(bound.at, 0), Date.now() + SAME_CHANGE_MS);
-      return { key, by: bound.unproven ? '' : maker, ...('at' in bound && { newUntil }) };
+      return {
+        key,
+        by: bound.unproven ? '' : maker,
+        open: numberOr(bound.open, 0),
+        ...('at' in bound && { newUntil }),
+      };
     }
     // It may have been stored before its maker's update, or come from an older device of his: both name no place.
     const isMoved = place.room && c.rooms.keys.isElsewhere(String(place.room), String(place.epoch), key);
@@ -101,7 +107,7 @@ export function keyWraps(c: Client): KeyWraps {
       const isDated = at > 0 && Number.isFinite(at);
       const more = {
         ...(isDated && { at }),
-        ...(c.rooms.isClosed(keyRoom) && CLOSED),
+        ...c.rooms.kindOf(keyRoom),
         ...(!isProven && UNPROVEN),
       };
       const place = { ...placeOf(keyRoom, epoch), ...more };

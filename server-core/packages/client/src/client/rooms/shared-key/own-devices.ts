@@ -54,15 +54,15 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
         makers: byEpoch(epochs, (epoch) => keys.maker(keyRoom, epoch)),
         // Who has a new root is given keys by their age.
         made: byEpoch(epochs, (epoch) => keys.newUntil(keyRoom, epoch)),
-        closed: c.rooms.isClosed(keyRoom),
+        ...c.rooms.kindOf(keyRoom),
         removed: c.rooms.removedFrom(keyRoom),
       });
     },
 
-    takeOwnKey({ roomId, keys, by, made, makers, closed, removed }) {
+    takeOwnKey({ roomId, keys, by, made, makers, removed, ...kind }) {
       const keyRoom = nonEmpty(roomId);
       if (!keyRoom || !isFields(keys)) return false;
-      if (closed) c._privateChannels.add(keyRoom);
+      c.rooms.learnKind(keyRoom, kind);
       const wrappers = new Map(Object.entries(fieldsOf(by)));
       const times = new Map(Object.entries(fieldsOf(made)));
       const users = new Map(Object.entries(fieldsOf(makers)));
