@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { endParts } from '@tarvesk/service';
-import { type Fields, fieldsOf, ownCopyOfPost } from '@tarvesk/wire';
+import { type Fields, fieldsOf, listOf, ownCopyOfPost } from '@tarvesk/wire';
 import { listen } from '../../../../tests/ports.ts';
 import { newToken } from '../src/accounts/index.ts';
 import { createHandler } from '../src/http/handler.ts';
@@ -81,9 +81,10 @@ test('no route takes anything away, or puts something in its place, for who only
   await storage.put('photo', { ciphertext: 'aa', owner: ANN, dm: [ANN, BOB] });
 
   /** Of the callers' own chats, and of what they wrote themselves to a group without a journal, devices may hear. */
-  const isOwn = ({ roomId, peer, envelope }: Fields): boolean => {
+  const isOwn = ({ roomId, peer, envelope, mediaIds }: Fields): boolean => {
     const by = peer ?? fieldsOf(envelope).from;
-    return (!roomId || roomId === rooms[2]?.id) && (by === CARL || by === MALLORY);
+    const isOfChat = (!roomId || roomId === rooms[2]?.id) && listOf(mediaIds).length === 0;
+    return isOfChat && (by === CARL || by === MALLORY);
   };
   const notices = () =>
     store

@@ -81,13 +81,13 @@ export function createPurge({
       const removed = thinned.length + ahead.removed + erased.removed;
       const mayMark = self || removed > 0 || !store.hasManyPurgeMarks(to);
       if (mayMark) store.setPurgeMark(to, from, seq, at);
-      // A peer may list messages of other chats; those stay here, and so they must on the devices.
+      // A peer may list what is of other chats; that stays here, and so it must on the devices.
       const erasedIds = new Set(erased.msgIds);
       const listed = self ? msgIds : msgIds.filter((id) => erasedIds.has(id));
       const record = {
         peer: from,
         msgIds: listed.slice(0, MAX_QUEUED_IDS),
-        mediaIds: mediaIds.slice(0, MAX_MEDIA),
+        mediaIds: mediaIds.slice(0, MAX_MEDIA).filter((id) => storage.copiesOf(id).length === 0),
         at,
         seq,
         self,

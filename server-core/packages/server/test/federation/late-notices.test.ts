@@ -154,6 +154,9 @@ test('nobody deletes by its id what another has from a third person', async (t) 
   await home.messages.deleteMessage(eve, { msgId: 'm', peer: ann, roomId: '' });
   home.notices.editLocal({ ...letter, text: 'edited' }, { roomBound: true });
   assert.equal(home.heldBy(ann)[0]?.text, 'edited');
+  await home.messages.deleteMessage(eve, { msgId: 'to come', peer: ann, roomId: '' });
+  await home.deliverLocal({ from: 'dan:far.test', to: ann, msgId: 'to come' });
+  assert.equal(home.heldBy(ann).length, 2, 'nor what has yet to come');
 });
 
 test('a message of a group that encrypts for each member is deleted on the servers of all', async (t) => {
