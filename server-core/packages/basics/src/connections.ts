@@ -7,7 +7,7 @@ import { createHeldBytes } from './held-bytes.ts';
 
 /** Of the descriptors and of the memory, for connections that nobody known has used. */
 const SHARE_OF_DESCRIPTORS = 1 / 2;
-const SHARE_OF_MEMORY = 1 / 8;
+const SHARE_OF_MEMORY = 1 / 4;
 /** With TLS, and what its caller has begun to send. */
 const CONNECTION_BYTES = 64 * 1024;
 

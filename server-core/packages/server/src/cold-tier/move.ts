@@ -1,5 +1,5 @@
 /** Moves single files to the drive fleet, slice by slice, and gives their slices back. */
-import { AppError, createShares, inParallel } from '@tarvesk/basics';
+import { AppError, createTurns, inParallel } from '@tarvesk/basics';
 import { collectGarbage } from '@tarvesk/platform';
 import { ENOUGH_COPIES } from '../drive-directory/index.ts';
 import type { ColdChunk, ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
@@ -8,8 +8,8 @@ import { isAlone, type Packs } from './packs.ts';
 import { CHUNK, openChunk, PACK_SMALL, sealChunk } from './seal.ts';
 import type { TierParts } from './types.ts';
 
-/** Slices on their way back, for one reader and in all: each takes 4 MiB of memory. */
-const FETCHES = { perOwner: 6, total: 24 };
+/** Slices on their way back: each takes 4 MiB of memory. */
+const FETCHES = { places: 24, isLong: true };
 const CONFIRMED_AT_ONCE = 4;
 
 /** `moved`: the fleet has it now. `dropped`: a cached copy went. `nothing`: it stays as it is. */
@@ -29,7 +29,7 @@ export interface MoveOptions {
 
 export function createMoves(parts: TierParts & { packs: Packs }) {
   const { storage, key, chunks, disks, releases, packs, now } = parts;
-  const fetches = createShares(FETCHES);
+  const fetches = createTurns(FETCHES);
 
   async function safetyOf(id: string, { ep, alone = false }: ColdDescriptor): Promise<Safety> {
     const copies = await chunks.copiesOf(id, alone ? undefined : ep);
@@ -142,7 +142,7 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
 
     /** One slice of a file, for a reader who waits for it. */
     fetchCold: (cold: ColdDescriptor, slice = 0, reader = ''): Promise<Uint8Array> =>
-      fetches(reader, async () => {
+      fetches([reader], async () => {
         if (cold.pack !== undefined) return packs.fetchPacked(cold);
         const { chunks: all, ep } = cold;
         const chunk = all[slice];

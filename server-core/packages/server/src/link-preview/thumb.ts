@@ -1,6 +1,6 @@
 /** Thumbnails of strangers' pictures, made beside the event loop. */
 import { Worker } from 'node:worker_threads';
-import { createShares, within } from '@tarvesk/basics';
+import { createTurns, within } from '@tarvesk/basics';
 import { type ImageKind, imageDims, sniffImage } from './image-header.ts';
 import type { Thumb, ThumbJob } from './thumb-worker.ts';
 
@@ -49,7 +49,7 @@ interface ThumbNeeds {
 
 /** One picture at a time, since decoding takes much memory. Users take turns, and each may have one that waits. */
 export function createThumbs({ codecsOk, now, maxSide = THUMB, decodeMs = DECODE_MS }: ThumbNeeds) {
-  const inTurn = createShares({ perOwner: 1, total: 1, maxWaiting: MAX_WAITING });
+  const inTurn = createTurns({ places: 1, maxWaiting: MAX_WAITING });
   const begun = new Map<string, number>();
 
   async function make(job: ThumbJob, { userId, deadline }: ThumbRequest): Promise<ThumbResult> {
@@ -57,7 +57,7 @@ export function createThumbs({ codecsOk, now, maxSide = THUMB, decodeMs = DECODE
     const own = begun.get(userId) ?? 0;
     if (own >= 2) return late;
     begun.set(userId, own + 1);
-    const made = inTurn(userId, async () => (now() < deadline ? decodeAside(job, decodeMs) : late))
+    const made = inTurn([userId], async () => (now() < deadline ? decodeAside(job, decodeMs) : late))
       .catch(() => late)
       .finally(() => {
         const left = (begun.get(userId) ?? 1) - 1;
