@@ -149,6 +149,35 @@ test('a hook of one function saves the new positions, and loses them when it fai
   );
 });
 
+test('a message on which the host fails comes again, also after a restart, unless it was deleted', async (t) => {
+  const { client, events, message } = device(t);
+  await client.init();
+  const lines: string[] = [];
+  client.onLog = (line) => lines.push(line);
+  const take = client.link.onEvent ?? assert.fail();
+  client.link.onEvent = (event) => {
+    if (event.msgId === 'm1') throw new Error('нет базы');
+    return event.msgId === 'm2' ? Promise.reject(new Error('нет базы')) : take(event);
+  };
+  for (const [i, msgId] of ['m1', 'm2', 'm3', 'm4'].entries()) message(10 + i, envelope(msgId, msgId));
+  const saved: ReturnType<typeof client.serializeState>[] = [];
+  client.persistHook = () => saved.push(structuredClone(client.serializeState()));
+  assert.equal(await client.commit({ force: true }), true);
+  assert.deepEqual(
+    events.map(({ msgId }) => msgId),
+    ['m3', 'm4'],
+  );
+  assert.equal(lines.filter((line) => /m[12]: нет базы/.test(line)).length, 2);
+
+  const mended = TarveskClient.fromState(saved[0] ?? assert.fail());
+  const shown: unknown[] = [];
+  mended.link.onEvent = (event) => shown.push(event.kind === 'text' && event.text);
+  mended.delivery.emit({ kind: 'delete', msgId: 'm1', peer: BORIS });
+  mended.delivery.repeatUnhandled();
+  mended.delivery.repeatUnhandled();
+  assert.deepEqual(shown, [false, 'm2']);
+});
+
 test('a host that never finishes an event delays a commit by twenty seconds, not for ever', async (t) => {
   const { client, acks, message, pass } = device(t);
   const lines: string[] = [];

@@ -103,6 +103,16 @@ test('direct texts and voice messages are confirmed by themselves, after the cat
   );
 });
 
+test('texts of an inbox that takes longer than the catch-up are confirmed together at its end', (t) => {
+  const { client, posted } = device(t);
+  client.delivery.position.openGap();
+  client.delivery.isCaughtUp = true;
+  for (const msgId of ids(300)) client.messages.confirm({ kind: 'text', text: '', from: BORIS, msgId });
+  assert.equal(posted.length, 0);
+  client.delivery.position.closeGap(client.delivery.position.mark());
+  assert.equal(posted.length, 1);
+});
+
 test('what was read during a catch-up is not called "received" afterwards', async (t) => {
   const { client, posted } = device(t);
   client.delivery.markConnecting();

@@ -1,5 +1,5 @@
 /** The way of every decoded item: to the host, to the undecrypted buffer, or folded with others of its kind. */
-
+import { errorMessage } from '@tarvesk/basics';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { PARKED } from './parked.ts';
@@ -16,6 +16,19 @@ const MESSAGE_KINDS = new Set<string | undefined>([
   'tovels',
 ]);
 
+/** What comes again once the host had failed on it. Of the rest a later event may have replaced it. */
+const REPEATED = new Set<string | undefined>([
+  'text',
+  'attachment',
+  'gift',
+  'edit',
+  'delete',
+  'conv-purge',
+  'sync-sent',
+  'sync-edit',
+]);
+const MAX_UNHANDLED = 1000;
+
 /** Calls are none: whether one still rings is said by its `late`. */
 export const isMessageLike = (event: ClientEvent): boolean =>
   MESSAGE_KINDS.has(event.kind) || (Boolean(event.error) && !event.roomId);
@@ -27,8 +40,23 @@ const isSpentRoomRow = ({ roomId, error, _ek, _ekBad }: ClientEvent): boolean =>
 /** Own devices also name the message that they change: only the copy of a sent one stands for it. */
 const isMessageItself = ({ _self, kind }: ClientEvent): boolean => !_self || kind === 'sync-sent';
 
-export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest'> {
+export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest' | 'repeatUnhandled'> {
   let purgedEvents = 0;
+
+  /** The homeserver forgets what was confirmed, and its key is spent: only the saved state can still have the event. */
+  function keepUnhandled(event: ClientEvent, error: unknown): void {
+    const { kind = 'error', msgId } = event;
+    c._log(`[sync] приложение не обработало событие ${kind} ${msgId ?? ''}: ${errorMessage(error)}`);
+    if (!REPEATED.has(event.kind)) return;
+    try {
+      // The host may have put anything into it.
+      const copy: ClientEvent = JSON.parse(JSON.stringify(event));
+      c.unhandled = [...c.unhandled, copy].slice(-MAX_UNHANDLED);
+      c.delivery.track({});
+    } catch {
+      // The line above says which one is missing.
+    }
+  }
 
   function logPurged(event: ClientEvent): void {
     const dropped = ++purgedEvents;
@@ -61,13 +89,18 @@ export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest'> {
       if (event.kind === 'rekey' && event.from) c.repair.answerRekey(event.from, event.want).catch(() => {});
       try {
         const applied = c.link.onEvent(event);
-        // Not every caller waits for the host; its late failure must not end the host's process.
-        if (applied instanceof Promise) applied.catch(() => {});
-        return applied;
-      } catch {
+        return applied instanceof Promise ? applied.catch((error) => keepUnhandled(event, error)) : applied;
+      } catch (error) {
         // A host that fails on one event must still get the next.
+        keepUnhandled(event, error);
         return null;
       }
+    },
+
+    repeatUnhandled() {
+      const events = c.unhandled;
+      c.unhandled = [];
+      for (const event of events) c.delivery.track({ p: c.delivery.emit(event) });
     },
 
     ingest(item) {

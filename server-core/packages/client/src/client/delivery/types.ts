@@ -69,6 +69,8 @@ export interface Delivery {
 
   /** The only way to the host's callback. */
   emit(event: ClientEvent | null): unknown;
+  /** With each connection: the host may be mended by then. */
+  repeatUnhandled(): void;
   /** The merge point of the live link and the inbox; may return `PARKED`. */
   ingest(item: ClientEvent | null): unknown;
   /** Decodes, marks as seen, hands on and registers one feed row, all in one turn: a commit never splits them. */

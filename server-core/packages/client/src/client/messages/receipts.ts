@@ -88,7 +88,8 @@ export function receipts(c: Client) {
         // The host confirms other attachments itself, once their content is on its homeserver.
         const isVoice = event.kind === 'attachment' && event.attachment.voice;
         if (event.kind !== 'text' && !isVoice) return;
-        if (c.delivery.isCaughtUp === false)
+        // While the inbox is read, a request for each old text would take all of a browser's connections.
+        if (c.delivery.isCaughtUp === false || c._cursorFrozen)
           entryOf(held, event.from, () => new Set<string>()).add(event.msgId);
         else void c.sendReceipt(event.from, [event.msgId], 'received');
       },

@@ -79,6 +79,7 @@ export function connecting(c: Client) {
       await c.link.prepareLogin();
       if (generation !== c.link.generation) return undefined;
 
+      c.delivery.repeatUnhandled();
       c.epoch.start().catch(ignore);
       beginConnection();
       c._log(

@@ -13,6 +13,7 @@ import { mergedKeys } from '../rooms/keys/key-store.ts';
 import type { PastRule } from '../rooms/keys/past.ts';
 import type { OwedMessage } from '../rooms/owed.ts';
 import type { LatestChange } from '../sync/changes.ts';
+import type { ClientEvent } from '../types/events.ts';
 import type { AccountOptions } from '../types/host.ts';
 import type {
   AuthorKey,
@@ -201,6 +202,13 @@ export const savedFields = {
       return saved.length > 0 ? saved : undefined;
     },
     load: (saved, first) => saved ?? first,
+    adopt: (own, older) => [...older, ...own],
+  }),
+  /** Messages on which the host's callback failed. */
+  unhandled: field<ClientEvent[], ClientEvent[] | undefined>({
+    first: () => [],
+    save: (events) => (events.length > 0 ? events : undefined),
+    load: listOr,
     adopt: (own, older) => [...older, ...own],
   }),
   /** Messages to members of groups who could not be reached. */

@@ -135,6 +135,7 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
     closeGap(mark) {
       if (mark !== missed) return false;
       c._cursorFrozen = false;
+      if (c.delivery.isCaughtUp) c.messages.flushConfirmations();
       return true;
     },
 
