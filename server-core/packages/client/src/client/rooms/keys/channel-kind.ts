@@ -48,9 +48,9 @@ export function channelKind(c: Client): ChannelKind {
     isClosed: (roomId) => c._privateChannels.has(roomId) || c._groups.has(roomId),
 
     kindOf(keyRoom) {
-      const since = sinceOf(keyRoom);
-      if (c.rooms.isClosed(keyRoom)) return { closed: Math.max(since, 1) };
-      return since > 0 ? { open: since } : {};
+      const since = Math.max(sinceOf(keyRoom), 1);
+      if (c.rooms.isClosed(keyRoom)) return { closed: since };
+      return c._kindSince.has(keyRoom) ? { open: since } : {};
     },
 
     learnKind(roomId, word) {
