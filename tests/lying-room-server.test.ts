@@ -421,7 +421,7 @@ test('only its readers open a closed section to everybody', async (t) => {
   const created = await owner.client.secCreate(id, { name: 'Совет', rule });
   const sec = String(created.id);
   await bob.client.ensureChannelKeys(id);
-  await ann.client.ensureSecKeys(id, sec, true);
+  await ann.client.getRoom(id);
   const write = (text: string) => ann.client.sendRoomWithId(id, text, text, null, { sec });
   const known = Object.values(bob.client.rooms.keys.of(id));
   const isLeaked = () =>
@@ -431,7 +431,7 @@ test('only its readers open a closed section to everybody', async (t) => {
     );
 
   // She has read it, and written nothing yet.
-  await ann.client.getRoom(id);
+  await ann.client.ensureSecKeys(id, sec, true);
   ann.client.baseUrl = liar.baseUrl;
   const sections = (change: (section: Json) => Json[]): Lie => {
     return (route, reply) =>

@@ -1,7 +1,7 @@
 /** Which keys may be sent under. The homeserver can store a wrap of its own making: it opens, but is nobody's. */
 
 import { AppError, inParallel } from '@tarvesk/basics';
-import { canReadSec, isManager } from '../../../room-rights/index.ts';
+import { canReadSec, isManager, secById } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
 import { isClosedSection, isSharedKeyGroup, type RoomView } from '../room-view.ts';
@@ -156,8 +156,10 @@ export function keyOrigin(c: Client): KeyOrigin {
 
     async contentKey(room, sec = null, refusal = NO_CHANNEL_KEY) {
       // The homeserver may hide the section altogether.
-      const isClosed = isClosedSection(room, sec) || c.closedSections.has(keyRoomOf(room.id, sec));
-      if (sec && isClosed) return { ...(await c.rooms.groupKeyFor(room, sec)), sk: 1 };
+      const keyRoom = keyRoomOf(room.id, sec);
+      const isHidden = !secById(room, sec) && (c.rooms.keys.has(keyRoom) || c.closedSections.has(keyRoom));
+      if (sec && (isHidden || isClosedSection(room, sec)))
+        return { ...(await c.rooms.groupKeyFor(room, sec)), sk: 1 };
       const key = await c.rooms.rootKey(room);
       if (key) return { ...key, sk: 0 };
       void c.requestChannelKeys(room.id);

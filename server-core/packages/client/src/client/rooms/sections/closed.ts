@@ -2,6 +2,7 @@
  * That everybody may read a section is not the homeserver's word: texts would be sealed with the key of the whole room. The
  * sealed name of an open section says so under the section's own key, which only its readers hold.
  */
+import { BoundedMap } from '@tarvesk/basics';
 import { fieldsOf, numberOr, textOr } from '@tarvesk/wire';
 import {
   canReadSec,
@@ -25,6 +26,8 @@ type Rule = Partial<SectionRule>;
 export interface ClosedSections {
   /** The view, in which a section that this device knows as closed stays so until one of its readers opens it. */
   keepClosed(room: RoomView): RoomView;
+  /** Everybody may read it from now on. */
+  letOpen(keyRoom: string): void;
   /** What the name of an open section carries; null where nobody ever needed it. */
   proofOfOpening(room: RoomView, sec: string): SealedObject | null;
 }
@@ -38,6 +41,9 @@ const ruleOf = (room: RoomView, sec: string): Rule =>
     .reduce((one, other) => (rankOf(other) > rankOf(one) ? other : one));
 
 export function closedSections(c: Client): ClosedSections {
+  /** At the homeserver's word: without any keys a section may never have been closed. */
+  const seen = new BoundedMap<string, Rule>({ max: MAX_KNOWN });
+
   /** The newest that a reader has certainly made. */
   function ownKey(keyRoom: string): RoomKey | null {
     const epochs = Object.keys(c.rooms.keys.of(keyRoom)).map(Number);
@@ -58,17 +64,21 @@ export function closedSections(c: Client): ClosedSections {
 
   function known(room: RoomView, section: SectionView): SectionView {
     const keyRoom = secKeyRoom(room.id, section.id);
+    const hasKeys = c.rooms.keys.has(keyRoom);
     if (isClosedSection(room, section.id)) {
-      if (!canReadSec(room, section.id, c.userId) || !c.rooms.keys.has(keyRoom)) return section;
+      if (!canReadSec(room, section.id, c.userId)) return section;
+      const rule = ruleOf(room, section.id);
+      seen.set(keyRoom, rule);
+      if (!hasKeys) return section;
       // Later devices of the user have to know it too.
       if (!c.closedSections.has(keyRoom)) c.epoch.backupSoon();
-      setNewest(c.closedSections, keyRoom, ruleOf(room, section.id), MAX_KNOWN);
+      setNewest(c.closedSections, keyRoom, rule, MAX_KNOWN);
       return section;
     }
-    const rule = c.closedSections.get(keyRoom);
+    const rule = c.closedSections.get(keyRoom) ?? (hasKeys ? seen.get(keyRoom) : undefined);
     if (!rule || ruleOpen(rule)) return section;
     if (!isOpened(room, section)) return { ...section, rule };
-    c.closedSections.delete(keyRoom);
+    c.rooms.letOpen(keyRoom);
     return section;
   }
 
@@ -77,6 +87,11 @@ export function closedSections(c: Client): ClosedSections {
       secList(room).length > 0
         ? { ...room, sections: secList(room).map((section) => known(room, section)) }
         : room,
+
+    letOpen(keyRoom) {
+      seen.delete(keyRoom);
+      c.closedSections.delete(keyRoom);
+    },
 
     proofOfOpening(room, sec) {
       const keyRoom = secKeyRoom(room.id, sec);

@@ -109,7 +109,7 @@ export function sectionManaging(c: Client): SectionManagingMembers {
         ...given,
       });
       const opened = openedBy(before, sec, given);
-      for (const id of opened) c.closedSections.delete(secKeyRoom(roomId, id));
+      for (const id of opened) c.rooms.letOpen(secKeyRoom(roomId, id));
       await attempt(() => followUp(before, sec, opened));
       return reply;
     },
