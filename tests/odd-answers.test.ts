@@ -173,6 +173,12 @@ test('an odd value in an answer or a frame moves nothing that counts', async (t)
   await alice.sendTextWithId(BOB, 'm2', 'still there?');
   const received = await survivor.receive();
   assert.ok(received.some((event) => 'text' in event && event.text === 'still there?'));
+  const told = { device: 'phone', seq: 2 ** 50, q: { edit: 2 ** 50 } };
+  const { q } = await bob._post('/_tarvesk/client/v1/ack', told);
+  survivor.delivery.position.fallQueues(told.q, Object(q));
+  await alice.editText(BOB, 'm2', 'still here!');
+  const edited = await survivor.receive();
+  assert.ok(edited.some((event) => event.kind === 'edit' && event.text === 'still here!'));
   await survivor.sendTextWithId(ALICE, 'b2', 'yes');
   assert.ok((await alice.receive()).some((event) => 'text' in event && event.text === 'yes'));
   assert.equal((await survivor.verificationStatus(ALICE)).status, 'verified');

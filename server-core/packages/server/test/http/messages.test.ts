@@ -73,8 +73,13 @@ test('a message travels under its real sender and is offered until the device co
   assert.equal((await ok(ann, 'inbox?device=d1&ack=1')).receipts.length, 1);
 
   const q = { receipt: receipts[0].qid + 0.7, nonsense: 5 };
-  assert.deepEqual(await ok(ann, 'ack', { device: 'd1', seq: 20, q }), { ok: true, ack: 20 });
-  assert.deepEqual(await ok(ann, 'ack', { device: 'd1', seq: 10 }), { ok: true, ack: 20 });
+  const held = { ack: 1, q: { receipt: receipts[0].qid } };
+  assert.deepEqual(
+    await ok(ann, 'ack', { device: 'd1', seq: 20, q }),
+    { ok: true, ...held },
+    'the feed ends there',
+  );
+  assert.deepEqual(await ok(ann, 'ack', { device: 'd1', seq: 0.5 }), { ok: true, ack: 1 });
   assert.equal((await ok(ann, 'inbox?device=d1&ack=1')).receipts.length, 0);
   assert.equal(store.getCursor(ann.userId, 'd1', 'q:receipt'), receipts[0].qid);
   for (const device of [undefined, { toString: 1 }])

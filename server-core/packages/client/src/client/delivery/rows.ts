@@ -1,4 +1,5 @@
 /** Takes one row of the feed, or one edit, all in a single turn: no commit can fall between its steps. */
+import { BoundedMap } from '@tarvesk/basics';
 import type { QueueKind } from '@tarvesk/wire';
 import type { DecodeOptions } from '../inbound/types.ts';
 import type { Client } from '../types/client.ts';
@@ -27,6 +28,9 @@ export function decodeEdit(c: Client, envelope: ReceivedEnvelope, qid: number): 
   const kept = event.error ? { _env: envelope } : {};
   return Object.assign(asEdit(c, event), { _q, ...kept });
 }
+
+/** More than the homeserver repeats at once. */
+const EDITS_MAX = 5000;
 
 /** How far the clocks of two homeservers may honestly differ. */
 const CLOCKS_MS = 60_000;
@@ -57,8 +61,8 @@ export function decodeRow(
 }
 
 export function feedItems(c: Client): Pick<Delivery, 'takeRow' | 'takeEdit'> {
-  /** Highest queue id among the edits taken so far: spent keys would not open a repeat of one. */
-  let editTaken = 0;
+  /** Queue ids of the latest edits: spent keys would not open a repeat of one. */
+  const editsTaken = new BoundedMap<number, true>({ max: EDITS_MAX });
 
   return {
     takeRow(row, { history = false, inOrder = true } = {}) {
@@ -78,12 +82,12 @@ export function feedItems(c: Client): Pick<Delivery, 'takeRow' | 'takeEdit'> {
     },
 
     takeEdit(envelope, qid) {
-      if (qid > 0 && qid <= editTaken) {
+      if (editsTaken.has(qid)) {
         // It comes again because its acknowledgement was lost.
         c.delivery.track({ qkind: 'edit', qid });
         return;
       }
-      editTaken = Math.max(editTaken, qid);
+      if (qid > 0) editsTaken.set(qid, true);
       const p = c.delivery.ingest(decodeEdit(c, envelope, qid));
       if (p !== PARKED) c.delivery.track({ qkind: 'edit', qid, p });
     },

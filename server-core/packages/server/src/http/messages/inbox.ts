@@ -27,15 +27,19 @@ export const inboxRoutes = ({ store }: Pick<Services, 'store'>): Route[] => [
     if (!deviceId) return refuse(400, 'нужен device');
     const queues = isFields(q) ? q : {};
     // All positions cost one write to the disk, often one shared with other devices.
-    const ack = await store._together(() => {
+    const held = await store._together(() => {
       store.setAckMode(userId, deviceId);
-      for (const kind of QUEUE_KINDS) {
-        if (isPosition(queues[kind])) store.ackQueue(userId, deviceId, kind, queues[kind]);
-      }
-      if (!isPosition(seq)) return store.getAck(userId, deviceId);
       // What isn't there yet can't have been read, and would never be sent.
-      return store.ackDevice(userId, deviceId, Math.min(seq, store.safeSeq));
+      const last = store.lastQueued();
+      const confirmed = QUEUE_KINDS.flatMap((kind) => {
+        const id = queues[kind];
+        return isPosition(id) ? [[kind, store.ackQueue(userId, deviceId, kind, Math.min(id, last))]] : [];
+      });
+      const ack = isPosition(seq)
+        ? store.ackDevice(userId, deviceId, Math.min(seq, store.safeSeq))
+        : store.getAck(userId, deviceId);
+      return { ack: ack ?? 0, ...(confirmed.length > 0 && { q: Object.fromEntries(confirmed) }) };
     });
-    return { ok: true, ack: ack ?? 0 };
+    return { ok: true, ...held };
   }),
 ];

@@ -26,6 +26,8 @@ export function cursorOps(core: StoreCore) {
     getAck: (userId: string, deviceId: Device): number | null => getCursor(userId, deviceId, 'ack'),
     ackDevice: (userId: string, deviceId: Device, seq: unknown): number =>
       moveCursor(core, userId, deviceId, 'ack', seq),
+    /** The id of the latest event in any queue. */
+    lastQueued: (): number => core._number`SELECT seq FROM sqlite_sequence WHERE name = 'queues'`,
     ackQueue: (userId: string, deviceId: Device, kind: QueueKind, id: unknown): number =>
       moveCursor(core, userId, deviceId, `q:${kind}`, id),
     /**

@@ -52,7 +52,8 @@ export function inboxPages(c: Client): { page(since: number): Promise<InboxPage>
     const reply = await c._get(withQuery(INBOX_PATH, query));
     // Not the homeserver's word: taken for an empty inbox, it would have live rows overtake what still waits there.
     if (!Array.isArray(reply.messages)) throw new RequestError('Сервер не прислал входящих');
-    c.delivery.position.fallTo(numberOr(reply.head, since));
+    // What was deleted at the end of the feed had its positions all the same.
+    c.delivery.position.fallTo(Math.max(numberOr(reply.head, since), numberOr(reply.ack, 0)));
     return readPage(reply, mark);
   }
 

@@ -1,6 +1,6 @@
 /** Tells the homeserver what this device has stored, and where the next connection starts. */
 import { errorMessage } from '@tarvesk/basics';
-import { CLIENT } from '@tarvesk/wire';
+import { CLIENT, fieldsOf } from '@tarvesk/wire';
 import { statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import type { Delivery } from '../types.ts';
@@ -23,8 +23,9 @@ export function acknowledging(c: Client): Pick<Delivery, 'sendAck' | 'acknowledg
       const signature = JSON.stringify([seq, q]);
       if (signature === sentSignature) return;
       c._post(PATH, { device: c.deviceId, seq, q }).then(
-        () => {
+        (reply) => {
           sentSignature = signature;
+          c.delivery.position.fallQueues(q, fieldsOf(reply.q));
         },
         (error: unknown) => {
           // An old homeserver without the route. Any other failure is mended by the next commit.

@@ -1,6 +1,5 @@
 /** How far this device has read the account's feed, and how far its host has stored it. Nobody else moves these. */
-import type { QueueKind } from '@tarvesk/wire';
-import { fieldsOf, numberOr } from '@tarvesk/wire';
+import { type Fields, fieldsOf, numberOr, QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { Delivery } from '../types.ts';
 import { below, highest, type Positions } from './positions.ts';
@@ -29,6 +28,8 @@ export interface ReadingPosition {
   advance(seq: number): void;
   /** The feed ends far below the position that an earlier answer gave: all that comes now would count as read. */
   fallTo(head: number): void;
+  /** The homeserver holds that less of the queues is `confirmed` than it was told: it never had what was told. */
+  fallQueues(told: Positions['q'], confirmed: Fields): void;
   /** Live rows may overtake what the inbox still has. */
   openGap(): void;
   /** A live row was left to the inbox: a reading that began before this does not close the gap. */
@@ -104,6 +105,15 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
       c.cursor = head;
       if (c.ackSeq !== null) c.ackSeq = Math.min(c.ackSeq, head);
       stored = { ...stored, seq: Math.min(stored.seq, head) };
+    },
+
+    fallQueues(told, confirmed) {
+      for (const kind of QUEUE_KINDS) {
+        const held = numberOr(confirmed[kind], Number.POSITIVE_INFINITY);
+        if (held >= (told[kind] ?? 0)) continue;
+        c.qack = { ...c.qack, [kind]: held };
+        stored = { ...stored, q: { ...stored.q, [kind]: held } };
+      }
     },
 
     openGap() {
