@@ -291,6 +291,14 @@ test('notes have a bound for each network of strangers, and one for each node of
   );
 });
 
+test('many claims to a chunk keep no coordinator’s note from being kept', () => {
+  const held = new HeldForOthers(undefined, () => {});
+  const note = { owners: [], drives: [], at: 1 };
+  for (let n = 0; n < 9; n++) held.keep('chunk', { ...note, node: `claims${n}`, ...(n > 7 && { by: 'x' }) });
+  held.keep('chunk', { ...note, node: 'own' });
+  assert.deepEqual([held.of('chunk').length, held.of('chunk').at(-1)?.node], [9, 'own']);
+});
+
 test('a node that invents drives in many zones gets one copy of a chunk, not all', async (t) => {
   const liar = await startLiar(t);
   for (let n = 0; n < 50; n++)

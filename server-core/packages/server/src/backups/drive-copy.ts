@@ -29,6 +29,8 @@ export interface BackupDriveEntry {
   chunks: string[];
   /** The node that took the manifest. */
   ep: string;
+  /** Copies of earlier versions lack the bots. */
+  hasBots?: boolean;
 }
 
 export type CopyTier = Pick<
@@ -111,7 +113,7 @@ export async function copyToDrive({
     const last = chunks.at(-1) ?? { id: '', n: '' };
     if (!(await tier.haveChunk(last.id, ep))) throw new AppError('узел не подтвердил опись копии');
     tier.pinAdd(pin?.id, ids());
-    return { at: snapshot.at, manifest: `${last.id}.${last.n}`, bytes, chunks: ids(), ep };
+    return { at: snapshot.at, manifest: `${last.id}.${last.n}`, bytes, chunks: ids(), ep, hasBots: true };
   } catch (error) {
     tier.enqueueDelete(ids());
     throw error;

@@ -131,8 +131,8 @@ export function createBackups(needs: BackupNeeds) {
     runState.lastError = null;
     try {
       // Nobody is told every hour that there are no nodes; whoever asks for a copy is.
-      const isDue = async () =>
-        Math.abs(now() - runState.lastDrive) >= driveEveryMs && (await coldTier?.isThere()) === true;
+      const isOld = !copies().at(-1)?.hasBots || Math.abs(now() - runState.lastDrive) >= driveEveryMs;
+      const isDue = async () => isOld && (await coldTier?.isThere()) === true;
       const isWanted = drive ?? (await isDue());
       if (isWanted) await coverFiles().catch((error) => log(`файлы перед копией: ${errorMessage(error)}`));
       let local: Snapshot;

@@ -64,13 +64,16 @@ export class HeldForOthers {
     return book.hasRoom(owner, sizeOf(note));
   }
 
-  /** A coordinator's latest note replaces its former one. One that the registry knows takes the place of a stranger's. */
+  /**
+   * A coordinator's latest note replaces its former one. One that the registry knows takes the place of a stranger's, and is
+   * kept in any case: without it whoever claims the chunk often enough could have it deleted.
+   */
   keep(chunkId: string, note: Note): void {
     const others = this.of(chunkId).filter(({ node }) => node !== note.node);
     if (others.length >= MAX_NOTES) {
-      const stranger = note.by === undefined ? others.findIndex(({ by }) => by !== undefined) : -1;
-      if (stranger < 0) return;
-      others.splice(stranger, 1);
+      if (note.by !== undefined) return;
+      const stranger = others.findIndex(({ by }) => by !== undefined);
+      if (stranger >= 0) others.splice(stranger, 1);
     }
     this.#set(chunkId, [...others, this.#compact(note)]);
     this.#table.commitSoon();
