@@ -577,6 +577,14 @@ test('a channel that was opened stays open, and one that was closed gets a key t
   await admin.client.postChannel(id, 'для своих');
   const post = liar.requests.findLast(({ route }) => route === 'rooms/channel/post');
   assert.ok(post && !told.some((key) => opens(key, JSON.parse(post.body))));
+
+  // No word of a far epoch has the key changed with each post.
+  liar.lie = (_route, reply) => reply;
+  admin.client.rooms.learnKind(id, { closed: 1e9 });
+  await admin.client.postChannel(id, 'раз');
+  const epoch = (await admin.client.getRoom(id)).keyEpoch;
+  await admin.client.postChannel(id, 'два');
+  assert.equal((await admin.client.getRoom(id)).keyEpoch, epoch);
 });
 
 test('what people wrote is shown where, when and by whom it was written', async (t) => {

@@ -29,6 +29,8 @@ export interface ChannelKind {
   noteKind(room: RoomView): void;
   /** Everybody may know the keys that it has: it was closed since they were made. */
   hasOpenKeys(room: RoomView): boolean;
+  /** This device has just made the key of that epoch: whoever names a later one can't have it changed again and again. */
+  noteOwnKey(roomId: string, epoch: number): void;
   /** A private channel is said to be open: one of its managers may have told it with these keys. */
   learnOpening(room: RoomView, wraps: readonly (readonly [epoch: string, wrapped: unknown])[]): Promise<void>;
 }
@@ -73,6 +75,10 @@ export function channelKind(c: Client): ChannelKind {
       room.type === 'channel' &&
       c.rooms.isClosed(room.id) &&
       Math.max(epochOf(room), newestHeld(room.id)) < sinceOf(room.id),
+
+    noteOwnKey(roomId, epoch) {
+      if (epoch < sinceOf(roomId)) c._kindSince.set(roomId, epoch);
+    },
 
     async learnOpening(room, wraps) {
       if (!isPublicChannel(room) || !c.rooms.isClosed(room.id)) return;

@@ -227,6 +227,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
         const circle = c.rooms.circleOf(roomId, sec);
         const key = c.rooms.keys.create(circle.keyRoom, epoch, Date.now() + (isRenewal ? SAME_CHANGE_MS : 0));
         c._staleKeys.delete(circle.keyRoom);
+        c.rooms.noteOwnKey(circle.keyRoom, epoch);
         await attempt(async () =>
           giveOne(circle, c.userId, await c.rooms.wrapTarget(c.userId), [[String(epoch), key]]),
         );
