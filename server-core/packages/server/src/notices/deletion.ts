@@ -138,7 +138,8 @@ export function createDeletion({ store, live, delivery, rules, routeAway, rooms 
       if (held.length > 0 && !held.some(isMeant)) return false;
       // Otherwise the next device that reads the history would show it again.
       store.takeAway(userId, msgId, chat, author);
-      keepDeletion(userId, deletion, server)();
+      // What never came here is on no device. Posts of rooms elsewhere don't pass through here.
+      if (roomId || held.length > 0) keepDeletion(userId, deletion, server)();
       return true;
     },
     routeDeletion,
