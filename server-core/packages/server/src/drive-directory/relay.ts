@@ -105,7 +105,10 @@ export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federa
 
     async quota(userId: string) {
       const request = { path: '/drive/usage', headers: { 'x-drive-owner': userId }, timeoutMs: USAGE_MS };
-      const used = fleet.nodes().map(async (endpoint) => {
+      // A stranger's node could have any user be over his quota.
+      const keepers = new Set(fleet.keepers());
+      const asked = fleet.nodes().filter((endpoint) => keepers.has(endpoint));
+      const used = asked.map(async (endpoint) => {
         const answer = await requests.askJson(endpoint, request).catch((): Fields => ({}));
         return Math.max(0, Number(answer.bytes) || 0);
       });

@@ -103,6 +103,17 @@ test('what a deleted account kept on the drive is given back, but for an archive
   assert.deepEqual(await kept('memorial', { reason: 'legacy', state: 'memorial' }), [true, true]);
 });
 
+test('a node that nobody has named counts nothing towards a quota', async (t) => {
+  const node = await startHubNode(t);
+  const liar = createServer((_, response) => response.end('{"ok":true,"bytes":1e15}'));
+  const endpoint = `http://127.0.0.1:${await listen(liar)}`;
+  t.after(() => liar.close().closeAllConnections());
+  const resolver = { [DOMAIN]: 'http://127.0.0.1:9' };
+  const { found, drive } = await startWithDrive(t, [node.url], { resolver });
+  found.push({ relayId: ABSENT, endpoint, group: 'x' });
+  assert.equal((await drive.relay.quota(`alice:${DOMAIN}`)).usedBytes, 0);
+});
+
 test('a node that answers any bytes hides no chunk', async (t) => {
   const node = await startHubNode(t);
   const liar = createServer((_, response) => response.end('any bytes'));
