@@ -24,7 +24,7 @@ export interface RecordTableOptions {
    */
   readonly former?: {
     readonly mark: number;
-    /** Also stands for their present state. */
+    /** The number by which earlier releases tell it. */
     readonly olderMark?: number;
     readonly records: Iterable<readonly [id: string, value: unknown]>;
   };
@@ -154,17 +154,16 @@ export class RecordTable {
   #takeFormer(db: Database, saved: ReadonlySet<string>): void {
     const { former } = this.#options;
     if (!former) {
-      db.db.exec('DROP TABLE IF EXISTS former');
+      db.db.exec('DROP TABLE IF EXISTS former; DROP TABLE IF EXISTS taken');
       return;
     }
-    const { mark, olderMark, records } = former;
-    const known = Number(db.prepare('PRAGMA user_version').get()?.user_version);
-    const takenAt = Number(db.prepare('PRAGMA application_id').get()?.application_id);
-    this.formerTakenAt = takenAt * 1000;
-    if (known === mark && takenAt > 0) return;
-    this.#changed = new Set(saved);
     db.db.exec('CREATE TABLE IF NOT EXISTS former (id TEXT PRIMARY KEY) WITHOUT ROWID');
-    const isTaken = known === mark || (known > 0 && known === olderMark);
+    db.db.exec('CREATE TABLE IF NOT EXISTS taken (mark INTEGER, at INTEGER)');
+    const { mark, olderMark = mark, records } = former;
+    const last = db.prepare('SELECT mark, at FROM taken').get();
+    const known = Number(db.prepare('PRAGMA user_version').get()?.user_version);
+    const isTaken = last ? last.mark === mark : known === olderMark;
+    this.formerTakenAt = isTaken && last ? Number(last.at) : Date.now();
     const gone = new Set(
       db
         .prepare('SELECT id FROM former')
@@ -172,20 +171,25 @@ export class RecordTable {
         .map(({ id }) => String(id)),
     );
     const present = new Set<string>();
-    for (const [id, value] of isTaken ? [] : records) {
-      if (value) present.add(id);
-      else present.delete(id);
-      if (!saved.has(id)) this.#take(id, value);
+    if (!isTaken) {
+      this.#changed = new Set(saved);
+      for (const [id, value] of records) {
+        if (value) present.add(id);
+        else present.delete(id);
+        if (!saved.has(id)) this.#take(id, value);
+      }
+      for (const id of gone.difference(present)) if (!saved.has(id)) this.#take(id, undefined);
     }
-    if (!isTaken) for (const id of gone.difference(present)) if (!saved.has(id)) this.#take(id, undefined);
-    const now = Math.floor(Date.now() / 1000);
-    this.formerTakenAt = now * 1000;
     db.transaction(() => {
-      this.#write(db, this.#changed);
-      db.db.exec(`PRAGMA user_version = ${mark}; PRAGMA application_id = ${now}`);
-      if (isTaken) return;
-      db.db.exec('DELETE FROM former');
-      for (const id of present) db.prepare('INSERT INTO former (id) VALUES (?)').run(id);
+      if (!isTaken) {
+        this.#write(db, this.#changed);
+        db.db.exec('DELETE FROM former');
+        for (const id of present) db.prepare('INSERT INTO former (id) VALUES (?)').run(id);
+      }
+      db.db.exec('DELETE FROM taken');
+      db.prepare('INSERT INTO taken (mark, at) VALUES (?, ?)').run(mark, this.formerTakenAt);
+      // An earlier release, after an update that was undone, goes by this one alone.
+      db.db.exec(`PRAGMA user_version = ${olderMark}`);
     });
   }
 
