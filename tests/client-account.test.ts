@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { describe, type TestContext, test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { derivePasswordKeys } from '@tarvesk/crypto';
+import { listOf } from '@tarvesk/wire';
 import { homeserverProcess, type Json } from './homeserver-process.ts';
 import { hostPrograms } from './host-programs.ts';
 import { type Lie, lyingHomeserver, STALLED } from './lying-homeserver.ts';
@@ -31,7 +32,7 @@ async function user(t: TestContext, userId: string, baseUrl: string) {
 }
 
 describe('an account and its homeserver', { concurrency: true }, () => {
-  test('settings stay as the user last saved them, whichever device stores its keys meanwhile', async (t) => {
+  test('settings stay as the user last saved them, whatever another device stores at the same moment', async (t) => {
     const baseUrl = await homeserver(t);
     const { client: phone } = await user(t, ANNA, baseUrl);
     const desktop = await new TarveskClient({ name: ANNA, userId: ANNA, baseUrl, deviceId: 'a2' }).init();
@@ -43,6 +44,14 @@ describe('an account and its homeserver', { concurrency: true }, () => {
       assert.equal((await Promise.all(saves))[0], true);
       assert.equal((await phone.getSelfSettings())?.theme, theme);
     }
+    const blocked = ['one:x.org', 'two:x.org'];
+    const records = await Promise.all(
+      [phone, desktop].map(async (client) => [client, await client.getPrivacy()] as const),
+    );
+    await Promise.all(
+      records.map(([client, record], i) => client.setPrivacy({ ...record, blocked: [blocked[i]] })),
+    );
+    assert.deepEqual(new Set(listOf((await phone.getPrivacy()).blocked)), new Set(blocked));
   });
 
   test('an account outlives a killed program, a lost device, a lost password and a lost backup', async (t) => {

@@ -38,3 +38,13 @@ export function joinedAfresh<Result>(work: () => Promise<Result>): () => Promise
     return next;
   };
 }
+
+/** Runs each job after all those before it, whatever became of them. */
+export function inTurn(): <Result>(job: () => Promise<Result>) => Promise<Result> {
+  let last: Promise<unknown> = Promise.resolve();
+  return (job) => {
+    const run = last.then(job);
+    last = run.catch(() => {});
+    return run;
+  };
+}

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { before, type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
-import type { Fields } from '@tarvesk/wire';
+import { type Fields, fieldsOf, listOf } from '@tarvesk/wire';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import type { ClientEvent } from '../src/client/types/events.ts';
 import { PostOffice, refused } from './support/post-office.ts';
@@ -339,7 +339,7 @@ test('settings that two devices change at one moment keep both changes', async (
   const names = { [BORIS]: 'Боря', 'gleb:x.org': 'Глеб' };
   await tablet.putSelfSettings({ ...theirs, folders: renamed, rooms: ['b', ROOM], names });
   await phone.putSelfSettings({ ...mine, rooms: [ROOM, 'a'], names: { 'vera:x.org': 'Вера' }, theme: 2 });
-  const { ekBackup, ...settings } = (await phone.getSelfSettings()) ?? {};
+  const { ekBackup, ...settings } = structuredClone(await phone.getSelfSettings()) ?? {};
   assert.deepEqual(settings, {
     folders: renamed,
     rooms: [ROOM, 'a', 'b'],
@@ -364,6 +364,43 @@ test('nobody is unblocked by a device that does not know of it yet', async () =>
   await tablet.account.readPrivacy();
   await tablet.setPrivacy({ ...theirs, blocked: ['gleb:x.org'], calls: 'none' });
   assert.deepEqual(stored, { blocked: ['vera:x.org', 'gleb:x.org'], calls: 'none' });
+});
+
+test('of several steps of one device none takes back another', async (t) => {
+  const office = new PostOffice();
+  const phone = await office.device(ANNA, { deviceId: 'phone' });
+  const stored: Fields = { privacy: { blocked: [] }, settings: { sound: false, theme: 1 } };
+  office.intercept = (path, body) => {
+    const name = path === 'privacy' ? 'privacy' : 'settings';
+    if (path !== 'privacy' && path !== 'self/settings') return undefined;
+    stored[name] = body[name] ?? stored[name];
+    return { [name]: stored[name] };
+  };
+  const people = [1, 2, 3, 4, 5].map((n) => `p${n}:x.org`);
+  await t.test('five people are blocked at once', async () => {
+    await Promise.all(
+      people.map(async (id) => {
+        const record = await phone.getPrivacy();
+        await phone.setPrivacy({ ...record, blocked: [...listOf(record.blocked), id] });
+      }),
+    );
+    assert.deepEqual(stored.privacy, { blocked: people });
+  });
+  await t.test('a part of the app that read long ago changes its own only', async () => {
+    const [old, record] = [await phone.getPrivacy(), await phone.getPrivacy()];
+    const after = await phone.setPrivacy({ ...record, blocked: [] });
+    await phone.getPrivacy();
+    await phone.setPrivacy({ ...old, calls: 'none' });
+    await phone.setPrivacy({ ...after, groups: 'none' });
+    assert.deepEqual(stored.privacy, { blocked: [], calls: 'none', groups: 'none' });
+  });
+  await t.test('a switch is tapped on and off', async () => {
+    const [mine, theirs] = [await phone.getSelfSettings(), await phone.getSelfSettings()];
+    const taps = [true, false].map((sound) => phone.putSelfSettings({ ...mine, sound }));
+    await Promise.all([...taps, phone.putSelfSettings({ ...theirs, theme: 2 })]);
+    const { sound, theme } = fieldsOf(stored.settings);
+    assert.deepEqual([sound, theme], [false, 2]);
+  });
 });
 
 test('the replay of own changes reads every page once and leaves the queues alone', async () => {

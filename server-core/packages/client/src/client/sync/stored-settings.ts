@@ -1,7 +1,7 @@
 /** The account's settings object on the homeserver, and a replay of everything own devices have shared. */
 import { nextTurn } from '@tarvesk/crypto';
 import { fedHash } from '@tarvesk/network';
-import { CLIENT, type Fields, fieldsOf, isFields, withQuery } from '@tarvesk/wire';
+import { CLIENT, isFields, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { INBOX_PATH } from '../net/paths.ts';
 import { RequestError, statusOf } from '../net/request-error.ts';
@@ -10,8 +10,8 @@ import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
+import { hostRecord } from './host-record.ts';
 import type { OwnDeviceSync, SyncMembers } from './types.ts';
-import { withChanges } from './with-changes.ts';
 
 const PATH = `${CLIENT}self/settings`;
 const PAGE_ROWS = 500;
@@ -19,8 +19,7 @@ const ROWS_PER_TURN = 25;
 
 export function storedSettings(c: Client) {
   let isReplayed = false;
-  /** The settings as the host knows them: what it gives back says by its difference what the host has changed. */
-  let known: Fields = {};
+  const hostSettings = hostRecord({});
 
   /** `ack=1` leaves the device's queues alone: what waits there is not for this replay. */
   function inboxPath(since: number): string {
@@ -50,21 +49,12 @@ export function storedSettings(c: Client) {
 
   return {
     async getSelfSettings() {
-      try {
-        const settings = await c.sync.readSettings();
-        known = structuredClone(settings ?? {});
-        return settings;
-      } catch {
-        known = {};
-        return null;
-      }
+      return hostSettings.get(() => c.sync.readSettings().catch(() => null));
     },
 
     async putSelfSettings(settings) {
       try {
-        const [before, after] = [known, structuredClone(settings ?? {})];
-        await c.sync.writeSettings((stored) => fieldsOf(withChanges(stored ?? {}, before, after)));
-        known = after;
+        await hostSettings.put(settings, (change) => c.sync.writeSettings((stored) => change(stored ?? {})));
         return true;
       } catch {
         return false;

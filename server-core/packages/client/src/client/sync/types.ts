@@ -31,7 +31,7 @@ export interface SyncMembers {
   resyncSentCopy(threadId: string, msg: Fields | null | undefined, isRoom?: boolean): Promise<boolean>;
   /** Null: none stored, or any failure. Writers that must not lose fields use `readSettings`. */
   getSelfSettings(): Promise<Fields | null>;
-  /** Stores what differs from the settings that were got or put last, and keeps what other devices have changed since. */
+  /** Stores what differs from the settings that the caller had got, and keeps what others have changed since. */
   putSelfSettings(settings: Fields | null): Promise<boolean>;
   /** Gives the host once more all that the own devices have ever shared. Once in the life of this object. */
   resyncSelfSettings(): Promise<void>;

@@ -5,6 +5,7 @@ import { cleanPrivacy, NEVER_SAVED } from '../../accounts/privacy.ts';
 import { createRecovery } from '../../accounts/recovery.ts';
 import { createRegistration } from '../../accounts/registration.ts';
 import { createSignIn } from '../../accounts/sign-in.ts';
+import { assertUnchanged } from '../../accounts/unchanged.ts';
 import { createVpnLogin } from '../../accounts/vpn-login.ts';
 import { createWalletKeys } from '../../accounts/wallet-key.ts';
 import type { Services } from '../../services.ts';
@@ -23,6 +24,7 @@ export function accountRoutes(services: Needs): Route[] {
   const passwords = createPasswordChange(services);
   const vpnLogin = createVpnLogin(services);
   const walletKeys = createWalletKeys(services);
+  const privacyOf = (userId: string) => store.getPrivacy(userId) ?? NEVER_SAVED;
 
   return [
     post('register', 'open', async ({ address, body }) => ({
@@ -59,9 +61,11 @@ export function accountRoutes(services: Needs): Route[] {
       return new Reply(403, { error, code: 'device-too-new', availableAt });
     }),
 
-    get('privacy', 'user', ({ userId }) => ({ privacy: store.getPrivacy(userId) ?? NEVER_SAVED })),
+    get('privacy', 'user', ({ userId }) => ({ privacy: privacyOf(userId) })),
     post('privacy', 'user', async ({ userId, body }) => {
-      const privacy = cleanPrivacy((await body()).privacy);
+      const { privacy: sent, replaces } = await body();
+      assertUnchanged(privacyOf(userId), replaces);
+      const privacy = cleanPrivacy(sent);
       store.putPrivacy(userId, privacy);
       return { ok: true, privacy };
     }),

@@ -1,0 +1,54 @@
+/**
+ * A record that the host reads, changes and gives back whole. What it changes is the difference from what this caller had
+ * read: other parts of the app and other devices have changed the rest meanwhile.
+ */
+import { inTurn } from '@tarvesk/basics';
+import { type Fields, fieldsOf } from '@tarvesk/wire';
+import { withChanges } from './with-changes.ts';
+
+/** Goes with copies (`{ ...record }`), and into no JSON. */
+const READ = Symbol('as it was read');
+
+/** Null: nothing was, and the record is meant to replace the stored one. */
+interface Read {
+  known: Fields | null;
+}
+
+interface Copy extends Fields {
+  [READ]?: Read;
+}
+
+export interface HostRecord {
+  get(read: () => Promise<Fields | null>): Promise<Fields | null>;
+  /** `write` gets how to change what is stored, and may use it several times. Its result is a record for the host. */
+  put(record: Copy | null, write: (change: (stored: Fields) => Fields) => Promise<unknown>): Promise<Fields>;
+}
+
+export function hostRecord(known: Fields | null): HostRecord {
+  const next = inTurn();
+  /** For a host that gives back no copy, but an object of its own. */
+  let last: Read = { known };
+
+  return {
+    // After the changes that are on their way: a switch that is tapped twice ends where it was.
+    get: (read) =>
+      next(async () => {
+        const record = await read();
+        last = { known: structuredClone(record ?? {}) };
+        return record && { ...record, [READ]: last };
+      }),
+
+    put(record, write) {
+      const read = record?.[READ] ?? last;
+      const wanted = structuredClone(fieldsOf(record));
+      return next(async () => {
+        const { known } = read;
+        const change = (stored: Fields): Fields =>
+          known ? fieldsOf(withChanges(stored, known, wanted)) : wanted;
+        const record = fieldsOf(await write(change));
+        read.known = wanted;
+        return { ...record, [READ]: { known: structuredClone(record) } };
+      });
+    },
+  };
+}
