@@ -88,7 +88,10 @@ test('legs that never finish their frames hold a small part of a small machine',
   const legs = await Promise.all(Array.from({ length: 17 }, () => stranger()));
   for (const [at, leg] of legs.entries()) {
     const join = encodeFrame(frameKey(PSK), bytes(JSON.stringify({ callId: `c${at}` })));
-    leg.on('error', () => {}).write(Buffer.concat([authToken(PSK), join, begun]));
+    leg
+      .on('error', () => {})
+      .resume()
+      .write(Buffer.concat([authToken(PSK), join, begun]));
   }
   while (legs.filter(({ closed }) => closed).length < 1) await new Promise((wait) => setTimeout(wait, 5));
 });

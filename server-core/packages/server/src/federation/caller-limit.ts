@@ -1,28 +1,13 @@
-/** Keeps one caller from taking all the searches for other servers that requests without a login may cause. */
-import { addressBlock } from '@tarvesk/platform';
+/** Searches for other servers that requests without a login cause take turns: anybody can name any number of silent ones. */
+import { createTurns } from '@tarvesk/basics';
+import { networkOf } from '@tarvesk/basics/address-block';
 
-const MAX_FOR_CALLER = 10;
-const MAX_IN_ALL = 200;
+/** Each holds a request until it is answered. */
+const SEARCHES = { places: 200, isLong: true, maxWaiting: 1000 };
 
-/** Gives null, and does nothing, while too much of the caller's work still runs. */
-export type CallerLimit = <T>(caller: string, work: () => Promise<T>) => Promise<T | null>;
+export type CallerLimit = <T>(caller: string, work: () => Promise<T>) => Promise<T>;
 
 export function createCallerLimit(): CallerLimit {
-  const running = new Map<string, number>();
-  let inAll = 0;
-  return async (caller, work) => {
-    const network = addressBlock(caller);
-    const own = running.get(network) ?? 0;
-    if (own >= MAX_FOR_CALLER || inAll >= MAX_IN_ALL) return null;
-    running.set(network, own + 1);
-    inAll++;
-    try {
-      return await work();
-    } finally {
-      inAll--;
-      const left = (running.get(network) ?? 1) - 1;
-      if (left > 0) running.set(network, left);
-      else running.delete(network);
-    }
-  };
+  const inTurn = createTurns(SEARCHES);
+  return (caller, work) => inTurn(networkOf(caller), work);
 }

@@ -1,21 +1,23 @@
 /** How fast a room's lists may grow: every change of a room costs more the more names it holds, invented ones too. */
-import { createTokenBuckets } from '@tarvesk/basics';
+import { createPace, senderOf } from '@tarvesk/basics';
 import type { Rules } from '../rules.ts';
 
-/** Far beyond what even a much announced channel gains in that time from one homeserver. */
-const JOINS = { size: 3000, fillMs: 10 * 60_000 };
+/** Leaves a homeserver 3000, far beyond what even a much announced channel gains in that time from one. */
+const CHANGES = { most: 24_000, ms: 10 * 60_000 };
 
 interface JoinPaceNeeds {
   rules: Pick<Rules, 'isOurDomain' | 'domainOf'>;
   now: () => number;
 }
 
-/** Gives the test whether an operation has to wait: joins count for the user's homeserver, invitations for who invites. */
+/** Gives the test whether an operation has to wait. Joins of this server's own users never do. */
 export function createJoinPace({ rules, now }: JoinPaceNeeds): (op: string, me: string) => boolean {
-  const take = createTokenBuckets({ ...JOINS, now });
+  const [mayJoin, mayInvite] = [createPace({ ...CHANGES, now }), createPace({ ...CHANGES, now })];
   return (op, me) => {
-    if (op === 'invite') return !take(me);
     const domain = rules.domainOf(me) ?? '';
-    return op === 'join' && !rules.isOurDomain(domain) && !take(domain.toLowerCase());
+    const isOwn = rules.isOurDomain(domain);
+    const by = isOwn ? [me] : senderOf(domain.toLowerCase(), me);
+    if (op === 'invite') return !mayInvite(by);
+    return op === 'join' && !isOwn && !mayJoin(by);
   };
 }

@@ -5,6 +5,7 @@ import type { IncomingMessage } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { fedHash } from '@tarvesk/network';
@@ -171,7 +172,7 @@ test('an unsigned destructive request counts only when its sender confirms it', 
   assert.equal(home.framesOf(bob, 'conv-purge').length, 1);
 });
 
-test('an unsigned caller makes the server ask only so many others at a time, and stops no other caller', async (t) => {
+test('an unsigned caller makes the server ask only so many others at a time, and 24 of them stop no other', async (t) => {
   const { home } = await twoServers(t);
   const waiting: (() => void)[] = [];
   const ask = () => new Promise<null>((resolve) => waiting.push(() => resolve(null)));
@@ -181,15 +182,18 @@ test('an unsigned caller makes the server ask only so many others at a time, and
     const request = { headers: { 'x-tarvesk-origin': 'x.test', from } } as unknown as IncomingMessage;
     return fedVerified(request, `${FED}delete`, null, { _vid: 'v' });
   };
-  const asked = Array.from({ length: 10 }, (_, index) => verify(`2001:db8:0:1:0:0:0:${index}`));
-  assert.equal(await verify('2001:db8:0:1:0:0:0:a'), false);
-  assert.equal(waiting.length, 10);
-  asked.push(verify('192.0.2.1'));
-  assert.equal(waiting.length, 11);
-  for (const answer of waiting.splice(0)) answer();
+  const asked = Array.from({ length: 24 * 30 }, (_, n) => verify(`192.0.${n % 24}.1`));
+  await nextTurn();
+  const begun = waiting.length;
+  assert.ok(begun < 200);
+  asked.push(verify('2001:db8::1'));
+  await nextTurn();
+  assert.equal(waiting.length, begun + 1);
+  while (waiting.length > 0) {
+    waiting.shift()?.();
+    await nextTurn();
+  }
   await Promise.all(asked);
-  void verify('2001:db8:0:1:0:0:0:a');
-  assert.equal(waiting.length, 1);
 });
 
 test('a large body is looked at only when all else about its signature is in order', async () => {

@@ -65,7 +65,9 @@ test('what strangers leave unfinished takes little room, and none from users', a
   });
   const { token } = fixture.user('anna');
   const begin = async (path: string) => {
-    const socket = connect(port, '127.0.0.1').on('error', () => {});
+    const socket = connect(port, '127.0.0.1')
+      .on('error', () => {})
+      .resume();
     await once(socket, 'connect');
     const head = `POST ${path} HTTP/1.1\r\nhost: x\r\nauthorization: Bearer ${token}\r\ncontent-length: ${20 * MB}`;
     socket.write(`${head}\r\n\r\n${'y'.repeat(16 * MB)}`);

@@ -456,13 +456,14 @@ test("a room's record stays small enough to be read by every operation", async (
   await does(ann, 'leave');
 });
 
-test('a homeserver that invents users fills no room with them', async (t) => {
+test('who joins without end keeps nobody else of his homeserver out', async (t) => {
   const { server, refused, does } = await start(t, 'channel', { privacy: 'public' });
   // Refused joins count as well, and cost less here.
   for (let n = 0; n < 3000; n++) {
-    await server.rooms.roomOp('join', `u${n}:far.test`, { roomId: '!none:a.test' });
+    await server.rooms.roomOp('join', 'eve:far.test', { roomId: '!none:a.test' });
   }
-  await refused('one:far.test', 'join', {}, 429);
+  await refused('eve:far.test', 'join', {}, 429);
+  await does('neighbour:far.test', 'join');
   await does('one:other.test', 'join');
 });
 
