@@ -1,8 +1,8 @@
 /** Chunks of users on their way to the nodes and back: many devices reach their homeserver only. */
 
-import { AppError, createShares } from '@tarvesk/basics';
+import { AppError, createShares, createTurns } from '@tarvesk/basics';
 import { DRIVE_TARGET } from '@tarvesk/network';
-import { addressBlock } from '@tarvesk/platform';
+import { networkOf } from '@tarvesk/platform';
 import { asText, type Fields, listOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { type FleetChunks, isChunkId } from './chunks.ts';
@@ -44,8 +44,8 @@ export interface Release {
 }
 
 export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federation }: RelayNeeds) {
-  // Anybody may use the relay, as the nodes themselves, but each only a part of it.
-  const shared = createShares({ perOwner: 12, total: 64, maxWaiting: 1000 });
+  // Anybody may use the relay, as the nodes themselves, and a node that is silent may hold up each for long.
+  const shared = createTurns({ places: 64, isLong: true, maxWaiting: 1000 });
   // Nodes read the long lists of one server slowly, one after the other.
   const inTurn = createShares({ perOwner: 1, total: 8, waitingPerOwner: 20 });
 
@@ -69,7 +69,7 @@ export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federa
   return {
     /** The answer of the node that took the chunk, as it came. */
     put: (caller: string, bytes: Uint8Array, { owner, pin }: { owner: string; pin: string }) =>
-      shared(addressBlock(caller), async () => {
+      shared(networkOf(caller), async () => {
         const place = pin ? await pins.resolvePin(pin) : undefined;
         return chunks.put(bytes, {
           nodes: [...new Set(place ? [place.endpoint, ...fleet.keepers()] : fleet.keepers())],
@@ -84,10 +84,10 @@ export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federa
 
     /** Null when no node has it. */
     get: (caller: string, id: string): Promise<Buffer | null> =>
-      shared(addressBlock(caller), () => chunks.get(id, { nodes: fleet.nodes(), timeoutMs: CHUNK_MS })),
+      shared(networkOf(caller), () => chunks.get(id, { nodes: fleet.nodes(), timeoutMs: CHUNK_MS })),
 
     have: (caller: string, id: string): Promise<boolean> =>
-      shared(addressBlock(caller), () => chunks.have(id, { nodes: fleet.nodes(), timeoutMs: HAVE_MS })),
+      shared(networkOf(caller), () => chunks.have(id, { nodes: fleet.nodes(), timeoutMs: HAVE_MS })),
 
     release: (userId: string, ids: unknown): Promise<Release> =>
       tellNodes('/drive/delete', userId, { ids: chunkIds(ids).slice(0, MAX_RELEASED) }),

@@ -142,6 +142,23 @@ test('a silent node holds up nobody, and is no proof that a chunk is gone', asyn
   assert.deepEqual([status, body.error], [503, 'узлы недоступны']);
 });
 
+test('while a node is silent, those who ask for countless chunks keep nobody else waiting', async (t) => {
+  const asked: string[] = [];
+  const silent = createServer(({ url = '' }) => asked.push(url));
+  const url = `http://127.0.0.1:${await listen(silent)}`;
+  t.after(() => silent.close().closeAllConnections());
+  const { drive } = await startWithDrive(t, [url]);
+  const ask = (from: string) => {
+    const id = idOf(randomBytes(8));
+    drive.relay.get(from, id).catch(() => {});
+    return id;
+  };
+  for (let n = 0; n < 900; n++) ask(`203.0.${n % 6}.1`);
+  const wanted = ask('198.51.100.1');
+  await until(() => asked.some((path) => path.includes(wanted)));
+  assert.ok(asked.length < 64);
+});
+
 test('whoever sends list after list keeps nobody else from the nodes', async (t) => {
   const asking: (readonly [owner: string, answer: () => void])[] = [];
   const node = createServer((req, res) => {
