@@ -25,7 +25,7 @@ export interface StoredChunk {
   id: string;
   /** The node that took it. */
   ep: string;
-  /** How many copies there are; unknown from older nodes, and none where only a stranger says so. */
+  /** How many copies there are; unknown from older nodes. */
   stored: number | undefined;
 }
 
@@ -52,10 +52,10 @@ export function createOwnChunks(
     /** Fails when no node stored it. */
     putChunk(ct: Uint8Array, pin?: Pick<Pin, 'endpoint' | 'pin' | 'isProven'> | null): Promise<StoredChunk> {
       const id = chunkIdOf(ct);
-      const keepers = fleet.keepers();
       onTry(id);
       return chunks.put(ct, {
-        nodes: [...new Set(pin ? [pin.endpoint, ...keepers] : keepers)],
+        nodes: fleet.keepers(),
+        place: pin,
         owner,
         pin: pin?.pin,
         timeoutMs: CHUNK_MS,
@@ -65,16 +65,19 @@ export function createOwnChunks(
           if (answer.ok !== true || !answer.id) throw new AppError('ответ без id');
           // What is stored under another id could never be found again.
           if (asText(answer.id).toLowerCase() !== id) throw new AppError('чужой id');
-          if (!pin?.isProven && !keepers.includes(ep)) return { id, ep, stored: 0 };
           return { id, ep, stored: typeof answer.stored === 'number' ? answer.stored : undefined };
         },
       });
     },
     /** Null when no node has it, or only damaged copies; fails while a node that may have it is silent. */
     getChunk: (id: string, preferEp?: string): Promise<Buffer | null> => tryGet(id, preferEp, TRIES - 1),
-    /** As far as the operator's nodes know, and `ep`; see `copies` of the fleet's chunks. */
-    copiesOf: (id: string, ep?: string): Promise<number | undefined> =>
-      chunks.copies(id, [...new Set(ep ? [ep, ...fleet.keepers()] : fleet.keepers())], HAVE_MS),
+    /** As far as the named nodes know, and that of the administrator's disk; see `copies` of the fleet's chunks. */
+    copiesOf: (id: string, diskAt: string | undefined, untold?: number): Promise<number | undefined> =>
+      chunks.copies(id, {
+        nodes: [...new Set(diskAt ? [diskAt, ...fleet.keepers()] : fleet.keepers())],
+        timeoutMs: HAVE_MS,
+        untold,
+      }),
     haveChunk: (id: string, preferEp?: string): Promise<boolean> =>
       chunks.have(id, { nodes: nodesFrom(preferEp), holder: preferEp, timeoutMs: HAVE_MS }),
   };

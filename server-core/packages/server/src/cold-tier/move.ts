@@ -15,7 +15,7 @@ const CONFIRMED_AT_ONCE = 4;
 /** `moved`: the fleet has it now. `dropped`: a cached copy went. `nothing`: it stays as it is. */
 export type Outcome = 'moved' | 'dropped' | 'nothing';
 
-/** Whether the own copy of a chunk may go: it may not while the fleet has a single one, or is only said to have more. */
+/** Whether the own copy of a chunk may go: it may not while nobody named knows of two others. */
 type Safety = 'safe' | 'alone' | 'lost';
 
 /** What the fleet has said of chunks in this run. */
@@ -31,11 +31,10 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
   const { storage, key, chunks, disks, releases, packs, now } = parts;
   const fetches = createTurns(FETCHES);
 
-  async function safetyOf(id: string, { ep, alone = false }: ColdDescriptor): Promise<Safety> {
-    const copies = await chunks.copiesOf(id, alone ? undefined : ep);
-    if (copies === undefined && (await chunks.haveChunk(id, ep))) return alone ? 'alone' : 'safe';
-    if (!copies) return 'lost';
-    return copies < ENOUGH_COPIES ? 'alone' : 'safe';
+  async function safetyOf(id: string, { ep, pin, alone }: ColdDescriptor): Promise<Safety> {
+    const copies = await chunks.copiesOf(id, pin ? ep : undefined, alone ? undefined : ENOUGH_COPIES);
+    if (copies === 0) return 'lost';
+    return copies === undefined || copies < ENOUGH_COPIES ? 'alone' : 'safe';
   }
 
   async function safetyOfAll(cold: ColdDescriptor, memo: HaveMemo): Promise<Safety> {
@@ -91,8 +90,7 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
     const [old, stored] = [entry.cold, [] as ColdChunk[]];
     const ids = () => stored.map((chunk) => chunk.id);
     try {
-      // Whoever took it without telling of two copies is not asked again.
-      const pin = old?.alone ? null : await disks.pickPin();
+      const pin = await disks.pickPin();
       const place = await storeSlices(id, entry, pin, stored);
       if (place) {
         await confirm(stored, place.ep);

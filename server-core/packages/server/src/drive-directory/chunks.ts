@@ -6,6 +6,7 @@ import { bytesToHex, isHex64 } from '@tarvesk/crypto/bytes';
 import { type HttpReply, isSuccess } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
 import type { NodeRequest, NodeRequests } from './node-requests.ts';
+import type { ResolvedPin } from './pins.ts';
 
 /** What a node takes and gives. */
 export const MAX_CHUNK_BYTES = 8 * 1024 * 1024 + 4096;
@@ -24,6 +25,8 @@ interface PutOptions<T> {
   owner: string;
   /** The id of the node that keeps a copy on a drive of its own. */
   pin?: string | undefined;
+  /** Where that node is. */
+  place?: Pick<ResolvedPin, 'endpoint' | 'isProven'> | null | undefined;
   caller?: string | undefined;
   timeoutMs: number;
   /** Throws for an answer that is none. */
@@ -64,16 +67,19 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
   return {
     /** The first node that takes it. Fails with what the last one said. */
     async put<T>(bytes: Uint8Array, options: PutOptions<T>): Promise<T> {
-      const { nodes, owner, pin, caller, timeoutMs, read, nobody } = options;
+      const { nodes, owner, pin, place, caller, timeoutMs, read, nobody } = options;
       const headers = {
         'content-type': 'application/octet-stream',
         ...(owner && { 'x-drive-owner': owner }),
         ...(pin && { 'x-drive-pin': pin }),
       };
+      const request = { method: 'PUT', path: '/drive/put', headers, body: bytes, caller, timeoutMs };
+      const isSure = place && (place.isProven || nodes.includes(place.endpoint));
+      // Any node can claim a drive that doesn't sign: it gets the chunk, but not alone.
+      if (place && !isSure) await ask(place.endpoint, request).catch(() => {});
       let last = nobody;
-      for (const endpoint of inOrder(nodes)) {
+      for (const endpoint of inOrder([...new Set(isSure ? [place.endpoint, ...nodes] : nodes)])) {
         try {
-          const request = { method: 'PUT', path: '/drive/put', headers, body: bytes, caller, timeoutMs };
           const reply = await ask(endpoint, request);
           if (isSuccess(reply.status)) return read(reply, endpoint);
           last = `${endpoint} → ${reply.status}`;
@@ -106,13 +112,19 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
       return found === true;
     },
 
-    /** How many copies these nodes know of. Undefined when there may be more: one is silent, or too old to tell. */
-    async copies(id: string, nodes: readonly string[], timeoutMs: number): Promise<number | undefined> {
+    /**
+     * How many copies these nodes know of. Undefined when there may be more. Older nodes only say that they have it: `untold`
+     * is what that counts for.
+     */
+    async copies(
+      id: string,
+      { nodes, timeoutMs, untold }: Search & { untold: number | undefined },
+    ): Promise<number | undefined> {
       const request = { path: `/drive/have/${id}`, timeoutMs };
       const told = await Promise.all(
         inOrder(nodes).map((endpoint) =>
           askJson(endpoint, request).then(
-            ({ stored }) => (typeof stored === 'number' ? stored : undefined),
+            ({ stored, has }) => (typeof stored === 'number' ? stored : has === true ? untold : undefined),
             () => undefined,
           ),
         ),

@@ -72,7 +72,8 @@ export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federa
       shared(networkOf(caller), async () => {
         const place = pin ? await pins.resolvePin(pin) : undefined;
         return chunks.put(bytes, {
-          nodes: [...new Set(place ? [place.endpoint, ...fleet.keepers()] : fleet.keepers())],
+          nodes: fleet.keepers(),
+          place,
           owner,
           pin: place?.nodeId ?? pin,
           caller,

@@ -103,6 +103,16 @@ test('what a deleted account kept on the drive is given back, but for an archive
   assert.deepEqual(await kept('memorial', { reason: 'legacy', state: 'memorial' }), [true, true]);
 });
 
+test('a chunk for a drive that a stranger’s node claims is stored elsewhere too', async (t) => {
+  const node = await startHubNode(t);
+  const liar = createServer((_, response) => response.end(JSON.stringify({ ok: true, id: ABSENT })));
+  const endpoint = `http://127.0.0.1:${await listen(liar)}`;
+  t.after(() => liar.close().closeAllConnections());
+  const { coldTier } = await startWithDrive(t, [node.url], { resolver: { [DOMAIN]: 'http://127.0.0.1:9' } });
+  const { id, ep } = await coldTier.putChunk(randomBytes(10), { endpoint, pin: ABSENT, isProven: false });
+  assert.deepEqual([ep, await node.hub.have(id)], [node.url, true]);
+});
+
 test('a node that nobody has named counts nothing towards a quota', async (t) => {
   const node = await startHubNode(t);
   const liar = createServer((_, response) => response.end('{"ok":true,"bytes":1e15}'));
