@@ -29,6 +29,19 @@ async function sender(t: TestContext, port: number, host = LOCAL.host, ownPort =
   };
 }
 
+test('a port that stays taken costs no open files', async (t) => {
+  const { port, close } = await createRendezvous(LOCAL);
+  t.after(close);
+  const sockets = () => {
+    const { libuv } = process.report.getReport() as { libuv: { type: string }[] };
+    return libuv.filter(({ type }) => type === 'udp').length;
+  };
+  const before = sockets();
+  for (let n = 0; n < 3; n++) await assert.rejects(createRendezvous({ ...LOCAL, port }), /EADDRINUSE/);
+  for (let turn = 0; turn < 2; turn++) await new Promise(setImmediate);
+  assert.equal(sockets(), before);
+});
+
 test('the reflector tells a prober its own address, and answers nothing else', async (t) => {
   const reflector = await createRendezvous(LOCAL);
   t.after(reflector.close);

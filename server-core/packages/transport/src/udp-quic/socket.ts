@@ -29,7 +29,13 @@ export async function openUdpSocket(
     }
   });
   socket.bind(port, host, bound.resolve);
-  await bound.promise;
+  try {
+    await bound.promise;
+  } catch (error) {
+    // Callers try again for as long as the port is taken.
+    socket.close();
+    throw error;
+  }
 
   try {
     socket.setRecvBufferSize(RECEIVE_BYTES);
