@@ -185,6 +185,24 @@ test('what was locked for years reaches its people after the death of its author
   }
 });
 
+test('two sides of a chat that set its auto-delete period at once both show the shorter one', async (t) => {
+  const { user } = await homeservers(t, 'one.test', 'two.test');
+  const people = await Promise.all([user('anna'), user('clara', 'two.test')]);
+  const [anna, clara] = people;
+  await anna.client.send(clara.userId, 'hello');
+  await clara.client.send(anna.userId, 'hello');
+  const set = [
+    clara.client.setDmRetention(anna.userId, '1mo'),
+    anna.client.setDmRetention(clara.userId, '1d'),
+  ];
+  for (const result of await Promise.all(set)) assert.ok('ok' in result);
+  for (const [i, { client }] of people.entries()) {
+    const peer = people[1 - i]?.userId ?? '';
+    const period = () => client.getDmRetention(peer);
+    await until('the common period', () => period()?.ttl === '1d' && period()?.owner === anna.userId);
+  }
+});
+
 test('one side of a chat sets its auto-delete period, and the other cannot loosen it', async (t) => {
   const { clock, server, user } = await homeservers(t, 'one.test');
   const [anna, boris] = await Promise.all([user('anna'), user('boris')]);

@@ -130,13 +130,11 @@ export function createPurge({
       const body = { to, from, mediaIds: mediaIds.slice(0, MAX_MEDIA) };
       if (!(await routeAway(to, 'media-purge', body))) purgeMedia(from, mediaIds);
     },
-    async routeDmRetention(to: string, from: string, record: Record<string, unknown>) {
-      const ttl = String(record.ttl ?? '');
-      const owner = typeof record.owner === 'string' ? record.owner : null;
-      const at = Number(record.at) || now();
-      const sent = await routeAway(to, 'dm-retention', { to, from, ttl, owner, at }, { verify: true });
+    async routeDmRetention(to: string, from: string, { ttl, at }: { ttl: string; at: number }) {
+      const change = { ttl, owner: from, at };
+      const sent = await routeAway(to, 'dm-retention', { to, from, ...change }, { verify: true });
       if (sent) assertNotLost(sent);
-      else if (!delivery.recipientGone(to)) store.setDmRetention(to, from, { ttl, owner, at });
+      else if (!delivery.recipientGone(to)) store.setDmRetention(to, from, change);
     },
   };
 }

@@ -146,7 +146,7 @@ test('notices for a user who does not exist are answered as ever, and leave noth
   await home.routeInvite(nobody, { id: '!r:home.test' });
   await home.routeDeletion(nobody, { msgId: 'm', roomId: null, peer: ann });
   await home.routeConvPurge(nobody, ann, ['m'], []);
-  await home.routeDmRetention(nobody, ann, { ttl: '1d', owner: ann, at: START });
+  await home.routeDmRetention(nobody, ann, { ttl: '1d', at: START });
   assert.deepEqual(rows(), [0, 0, 0, 0]);
 });
 

@@ -119,11 +119,12 @@ test('a sender learns at once or later that the recipient is gone, and why nothi
 
 test('a notice that was judged is not tried again; one that met a wrong clock is', async (t) => {
   const { clock, home, peer, ann, bob } = await twoServers(t);
-  peer.store.setDmRetention(bob, ann, { ttl: '1w', owner: bob, at: START });
+  peer.store.setDmRetention(bob, ann, { ttl: '1w', owner: ann, at: START });
   const answer = await home.federationPost('peer.test', `${FED}dm-retention`, {
     to: bob,
     from: ann,
     ttl: '1d',
+    at: START - 1,
   });
   assert.deepEqual([answer.ok, answer.status], [false, 409]);
   assert.deepEqual(outboxOf(home.store), []);
@@ -132,15 +133,15 @@ test('a notice that was judged is not tried again; one that met a wrong clock is
   clock.now += DAY;
   assert.equal((await home.post('peer.test', 'receipt', late)).status, 403);
   await peer.goDark();
-  await home.routeDmRetention(bob, ann, { ttl: '1d', owner: ann, at: clock.now });
-  await home.routeDmRetention(bob, ann, { ttl: '', owner: ann, at: clock.now + 1 });
+  await home.routeDmRetention(bob, ann, { ttl: '1d', at: clock.now });
+  await home.routeDmRetention(bob, ann, { ttl: '', at: clock.now + 1 });
   assert.deepEqual(
     outboxOf(home.store).map((item) => item.kind !== 'media' && item.body.ttl),
     [''],
     'the newer setting makes the older one void',
   );
   await peer.listen();
-  await home.routeDmRetention(bob, ann, { ttl: '1d', owner: ann, at: clock.now });
+  await home.routeDmRetention(bob, ann, { ttl: '1d', at: clock.now });
   assert.equal(outboxOf(home.store).length, 1, 'but an older one that comes through late does not');
 });
 

@@ -54,7 +54,7 @@ test('between users of two servers, a second domain among them, everything arriv
       ['second'],
     );
 
-    await here.routeDmRetention(to, from, { ttl: '1d', owner: from, at: clock.now });
+    await here.routeDmRetention(to, from, { ttl: '1d', at: clock.now });
     assert.equal(there.store.dmRetention(to, from)?.ttl, '1d');
 
     await here.routeMediaPurge(to, from, ['blob']);

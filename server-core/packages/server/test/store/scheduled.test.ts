@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { seededRandom } from '../../../../../tests/random.ts';
 import { Store } from '../../src/store/index.ts';
 import { timedChats } from '../../src/store/messages/timed-chats.ts';
 import { total } from '../steps.ts';
@@ -10,6 +11,7 @@ const BOB = 'bob:x.org';
 const EVE = 'eve:y.org';
 const DAY = 86_400_000;
 const clock = { now: 1_700_000_000_000 };
+type Period = Parameters<Store['setDmRetention']>[2];
 const open = () => new Store('', { now: () => clock.now });
 
 test('a scheduled send belongs to its owner', () => {
@@ -96,12 +98,39 @@ test('forgotten sends leave, those still ahead stay', () => {
   assert.ok(scheduledOf(store, 'tl_far'));
 });
 
+test('two sides that choose a period before they hear of each other end with the same', () => {
+  for (let seed = 1; seed <= 40; seed++) {
+    const store = open();
+    const random = seededRandom(seed);
+    const sides = [ANN, BOB].map((me, i) => ({ me, peer: [BOB, ANN][i] ?? '', onItsWay: [] as Period[] }));
+    const hear = ({ me, peer, onItsWay }: (typeof sides)[number]) => {
+      const change = onItsWay.shift();
+      if (change) store.setDmRetention(peer, me, change);
+      return change;
+    };
+    for (let at = 1; at <= 30; at++) {
+      const side = sides[Math.floor(random() * 2)] ?? assert.fail();
+      const ttl = ['', '1d', '1w', 'forever'][Math.floor(random() * 4)] ?? '';
+      const change = { owner: side.me, ttl, at };
+      if (random() < 0.5) hear(side);
+      else if (store.setDmRetention(side.me, side.peer, change).ok) side.onItsWay.push(change);
+    }
+    for (const side of sides) while (hear(side));
+    const [ann, bob] = sides.map(({ me, peer }) => store.dmRetention(me, peer));
+    assert.deepEqual([ann?.ttl, ann?.owner], [bob?.ttl, bob?.owner], `seed ${seed}`);
+  }
+});
+
 test('while a chat has a period, only its owner changes it', () => {
   const store = open();
   const set = (owner: string, ttl: string, at: number) =>
     store.setDmRetention(ANN, BOB, { owner, ttl, at }).ok;
   assert.equal(store.dmRetention(ANN, BOB), null);
-  assert.deepEqual([set(ANN, '1d', 1), set(ANN, '1w', 2), set(BOB, '', 3)], [true, true, false]);
+  assert.deepEqual([set(ANN, '1d', 1), set(ANN, '1w', 2)], [true, true]);
+  set(BOB, '', 3);
+  const bobs = { owner: BOB, ttl: '', at: 3 };
+  store.setDmRetention(BOB, ANN, { owner: ANN, ttl: '1w', at: 2 });
+  assert.equal(store.setDmRetention(BOB, ANN, bobs).ok, false);
   assert.equal(timedChats(store, ANN).get(BOB)?.ttl, '1w');
   assert.equal(set(ANN, '', 4), true);
   assert.deepEqual(store.dmRetention(ANN, BOB), { ttl: '', owner: null, at: 4 });

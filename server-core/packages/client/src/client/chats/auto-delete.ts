@@ -1,5 +1,5 @@
 /** The auto-delete period that both sides of a direct chat share. The homeservers hold it, and delete by it themselves. */
-import { errorMessage, joined } from '@tarvesk/basics';
+import { errorMessage, joinedAfresh } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { DELETE_PATH, type KnownChat, listable } from '../purge/known-chat.ts';
@@ -20,7 +20,10 @@ export interface RetentionNotice {
 }
 
 export interface AutoDeleteMembers {
-  /** `ttl` is the name of a period; empty switches it off, after which either side may set it. */
+  /**
+   * `ttl` is the name of a period; empty switches it off, after which either side may set it. When both sides choose at
+   * once, the shorter period counts.
+   */
   setDmRetention(peer: string, ttl?: string): Promise<RetentionResult>;
   getDmRetention(peer: string): DmRetention | null;
   canSetDmRetention(peer: string): boolean;
@@ -51,7 +54,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
     return sent?.msgId;
   }
 
-  const loadDmRetention = joined(async () => {
+  const loadDmRetention = joinedAfresh(async () => {
     try {
       const { retention } = await c._get(`${CLIENT}dm-retention`);
       for (const entry of listOf(retention).filter(isFields)) {
@@ -113,12 +116,10 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
     chats: {
       noteRetention(peer, notice) {
         if (!peer || peer === c.userId) return;
+        // The homeserver knows which period counts when both sides have chosen one.
+        void loadDmRetention();
         const { at } = notice;
-        if (at && at < (held(peer)?.at ?? 0)) return;
-        if (!isCredible(peer, notice)) {
-          void loadDmRetention();
-          return;
-        }
+        if ((at && at < (held(peer)?.at ?? 0)) || !isCredible(peer, notice)) return;
         const ttl = textOr(notice.ttl, '');
         hold(peer, { ttl, owner: ttl ? notice.by || peer : null, at: at || c.nowMs() });
       },

@@ -109,6 +109,7 @@ const ADDED_COLUMNS = [
   ['devices', 'info', 'TEXT'],
   ['channel_posts', 'rseq', 'INTEGER'],
   ['dm_retention', 'peerAt', 'INTEGER'],
+  ['dm_retention', 'other', 'TEXT'],
   ['channel_keys', 'grantor', 'TEXT'],
   ['channel_keys', 'failed', 'TEXT'],
   ['purged', 'roomId', 'TEXT'],

@@ -1,18 +1,31 @@
 /** The auto-delete period that the two sides of a direct chat share, as this server's user has it. */
-import { num, type StoreCore, statedTime } from '../database/core.ts';
+import { retentionSeconds } from '../../retention.ts';
+import { num, type StoreCore, statedTime, textOrNull } from '../database/core.ts';
 import { MAX_CHAT_RECORDS } from '../database/limits.ts';
 import { allRetentions, type DmRetention, type PeerRetention, toRetention } from './timed-chats.ts';
 
 interface RetentionChange {
-  ttl?: string | null;
+  ttl: string;
   /** Who makes the change, also when switching off. */
-  owner?: string | null;
+  owner: string;
   at?: number;
+}
+
+interface Wish {
+  readonly by: string;
+  readonly ttl: string;
+}
+
+/** Both sides may choose before they hear of each other: on both servers the shorter period counts. */
+function comesFirst(a: Wish, b: Wish): boolean {
+  if (!a.ttl || !b.ttl) return Boolean(a.ttl);
+  const [ours, theirs] = [retentionSeconds(a.ttl), retentionSeconds(b.ttl)];
+  return ours === theirs ? a.by < b.by : ours < theirs;
 }
 
 export function dmRetentionOps(core: StoreCore) {
   const find = (userId: string, peer: string) =>
-    core._get`SELECT ttl, owner, at, peerAt FROM dm_retention WHERE userId = ${userId} AND peer = ${peer}`;
+    core._get`SELECT ttl, owner, at, peerAt, other FROM dm_retention WHERE userId = ${userId} AND peer = ${peer}`;
 
   /** One homeserver, which could invent all partners, takes no more than a quarter. */
   function isFull(userId: string, peer: string): boolean {
@@ -32,28 +45,39 @@ export function dmRetentionOps(core: StoreCore) {
     dmRetentionAll: (userId: string): PeerRetention[] => allRetentions(core, userId),
 
     /**
-     * While a period is on, only its owner may change it. Changes by the peer may arrive out of order, after waiting
-     * for this server: one that is older than the peer's last is refused.
+     * While a period is on, only its owner may change it; what the peer chose meanwhile counts once it is off. Changes by
+     * the peer may arrive out of order, after waiting for this server: one that is older than the peer's last is refused.
      */
     setDmRetention(
       userId: string,
       peer: string,
       change: RetentionChange,
     ): { ok: boolean; current: DmRetention } {
-      const { ttl = '', owner = null } = change;
+      const { ttl, owner } = change;
       const at = statedTime(core, change.at) || core.now();
       const row = find(userId, peer);
-      const stored = row && toRetention(row);
+      const stored = row ? toRetention(row) : { ttl: '', owner: null, at: 0 };
+      const isOthers = Boolean(stored.ttl && stored.owner && stored.owner !== owner);
       const byPeer = owner === peer;
       const peerAt = statedTime(core, num(row?.peerAt));
-      if (stored && ((stored.ttl && stored.owner && stored.owner !== owner) || (byPeer && at < peerAt))) {
+      if (byPeer ? at < peerAt || (!row && isFull(userId, peer)) : isOthers)
         return { ok: false, current: stored };
-      }
-      if (!row && byPeer && isFull(userId, peer))
-        return { ok: false, current: { ttl: '', owner: null, at: 0 } };
-      const current = { ttl: ttl ?? '', owner: ttl ? owner : null, at };
-      core._run`INSERT OR REPLACE INTO dm_retention (userId, peer, ttl, owner, at, peerAt)
-        VALUES (${userId}, ${peer}, ${current.ttl}, ${current.owner}, ${at}, ${byPeer ? at : peerAt})`;
+
+      const wish = { by: owner, ttl };
+      const other = {
+        by: byPeer ? userId : peer,
+        ttl: isOthers ? stored.ttl : (textOrNull(row?.other) ?? ''),
+      };
+      const [first, second] = comesFirst(other, wish) ? [other, wish] : [wish, other];
+      // Devices take no record that is older than what they have.
+      const current = {
+        ttl: first.ttl,
+        owner: first.ttl ? first.by : null,
+        at: Math.max(at, statedTime(core, stored.at)),
+      };
+      core._run`INSERT OR REPLACE INTO dm_retention (userId, peer, ttl, owner, at, peerAt, other)
+        VALUES (${userId}, ${peer}, ${current.ttl}, ${current.owner}, ${current.at}, ${byPeer ? at : peerAt},
+          ${second.ttl})`;
       return { ok: true, current };
     },
   };
