@@ -18,7 +18,7 @@ interface DomainKeysNeeds {
   readonly now: () => number;
 }
 
-/** Gives what fails unless a key speaks for a domain. `caller` is the address block that the request came from. */
+/** Gives what fails unless a key speaks for a domain. `caller` is the widest network that the request came from. */
 export function createKeyCheck({ database, http, wellKnownCheck, now }: DomainKeysNeeds) {
   const mayInvent = createTokenBuckets({ size: UNCONFIRMED_A_DAY, fillMs: DAY_MS, now });
 

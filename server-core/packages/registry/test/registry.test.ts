@@ -155,12 +155,11 @@ test('nobody fills the registry or keeps it busy', async (t) => {
   assert.equal((await publish(of('x0.org', 7))).status, 200);
 
   const asked = await Promise.all(
-    Array.from({ length: 61 }, () => call('/nothing', undefined, '203.0.113.5')),
+    Array.from({ length: 2000 }, () => call('/nothing', undefined, '203.0.113.5')),
   );
-  assert.deepEqual(
-    [404, 429].map((status) => asked.filter((reply) => reply.status === status).length),
-    [60, 1],
-  );
+  const answered = asked.filter(({ status }) => status === 404).length;
+  assert.ok(answered > 1000 && answered < 2000, `${answered}`);
+  assert.equal((await call('/nothing', undefined, '203.0.113.6')).status, 404);
 });
 
 test('texts that were made for it do not hold up a search for a rare letter', async (t) => {
