@@ -108,10 +108,17 @@ export function createRoomHandover({ store, rooms, isGone }: RoomHandoverNeeds) 
 
   return {
     /** Hands on and leaves the rooms of this server; one that nobody can inherit is deleted. */
-    leaveLocal(userId: string, plan: LeavePlan): Promise<RoomOutcome[]> {
-      return each(new Set([...store.roomIdsOf(userId), ...store.roomsOwnedBy(userId)]), (roomId) =>
-        leaveLocalRoom(userId, roomId, plan),
-      );
+    async leaveLocal(userId: string, plan: LeavePlan): Promise<RoomOutcome[]> {
+      const outcomes: RoomOutcome[] = [];
+      const tried = new Set<string>();
+      const left = () =>
+        new Set([...store.roomIdsOf(userId), ...store.roomsOwnedBy(userId)]).difference(tried);
+      // Others may hand rooms to the user meanwhile.
+      for (let rooms = left(); rooms.size > 0; rooms = left()) {
+        for (const roomId of rooms) tried.add(roomId);
+        await each(rooms, (roomId) => leaveLocalRoom(userId, roomId, plan), outcomes);
+      }
+      return outcomes;
     },
 
     /** The same for rooms of other servers, which are never deleted. */

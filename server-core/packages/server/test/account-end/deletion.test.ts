@@ -247,6 +247,21 @@ test('whom an administrator removes is out at once, and silent servers get a min
   assert.equal(store.getTombstone(busy.userId)?.reason, 'admin');
 });
 
+test('a group finds an owner who stays, however many end at once', async () => {
+  const { store, accountEnd } = server;
+  const root = server.user('root').userId;
+  const ending = ['end1', 'end2', 'end3'].map((name) => server.user(name).userId);
+  const stays = server.user('stays').userId;
+  const groups = Array.from({ length: 5 }, () =>
+    roomOf(ending[0] ?? '', { admins: ending.slice(1), members: [stays] }),
+  );
+  await Promise.all(ending.map((userId) => accountEnd.deleteNow(userId, root)));
+  assert.deepEqual(
+    groups.map((id) => store.getRoom(id)?.owner),
+    groups.map(() => stays),
+  );
+});
+
 test('administrators cannot all leave in the same week', async () => {
   const [root, mate] = [server.user('root'), server.user('leaving')];
   server.store.setAdmin(mate.userId, true);
