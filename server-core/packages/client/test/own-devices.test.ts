@@ -182,13 +182,20 @@ test('a setting whose request was lost arrives, also after a restart, unless a n
   await other.setContactAlias(BORIS, 'четыре');
   assert.deepEqual(seen(own), ['четыре']);
   await own.setContactAlias('vera:x.org', 'Вера');
+  await own.syncArchive({ [BORIS]: { at: 1 } });
+  await other.syncArchive({ 'vera:x.org': { at: 2 } });
+  assert.deepEqual(seen(own), ['archive']);
   await own.markReadSync(BORIS);
   await pass(60_000);
   offline(false);
   const restarted = TarveskClient.fromState(structuredClone(own.serializeState()));
   restarted._post = own._post;
   await restarted.net.outbox.flush();
-  assert.deepEqual(seen(other), ['Вера'], 'what was read a minute ago may have been followed by more');
+  assert.deepEqual(
+    seen(other),
+    ['Вера', 'archive'],
+    'what was read a minute ago may have been followed by more',
+  );
 });
 
 test('an edit or a pin is later than the one that it replaces, though the clocks say otherwise', async () => {

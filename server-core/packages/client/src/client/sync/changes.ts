@@ -92,7 +92,8 @@ export function sharedChanges(c: Client): { changes: SharedChanges } {
         const latest = latestOf(name);
         const isOlder = at < latest.at || (at === latest.at && by < latest.by);
         if (sort === 'latest' && isOlder) return false;
-        c.net.outbox.forget(name);
+        // Hosts join it with what waits here, which other devices still lack.
+        if (sort !== 'joined') c.net.outbox.forget(name);
         if (sort === 'latest' && Number.isFinite(at))
           note(name, { at: at > c.nowMs() + CLOCKS_MS ? c.nowMs() : at, by });
         return true;
