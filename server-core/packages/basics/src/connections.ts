@@ -32,11 +32,14 @@ export function vouchFor(socket: object): void {
   strangers.get(socket)?.();
 }
 
-export function createConnections(maxStrangers = roomForStrangers()) {
+/** Descriptors and memory are the process's, whatever ports it opens. */
+const ofAllPorts = createHeldBytes(roomForStrangers());
+
+export function createConnections(maxStrangers?: number) {
   const open = new Set<Socket>();
   /** Of strangers, what TLS hides: the two sides of it share nothing but their addresses. */
   const byName = new Map<string, Socket>();
-  const places = createHeldBytes(maxStrangers);
+  const places = maxStrangers === undefined ? ofAllPorts : createHeldBytes(maxStrangers);
   const nameOf = ({ remoteAddress, remotePort, localPort }: Socket) =>
     `${remoteAddress} ${remotePort} ${localPort}`;
 
