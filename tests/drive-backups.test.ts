@@ -83,7 +83,6 @@ test('history and saved files come back with the recovery phrase, though every d
   await drives[0]?.stop();
   assert.deepEqual(await found.driveRestoreHistory(), history);
   const synced = await found.favSync({});
-  assert.ok(!synced.skipped);
   assert.equal(synced.remoteChanged, false);
   const [saved] = synced.msgs;
   assert.equal((await found.attachmentAvailable(saved?.att as typeof att)).ok, true);

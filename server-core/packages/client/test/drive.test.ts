@@ -21,14 +21,12 @@ test('devices join their Favourites, and the replaced backup is released', async
   const [phone, desktop] = [device(), device()];
   await phone.favSync({ msgs: [note('a')] });
   const synced = await desktop.favSync({ msgs: [note('b')] });
-  assert.ok(!synced.skipped && synced.localChanged && synced.pointer);
+  assert.ok(synced.localChanged && synced.pointer);
   assert.deepEqual(await savedIds(device()), ['a', 'b']);
   while (home.chunks.size > 2) await new Promise((resolve) => setTimeout(resolve, 5));
   assert.deepEqual([...home.chunks.keys()].sort(), [...desktop.favChunks].sort());
-  assert.deepEqual(await Promise.all([phone.favSync({}), phone.favSync({})]).then(([, second]) => second), {
-    skipped: true,
-  });
-  assert.deepEqual(phone.favChunks, desktop.favChunks);
+  await Promise.all([phone.favSync({}), phone.favSync({ msgs: [note('c')] })]);
+  assert.deepEqual(await savedIds(device()), ['a', 'b', 'c'], 'also what was saved during a run');
 });
 
 test('a note stays in the folder to which it was moved, and out of all', async (t) => {
@@ -39,7 +37,7 @@ test('a note stays in the folder to which it was moved, and out of all', async (
   await phone.moveFav('b', null);
   const moved = [note('a', { folderId: 'f2' }), note('b')];
   const synced = await phone.favSync({ msgs: moved });
-  assert.deepEqual(!synced.skipped && synced.localChanged, false);
+  assert.deepEqual(synced.localChanged, false);
   const found = await device().driveRestoreFav();
   assert.deepEqual(
     found?.msgs.map(({ folderId }) => folderId),

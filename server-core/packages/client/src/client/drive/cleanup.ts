@@ -27,7 +27,6 @@ export const driveCleanup = (c: Client): Pick<DriveMembers, 'driveKeepSet' | 'dr
     const before = await c.driveQuota();
     await attempt(() => c.flushDriveForget());
     const synced = await c.favSync(local);
-    if (synced.skipped) return { error: 'синхронизация Избранного уже идёт' };
     if (!synced.hadRemote && !synced.pointer) {
       return { error: 'не удалось прочитать бэкап Избранного — уборка отменена' };
     }

@@ -41,7 +41,6 @@ export function personalDrive(c: Client) {
     async publishDrivePinList(local) {
       if (!hasDrive()) return { skipped: true };
       const synced = await c.favSync(local);
-      if (synced.skipped) return synced;
       const set = await c.driveKeepSet(synced);
       if (set.error !== undefined) return set;
       const { keep } = set;

@@ -33,7 +33,6 @@ export interface Failed {
 
 export interface SyncedFavourites
   extends Pick<FavBackupV2, 'msgs' | 'favFolders' | 'deleted' | 'deletedFolders'> {
-  readonly skipped?: undefined;
   /** The host's own copy has to take over the result. */
   readonly localChanged: boolean;
   readonly remoteChanged: boolean;
@@ -79,7 +78,7 @@ export interface DriveMembers {
   driveFavPointer(): Promise<DrivePointer | null>;
   driveRestoreFav(): Promise<(FavBackupV2 & { _chunkIds: string[] }) | null>;
   /** Joins this device's Favourites with those of the others. Raises, and changes nothing, when theirs can't be read. */
-  favSync(local: FavDocument, options?: { force?: boolean }): Promise<SyncedFavourites | Skipped>;
+  favSync(local: FavDocument, options?: { force?: boolean }): Promise<SyncedFavourites>;
 
   /** Releases chunks for ever. Failures resolve with `error`. */
   driveForget(ids: string | readonly string[]): Promise<Fields>;

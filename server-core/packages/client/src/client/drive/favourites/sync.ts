@@ -1,4 +1,5 @@
 /** Keeps the Favourites of all devices together in one backup on the drive. */
+import { inTurn } from '@tarvesk/basics';
 import { isFields, listOf, numberOr } from '@tarvesk/wire';
 import type { DrivePointer } from '../../../toveldrive/backup.ts';
 import { attempt } from '../../../util/attempt.ts';
@@ -25,7 +26,7 @@ interface Found {
 
 export function favourites(c: Client) {
   const { find, ownToken, ...members } = favouritesPointer(c);
-  let isRunning = false;
+  const next = inTurn();
 
   async function open(pointer: DrivePointer): Promise<Remote> {
     const { value, chunkIds } = await c.drive.open('fav', pointer);
@@ -108,14 +109,6 @@ export function favourites(c: Client) {
       return remote;
     },
 
-    async favSync(local, { force = false } = {}) {
-      if (isRunning) return { skipped: true };
-      isRunning = true;
-      try {
-        return await untilUnchanged(() => sync(local, force));
-      } finally {
-        isRunning = false;
-      }
-    },
+    favSync: (local, { force = false } = {}) => next(() => untilUnchanged(() => sync(local, force))),
   } satisfies Partial<DriveMembers>;
 }
