@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { createServer, type RequestListener } from 'node:http';
 import { after, test } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
+import { mayPassLater } from '@tarvesk/wire';
 import { listen } from '../../../../tests/ports.ts';
 import { enterSession } from '../src/client/account/login.ts';
 
@@ -15,7 +16,9 @@ const json =
 const ROUTES: Record<string, (res: Reply) => unknown> = {
   '/fine': json(200, { ok: true }),
   '/gone': json(410, { error: 'Этот аккаунт удалён', code: 'user-deleted', deletedAt: 5 }),
-  '/html': (res) => res.writeHead(404).end('<html>'),
+  '/sign-in-page': (res) => res.writeHead(200).end('<html>'),
+  '/page-not-found': (res) => res.writeHead(404).end('<html>'),
+  '/back-soon': (res) => res.writeHead(503).end('<html>'),
   '/signed-out': json(401, { error: 'Нужен токен' }),
   '/stalled-head': () => {},
   '/stalled-body': (res) => res.writeHead(200).write('{"ok":'),
@@ -41,7 +44,12 @@ test('a refusal carries the status, the code and the text of the homeserver', as
     code: 'user-deleted',
     deletedAt: 5,
   });
-  await assert.rejects(client._post('/html', {}), { message: '/html: 404', status: 404 });
+});
+
+test('a web page is neither an answer nor a final refusal', async () => {
+  for (const path of ['/sign-in-page', '/page-not-found', '/back-soon']) {
+    await assert.rejects(newClient()._post(path, {}), mayPassLater, path);
+  }
 });
 
 for (const path of ['/stalled-head', '/stalled-body']) {

@@ -5,7 +5,7 @@ import { type Part, partSizeFor, runPump, splitParts } from '../../media-pump.ts
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { trafficCatOfMime } from '../../traffic/metered-fetch.ts';
 import { sleep } from '../../util/timers.ts';
-import { readJson } from '../net/body.ts';
+import { readReply } from '../net/body.ts';
 import { refusal, statusOf } from '../net/request-error.ts';
 import { fetchWithin } from '../net/timeouts.ts';
 import type { Client } from '../types/client.ts';
@@ -72,7 +72,7 @@ export function uploads(c: Client) {
       body: bytes as Uint8Array<ArrayBuffer>,
     };
     const response = await fetchWithin(c.net.countedFetch(cat), c.baseUrl + path, options, timeoutMs);
-    const reply = await readJson(response, c.net.timeoutMs());
+    const reply = await readReply(response, path, c.net.timeoutMs());
     if (!response.ok) throw refusal(path, response.status, reply);
   }
 

@@ -1,8 +1,8 @@
 /** Reads the bodies of replies. A silent connection ends with a time-out: it would hold up whatever waits for the rest. */
 import { joinBytes } from '@tarvesk/crypto/bytes';
-import { type Fields, fieldsOf, parseJson } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, mayPassLater, parseJson } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
-import { timeoutError } from './request-error.ts';
+import { RequestError, timeoutError } from './request-error.ts';
 
 /** `moreMs` is asked when the time is up: how much longer there is reason to wait. */
 export const within = <T>(promise: Promise<T>, ms: number, moreMs = (): number => 0): Promise<T> =>
@@ -73,11 +73,24 @@ export async function readBody(response: Response, options: ReadOptions): Promis
 }
 
 /** A body that is not a JSON object counts as an empty one; a body that breaks off is an error. */
-export async function readJson(
-  response: Response,
-  stallMs: number,
-  limit = Number.POSITIVE_INFINITY,
-): Promise<Fields> {
+export const readJson = async (response: Response, stallMs: number, limit?: number): Promise<Fields> =>
+  fieldsOf(await readValue(response, stallMs, limit));
+
+async function readValue(response: Response, stallMs: number, limit = Number.POSITIVE_INFINITY) {
   const bytes = await readBody(response, { stallMs, limit });
-  return fieldsOf(parseJson(new TextDecoder().decode(bytes)));
+  return parseJson(new TextDecoder().decode(bytes));
+}
+
+const TOO_LARGE = 413;
+
+/**
+ * What the own homeserver says, which is always a JSON object. The sign-in page of a public network, or a proxy's "back soon",
+ * is neither an answer nor a refusal: the same request may pass later, unless it is too large for the proxy.
+ */
+export async function readReply(response: Response, path: string, stallMs: number): Promise<Fields> {
+  const value = await readValue(response, stallMs);
+  const { ok, status } = response;
+  if (isFields(value)) return value;
+  if (!ok && (mayPassLater({ status }) || status === TOO_LARGE)) return {};
+  throw new RequestError(`Ответил не сервер (${path}: ${status})`);
 }

@@ -4,7 +4,7 @@ import type { TrafficCat } from '../../traffic/meter.ts';
 import { type CountingFetch, meteredFetch } from '../../traffic/metered-fetch.ts';
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
-import { readJson } from './body.ts';
+import { readReply } from './body.ts';
 import { refusal } from './request-error.ts';
 import type { Net, NetMembers } from './types.ts';
 
@@ -25,7 +25,7 @@ export function requests(c: Client) {
     const idleMs = c.net.timeoutMs(bytes);
     const response = await c.net.timedFetch(c.net.countedFetch(cat), c.baseUrl + path, options, bytes);
     c.net.noteDate(response);
-    const reply = await readJson(response, idleMs);
+    const reply = await readReply(response, path, idleMs);
     if (response.ok) {
       if (auth) c.net.outbox.noteAnswer();
       return reply;
