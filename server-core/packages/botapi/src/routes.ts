@@ -143,7 +143,7 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
   }
 
   return [
-    { method: '*', path: '/admin/*', access: 'open', handle: admin },
-    { method: '*', path: '/*', access: 'open', handle: callBot },
+    { method: '*', path: '/admin/*', access: 'open', anyPage: true, handle: admin },
+    { method: '*', path: '/*', access: 'open', anyPage: true, handle: callBot },
   ];
 }

@@ -6,7 +6,8 @@ import type { Config } from './config/index.ts';
 import type { Store } from './store/index.ts';
 
 export function createRules(
-  cfg: Pick<Config, 'domain' | 'admins' | 'trustedProxies'> & Partial<Pick<Config, 'clientIpHeader'>>,
+  cfg: Pick<Config, 'domain' | 'admins' | 'trustedProxies'> &
+    Partial<Pick<Config, 'clientIpHeader' | 'oauthIssuer'>>,
   domains: readonly string[],
   store: Pick<Store, 'getAccount'>,
 ) {
@@ -28,11 +29,14 @@ export function createRules(
     cfg.trustedProxies,
     cfg.clientIpHeader,
   );
+  const signInPage = URL.parse(cfg.oauthIssuer ?? '')?.hostname;
   return {
     domain: cfg.domain,
     domains,
     adminSet,
     isOurDomain,
+    /** Whether pages of this server are opened under the name. */
+    isOwnName: (name: string): boolean => isOurDomain(name) || name === signInPage,
     domainOf,
     isLocal: (userId: unknown): boolean => isOurDomain(domainOf(userId)),
     isAdminUser: (userId: unknown): boolean =>

@@ -123,7 +123,8 @@ test('a code is of use once, in time, to the site that asked for it and holds th
 });
 
 test('a confidential site proves itself, by header or form, until it is blocked', async (t) => {
-  const { createSite, code, token, request, store, anna, post, authorize, services } = await provider(t);
+  const { createSite, code, token, request, store, anna, post, authorize, services, port } =
+    await provider(t);
   const { client_id, client_secret } = await createSite();
   const reply = (form: Fields) => token({ client_id, ...form });
   for (const secret of [undefined, 'guess', client_secret.slice(1)]) {
@@ -153,11 +154,10 @@ test('a confidential site proves itself, by header or form, until it is blocked'
   assert.equal((await info()).status, 401);
   const refresh = { grant_type: 'refresh_token', refresh_token, client_secret };
   assert.equal((await reply(refresh)).error_description, 'Сайт заблокирован администратором');
-  const sent = await authorize({ client_id, redirect_uri: BACK });
-  assert.match(
-    sent.headers.get('location') ?? '',
-    /^https:\/\/shop\.example\/back\?a=1&error=access_denied&/,
-  );
+  const leave = new URLSearchParams({ client_id, post_logout_redirect_uri: BACK });
+  const left = await fetch(`http://127.0.0.1:${port}/oauth/end_session?${leave}`, { redirect: 'manual' });
+  for (const page of [await authorize({ client_id, redirect_uri: BACK }), left])
+    assert.equal(page.headers.get('location'), null, 'nobody is sent on to a blocked site');
   await post('admin/oauth-block', { client_id, blocked: false }, anna.token);
   assert.deepEqual(await reply(refresh), { error: 'invalid_grant' });
   const events = drainOne(services.store, 'login', anna.userId).filter(({ type }) => type === 'oauth-site');

@@ -5,6 +5,7 @@ import { AppError, createHeldBytes, errorMessage } from '@tarvesk/basics';
 import { vouchFor } from '@tarvesk/basics/connections';
 import { refuseCrumbs, sendJson } from '@tarvesk/platform';
 import { createClientIp } from './client-ip.ts';
+import { isForeignPage } from './foreign-page.ts';
 import { createHeavyBodies } from './heavy-bodies.ts';
 import { type Packet, unpack } from './packet.ts';
 import type { Arrival, ServiceRequest } from './request.ts';
@@ -33,6 +34,8 @@ export interface HandlerOptions<Request extends ServiceRequest, Access> {
   readonly explain?: (error: unknown) => string;
   /** From `createClientIp`, for a program behind a proxy. */
   readonly clientIp?: (request: IncomingMessage) => string;
+  /** The public names under which the program shows pages that send something back to it; by default it has none. */
+  readonly isOwnName?: (name: string) => boolean;
   readonly held?: number;
   /** The same for callers who are not known, where a program knows most of its callers. */
   readonly heldByStrangers?: number;
@@ -56,6 +59,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
   refuse = refuseAsJson,
   explain = () => 'Внутренняя ошибка',
   clientIp = createClientIp([]),
+  isOwnName = () => false,
   held = HELD,
   heldByStrangers = held,
   log,
@@ -69,6 +73,9 @@ export function createHandler<Request extends ServiceRequest, Access>({
     const { method } = request.req;
     const candidates = routesAt(request.path);
     const route = candidates.find((item) => item.method === method || item.method === '*');
+    if (!route?.anyPage && isForeignPage(request.req, isOwnName)) {
+      return refuse(403, 'Страницам других сайтов сервер не отвечает', 'foreign-page');
+    }
     const refusal = await admit(request, (route ?? candidates.find((item) => item.group))?.access);
     if (refusal) return refusal;
     if (request.isKnown) {

@@ -27,6 +27,7 @@
  * - A route returns an object (200), `new Reply(status, body, headers)`, `refuse(status, text, code)`, or `WRITTEN` after
  *   it has used `request.res` itself. What it throws as an `AppError` with a status becomes such a refusal.
  * - Who may call is the program's business: `access` is a word of its own, and `admit` gives the words their meaning.
+ * - A page of another website reaches only routes with `anyPage`, unless it asks as `isForeignPage` allows.
  * - `isLocalOperator(request.req)` tells the person at this machine from everybody whom a local proxy lets through.
  * - A part that answers packets, or must know the ports, has `start(service)`: it is called once the ports are open.
  */

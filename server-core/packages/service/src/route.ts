@@ -10,6 +10,8 @@ export interface Route<Request, Access = 'open'> {
   readonly handle: (request: Request) => Answer | Promise<Answer>;
   /** Routes of one group prove the caller before the method is looked at. */
   readonly group?: boolean;
+  /** Pages of all websites may ask as they like: nothing is told or done here for the sake of an address. */
+  readonly anyPage?: boolean;
 }
 
 /** A plain object answers 200 with its JSON. */

@@ -1,6 +1,6 @@
 /** What the node's routes see of a caller, and what strangers see of the node. */
 import { AppError, errorMessage } from '@tarvesk/basics';
-import { addressBlock, isLoopback } from '@tarvesk/platform';
+import { addressBlock } from '@tarvesk/platform';
 import {
   type Answer,
   createClientIp,
@@ -41,7 +41,7 @@ export const callerOf = ({ address }: ServiceRequest): string => addressBlock(ad
 
 /** Whose share of the store a packet takes up: the operator's own homeserver beside the node has no limit. */
 export const senderOf = (request: ServiceRequest): string | undefined =>
-  isLoopback(request.address) ? undefined : callerOf(request);
+  isLocalOperator(request.req) ? undefined : callerOf(request);
 
 export const isOperator =
   (hasStatusKey: (given: string) => boolean) =>

@@ -61,6 +61,7 @@ export function createHandler(
     held,
     heldByStrangers: held ?? HELD_BY_STRANGERS,
     clientIp: rules.clientIp,
+    isOwnName: rules.isOwnName,
     explain,
     log,
     request: (arrival) => new Frame(arrival, { store, rules }),

@@ -24,7 +24,6 @@ function scopeOf(asked: string | null): string {
 /** The OAuth error for a request that its site got wrong. */
 function refusal(site: Site, query: URLSearchParams): [error: string, description: string] | null {
   const challenge = query.get('code_challenge');
-  if (site.blocked) return ['access_denied', 'Сайт заблокирован администратором Тарвеска'];
   if (query.get('response_type') !== 'code') {
     return ['unsupported_response_type', 'Поддерживается только response_type=code'];
   }
@@ -42,6 +41,8 @@ export function createAuthorize({ tables, providerDomain, paces, now }: Authoriz
     const clientId = query.get('client_id') ?? '';
     const site = tables.sites.get(clientId);
     if (!site) return errorPage(res, 'Сайт не зарегистрирован в Тарвеске (неверный client_id).');
+    // Nobody is sent on to a blocked site either, not even with an error.
+    if (site.blocked) return errorPage(res, 'Сайт заблокирован администратором Тарвеска.', 403);
     // Nobody is sent to an address that the site has not registered, not even with an error.
     const address = query.get('redirect_uri') ?? '';
     if (!site.redirects.includes(address)) {

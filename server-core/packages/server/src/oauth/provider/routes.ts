@@ -51,6 +51,9 @@ function withCors(answer: object): Reply {
   return new Reply(reply.status, reply.body, { ...CORS, ...reply.headers });
 }
 
+/** Sites send forms here, from their own pages too. */
+const forSites = (route: Route): Route => ({ ...route, anyPage: true });
+
 const preflight = (path: string): Route => ({
   method: 'OPTIONS',
   path,
@@ -79,7 +82,7 @@ export function providerRoutes(needs: ProviderNeeds): Route[] {
   function endSession({ res, query }: RouteRequest): typeof WRITTEN {
     const address = query.get('post_logout_redirect_uri') ?? '';
     const site = tables.sites.get(query.get('client_id') ?? '');
-    if (site && redirectOk(address, site.domain)) return redirect(res, address);
+    if (site && !site.blocked && redirectOk(address, site.domain)) return redirect(res, address);
     const text = '<h1>Вы вышли с сайта</h1><p class="hint">Можно закрыть эту страницу.</p>';
     return page(res, 200, 'Вы вышли', text);
   }
@@ -108,11 +111,13 @@ export function providerRoutes(needs: ProviderNeeds): Route[] {
       needs.startLogin(await body(), address),
     ),
     get('/oauth/authorize/status', 'open', ({ query }) => needs.loginStatus(query.get('req') ?? '')),
-    post('/oauth/token', 'open', async (request) => withCors(await token(request))),
-    get('/oauth/userinfo', 'open', (request) => withCors(userinfo(request, tables, now()))),
-    post('/oauth/userinfo', 'open', (request) => withCors(userinfo(request, tables, now()))),
-    post('/oauth/revoke', 'open', async (request) => withCors(await revoke(request))),
-    any('/oauth/end_session', 'open', endSession),
+    ...[
+      post('/oauth/token', 'open', async (request) => withCors(await token(request))),
+      get('/oauth/userinfo', 'open', (request) => withCors(userinfo(request, tables, now()))),
+      post('/oauth/userinfo', 'open', (request) => withCors(userinfo(request, tables, now()))),
+      post('/oauth/revoke', 'open', async (request) => withCors(await revoke(request))),
+      any('/oauth/end_session', 'open', endSession),
+    ].map(forSites),
   ];
 
   return [
