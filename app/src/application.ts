@@ -93,9 +93,11 @@ export async function startApplication(shell: DesktopShell, files: ApplicationFi
     else supervisor.restartServer();
   }
 
-  function setConfig(patch: object) {
+  async function setConfig(patch: object) {
+    // What it said last may be older than the first account.
+    const accounts = (await supervisor.ask())?.users ?? null;
     const before = settings;
-    settings = changeSettings(before, patch, supervisor.state.snapshot?.users ?? null);
+    settings = changeSettings(before, patch, accounts);
     const recovered = settingsLost && cleanPatch(patch).domain !== undefined;
     if (recovered) settingsLost = false;
     if (!settingsLost) store.save(settings);

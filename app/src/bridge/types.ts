@@ -12,7 +12,7 @@ export type UpdateAnswer = { readonly current: string; readonly latest: string }
 export interface Requests {
   getConfig(): PageSettings;
   /** What the page holds, as text; each setting takes only what suits it. */
-  setConfig(patch: object): PageSettings;
+  setConfig(patch: object): Promise<PageSettings>;
   getStatus(): Status;
   getLog(): readonly string[];
   restart(): void;

@@ -1,6 +1,6 @@
 /** Runs the homeserver in a process of its own. There is never a second one: both would write to the same data. */
 import type { ChildProcess } from 'node:child_process';
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, within } from '@tarvesk/basics';
 import type { RunnerMessage, RunnerRequest } from '../runner/messages.ts';
 import type { StatusSnapshot } from '../runner/snapshot.ts';
 import { eachLine } from './output-lines.ts';
@@ -13,6 +13,7 @@ const ORDERLY_END_MS = 3000;
 const PAUSE_MS = 300;
 const TICK_MS = 1000;
 const SILENT_TICKS = 10;
+const ANSWER_MS = 1000;
 
 export interface SupervisorNeeds {
   /** Starts the homeserver's process with the settings of this moment. */
@@ -156,6 +157,17 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     if (process.connected) process.send(request, () => {});
   }
 
+  /** What the server says at this moment; null when it serves nobody, or doesn't answer. */
+  async function ask(): Promise<StatusSnapshot | null> {
+    const asked = runner?.process;
+    if (!asked?.connected) return null;
+    const { promise, resolve } = Promise.withResolvers<true>();
+    asked.once('message', () => resolve(true));
+    const request: RunnerRequest = { cmd: 'status' };
+    asked.send(request, () => {});
+    return (await within(ANSWER_MS, promise)) ? snapshot : null;
+  }
+
   /** Resolves when the process is gone. */
   async function stopServer(): Promise<void> {
     restartWanted = false;
@@ -170,6 +182,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     get state(): ServerState {
       return { alive: runner !== null && !runner.released, error, snapshot };
     },
+    ask,
     startServer,
     restartServer() {
       log('Перезапуск сервера…');

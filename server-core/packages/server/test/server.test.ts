@@ -94,6 +94,24 @@ test('the saved settings of the administrator come before the configuration, and
   assert.equal(third.server.store._meta('admin:cfg:unreadable'), '{"udp":');
 });
 
+test('after a change of domain an administrator’s name means nobody else', async (t) => {
+  const folder = dataFolder(t);
+  const signUp = async ({ json }: Awaited<ReturnType<typeof start>>, userId: string) => {
+    const headers = { 'content-type': 'application/json' };
+    const body = JSON.stringify({ userId, password: 'password-1' });
+    return (await json('/_tarvesk/client/v1/register', { method: 'POST', headers, body })).body.isAdmin;
+  };
+  const settings = { admins: ['Root', 'later'] };
+  const first = await start(t, folder, 'first.test', settings);
+  assert.equal(await signUp(first, 'root:first.test'), true);
+  first.server.closeAll();
+  await first.server.closed;
+
+  const moved = await start(t, folder, 'moved.test', { ...settings, domains: ['first.test'] });
+  assert.equal(await signUp(moved, 'root:moved.test'), false);
+  assert.equal(await signUp(moved, 'later:moved.test'), true);
+});
+
 test('the frame: bodies, groups and unknown routes get their specified answers', async (t) => {
   const { server, json, port } = await start(t, dataFolder(t));
   const client = '/_tarvesk/client/v1/';

@@ -9,6 +9,7 @@ import { createTier } from './tier.ts';
 import { createUdpAdministration } from './udp.ts';
 import { createUpdates } from './updates.ts';
 
+export { namedAdmins } from './named-admins.ts';
 export * from './settings.ts';
 export { requireFolder, usableFolders } from './storage.ts';
 

@@ -8,6 +8,7 @@ import {
   applyAdminSettings,
   fillUdpSettings,
   loadAdminSettings,
+  namedAdmins,
   requireFolder,
   servedDomains,
   tierSettings,
@@ -70,6 +71,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   applyAdminSettings(cfg, adminCfg, log);
   fillUdpSettings(settings, log);
   adminCfg.tier = tierSettings(adminCfg);
+  cfg.admins = namedAdmins(cfg, store);
   const rules = createRules(cfg, servedDomains(cfg, adminCfg.domains), store);
   const stranger = store.someAccount();
   if (stranger !== null && !rules.isLocal(stranger))

@@ -13,6 +13,8 @@ const SERVER_KEYS = [
   'migrated_from_json',
   'admin:cfg',
   'admin:cfg:unreadable',
+  /** Whom the configuration's names of administrators meant when they were first seen. */
+  'admin:names',
   /** The same of all users, as older versions keep it. */
   'push:endpoints',
   'relaySecret',
