@@ -71,7 +71,10 @@ test('a start removes the messages of chats with auto-delete that are past their
 test('a room with a period loses its old posts, and its people hear which', async (t) => {
   const member = `ann:${DOMAIN}`;
   const frames: [string, { type: string; msgIds?: string[]; before?: number }][] = [];
-  const live = { notifyEvent: (userId: string, frame: object) => void frames.push([userId, frame as never]) };
+  const live = {
+    notifyEvent: (userId: string, frame: object) => void frames.push([userId, frame as never]),
+    openAmong: (users: ReadonlySet<string>) => new Set(users),
+  };
   const server = await startFixture(() => [], { replace: { live } });
   t.after(() => server.close());
   const { store, storage, clock, pruning } = server;

@@ -42,6 +42,8 @@ interface OutboxNeeds {
 export function createOutbox(needs: OutboxNeeds) {
   const { cfg, store, list, peers, road, attempt, dlvNotify, staleMs, log, now } = needs;
   const turn = createTurns();
+  /** All servers seem silent while this one's own line is down. */
+  const begin = createTurns();
   const walking = new Set<string>();
   const lookedAt = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: LOOK_AGAIN_MS, now });
   const report = (error: unknown): void =>
@@ -135,6 +137,7 @@ export function createOutbox(needs: OutboxNeeds) {
   async function walkAlone(domain: string, end: number): Promise<void> {
     walking.add(domain);
     try {
+      await begin();
       await walk(domain, end);
     } catch (error) {
       report(error);

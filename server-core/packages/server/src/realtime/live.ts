@@ -58,10 +58,11 @@ export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }) {
   }
 
   /** An event of a room goes to one user after the other: it is written out once. */
-  let written: { frame: RealtimeFrame; bytes: Buffer } | undefined;
+  const written = new WeakMap<RealtimeFrame, Buffer>();
   function bytesOf(frame: RealtimeFrame): Buffer {
-    if (written?.frame !== frame) written = { frame, bytes: Buffer.from(JSON.stringify(frame)) };
-    return written.bytes;
+    const bytes = written.get(frame) ?? Buffer.from(JSON.stringify(frame));
+    written.set(frame, bytes);
+    return bytes;
   }
 
   /** Sends any frame to all of the user's sockets; `toDevice` narrows it to one device. */
@@ -112,6 +113,8 @@ export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }) {
     /** How many users have an open socket. */
     countOnline: (): number => live.size,
     isOpen: (userId: string): boolean => live.has(userId),
+    /** Those of the users who are here. It goes through them or through all who are here, whoever are fewer. */
+    openAmong: (users: ReadonlySet<string>): Set<string> => users.intersection(live),
     openDevices(userId: string): ReadonlySet<string> {
       const devices = new Set<string>();
       for (const { _deviceId } of socketsOf(userId)) if (_deviceId) devices.add(_deviceId);

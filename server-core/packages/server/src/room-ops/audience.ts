@@ -3,7 +3,7 @@ import { participantsOf, type RoomRecord } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
 
 export interface Audience {
-  readonly here: readonly string[];
+  readonly here: ReadonlySet<string>;
   /** The others by their domain. */
   readonly away: ReadonlyMap<string, readonly string[]>;
 }
@@ -11,13 +11,14 @@ export interface Audience {
 type DomainRules = Pick<Rules, 'isOurDomain' | 'domainOf'>;
 
 export function splitByHome(rules: DomainRules, userIds: Iterable<string>): Audience {
-  const here: string[] = [];
+  const here = new Set<string>();
   const away = new Map<string, string[]>();
   for (const userId of userIds) {
     const domain = rules.domainOf(userId);
     if (!domain) continue;
-    const users = rules.isOurDomain(domain) ? here : away.get(domain);
-    if (users) users.push(userId);
+    const users = away.get(domain);
+    if (rules.isOurDomain(domain)) here.add(userId);
+    else if (users) users.push(userId);
     else away.set(domain, [userId]);
   }
   return { here, away };

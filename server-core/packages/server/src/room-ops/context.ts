@@ -90,7 +90,7 @@ export interface RoomOpNeeds {
     >;
   readonly rules: Rules;
   readonly intake: Pick<Intake, 'records' | 'needful'>;
-  readonly live: Pick<Live, 'notifyEvent' | 'isOpen'>;
+  readonly live: Pick<Live, 'notifyEvent' | 'openAmong' | 'isOpen'>;
   readonly presence: Pick<Presence, 'roomOnlineCountFresh' | 'presenceView'>;
   readonly delivery: Pick<Delivery, 'deliver' | 'recipientGone'>;
   readonly federation: Pick<

@@ -102,6 +102,7 @@ export async function startHomeserver(
       live: {
         notify: (userId, { envelope }) => void frames.push({ userId, type: 'message', envelope }),
         notifyEvent: (userId, frame) => void frames.push({ ...frame, userId }),
+        openAmong: (users) => new Set(users),
       },
       ...(rooms && { rooms }),
     },
