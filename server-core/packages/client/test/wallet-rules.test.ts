@@ -52,6 +52,22 @@ test('gifts are found in whatever form the word is', () => {
   );
 });
 
+test('a history that nobody could read is not taken for an empty one', async () => {
+  const anna = newClient();
+  const unsigned = Response.json({ balance: 3, ops: [{ id: 1 }] });
+  for (const [signed, answer, count, error] of [
+    ['fetch failed', unsigned, 0, /fetch failed/],
+    ['history: 404', Response.json({}, { status: 404 }), 0, /404/],
+    ['history: 404', unsigned, 1, /^$/],
+  ] as const) {
+    anna.bank.signed = async () => Promise.reject(new Error(signed));
+    anna.bank.fetch = async () => answer;
+    const history = await anna.bankHistory();
+    assert.equal(history.ops.length, count);
+    assert.match(history.error ?? '', error);
+  }
+});
+
 test('a gift is told in the chat; its animation is fetched once', async () => {
   const anna = newClient();
   const ordered: unknown[] = [];

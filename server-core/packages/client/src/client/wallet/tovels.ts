@@ -23,6 +23,12 @@ export function tovels(c: Client) {
     return { balance: noteBalance(c, reply), ops: listOf(reply.ops) };
   }
 
+  const unknownHistory = (error: unknown): BankHistory => ({
+    balance: c.bank.lastBalance,
+    ops: [],
+    error: errorMessage(error),
+  });
+
   return {
     async bankBalance() {
       try {
@@ -38,10 +44,9 @@ export function tovels(c: Client) {
       try {
         const reply = await order('/api/tovels/history', { limit, ...(before ? { before } : {}) });
         return { balance: noteBalance(c, reply), ops: listOf(reply.ops), more: reply.more === true };
-      } catch (failure) {
-        const error = errorMessage(failure);
-        if (!/404|405|not found/i.test(error)) return { balance: c.bank.lastBalance, ops: [], error };
-        return unsignedHistory().catch(() => ({ balance: c.bank.lastBalance, ops: [] }));
+      } catch (error) {
+        if (!/404|405|not found/i.test(errorMessage(error))) return unknownHistory(error);
+        return unsignedHistory().catch(unknownHistory);
       }
     },
 

@@ -15,6 +15,7 @@ export interface BankHistory {
   readonly balance: number;
   readonly ops: unknown[];
   readonly more?: boolean;
+  /** Nothing is known then: `ops` is empty, and the balance is the last that was read. */
   readonly error?: string;
 }
 
