@@ -60,28 +60,40 @@ for (const behaviour of ['plain', 'deaf', 'slow'])
     assert.equal(started.filter(isAlive).length, 0);
   });
 
-test('an unexpected end tells its cause', async (t) => {
+test('an unexpected end tells its cause, and whoever has served is started again, ever later', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const { supervisor, started, when } = supervise(t, 'fails');
   supervisor.startServer();
   await when(() => supervisor.state.error);
   assert.equal(supervisor.state.error, 'процесс завершился (код 3)');
+  t.mock.timers.tick(3_600_000);
+  assert.equal(started.length, 1);
 
   supervisor.startServer();
-  await when(() => supervisor.state.snapshot);
-  started[1]?.kill('SIGKILL');
-  await when(() => supervisor.state.error);
-  assert.equal(supervisor.state.error, 'процесс завершился (сигнал SIGKILL)');
+  for (const pauseMs of [5000, 10_000]) {
+    await when(() => supervisor.state.snapshot);
+    const count: number = started.length;
+    started.at(-1)?.kill('SIGKILL');
+    await when(() => supervisor.state.error);
+    assert.equal(supervisor.state.error, 'процесс завершился (сигнал SIGKILL)');
+    t.mock.timers.tick(pauseMs - 1);
+    assert.equal(started.length, count);
+    t.mock.timers.tick(1);
+    assert.equal(started.length, count + 1);
+  }
 });
 
-test('a silent server is not shown as online', async (t) => {
+test('a silent server is not shown as online, and ended when it stays so', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
-  const { supervisor, when } = supervise(t);
+  const { supervisor, started, when } = supervise(t);
   supervisor.startServer();
   await when(() => supervisor.state.snapshot);
   t.mock.timers.tick(9000);
   assert.equal(supervisor.state.error, null);
   t.mock.timers.tick(1000);
   assert.equal(supervisor.state.error, 'сервер не отвечает');
+  t.mock.timers.tick(290_000);
+  await when(() => started[0]?.signalCode === 'SIGKILL');
 });
 
 test('output is cut into lines, not into letters', async () => {

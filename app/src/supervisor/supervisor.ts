@@ -1,6 +1,6 @@
 /** Runs the homeserver in a process of its own. There is never a second one: both would write to the same data. */
 import type { ChildProcess } from 'node:child_process';
-import { errorMessage, within } from '@tarvesk/basics';
+import { errorMessage, HOUR_MS, within } from '@tarvesk/basics';
 import type { RunnerMessage, RunnerRequest } from '../runner/messages.ts';
 import type { StatusSnapshot } from '../runner/snapshot.ts';
 import { eachLine } from './output-lines.ts';
@@ -13,6 +13,11 @@ const ORDERLY_END_MS = 3000;
 const PAUSE_MS = 300;
 const TICK_MS = 1000;
 const SILENT_TICKS = 10;
+/** Whoever has served and stands still for so long won't come back by itself. */
+const STUCK_TICKS = 300;
+/** After a crash; each further one within an hour doubles it. */
+const AGAIN_MS = 5000;
+const MOST_AGAIN_MS = 600_000;
 const ANSWER_MS = 1000;
 
 export interface SupervisorNeeds {
@@ -49,6 +54,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
   let restartWanted = false;
   let pause: NodeJS.Timeout | undefined;
   let quitting = false;
+  let crashes = 0;
 
   function fail(reason: string, line: string): void {
     error = reason;
@@ -82,8 +88,17 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
       const reason = `процесс завершился (${how})`;
       fail(reason, `✗ ${reason}`);
     }
+    // One that never served would fail again.
+    if (snapshot) startAgain(snapshot);
     snapshot = null;
     changed();
+  }
+
+  function startAgain({ uptimeMs }: StatusSnapshot): void {
+    if (uptimeMs > HOUR_MS) crashes = 0;
+    const ms = Math.min(AGAIN_MS * 2 ** crashes++, MOST_AGAIN_MS);
+    log(`Новый запуск через ${ms / 1000} с`);
+    pause = setTimeout(startServer, ms);
   }
 
   function startServer(): void {
@@ -137,7 +152,10 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
 
   /** Its own ticks: while the computer sleeps, nobody is silent. */
   setInterval(() => {
-    if (!runner || runner.killer || ++runner.silentTicks !== SILENT_TICKS) return;
+    if (!runner || runner.killer) return;
+    runner.silentTicks++;
+    if (runner.silentTicks === STUCK_TICKS && snapshot) runner.process.kill('SIGKILL');
+    if (runner.silentTicks !== SILENT_TICKS) return;
     fail('сервер не отвечает', '✗ сервер не отвечает');
     changed();
   }, TICK_MS).unref();
