@@ -15,8 +15,8 @@ const MAX_NETWORKS = 10_000;
 export type HeavyBodies = ReturnType<typeof createHeavyBodies>;
 
 export function createHeavyBodies() {
-  const inTurn = createTurns({ places: 1 });
-  /** Networks whose large bodies were of use lately: strangers, however many, have every second turn at most. */
+  const [inTurn, inTurnOfUseful] = [createTurns({ places: 1 }), createTurns({ places: 1 })];
+  /** Networks whose large bodies were of use lately: they wait for each other only, not for strangers. */
   const useful = new BoundedMap<string, true>({ max: MAX_NETWORKS, ttlMs: DAY_MS });
 
   return {
@@ -26,7 +26,8 @@ export function createHeavyBodies() {
       const name = network.join(' ');
       const { promise: proof, resolve: prove } = Promise.withResolvers<void>();
       const read = Promise.withResolvers<T>();
-      void inTurn([useful.has(name) ? 'useful' : 'new', ...network], async () => {
+      const turns = useful.has(name) ? inTurnOfUseful : inTurn;
+      void turns(network, async () => {
         const startedAt = performance.now();
         try {
           read.resolve(parse());

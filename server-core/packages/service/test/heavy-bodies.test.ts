@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createHeavyBodies } from '../src/heavy-bodies.ts';
 
-test('large bodies are read one at a time, and whoever was of use waits for one stranger at most', async () => {
+test('large bodies are read one at a time, and whoever was of use waits for no stranger', async () => {
   const { read } = createHeavyBodies();
   const done: string[] = [];
   const send = async (address: string) => {
