@@ -14,6 +14,7 @@ test('the phrase brings back an account whose password and devices are lost', as
 
   const found = await server.device();
   await assert.rejects(found.recoverBySeed('ba ba ba', 'new password'), /Неверная фраза восстановления/);
+  await assert.rejects(found.recoverBySeed(phrase, ''), { code: 'password-too-short' });
   server.faults.set('key-backup', [502]);
   const typed = ` ${phrase.toUpperCase().replaceAll(' ', '  ')}`;
   const reply = await found.recoverBySeed(typed, 'new password');
@@ -41,13 +42,15 @@ test('recovery on a homeserver of the old scheme also renews the backup', async 
 test('a backup file restores the identity on a homeserver that holds none', async (t) => {
   const server = await homeserver(t);
   const first = await server.device();
+  await assert.rejects(first.register(''), { code: 'password-too-short' });
   await first.register(PASSWORD);
+  assert.throws(() => first.exportBackupBlob(''), { code: 'password-too-short' });
   const file = first.exportBackupBlob('file password');
   const account = server.accounts.get(userId);
   assert.ok(account);
   account.keyBackup = null;
 
-  assert.throws(() => TarveskClient.openBackupBlob('wrong', file));
+  assert.throws(() => TarveskClient.openBackupBlob('wrong', file), { code: 'wrong-password' });
   assert.throws(() => TarveskClient.openBackupBlob('x', { userId }), /Некорректный файл копии аккаунта/);
   const secret = TarveskClient.openBackupBlob('file password', file);
   assert.equal(secret.fingerprint, file.fingerprint);

@@ -1,7 +1,9 @@
 /** The account backup file: the identity under a password of its own. Whoever has both has the account. */
+import { AppError } from '@tarvesk/basics';
 import { deriveKeyFromPassword, sealJSON } from '@tarvesk/crypto';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys, openSecret } from './key-backup.ts';
+import { assertPassword } from './password.ts';
 import type { AccountBackupFile, AccountMembers, AccountSecret } from './types.ts';
 
 export function openBackupBlob(
@@ -9,12 +11,21 @@ export function openBackupBlob(
   file: Partial<AccountBackupFile> | null | undefined,
 ): AccountSecret {
   if (!file?.userId || !file.blob) throw new Error('Некорректный файл копии аккаунта');
-  return openSecret(deriveKeyFromPassword(filePassword, file.userId), file.blob);
+  const key = deriveKeyFromPassword(filePassword, file.userId);
+  try {
+    return openSecret(key, file.blob);
+  } catch (cause) {
+    throw new AppError('Файл копии не открылся: неверный пароль или файл повреждён', {
+      code: 'wrong-password',
+      cause,
+    });
+  }
 }
 
 export const backupFile = (c: Client): Pick<AccountMembers, 'exportBackupBlob' | 'loginWithSecret'> => ({
   exportBackupBlob(filePassword) {
     assertOwnKeys(c);
+    assertPassword(filePassword);
     const secret = c.account.exportSecret();
     return {
       v: 1,

@@ -5,6 +5,7 @@ import { CLIENT, type Fields, textOr } from '@tarvesk/wire';
 import { AUTH_UPGRADE_PATH, CONFIG_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
+import { assertPassword } from './password.ts';
 import type { Account, AccountMembers, AccountSecret, LoginReply, PasswordOptions } from './types.ts';
 
 const REGISTER = `${CLIENT}register`;
@@ -76,6 +77,7 @@ export function login(c: Client) {
 
   return {
     async register(password, { inviteCode, ...options } = {}) {
+      assertPassword(password);
       if (!(await c.account.offersAuthV2())) {
         assertPasswordMayTravel(options);
         const reply = await post(REGISTER, {

@@ -1,4 +1,5 @@
 /** Changing the password, and moving an account to the scheme in which the password stays on the device. */
+import { AppError } from '@tarvesk/basics';
 import { derivePasswordKeys } from '@tarvesk/crypto';
 import { CLIENT } from '@tarvesk/wire';
 import { AUTH_UPGRADE_PATH } from '../net/paths.ts';
@@ -8,6 +9,11 @@ import { assertOwnKeys } from './key-backup.ts';
 import type { AccountMembers } from './types.ts';
 
 const CHANGE = `${CLIENT}change-password`;
+
+/** Only the client can refuse an empty one: the homeserver and the file get what is derived from it. */
+export function assertPassword(password: string): void {
+  if (!password) throw new AppError('Нужен пароль', { code: 'password-too-short' });
+}
 
 /** The account's scheme by the homeserver's word; undefined when the answer names none. */
 export async function askAuthV(c: Client): Promise<1 | 2 | undefined> {
@@ -65,7 +71,7 @@ export function password(c: Client) {
 
     async changePassword(oldPassword, newPassword, { revokeOthers = true } = {}) {
       if (typeof newPassword !== 'string' || newPassword.length < 8) {
-        throw new Error('Новый пароль должен быть не короче 8 символов');
+        throw new AppError('Новый пароль должен быть не короче 8 символов', { code: 'password-too-short' });
       }
       assertOwnKeys(c);
       const change = (await c.account.offersAuthV2()) ? changeV2 : changeV1;
