@@ -125,6 +125,9 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     await ann.client.joinByLink(link);
     assert.deepEqual(Object.keys(await ann.client.ensureChannelKeys(id)), ['1', '2']);
 
+    assert.equal((await owner.client.sendToRoom(id, 'открыто')).delivered, true);
+    await assert.rejects(ann.client.searchGroups('Новости'), { code: 'no-registry' });
+
     // Private again: a key that the homeserver has not seen.
     const closed = await owner.client.setRoomSettings(id, { privacy: 'private' });
     assert.deepEqual([closed.privacy, await serverKeys()], ['private', []]);
@@ -150,7 +153,7 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
 
     const sent = await owner.client.sendToRoom(id, 'по-старому', null, { silent: true, sec: 'none' });
-    assert.deepEqual(Object.keys(sent).sort(), ['msgId', 'recipients', 'roomId']);
+    assert.partialDeepStrictEqual(sent, { recipients: 2, delivered: true, queued: false });
     for (const person of [ann, bob, laptop]) {
       await eventually(
         async () => person.texts(),

@@ -123,7 +123,7 @@ test('a file for a group carries the section and the homeserver that holds it', 
   client.rooms.sectionFor = () => 'news';
   client.rooms.sendInner = async (_room, inner, extra) => {
     sent.push(inner);
-    return { ...extra, roomId: ROOM, msgId: 'm', delivered: true };
+    return { ...extra, roomId: ROOM, msgId: 'm', delivered: true, queued: false };
   };
   await client.sendAttachment(ROOM, new Uint8Array(1), { reply: { id: 'quoted' } });
   assert.deepEqual([bodies[0]?.roomId, bodies[0]?.dd], [ROOM, 7]);

@@ -31,7 +31,7 @@ test('a text for a room that was written without a network keeps its time', asyn
   const times: unknown[] = [];
   anna.rooms.sendInner = async ({ id }, { sts, msgId = '' }) => {
     times.push(sts);
-    return { roomId: id, msgId };
+    return { roomId: id, msgId, delivered: true, queued: false };
   };
   anna.getRoom = async () => Promise.reject(refused());
   anna.nowMs = () => 1000;

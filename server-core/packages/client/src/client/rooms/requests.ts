@@ -1,4 +1,5 @@
 /** Reads and changes rooms, one request each. The own homeserver hands them on to the room's home server. */
+import { AppError } from '@tarvesk/basics';
 import type { GroupLockRecord } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, isRoomId, listOf, textsOf, withQuery } from '@tarvesk/wire';
 import type { PermKey } from '../../room-rights/index.ts';
@@ -109,7 +110,10 @@ export function roomRequests(c: Client): RoomRequests {
     roomDiag: (roomId) => get('rooms/diag', { roomId }),
 
     async searchGroups(q) {
-      const { results } = await get('groups/search', { q });
+      const { results, registry } = await get('groups/search', { q });
+      // Its empty list would say that there is no such group, also of those that live there.
+      if (registry === null)
+        throw new AppError('Сервер не подключён к реестру групп', { code: 'no-registry' });
       return listOf(results).filter(isFields);
     },
 

@@ -17,8 +17,8 @@ export type RoomSendResult = {
   readonly roomId: string;
   readonly msgId: string;
   readonly recipients?: number;
-  readonly delivered?: true;
-  readonly queued?: false;
+  readonly delivered: true;
+  readonly queued: false;
   readonly gk?: true;
   readonly sec?: string;
 } & Fields;
@@ -86,10 +86,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
       sts,
       ...(isShared && sec && { sec }),
     };
-    const { queued, ...result } = await c.rooms.sendInner(room, inner);
-    if (isShared) return { ...result, queued };
-    const { delivered, ...sent } = result;
-    return chosenId ? { ...sent, delivered } : sent;
+    return c.rooms.sendInner(room, inner);
   }
 
   return {
@@ -117,8 +114,8 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
           recipients: recipients.length,
           delivered: true,
           queued: false,
-        };
-        return { ...extra, ...result, ...(isShared && { gk: true }) } as RoomSendResult;
+        } as const;
+        return { ...extra, ...result, ...(isShared && { gk: true }) };
       },
     },
   };

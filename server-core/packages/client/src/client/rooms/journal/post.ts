@@ -57,7 +57,7 @@ export function channelPosting(c: Client): ChannelPostMembers {
         await handOut(room);
       }
       await postMessage(c, room, inner);
-      return { roomId, msgId, ...(sec && { sec }) };
+      return { roomId, msgId, delivered: true, queued: false, ...(sec && { sec }) };
     },
   };
 }
