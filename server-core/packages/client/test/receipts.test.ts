@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import type { Fields } from '@tarvesk/wire';
 import type { ClientEvent } from '../src/client/types/events.ts';
@@ -65,8 +66,8 @@ for (const [name, report] of [
   });
 }
 
-test('direct texts and voice messages are confirmed by themselves, after the catch-up in batches', (t) => {
-  const { client, posted } = device(t);
+test('direct texts and voice messages are confirmed by themselves, in as few requests as the line bears', async (t) => {
+  const { client, posted, server } = device(t);
   const text: ClientEvent = { kind: 'text', text: '', from: BORIS, msgId: 'm' };
   const att = { mediaId: '1', key: '', nonce: '' };
   const voice: ClientEvent = {
@@ -85,11 +86,15 @@ test('direct texts and voice messages are confirmed by themselves, after the cat
   ])
     client.messages.confirm(event);
   assert.equal(posted.length, 0);
-  client.messages.confirm(text);
-  client.messages.confirm(voice);
+  server.online = false;
+  client.messages.confirm({ ...text, msgId: 'lost' });
+  await turn();
+  server.online = true;
+  for (const event of [text, { ...text, msgId: 'n' }, voice]) client.messages.confirm(event);
+  await turn();
   assert.deepEqual(
     posted.splice(0).map(({ msgIds }) => msgIds),
-    [['m'], ['v']],
+    [['lost'], ['lost', 'm'], ['n', 'v']],
   );
 
   client.delivery.isCaughtUp = false;
@@ -97,6 +102,7 @@ test('direct texts and voice messages are confirmed by themselves, after the cat
   assert.equal(posted.length, 0);
   client.messages.flushConfirmations();
   client.messages.flushConfirmations();
+  await turn();
   assert.deepEqual(
     posted.map(({ msgIds }) => Array.isArray(msgIds) && msgIds.length),
     [400, 400, 100],

@@ -2,9 +2,12 @@
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { createGzip } from 'node:zlib';
 import { type RouteRequest, WRITTEN } from './route.ts';
 
 export const PORTION_BYTES = 1024 * 1024;
+/** Shorter lists fit one packet or two. */
+const PACKED_BYTES = 2048;
 
 /** The JSON text of the reply: the list, then the other fields. */
 function* replyText(name: string, items: Iterable<string>, fields: object): Generator<string> {
@@ -22,24 +25,33 @@ function* replyText(name: string, items: Iterable<string>, fields: object): Gene
 }
 
 /** A fast reader takes every portion at once: without a pause others would be served only after the last. */
-async function* withPauses(portions: Iterable<string>): AsyncGenerator<string> {
-  for (const portion of portions) {
-    yield portion;
+async function* withPauses(first: string, others: Iterable<string>): AsyncGenerator<string> {
+  yield first;
+  for (const portion of others) {
     await nextTurn();
+    yield portion;
   }
 }
 
 /** `items` are JSON texts. */
 export async function writeList(
-  { res, untilSafe }: Pick<RouteRequest, 'res' | 'untilSafe'>,
+  { req, res, untilSafe }: Pick<RouteRequest, 'req' | 'res' | 'untilSafe'>,
   name: string,
   items: Iterable<string>,
   fields: object = {},
 ): Promise<typeof WRITTEN> {
   await untilSafe();
-  res.setHeader('content-type', 'application/json');
+  const portions = replyText(name, items, fields);
+  const first = portions.next().value ?? '';
   // One portion ahead: the usual sixteen could fill the memory.
-  await pipeline(Readable.from(withPauses(replyText(name, items, fields)), { highWaterMark: 1 }), res);
+  const text = Readable.from(withPauses(first, portions), { highWaterMark: 1 });
+  res.setHeader('content-type', 'application/json');
+  if (first.length < PACKED_BYTES || !/\bgzip\b/.test(String(req.headers['accept-encoding']))) {
+    await pipeline(text, res);
+    return WRITTEN;
+  }
+  res.setHeader('content-encoding', 'gzip');
+  await pipeline(text, createGzip({ level: 3 }), res);
   return WRITTEN;
 }
 

@@ -63,6 +63,13 @@ export function createClientHub(options: ClientHubOptions) {
     if (ping) sendFrame(this, { type: 'pong', t: ping.t, now: now() });
   }
 
+  function onPong(this: ClientSocket, data: Buffer): void {
+    this.isAlive = true;
+    if (!this._askedAt || String(data) !== String(this._askedAt)) return;
+    this._hasAnswered = true;
+    this._pushAt = now();
+  }
+
   /** A login that has ended leaves no trace: its account may be gone as well. */
   function leave(socket: ClientSocket): void {
     live.remove(socket);
@@ -124,7 +131,7 @@ export function createClientHub(options: ClientHubOptions) {
     socket._waiting = waiting;
     live.add(socket);
     live.oldestBeyond(login.userId, MAX_SOCKETS)?.close(TOO_MANY, 'слишком много соединений');
-    events.on('pong', markAlive).on('message', onMessage).on('close', onClose);
+    events.on('pong', onPong).on('message', onMessage).on('close', onClose);
     noteSeen(login.userId);
 
     const { from, ack } = startOf(socket, positionOf(query.get('since')));
@@ -184,8 +191,4 @@ function pingOf(data: RawData): { t: unknown } | null {
   if (!Buffer.isBuffer(data) || data.length > MAX_PING_BYTES) return null;
   const { type, t } = fieldsOf(parseJson(data.toString()));
   return type === 'ping' ? { t: t ?? 0 } : null;
-}
-
-function markAlive(this: ClientSocket): void {
-  this.isAlive = true;
 }

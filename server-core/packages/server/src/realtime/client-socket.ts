@@ -22,8 +22,13 @@ export class ClientSocket extends WebSocket {
   _login = '';
   /** The device confirms what it has stored. */
   _ack = false;
-  /** When waiting records were last looked through for this socket. */
+  /** When waiting records were last looked through for this socket, or it has shown that they arrived. */
   _pushAt = 0;
+  /** When the ping went out that tells whether they did; 0: none is needed. */
+  _askedAt = 0;
+  _hasAnswered = false;
+  /** Its device reads the messages up to here from the inbox. */
+  _leftUpTo = 0;
   /** The history it got when it connected reaches up to here. */
   _caughtUpTo = 0;
   isAlive = true;

@@ -2,7 +2,14 @@
 import { fieldsOf } from '@tarvesk/wire';
 import { type ClientSocket, sendFrame, sendText } from './client-socket.ts';
 import { messageFrame } from './frames.ts';
-import { isFull, PUSH_CAP, type WaitingStore, waitingEvents, waitingMessages } from './waiting.ts';
+import {
+  BACKLOG_BYTES,
+  isFull,
+  PUSH_CAP,
+  type WaitingStore,
+  waitingEvents,
+  waitingMessages,
+} from './waiting.ts';
 
 /** A device that catches up must not be flooded with old calls to rebuild its encryption state. */
 const REKEY_LIFE_MS = 600_000;
@@ -13,22 +20,31 @@ const COME_BACK = 1013;
 type SendPending = (socket: ClientSocket, from: number) => void;
 
 export function createConnectPush({ store, now }: { store: WaitingStore; now: () => number }): SendPending {
+  function leaveRest(socket: ClientSocket): boolean {
+    socket._leftUpTo = store.historyHead(socket._userId);
+    return sendFrame(socket, { type: 'backlog', more: true });
+  }
+
   /** False when the socket takes nothing more. */
   function sendMessages(socket: ClientSocket, from: number): boolean {
     const rekeysSince = now() - REKEY_LIFE_MS;
     let read = 0;
+    let sent = 0;
     for (const { text, seq, at } of waitingMessages(store, socket, from)) {
       read++;
       const isStaleRekey = at < rekeysSince && isRekey(text);
-      if (!isStaleRekey && !sendText(socket, messageFrame(text, seq, at))) return false;
+      if (!isStaleRekey) {
+        if (!sendText(socket, messageFrame(text, seq, at))) return false;
+        sent += text.length;
+      }
       socket._caughtUpTo = seq;
+      if (socket._ack && sent > BACKLOG_BYTES) return leaveRest(socket);
       if (!isFull(socket)) continue;
-      if (socket._ack) return sendFrame(socket, { type: 'backlog', more: true });
       // Cut off with all of it unread, an old device would never get any further: it comes back for the rest.
       socket.close(COME_BACK);
       return false;
     }
-    if (socket._ack && read >= PUSH_CAP) return sendFrame(socket, { type: 'backlog', more: true });
+    if (socket._ack && read >= PUSH_CAP) return leaveRest(socket);
     return true;
   }
 

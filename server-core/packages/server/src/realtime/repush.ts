@@ -2,10 +2,10 @@
 import { runPaced } from '@tarvesk/platform';
 import { numberFromEnv } from '../config/sources.ts';
 import type { Store } from '../store/index.ts';
-import { type ClientSocket, sendFrame, sendText } from './client-socket.ts';
+import { type ClientSocket, sendText } from './client-socket.ts';
 import { messageFrame } from './frames.ts';
 import type { LiveSockets } from './live.ts';
-import { isFull, type WaitingStore, waitingEvents, waitingMessages } from './waiting.ts';
+import { BACKLOG_BYTES, type WaitingStore, waitingEvents, waitingMessages } from './waiting.ts';
 
 /** How long a device may take to confirm. */
 export const repushMsFromEnv = (): number => numberFromEnv('TARVESK_REPUSH_MS', 20_000, 500);
@@ -25,28 +25,44 @@ export function createRepush({ store, live, repushMs, now }: RepushOptions): {
   /** A time in the future was noted before the clock was set back. */
   const isPast = (at: number): boolean => Math.abs(now() - at) >= repushMs;
 
-  function repush(socket: ClientSocket): void {
-    const time = now();
-    // What has only just gone out may still be being written by the device.
-    const isDue = ({ at }: { at: number }) => isPast(at);
-    socket._pushAt = time;
-
+  function* unconfirmed(socket: ClientSocket): Generator<{ at: number; frame: string }> {
     const from = store.getAck(socket._userId, socket._deviceId) ?? 0;
-    for (const entry of waitingMessages(store, socket, from)) {
-      if (!isDue(entry)) continue;
-      if (!sendText(socket, messageFrame(entry.text, entry.seq, entry.at, true)) || isFull(socket)) return;
+    for (const { text, seq, at } of waitingMessages(store, socket, from)) {
+      if (seq <= socket._leftUpTo) break;
+      yield { at, frame: messageFrame(text, seq, at, true) };
     }
-    for (const event of waitingEvents(store, socket, { advance: false, now: time })) {
+    for (const { kind, frame, at } of waitingEvents(store, socket, { advance: false, now: now() })) {
       // Older clients never confirm removals: they are told anew when they connect, and no more often.
-      if (event.kind === 'removal') continue;
-      if (isDue(event) && !sendFrame(socket, { ...event.frame, repush: true })) return;
+      if (kind !== 'removal') yield { at, frame: JSON.stringify({ ...frame, repush: true }) };
+    }
+  }
+
+  /** What the system has taken may be on a slow line for minutes. It has arrived once a ping behind it is answered. */
+  function ask(socket: ClientSocket): void {
+    if (!unconfirmed(socket).some(({ at }) => isPast(at))) return;
+    socket._askedAt = now();
+    socket._hasAnswered = false;
+    socket.ping(String(socket._askedAt));
+  }
+
+  function repush(socket: ClientSocket): void {
+    const { _askedAt: askedAt } = socket;
+    socket._askedAt = 0;
+    let sent = 0;
+    for (const { at, frame } of unconfirmed(socket)) {
+      if (at > askedAt && at <= now()) continue;
+      sent += frame.length;
+      if (!sendText(socket, frame) || sent > BACKLOG_BYTES) return;
     }
   }
 
   function* pass(): Generator<number> {
     for (const socket of live.sockets()) {
-      // A socket that still carries the last batch needs time, not the same frames again.
-      if (socket._ack && isPast(socket._pushAt) && socket.bufferedAmount === 0) repush(socket);
+      if (socket._ack && isPast(socket._pushAt) && (!socket._askedAt || socket._hasAnswered)) {
+        socket._pushAt = now();
+        if (socket._askedAt) repush(socket);
+        else ask(socket);
+      }
       yield 1;
     }
   }

@@ -10,9 +10,12 @@ export const PUSH_CAP = 300;
 /** A single envelope may be 25 MiB, so a batch also ends when this much is read, or waits in the socket. */
 const BATCH_BYTES = 4 * 1024 * 1024;
 
+/** On a slow line pings, calls and new texts wait behind a batch. Devices read more from the inbox, which is compressed. */
+export const BACKLOG_BYTES = 24 * 1024;
+
 export const isFull = (socket: ClientSocket): boolean => socket.bufferedAmount > BATCH_BYTES;
 
-export type WaitingStore = Pick<Store, 'historyTextSince' | 'drainQueues' | 'cutQueues'>;
+export type WaitingStore = Pick<Store, 'historyTextSince' | 'historyHead' | 'drainQueues' | 'cutQueues'>;
 
 export function* waitingMessages(
   store: WaitingStore,

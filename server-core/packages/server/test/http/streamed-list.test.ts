@@ -1,8 +1,33 @@
 import assert from 'node:assert/strict';
-import type { ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { PassThrough } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
 import { test } from 'node:test';
+import { gunzipSync } from 'node:zlib';
 import { PORTION_BYTES, writeList } from '../../src/http/streamed-list.ts';
+
+const requestOf = (res: PassThrough, headers: object = {}) => ({
+  req: { headers } as IncomingMessage,
+  res: res as unknown as ServerResponse,
+  untilSafe: async () => {},
+});
+
+test('a list is compressed for whoever reads that, unless it is short', async () => {
+  for (const [encodings, length, isPacked] of [
+    ['gzip, deflate, br', 1000, true],
+    ['gzip, deflate, br', 10, false],
+    ['identity', 1000, false],
+  ] as const) {
+    const headers = new Map<string, string>();
+    const res = Object.assign(new PassThrough(), { setHeader: headers.set.bind(headers) });
+    const body = buffer(res);
+    const items = Array(length).fill('"item"');
+    await writeList(requestOf(res, { 'accept-encoding': encodings }), 'list', items, { more: true });
+    assert.equal(headers.get('content-encoding'), isPacked ? 'gzip' : undefined);
+    const text = isPacked ? gunzipSync(await body) : await body;
+    assert.deepEqual(JSON.parse(String(text)), { list: Array(length).fill('item'), more: true });
+  }
+});
 
 test('a long list to a fast reader leaves others their turns', async () => {
   const res = Object.assign(new PassThrough(), { setHeader() {} });
@@ -16,7 +41,7 @@ test('a long list to a fast reader leaves others their turns', async () => {
     turns++;
     other = setImmediate(take);
   });
-  await writeList({ res: res as unknown as ServerResponse, untilSafe: async () => {} }, 'list', items);
+  await writeList(requestOf(res), 'list', items);
   clearImmediate(other);
   assert.ok(bytes > 20 * PORTION_BYTES);
   assert.ok(turns >= 20, `${turns} turns`);

@@ -1,6 +1,6 @@
 /** Tells senders how far their direct messages got: "received" by itself, "read" on the host's word, in batches. */
-import { BoundedMap, inChunks } from '@tarvesk/basics';
-import { CLIENT, type Fields } from '@tarvesk/wire';
+import { BoundedMap } from '@tarvesk/basics';
+import { CLIENT, type Fields, mayPassLater } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { Messages, MessagesMembers } from './types.ts';
@@ -34,8 +34,35 @@ export function receipts(c: Client) {
   /** Peer to the message ids that it was told are read. */
   const reported = new Map<string, BoundedMap<string, true>>();
   const reads = new Map<string, ReadQueue>();
-  /** "Received" receipts of a backlog, by sender. */
-  let held = new Map<string, Set<string>>();
+  /** Texts whose senders have to hear that they were received. */
+  const held = new Map<string, Set<string>>();
+  /** Senders who are being told: what comes meanwhile travels together, however slow the line is. */
+  const beingTold = new Set<string>();
+
+  const post = (to: string, msgIds: readonly string[], status: 'received' | 'read'): Promise<Fields> =>
+    c._post(`${CLIENT}receipt`, { to, msgIds, status, ...(c.deviceId && { dev: c.deviceId }) });
+
+  // While the inbox is read, a request for each old text would take all of a browser's connections.
+  const isCatchingUp = (): boolean => c.delivery.isCaughtUp === false || c._cursorFrozen;
+
+  async function tellReceived(from: string): Promise<void> {
+    const due = held.get(from);
+    if (!due?.size || beingTold.has(from)) return;
+    const msgIds = [...due].slice(0, RECEIVED_CHUNK);
+    for (const msgId of msgIds) due.delete(msgId);
+    beingTold.add(from);
+    try {
+      await post(from, msgIds, 'received');
+    } catch (error) {
+      // They go with the next ones.
+      if (mayPassLater(error))
+        for (const msgId of msgIds) if (!reported.get(from)?.has(msgId)) due.add(msgId);
+      return;
+    } finally {
+      beingTold.delete(from);
+    }
+    await tellReceived(from);
+  }
 
   async function sendReads(peerId: string): Promise<void> {
     const batch = reads.get(peerId);
@@ -53,8 +80,7 @@ export function receipts(c: Client) {
   return {
     async sendReceipt(to, msgIds, status) {
       try {
-        const dev = c.deviceId ? { dev: c.deviceId } : {};
-        return await c._post(`${CLIENT}receipt`, { to, msgIds, status, ...dev });
+        return await post(to, msgIds, status);
       } catch {
         // Receipts are a courtesy; the message itself is safe.
         return null;
@@ -88,18 +114,12 @@ export function receipts(c: Client) {
         // The host confirms other attachments itself, once their content is on its homeserver.
         const isVoice = event.kind === 'attachment' && event.attachment.voice;
         if (event.kind !== 'text' && !isVoice) return;
-        // While the inbox is read, a request for each old text would take all of a browser's connections.
-        if (c.delivery.isCaughtUp === false || c._cursorFrozen)
-          entryOf(held, event.from, () => new Set<string>()).add(event.msgId);
-        else void c.sendReceipt(event.from, [event.msgId], 'received');
+        entryOf(held, event.from, () => new Set<string>()).add(event.msgId);
+        if (!isCatchingUp()) void tellReceived(event.from);
       },
 
       flushConfirmations() {
-        const due = held;
-        held = new Map();
-        for (const [from, msgIds] of due) {
-          for (const ids of inChunks([...msgIds], RECEIVED_CHUNK)) void c.sendReceipt(from, ids, 'received');
-        }
+        for (const from of held.keys()) void tellReceived(from);
       },
     },
   } satisfies Partial<MessagesMembers> & { messages: Partial<Messages> };
