@@ -13,7 +13,7 @@ const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/go
   existsSync,
 );
 const skip = CHROMIUM ? false : 'no Chromium on this machine';
-const PHONE = { width: 360, height: 740 };
+const PHONE = { width: 320, height: 740 };
 const NAME = '<b>Магазин</b> & "Ко"';
 
 // jsqr's types describe a module of the other kind.
@@ -78,8 +78,8 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function openPage(): Promise<Page> {
-  const page = await browser.newPage({ viewport: PHONE });
+async function openPage(locale = 'ru-RU'): Promise<Page> {
+  const page = await browser.newPage({ viewport: PHONE, locale });
   page.setDefaultTimeout(15_000);
   await page.goto(authorize);
   return page;
@@ -101,6 +101,10 @@ test('a person types the address, picks the number and is back on the site', { s
   assert.ok(await page.evaluate(() => document.documentElement.scrollWidth <= innerWidth));
   await typeAddress(page, 'nobody');
   await page.getByText('Введите адрес в Тарвеске: имя:сервер').waitFor();
+  await typeAddress(page, 'ana:id.test');
+  await page.getByText('Такого пользователя нет').waitFor();
+  // Long enough for the page to have asked how it stands.
+  await page.waitForResponse(/status/);
   await typeAddress(page, 'Anna@id.test');
   const number = page.getByRole('status');
   await number.waitFor();
@@ -150,7 +154,18 @@ test('the page says so when the login is refused, and when its time is over', { 
   ahead += 120_001;
   await late.getByText('Время на подтверждение вышло').waitFor();
   assert.ok(await late.getByRole('textbox').isHidden());
-  await Promise.all([refused.close(), late.close()]);
+
+  const lonely = await openPage('de-DE');
+  await typeAddress(lonely, 'anna:id.test');
+  await lonely.getByText('Pick this number there').waitFor();
+  await lonely.route(/status/, (request) => request.abort());
+  await lonely.evaluate(() => {
+    const now = Date.now;
+    Date.now = () => now() + 120_001;
+  });
+  await lonely.getByText('The time to confirm is over').waitFor();
+  assert.ok(await lonely.getByText('Begin again on the site.').isVisible());
+  await Promise.all([refused.close(), late.close(), lonely.close()]);
 });
 
 test('no other site can show the page in a frame', { skip }, async () => {

@@ -38,7 +38,7 @@ export async function signInNetwork(t: TestContext): Promise<Network> {
 /** Opens the login page as a browser that runs no script, and types the address; the page then shows `num`. */
 export async function typeAddress(issuer: string, address: URL, userId: string) {
   const page = await (await fetch(address)).text();
-  const req = /data-request="([\w-]{24})"/.exec(page)?.[1];
+  const [, req, key] = /data-request="([\w-]{24})" data-key="([\w-]{24})"/.exec(page) ?? [];
   const start = await fetch(`${issuer}/oauth/authorize/start`, {
     method: 'POST',
     body: JSON.stringify({ req, user: userId.replace(':', '@') }),
@@ -48,7 +48,7 @@ export async function typeAddress(issuer: string, address: URL, userId: string) 
     num,
     /** Where the browser is sent once the user has agreed. */
     async leave(): Promise<URL> {
-      const status = await fetch(`${issuer}/oauth/authorize/status?req=${req}`);
+      const status = await fetch(`${issuer}/oauth/authorize/status?req=${req}&key=${key}`);
       return new URL(String(((await status.json()) as Json).redirect));
     },
   };

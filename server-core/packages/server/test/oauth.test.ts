@@ -49,11 +49,16 @@ async function provider(t: TestContext, options: Parameters<typeof startFixture>
       redirect: 'manual',
     });
 
+  /** Of the pages that were opened, by their requests. */
+  const keys = new Map<string, string>();
+
   async function openPage(clientId: string, query: Record<string, string> = {}): Promise<string> {
     const standard = { client_id: clientId, redirect_uri: BACK, response_type: 'code' };
     const challenge = { code_challenge: CHALLENGE, code_challenge_method: 'S256' };
     const page = await (await authorize({ ...standard, ...challenge, ...query })).text();
-    return /data-request="([^"]+)"/.exec(page)?.[1] ?? '';
+    const [, req = '', key = ''] = /data-request="([^"]+)" data-key="([^"]+)"/.exec(page) ?? [];
+    keys.set(req, key);
+    return req;
   }
 
   const start = (req: string, user = anna.userId, from = '192.0.2.1') =>
@@ -61,7 +66,8 @@ async function provider(t: TestContext, options: Parameters<typeof startFixture>
       body: { req, user },
       headers: { 'x-real-ip': from },
     });
-  const status = (req: string) => fixture.request('GET', `/oauth/authorize/status?req=${req}`);
+  const status = (req: string, key = keys.get(req)) =>
+    fixture.request('GET', `/oauth/authorize/status?req=${req}&key=${key}`);
   const answer = (reqId: string, choice: unknown, more: Fields = {}) =>
     post('oauth/answer', { provider: 'here.test', reqId, allow: true, choice, ...more }, anna.token);
 
@@ -208,6 +214,7 @@ test('one wrong number ends a login, and tries are counted', async (t) => {
   const denied = {
     status: 'denied',
     error: 'Выбрано не то число — вход отменён. Начните заново.',
+    code: 'wrong-number',
     final: true,
   };
   assert.deepEqual((await status(req)).body, denied);
@@ -222,6 +229,18 @@ test('one wrong number ends a login, and tries are counted', async (t) => {
   assert.equal(elsewhere.status, 200, 'tries of others keep the owner of the name from nothing');
   clock.now += 61_000;
   assert.equal((await start(await openPage(client_id))).status, 200);
+});
+
+test('a mistyped name can be typed again, and only the page itself gets the answer', async (t) => {
+  const { createSite, openPage, start, status, answer, store, anna } = await provider(t);
+  const req = await openPage((await createSite()).client_id);
+  assert.equal((await start(req, 'ana:here.test')).body.code, 'no-such-user');
+  assert.deepEqual((await status(req)).body, { status: 'new' });
+  store.setProfile(anna.userId, { avatar: { mime: 'x" onerror="alert(1)', data: 'AAAA' } });
+  await answer(req, (await start(req)).body.num, { profile: true });
+  assert.equal(fieldsOf(fieldsOf(store.oauthGet('req', req)).profile).picture, null);
+  assert.equal((await status(req, 'seen-in-the-code')).status, 404);
+  assert.ok((await status(req)).body.redirect);
 });
 
 test('a class behind one address signs in at once', async (t) => {

@@ -48,12 +48,16 @@ export interface LoginRequest extends Asked {
   status: 'new' | 'sent' | 'approved' | 'done' | 'denied' | 'failed' | 'expired';
   expiresAt: number;
   qrNonce: string;
+  /** Whoever asks how the login goes has to know it. */
+  pageKey: string;
   user?: string;
   /** The number to pick, and those offered. */
   num?: number;
   options?: number[];
   viaQr?: boolean;
   reason?: string;
+  /** The page has its own words for it. */
+  reasonCode?: string | undefined;
   profile?: PassedProfile | null;
   assertion?: string | null;
   remember?: boolean;

@@ -3,7 +3,8 @@ import { asText, fieldsOf } from '@tarvesk/wire';
 import type { Kept, Site } from './records.ts';
 
 const MAX_LOGO = 200_000;
-const LOGO = /^data:image\/(?:png|jpeg|webp);base64,[A-Za-z0-9+/=]+$/;
+const MAX_AVATAR = 300_000;
+const PICTURE = /^data:image\/(?:png|jpeg|webp);base64,[A-Za-z0-9+/=]+$/;
 
 export interface SiteCard {
   client_id: string;
@@ -15,9 +16,12 @@ export interface SiteCard {
   test: boolean;
 }
 
-/** A picture that needs no request and runs nothing; anything else is no logo. */
-export const logoOf = (value: unknown): string | null =>
-  typeof value === 'string' && value.length < MAX_LOGO && LOGO.test(value) ? value : null;
+/** Websites put it into their pages: it must need no request, run nothing, and end where it seems to. */
+const pictureOf = (value: unknown, maxLength: number): string | null =>
+  typeof value === 'string' && value.length < maxLength && PICTURE.test(value) ? value : null;
+
+export const logoOf = (value: unknown): string | null => pictureOf(value, MAX_LOGO);
+export const avatarOf = (value: unknown): string | null => pictureOf(value, MAX_AVATAR);
 
 export const clientCard = (id: string, site: Kept<Site>): SiteCard => ({
   client_id: id,

@@ -13,7 +13,7 @@ import type { OAuthNeeds, ProviderNames } from '../needs.ts';
 import type { NotifyLogin } from '../notify-login.ts';
 import type { LoginPaces } from '../paces.ts';
 import type { PassedProfile, Pending, Tables } from '../records.ts';
-import { readCard } from '../site-card.ts';
+import { avatarOf, readCard } from '../site-card.ts';
 import { askProvider } from './ask-provider.ts';
 import { homeAssertion } from './assertion.ts';
 
@@ -65,7 +65,7 @@ export function createHome(needs: HomeNeeds) {
     const { displayName, avatar } = store.getProfile(user) ?? {};
     return {
       name: displayName || (user.split(':')[0] ?? ''),
-      picture: avatar?.mime && avatar.data ? `data:${avatar.mime};base64,${avatar.data}` : null,
+      picture: avatarOf(`data:${avatar?.mime};base64,${avatar?.data}`),
     };
   }
 
@@ -80,13 +80,16 @@ export function createHome(needs: HomeNeeds) {
       }
       if (gone) throw new AppError('Аккаунт удалён', { status: 410, code: gone });
       if (store.getPrivacy(user)?.oauthLogin === false) {
-        throw new AppError('Пользователь запретил вход на сайты через Тарвеск', { status: 403 });
+        throw new AppError('Пользователь запретил вход на сайты через Тарвеск', {
+          status: 403,
+          code: 'login-off',
+        });
       }
       const request = readEvent(event);
       // The network's own provider bounds those who ask in a user's name; any other server may call itself one.
       const isNamed = request.provider === needs.providerDomain;
       if (!isNamed && !paces.mayPrompt(user, senderOf(request.provider))) {
-        throw new AppError(TOO_MANY_LOGINS, { status: 403 });
+        throw new AppError(TOO_MANY_LOGINS, { status: 403, code: 'too-many' });
       }
       pending.put(pendingKey(request.provider, request.reqId), request, user);
       notifyLogin(user, { type: 'oauth-login', ...request });

@@ -6,9 +6,10 @@ import type { OAuthNeeds } from '../needs.ts';
 import type { LoginPaces } from '../paces.ts';
 import { type Site, type Tables, wordsOf } from '../records.ts';
 import { rnd } from '../secrets.ts';
-import { LOGIN_TITLE, loginPage } from './login-page.ts';
+import { loginPage } from './login-page.ts';
 import { errorPage, page, redirect } from './page.ts';
 import { redirectWith } from './return-address.ts';
+import { textsFor } from './texts.ts';
 
 interface AuthorizeNeeds extends Pick<OAuthNeeds, 'now'> {
   readonly tables: Tables;
@@ -37,16 +38,17 @@ function refusal(site: Site, query: URLSearchParams): [error: string, descriptio
 }
 
 export function createAuthorize({ tables, providerDomain, paces, now }: AuthorizeNeeds) {
-  return ({ address: caller, res, query }: RouteRequest): typeof WRITTEN => {
+  return (request: RouteRequest): typeof WRITTEN => {
+    const { address: caller, req, res, query } = request;
     const clientId = query.get('client_id') ?? '';
     const site = tables.sites.get(clientId);
-    if (!site) return errorPage(res, 'Сайт не зарегистрирован в Тарвеске (неверный client_id).');
+    if (!site) return errorPage(request, 'unknownSite');
     // Nobody is sent on to a blocked site either, not even with an error.
-    if (site.blocked) return errorPage(res, 'Сайт заблокирован администратором Тарвеска.', 403);
+    if (site.blocked) return errorPage(request, 'blocked', 403);
     // Nobody is sent to an address that the site has not registered, not even with an error.
     const address = query.get('redirect_uri') ?? '';
     if (!site.redirects.includes(address)) {
-      return errorPage(res, 'Адрес возврата не совпадает с зарегистрированным для этого сайта.');
+      return errorPage(request, 'wrongReturn');
     }
     const state = query.get('state') || null;
     const refused = refusal(site, query);
@@ -55,10 +57,10 @@ export function createAuthorize({ tables, providerDomain, paces, now }: Authoriz
       return redirect(res, redirectWith(address, { error, error_description: description, state }));
     }
     if (!paces.mayVisit(networkOf(caller))) {
-      return errorPage(res, 'Слишком много попыток — подождите минуту', 429);
+      return errorPage(request, 'tooMany', 429);
     }
 
-    const [reqId, qrNonce] = [rnd(18), rnd(9)];
+    const [reqId, qrNonce, pageKey] = [rnd(18), rnd(9), rnd(18)];
     const challenge = query.get('code_challenge') || null;
     tables.requests.put(reqId, {
       client_id: clientId,
@@ -71,8 +73,10 @@ export function createAuthorize({ tables, providerDomain, paces, now }: Authoriz
       status: 'new',
       expiresAt: now() + OAUTH_REQ_TTL,
       qrNonce,
+      pageKey,
     });
     const loginText = `tarvesk-login:${providerDomain}:${reqId}:${qrNonce}`;
-    return page(res, 200, LOGIN_TITLE, loginPage({ reqId, site, loginText }));
+    const texts = textsFor(req);
+    return page(request, 200, texts.title, loginPage({ reqId, pageKey, site, loginText, texts }));
   };
 }

@@ -1,16 +1,17 @@
 /** What the user answered, and what the login page learns of it. */
 import { AppError } from '@tarvesk/basics';
+import { textEqual } from '@tarvesk/crypto/bytes';
 import { asText, type Fields, isFields } from '@tarvesk/wire';
 import { Reply } from '../../http/route.ts';
 import type { OAuthNeeds } from '../needs.ts';
 import { type Kept, type LoginRequest, type PassedProfile, type Tables, wordsOf } from '../records.ts';
 import { rnd } from '../secrets.ts';
+import { avatarOf } from '../site-card.ts';
 import { grantId } from './grants.ts';
 import { redirectWith } from './return-address.ts';
 
 const CODE_TTL = 60_000;
 const MAX_NAME = 80;
-const MAX_PICTURE = 300_000;
 const MAX_ASSERTION = 4000;
 
 interface ResultNeeds extends Pick<OAuthNeeds, 'now'> {
@@ -23,7 +24,7 @@ function readProfile(value: unknown): PassedProfile | null {
   const { name, picture } = value;
   return {
     name: asText(name).slice(0, MAX_NAME) || null,
-    picture: typeof picture === 'string' && picture.length < MAX_PICTURE ? picture : null,
+    picture: avatarOf(picture),
   };
 }
 
@@ -87,12 +88,16 @@ export function createLoginResult({ tables, issuer, now }: ResultNeeds) {
       }
       if (request.user !== result.user) throw new AppError('Этот запрос не для вас', { status: 403 });
       if (result.allow !== true) {
-        requests.change(reqId, request, { status: 'denied', reason: 'Вход отклонён в приложении' });
+        requests.change(reqId, request, {
+          status: 'denied',
+          reason: 'Вход отклонён в приложении',
+          reasonCode: 'denied',
+        });
         return { ok: true, denied: true };
       }
       if (Number(result.choice) !== request.num) {
         const reason = 'Выбрано не то число — вход отменён. Начните заново.';
-        requests.change(reqId, request, { status: 'denied', reason });
+        requests.change(reqId, request, { status: 'denied', reason, reasonCode: 'wrong-number' });
         throw new AppError('Не то число — вход отменён', { status: 400, code: 'wrong-number' });
       }
       const { assertion } = result;
@@ -105,19 +110,20 @@ export function createLoginResult({ tables, issuer, now }: ResultNeeds) {
       return { ok: true };
     },
 
-    /** Whoever knows the request's id may ask; the code is of use only to the site that began the login. */
-    loginStatus(reqId: string): object | Reply {
+    /** The page's own secret is needed: everybody who sees the QR code knows the request, and could put the code to use. */
+    loginStatus(reqId: string, pageKey: string): object | Reply {
       const request = requests.get(reqId);
-      if (!request) return new Reply(404, { error: 'Запрос не найден', final: true });
-      const { status, reason = 'Вход отклонён', state, viaQr } = request;
+      if (!request || !textEqual(pageKey, request.pageKey))
+        return new Reply(404, { error: 'Запрос не найден', code: 'expired', final: true });
+      const { status, reason = 'Вход отклонён', reasonCode: code, state, viaQr } = request;
       if (status === 'approved' || status === 'done') {
         const answer = { code: issueCode(reqId, request), state, iss: issuer };
         return { status: 'approved', redirect: redirectWith(request.redirect_uri, answer) };
       }
-      if (status === 'denied' || status === 'failed') return { status, error: reason, final: true };
+      if (status === 'denied' || status === 'failed') return { status, error: reason, code, final: true };
       if (now() > request.expiresAt || status === 'expired') {
         const error = 'Время на подтверждение вышло — начните вход на сайте заново';
-        return { status: 'expired', error, final: true };
+        return { status: 'expired', error, code: 'expired', final: true };
       }
       return { status, ...(viaQr && { qr: true }) };
     },

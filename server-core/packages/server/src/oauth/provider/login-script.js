@@ -3,16 +3,26 @@ const POLL_MS = 1500;
 const RETRY_MS = 3000;
 
 const part = (id) => document.getElementById(id);
-const { request } = part('login').dataset;
+const { request, key, lasts, errors } = part('login').dataset;
+const texts = JSON.parse(errors);
+const endsAt = Date.now() + Number(lasts);
 
-function showError(text) {
-  part('error').textContent = text;
+function showError({ code, error }) {
+  part('error').textContent = texts[code] ?? error;
 }
 
 function showNumber(text) {
   part('ask').hidden = true;
   part('confirm').hidden = false;
   part('number').textContent = text;
+}
+
+/** Nothing more can come of this page. */
+function end(reason) {
+  showError(reason);
+  part('ask').hidden = true;
+  part('confirm').hidden = true;
+  part('again').hidden = false;
 }
 
 async function ask(path, options) {
@@ -23,29 +33,27 @@ async function ask(path, options) {
 async function poll() {
   let answer;
   try {
-    answer = await ask(`status?req=${encodeURIComponent(request)}`);
+    answer = await ask(`status?${new URLSearchParams({ req: request, key })}`);
   } catch {
-    setTimeout(poll, RETRY_MS);
+    if (Date.now() > endsAt) end({ code: 'expired' });
+    else setTimeout(poll, RETRY_MS);
     return;
   }
   if (answer.redirect) {
     location.replace(answer.redirect);
     return;
   }
-  if (answer.status === 'sent' && answer.qr) showNumber('✓');
-  if (answer.error) showError(answer.error);
   if (answer.final) {
-    // Nothing more can come of this page.
-    part('ask').hidden = true;
-    part('confirm').hidden = true;
+    end(answer);
     return;
   }
+  if (answer.status === 'sent' && answer.qr) showNumber('✓');
   setTimeout(poll, POLL_MS);
 }
 
 part('ask').addEventListener('submit', async (event) => {
   event.preventDefault();
-  showError('');
+  part('error').textContent = '';
   part('start').disabled = true;
   try {
     const answer = await ask('start', {
@@ -53,10 +61,10 @@ part('ask').addEventListener('submit', async (event) => {
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ req: request, user: part('user').value }),
     });
-    if (answer.error) showError(answer.error);
+    if (answer.error) showError(answer);
     else showNumber(answer.num);
   } catch {
-    showError('Нет связи с сервером входа — попробуйте ещё раз');
+    showError({ code: 'offline' });
   }
   part('start').disabled = false;
 });

@@ -42,7 +42,8 @@ export function createLoginStart(needs: StartNeeds) {
 
   function liveRequest(reqId: string, staleText: string): Kept<LoginRequest> {
     const request = requests.get(reqId);
-    if (!request || now() > request.expiresAt) throw new AppError(staleText, { status: 410 });
+    if (!request || now() > request.expiresAt)
+      throw new AppError(staleText, { status: 410, code: 'expired' });
     return request;
   }
 
@@ -71,7 +72,9 @@ export function createLoginStart(needs: StartNeeds) {
     const path = `${FEDERATION}oauth-login-request`;
     const home = rules.domainOf(user) ?? '';
     const answer = await federation.federationAsk(home, path, event, ANSWER_MS, providerDomain);
-    if (!answer) throw new AppError('Сервер пользователя недоступен — попробуйте позже');
+    if (!answer) {
+      throw new AppError('Сервер пользователя недоступен — попробуйте позже', { code: 'no-answer' });
+    }
     if (isSuccess(answer.status)) return;
     const { error, code } = fieldsOf(answer.data);
     throw new AppError(asText(error).slice(0, 300) || 'Сервер пользователя отказал', { code: asText(code) });
@@ -83,10 +86,12 @@ export function createLoginStart(needs: StartNeeds) {
       const request = liveRequest(reqId, 'Запрос устарел — начните вход на сайте заново');
       if (request.status !== 'new') throw new AppError('Запрос уже отправлен', { status: 409 });
       const user = userIdOf(typed);
-      if (!ADDRESS.test(user)) throw new AppError('Введите адрес в Тарвеске: имя:сервер', { status: 400 });
+      if (!ADDRESS.test(user)) {
+        throw new AppError('Введите адрес в Тарвеске: имя:сервер', { status: 400, code: 'wrong-address' });
+      }
       const network = networkOf(clientAddress);
       if (!paces.mayStart(network) || !paces.mayPrompt(user, network)) {
-        throw new AppError('Слишком много попыток — подождите минуту', { status: 429 });
+        throw new AppError('Слишком много попыток — подождите минуту', { status: 429, code: 'too-many' });
       }
 
       const { num, options } = numbersToPick();
@@ -96,17 +101,23 @@ export function createLoginStart(needs: StartNeeds) {
         await dispatchLogin(reqId, sent, user);
       } catch (error) {
         if (!(error instanceof AppError)) throw error;
+        const { message: reason, code } = error;
+        const isMistyped = code === 'no-such-user';
         const current = requests.get(reqId);
         // The answer of the user may have come although the home server's reply was lost.
         if (current?.status === 'sent') {
-          requests.change(reqId, current, { status: 'failed', reason: error.message });
+          const failed = { status: 'failed', reason, reasonCode: code } as const;
+          requests.change(reqId, current, isMistyped ? { status: 'new' } : failed);
         }
-        throw new AppError(error.message, { status: error.code === 'no-such-user' ? 404 : 502 });
+        throw new AppError(reason, { status: isMistyped ? 404 : 502, ...(code && { code }) });
       }
       return { ok: true, num };
     },
 
-    /** The user scanned the page's code: it proves that they sit before the page, so one number is enough. */
+    /**
+     * The user scanned the page's code, so one number is enough. It may be the code of another visitor's page, shown to
+     * him by a stranger: his app names the site's domain, and he has to look at it.
+     */
     claimQr(reqId: string, nonce: string, user: string): LoginRequestEvent {
       const request = liveRequest(reqId, 'Код устарел — обновите страницу входа');
       if (!textEqual(nonce, request.qrNonce)) throw new AppError('Неверный код', { status: 403 });

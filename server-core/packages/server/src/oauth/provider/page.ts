@@ -1,7 +1,8 @@
 /** The frame of every page that the provider shows in a browser. */
 import { readFileSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
-import { WRITTEN } from '../../http/route.ts';
+import { type RouteRequest, WRITTEN } from '../../http/route.ts';
+import { textsFor } from './texts.ts';
 
 const STYLE = readFileSync(new URL('page.css', import.meta.url), 'utf8');
 const HEADERS = {
@@ -24,11 +25,13 @@ const ESCAPES: Record<string, string> = {
 export const escapeHtml = (value: string | null | undefined): string =>
   (value ?? '').replace(/[&<>"']/g, (character) => ESCAPES[character] ?? '');
 
+type Visit = Pick<RouteRequest, 'req' | 'res'>;
+
 /** `inner` is markup. */
-export function page(res: ServerResponse, status: number, title: string, inner: string): typeof WRITTEN {
+export function page({ req, res }: Visit, status: number, title: string, inner: string): typeof WRITTEN {
   res.writeHead(status, HEADERS);
   res.end(`<!doctype html>
-<html lang="ru">
+<html lang="${textsFor(req).lang}">
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
@@ -43,13 +46,13 @@ export function page(res: ServerResponse, status: number, title: string, inner: 
   return WRITTEN;
 }
 
-export const errorPage = (res: ServerResponse, message: string, status = 400): typeof WRITTEN =>
-  page(
-    res,
-    status,
-    'Ошибка входа',
-    `<h1>Вход невозможен</h1><p class="error" role="alert">${escapeHtml(message)}</p>`,
-  );
+type Refusal = 'unknownSite' | 'wrongReturn' | 'blocked' | 'tooMany';
+
+export function errorPage(visit: Visit, reason: Refusal, status = 400): typeof WRITTEN {
+  const texts = textsFor(visit.req);
+  const inner = `<h1>${texts.impossible}</h1><p class="error" role="alert">${texts[reason]}</p>`;
+  return page(visit, status, texts.impossible, inner);
+}
 
 export function redirect(res: ServerResponse, location: string): typeof WRITTEN {
   // A header holds no letters of other scripts; a parsed address has them encoded.

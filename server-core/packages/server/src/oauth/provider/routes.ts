@@ -25,6 +25,7 @@ import { readForm } from './form.ts';
 import { loadKeys, publicJwks } from './keys.ts';
 import { page, redirect } from './page.ts';
 import { redirectOk } from './return-address.ts';
+import { textsFor } from './texts.ts';
 import { createTokenEndpoint } from './token-endpoint.ts';
 import { createTokens } from './tokens.ts';
 import { userinfo } from './userinfo.ts';
@@ -40,7 +41,7 @@ interface ProviderNeeds extends OAuthNeeds, ProviderNames, OwnProvider {
   readonly paces: LoginPaces;
   readonly notifyLogin: NotifyLogin;
   readonly startLogin: (body: Fields, clientAddress: string) => Promise<object>;
-  readonly loginStatus: (reqId: string) => object;
+  readonly loginStatus: (reqId: string, pageKey: string) => object;
   readonly sitesOp: (user: string, body: Fields) => object;
   readonly grantsOp: (user: string, body: Fields) => object;
 }
@@ -79,12 +80,13 @@ export function providerRoutes(needs: ProviderNeeds): Route[] {
   }
 
   /** There is no session here to end: the person goes back to the site, or reads that all is done. */
-  function endSession({ res, query }: RouteRequest): typeof WRITTEN {
+  function endSession(request: RouteRequest): typeof WRITTEN {
+    const { req, res, query } = request;
     const address = query.get('post_logout_redirect_uri') ?? '';
     const site = tables.sites.get(query.get('client_id') ?? '');
     if (site && !site.blocked && redirectOk(address, site.domain)) return redirect(res, address);
-    const text = '<h1>Вы вышли с сайта</h1><p class="hint">Можно закрыть эту страницу.</p>';
-    return page(res, 200, 'Вы вышли', text);
+    const { leftTitle, left } = textsFor(req);
+    return page(request, 200, leftTitle, `<h1>${leftTitle}</h1><p class="hint">${left}</p>`);
   }
 
   /** A homeserver speaks for its own users only. */
@@ -110,7 +112,9 @@ export function providerRoutes(needs: ProviderNeeds): Route[] {
     post('/oauth/authorize/start', 'open', async ({ address, body }) =>
       needs.startLogin(await body(), address),
     ),
-    get('/oauth/authorize/status', 'open', ({ query }) => needs.loginStatus(query.get('req') ?? '')),
+    get('/oauth/authorize/status', 'open', ({ query }) =>
+      needs.loginStatus(query.get('req') ?? '', query.get('key') ?? ''),
+    ),
     ...[
       post('/oauth/token', 'open', async (request) => withCors(await token(request))),
       get('/oauth/userinfo', 'open', (request) => withCors(userinfo(request, tables, now()))),
