@@ -169,13 +169,16 @@ test('a message on which the host fails comes again, also after a restart, unles
   );
   assert.equal(lines.filter((line) => /m[12]: нет базы/.test(line)).length, 2);
 
-  const mended = TarveskClient.fromState(saved[0] ?? assert.fail());
+  client.delivery.emit({ kind: 'edit', from: BORIS, msgId: 'm2', text: 'исправлено', editedAt: 2 });
+  await client.commit({ force: true });
+
+  const mended = TarveskClient.fromState(saved.at(-1) ?? assert.fail());
   const shown: unknown[] = [];
-  mended.link.onEvent = (event) => shown.push(event.kind === 'text' && event.text);
+  mended.link.onEvent = (event) => shown.push('text' in event && event.text);
   mended.delivery.emit({ kind: 'delete', msgId: 'm1', peer: BORIS });
   mended.delivery.repeatUnhandled();
   mended.delivery.repeatUnhandled();
-  assert.deepEqual(shown, [false, 'm2']);
+  assert.deepEqual(shown, [false, 'm2', 'исправлено']);
 });
 
 test('a host that never finishes an event delays a commit by twenty seconds, not for ever', async (t) => {

@@ -39,7 +39,7 @@ const SHOWING: ReadonlySet<unknown> = new Set([
 ]);
 
 /** Own copies name their message and its chat inside. */
-const shownId = (event: ClientEvent): unknown =>
+export const shownId = (event: ClientEvent): unknown =>
   ('inner' in event && fieldsOf(event.inner).msgId) || event.msgId;
 const peerOf = (event: ClientEvent): string | null =>
   nonEmpty('peer' in event && event.peer) ?? nonEmpty(event.from);

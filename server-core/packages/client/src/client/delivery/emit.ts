@@ -2,6 +2,7 @@
 import { errorMessage } from '@tarvesk/basics';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
+import { shownId } from './deleted.ts';
 import { PARKED } from './parked.ts';
 import { correctTime } from './rows.ts';
 import { isDeferred } from './service-signals.ts';
@@ -44,9 +45,7 @@ export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest' | 'repeatU
   let purgedEvents = 0;
 
   /** The homeserver forgets what was confirmed, and its key is spent: only the saved state can still have the event. */
-  function keepUnhandled(event: ClientEvent, error: unknown): void {
-    const { kind = 'error', msgId } = event;
-    c._log(`[sync] приложение не обработало событие ${kind} ${msgId ?? ''}: ${errorMessage(error)}`);
+  function keepUnhandled(event: ClientEvent): void {
     if (!REPEATED.has(event.kind)) return;
     try {
       // The host may have put anything into it.
@@ -54,7 +53,7 @@ export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest' | 'repeatU
       c.unhandled = [...c.unhandled, copy].slice(-MAX_UNHANDLED);
       c.delivery.track({});
     } catch {
-      // The line above says which one is missing.
+      // It can't be saved; the log names it.
     }
   }
 
@@ -87,12 +86,20 @@ export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest' | 'repeatU
       }
       // Hosts may answer too: what is asked for twice at once gets one answer.
       if (event.kind === 'rekey' && event.from) c.repair.answerRekey(event.from, event.want).catch(() => {});
+      const id = shownId(event);
+      // An edit that the host gets now would be undone by its message, if that came again alone.
+      const isFollower = Boolean(id) && c.unhandled.some((earlier) => shownId(earlier) === id);
+      if (isFollower) keepUnhandled(event);
+      const fail = (error: unknown): void => {
+        c._log(`[sync] приложение не обработало событие ${event.kind} ${id}: ${errorMessage(error)}`);
+        if (!isFollower) keepUnhandled(event);
+      };
       try {
         const applied = c.link.onEvent(event);
-        return applied instanceof Promise ? applied.catch((error) => keepUnhandled(event, error)) : applied;
+        return applied instanceof Promise ? applied.catch(fail) : applied;
       } catch (error) {
         // A host that fails on one event must still get the next.
-        keepUnhandled(event, error);
+        fail(error);
         return null;
       }
     },
