@@ -34,7 +34,7 @@ function storageUse({ storageBytes, storageMaxBytes }: Running): string {
 }
 
 function renderServer(status: Running): void {
-  write('problem', '');
+  write('problem', status.warning ? `⚠ ${I18N.cause(status.warning)}` : '');
   write('stUsers', String(status.users ?? 0));
   write('stStore', fmtBytes(status.storageBytes));
   write('stStoreSub', storageUse(status));

@@ -30,6 +30,8 @@ export function snapshot(server: HomeserverHandle) {
     federation: Boolean(server.ddfed),
     storageBytes: readOr(0, () => server.storage.totalBytes()),
     storageMaxBytes: cfg.storageMaxBytes ?? 0,
+    /** It serves, but the operator has to do something. */
+    warning: server.backups.problem(),
     users: readOr(0, () => server.store.countAccounts()),
     /** Since the process started. */
     uptimeMs: Math.round(process.uptime() * 1000),

@@ -4,6 +4,7 @@ export { createHostLookup, type HostLookup } from './addresses/host-lookup.ts';
 export * from './addresses/loopback.ts';
 export * from './addresses/public.ts';
 export * from './files/atomic-file.ts';
+export * from './files/copy-database.ts';
 export * from './files/data-folder-lock.ts';
 export * from './files/log-sync.ts';
 export * from './files/record-table.ts';

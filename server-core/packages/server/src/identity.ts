@@ -3,7 +3,13 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { bytesToHex, hexToBytesStrict, utf8 } from '@tarvesk/crypto/bytes';
-import { ed25519Pair, ed25519Sign, x25519Pair } from '@tarvesk/crypto/primitives';
+import {
+  ed25519Pair,
+  ed25519Public,
+  ed25519Sign,
+  x25519Pair,
+  x25519Public,
+} from '@tarvesk/crypto/primitives';
 import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 
 export interface ServerIdentity {
@@ -29,7 +35,7 @@ function decode(file: IdentityFile): ServerIdentity {
     if (!file[member]) throw new Error(`нет ключа ${member}`);
     return hexToBytesStrict(file[member]);
   };
-  return {
+  const identity = {
     edPriv: bytes('edPriv'),
     edPub: bytes('edPub'),
     edPubHex: file.edPub,
@@ -37,6 +43,20 @@ function decode(file: IdentityFile): ServerIdentity {
     xPub: bytes('xPub'),
     xPubHex: file.xPub,
   };
+  const { edPriv, edPub, xPriv, xPub } = identity;
+  // One damaged digit would be seen by other servers only, which refuse what it signs.
+  if (Buffer.compare(ed25519Public(edPriv), edPub) !== 0 || Buffer.compare(x25519Public(xPriv), xPub) !== 0)
+    throw new Error('открытый ключ не подходит к закрытому');
+  return identity;
+}
+
+/** Whether the text of such a file still holds keys that belong together. */
+export function isIdentityText(text: string): boolean {
+  try {
+    return decode(JSON.parse(text) as IdentityFile).edPub.length > 0;
+  } catch {
+    return false;
+  }
 }
 
 function createIdentityFile(path: string): IdentityFile {

@@ -1,12 +1,27 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import {
+  closeSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
-import { createSnapshots } from '../src/backups/snapshot.ts';
+import { Database, openSqlite } from '@tarvesk/platform';
+import { backupKey, bringBackIdentity, keepIdentity } from '../src/backups/key.ts';
+import { createSnapshots, pauseAfter } from '../src/backups/snapshot.ts';
+import { BOTS_FILE } from '../src/bots/copy.ts';
+import { loadServerIdentity } from '../src/identity.ts';
 import { Store } from '../src/store/index.ts';
+import { startWithDrive } from './drive/with-drive.ts';
 
 const MIB = 1024 * 1024;
+const HOUR = 3_600_000;
 
 test('snapshots go on while the disk has room for one, and old ones go only for a new one', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'snapshots-'));
@@ -34,4 +49,79 @@ test('snapshots go on while the disk has room for one, and old ones go only for 
   disk.free = 75 * MIB;
   await assert.rejects(snapshots.make(), { message: 'на диске мало места для снимка' });
   assert.deepEqual(kept(), made.slice(0, 2), 'nothing is given up for a snapshot that can’t be made');
+});
+
+test('large databases are copied less often', () => {
+  const hours = [MIB, 314 * 10 ** 6, 10 ** 10].map((bytes) => pauseAfter({ bytes }) / HOUR);
+  assert.deepEqual(hours, [1, 7.85, 24]);
+});
+
+/** Fills a database, and writes over what lies in the middle of its file. */
+function damage(file: string): void {
+  const database = openSqlite(file);
+  database.exec(`CREATE TABLE old AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 1000)
+    SELECT i, hex(randomblob(500)) FROM n`);
+  database.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+  const bytes = openSync(file, 'r+');
+  const middle = Math.floor(statSync(file).size / 8192) * 4096;
+  writeSync(bytes, Buffer.alloc(6 * 4096, 0xee), 0, 6 * 4096, middle);
+  closeSync(bytes);
+  database.close();
+}
+
+test('damage replaces nothing that is whole, and is told', async (t) => {
+  const { backups, clock, store } = await startWithDrive(t, []);
+  const botsFile = join(dirname(store.dbPath), BOTS_FILE);
+  const bots = new Database(botsFile);
+  bots.db.exec('CREATE TABLE bots (name)');
+  bots.close();
+  const packed = () => {
+    const snapshot = openSqlite(backups.state().local[0]?.file ?? '', { readOnly: true });
+    const pieces = snapshot.prepare('SELECT piece FROM bots_copy').all();
+    snapshot.close();
+    return pieces;
+  };
+  const times = () => backups.state().local.map(({ at }) => at);
+  const first = clock.now;
+  await backups.run({ fresh: false });
+  clock.now += HOUR - 1;
+  await backups.run({ fresh: false });
+  assert.deepEqual([times(), backups.problem()], [[first], null]);
+
+  const saved = packed();
+  damage(botsFile);
+  clock.now += 1;
+  await backups.run({ fresh: false });
+  assert.deepEqual([times(), packed()], [[first + HOUR, first], saved]);
+  assert.match(backups.problem() ?? '', /^боты не скопированы: /);
+
+  damage(store.dbPath);
+  clock.now += HOUR;
+  assert.partialDeepStrictEqual(await backups.run({ fresh: false }), { ok: false });
+  assert.deepEqual(times(), [first + HOUR, first]);
+  assert.match(backups.problem() ?? '', /^снимок базы не удался: /);
+});
+
+test('a damaged file with the server’s keys is noticed, and comes back from the database', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'identity-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, 'server-identity.json');
+  loadServerIdentity(file);
+  const whole = readFileSync(file, 'utf8');
+  const store = new Store();
+  const damages: [RegExp, (digit: string) => string][] = [
+    [/(?<="edPriv": ")./, (digit) => (digit === '0' ? '1' : '0')],
+    [/(?<="xPub": ")./, (digit) => (digit === '0' ? '1' : '0')],
+    [/(?<="xPriv": ")./, () => 'x'],
+    [/^{/, () => ''],
+  ];
+  for (const [place, change] of damages) {
+    writeFileSync(file, whole.replace(place, change));
+    assert.throws(() => loadServerIdentity(file), /Ключи сервера/);
+  }
+  bringBackIdentity(store, file, () => {});
+  assert.throws(() => loadServerIdentity(file), /Ключи сервера/, 'never new keys in their place');
+  keepIdentity(store, backupKey(store), whole);
+  bringBackIdentity(store, file, () => {});
+  assert.equal(readFileSync(file, 'utf8'), whole);
 });

@@ -71,14 +71,14 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
   );
 });
 
-test('lost bots come back from the newest snapshot that can be read', (t) => {
+test('lost bots come back from the newest snapshot that can be read', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'bots-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const [bots, snapshot] = [join(folder, BOTS_FILE), join(folder, 'store-1.db')];
   new Database(snapshot).close();
   const lost = openSqlite(bots);
   lost.exec('PRAGMA journal_mode = WAL; CREATE TABLE bots (name)');
-  addBots(snapshot, bots);
+  await addBots(snapshot, bots);
   lost.exec('CREATE TABLE more (name)');
   const log = readFileSync(`${bots}-wal`);
   lost.close();

@@ -31,7 +31,7 @@ export function openSqlite(path: string, options: DatabaseSyncOptions = {}): Dat
   return new (loadEngine().DatabaseSync)(path, options);
 }
 
-function loadEngine(): typeof import('node:sqlite') {
+export function loadEngine(): typeof import('node:sqlite') {
   try {
     return createRequire(import.meta.url)('node:sqlite');
   } catch (cause) {

@@ -1,26 +1,33 @@
 /** A thread that copies the database while the server goes on writing to it. */
-import { chmodSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { parentPort, workerData } from 'node:worker_threads';
 import { errorMessage } from '@tarvesk/basics';
-import { addBots, BOTS_FILE, copyDatabase } from '../bots/copy.ts';
+import { copyDatabase } from '@tarvesk/platform';
+import { addBots, BOTS_FILE } from '../bots/copy.ts';
 
-const { src, dst } = workerData as { src: string; dst: string };
-
-function copy(): number {
-  copyDatabase(src, dst);
-  // It holds the backup key and what passwords are checked against.
-  chmodSync(dst, 0o600);
-  try {
-    addBots(dst, join(dirname(src), BOTS_FILE));
-  } catch (error) {
-    console.error(`[backup] ⚠ снимок без ботов: ${errorMessage(error)}`);
-  }
-  return statSync(dst).size;
+export interface CopyTask {
+  readonly src: string;
+  readonly dst: string;
+  /** The newest snapshot so far. */
+  readonly before: string | undefined;
 }
 
+/** Null after each piece; at last what the snapshot lacks, or why there is none. */
+export type CopyNews = null | { bytes: number; damage: string | null } | { error: string };
+
+const { src, dst, before } = workerData as CopyTask;
+const tell = (news: CopyNews) => parentPort?.postMessage(news);
+
 try {
-  parentPort?.postMessage({ ok: true, bytes: copy() });
+  await copyDatabase(src, dst, () => tell(null));
+  let damage: string | null = null;
+  try {
+    await addBots(dst, join(dirname(src), BOTS_FILE), before);
+  } catch (error) {
+    damage = `боты не скопированы: ${errorMessage(error)}`;
+  }
+  tell({ bytes: statSync(dst).size, damage });
 } catch (error) {
-  parentPort?.postMessage({ ok: false, error: errorMessage(error) });
+  tell({ error: errorMessage(error) });
 }

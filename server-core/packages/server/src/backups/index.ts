@@ -1,12 +1,12 @@
-/** Backups of the homeserver: a snapshot every hour on its own disk, and every day a sealed copy on the drive fleet. */
+/** Backups of the homeserver: snapshots on its own disk, and every day a sealed copy on the drive fleet. */
 import { join } from 'node:path';
-import { errorMessage, HOUR_MS } from '@tarvesk/basics';
+import { DAY_MS, errorMessage, HOUR_MS } from '@tarvesk/basics';
 import { isFields, listOf } from '@tarvesk/wire';
 import type { ColdTier } from '../cold-tier/index.ts';
 import type { Services } from '../services.ts';
 import { type BackupDriveEntry, type CopyTier, copyToDrive } from './drive-copy.ts';
 import { backupKey, keepIdentity, mirrorSlot, mirrorToken, mirrorUser } from './key.ts';
-import { createSnapshots, type Snapshot } from './snapshot.ts';
+import { createSnapshots, pauseAfter, type Snapshot } from './snapshot.ts';
 
 export { packBackup, unpackBackup } from './container.ts';
 export { bringBackIdentity } from './key.ts';
@@ -25,8 +25,11 @@ interface BackupNeeds
   folder: string;
   /** The text of the file with the server's own keys. */
   identity: string;
-  hourlyMs?: number;
-  driveEveryMs?: number;
+}
+
+interface RunOptions {
+  drive?: boolean | null;
+  fresh?: boolean;
 }
 
 export type BackupRun =
@@ -49,7 +52,6 @@ export type Backups = ReturnType<typeof createBackups>;
 
 export function createBackups(needs: BackupNeeds) {
   const { cfg, rules, store, storage, federation, coldTier, domain, folder, identity, now, log } = needs;
-  const { hourlyMs = HOUR_MS, driveEveryMs = 24 * HOUR_MS } = needs;
   const snapshots = createSnapshots({ store, storage, dir: join(folder, 'backups'), now });
 
   function copies(): BackupDriveEntry[] {
@@ -71,13 +73,17 @@ export function createBackups(needs: BackupNeeds) {
     lastDriveBytes: 0,
     lastError: null as string | null,
   };
+  /** What is wrong with the database, or with its snapshots. */
+  let problem: string | null = null;
   let timer: NodeJS.Timeout | undefined;
 
   async function runLocal(): Promise<Snapshot> {
     keepIdentity(store, backupKey(store), identity);
-    const snapshot = await snapshots.make();
+    const { damage, ...snapshot } = await snapshots.make();
     runState.lastLocal = snapshot.at;
     runState.lastLocalBytes = snapshot.bytes;
+    problem = damage;
+    if (damage) log(`⚠ ${damage}`);
     return snapshot;
   }
 
@@ -110,7 +116,7 @@ export function createBackups(needs: BackupNeeds) {
     store._meta('backup:drive', JSON.stringify(kept));
     coldTier.settled(entry.chunks);
     coldTier.enqueueDelete(all.slice(0, -DRIVE_KEEP).flatMap(({ chunks }) => chunks));
-    runState.lastDrive = now();
+    runState.lastDrive = entry.at;
     runState.lastDriveBytes = entry.bytes;
     tellOthers(kept, key);
     const size = (entry.bytes / 1024 ** 2).toFixed(1);
@@ -124,23 +130,36 @@ export function createBackups(needs: BackupNeeds) {
     if (alone) log(`файлов, которые есть только на этом диске: ${alone}`);
   }
 
-  /** `drive`: true makes a copy on the drive, false none, null when a day has passed. */
-  async function run({ drive = null }: { drive?: boolean | null } = {}): Promise<BackupRun> {
+  /** Of a clock that was wrong too. */
+  const hasPassed = (ms: number, at: number): boolean => Math.abs(now() - at) >= ms;
+
+  /** Copies on the drive are a day apart; one that failed is tried again with the same snapshot. */
+  const isOutdated = (newest: Snapshot, forDrive: boolean): boolean =>
+    hasPassed(pauseAfter(newest), newest.at) ||
+    (forDrive && Math.abs(newest.at - runState.lastDrive) < DAY_MS);
+
+  /**
+   * `drive`: true makes a copy on the drive, false none, null when a day has passed. `fresh`: also when the newest
+   * snapshot will do.
+   */
+  async function run({ drive = null, fresh = true }: RunOptions = {}): Promise<BackupRun> {
     if (runState.running) return { running: true };
     runState.running = true;
     runState.lastError = null;
     try {
       // Nobody is told every hour that there are no nodes; whoever asks for a copy is.
-      const isOld = !copies().at(-1)?.hasBots || Math.abs(now() - runState.lastDrive) >= driveEveryMs;
+      const isOld = !copies().at(-1)?.hasBots || hasPassed(DAY_MS, runState.lastDrive);
       const isDue = async () => isOld && (await coldTier?.isThere()) === true;
       const isWanted = drive ?? (await isDue());
       if (isWanted) await coverFiles().catch((error) => log(`файлы перед копией: ${errorMessage(error)}`));
+      const [newest] = snapshots.list();
       let local: Snapshot;
       try {
-        local = await runLocal();
+        local = fresh || !newest || isOutdated(newest, isWanted) ? await runLocal() : newest;
       } catch (error) {
         runState.lastError = errorMessage(error);
-        log(`снимок базы не удался: ${runState.lastError}`);
+        problem = `снимок базы не удался: ${runState.lastError}`;
+        log(problem);
         return { ok: false, error: runState.lastError };
       }
       let copy: Awaited<ReturnType<typeof runDrive>> | null = null;
@@ -160,9 +179,9 @@ export function createBackups(needs: BackupNeeds) {
 
   function arm(): void {
     timer = setTimeout(async () => {
-      await run().catch((error) => log(errorMessage(error)));
+      await run({ fresh: false }).catch((error) => log(errorMessage(error)));
       if (timer) arm();
-    }, hourlyMs).unref();
+    }, HOUR_MS).unref();
   }
 
   return {
@@ -170,6 +189,9 @@ export function createBackups(needs: BackupNeeds) {
     run,
     runLocal,
     runDrive,
+
+    /** For the operator, though strangers read it too: without the paths that the system names. */
+    problem: (): string | null => problem?.split(" '")[0] ?? null,
 
     /** When the kept backups were made. */
     times: (): number[] => [...snapshots.list(), ...copies()].map(({ at }) => at),
@@ -189,9 +211,8 @@ export function createBackups(needs: BackupNeeds) {
       backupKey(store);
       runState.lastLocal = snapshots.list()[0]?.at ?? 0;
       arm();
-      if (Math.abs(now() - runState.lastLocal) <= hourlyMs) return;
       setTimeout(() => {
-        if (timer) run().catch((error) => log(errorMessage(error)));
+        if (timer) run({ fresh: false }).catch((error) => log(errorMessage(error)));
       }, CATCH_UP_MS).unref();
     },
     stop(): void {

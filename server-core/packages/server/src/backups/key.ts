@@ -1,10 +1,10 @@
 /** The backup key, and what is sealed under it besides the copies: the server's own keys, without which its media stay sealed. */
-import { existsSync } from 'node:fs';
 import { bytesToHex, hexToBytes, isHex64, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
-import { writeFileAtomic } from '@tarvesk/platform';
+import { readIfPresent, replaceFile, writeFileAtomic } from '@tarvesk/platform';
 import { fieldsOf } from '@tarvesk/wire';
 import { openChunk, sealChunk } from '../cold-tier/index.ts';
+import { isIdentityText } from '../identity.ts';
 import type { Store } from '../store/index.ts';
 
 type Meta = Pick<Store, '_meta'>;
@@ -37,13 +37,20 @@ export function keptIdentity(store: Meta, key: string): string | null {
   }
 }
 
-/** A server whose file with keys is gone would make new ones, and never open its files on the drive again. */
-export function bringBackIdentity(store: Meta, file: string, log: (line: string) => void): void {
+/**
+ * A server whose file with keys is gone would make new ones, and never open its files on the drive again. A damaged file
+ * is set aside. False when nothing was brought back.
+ */
+export function bringBackIdentity(store: Meta, file: string, log: (line: string) => void): boolean {
+  const present = readIfPresent(file);
+  if (present !== undefined && isIdentityText(present)) return false;
   const key = store._meta('backup:key');
-  const identity = !existsSync(file) && isBackupKey(key) && keptIdentity(store, key);
-  if (!identity) return;
+  const identity = isBackupKey(key) && keptIdentity(store, key);
+  if (!identity || !isIdentityText(identity)) return false;
+  if (present !== undefined) replaceFile(file, `${file}.damaged`);
   writeFileAtomic(file, identity);
-  log(`⚠ ${file} не было: ключи сервера взяты из базы`);
+  log(`⚠ ${file} ${present === undefined ? 'не было' : 'повреждён'}: ключи сервера взяты из базы`);
+  return true;
 }
 
 /** Goes into every snapshot made after this. */

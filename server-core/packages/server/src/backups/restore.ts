@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
 import { AppError } from '@tarvesk/basics';
-import { createHttpClient, lockDataFolder, readIfPresent, writeFileAtomic } from '@tarvesk/platform';
+import { createHttpClient, lockDataFolder, readIfPresent } from '@tarvesk/platform';
 import { fieldsOf, isFields, listOf } from '@tarvesk/wire';
 import { BOTS_FILE, unpackBots } from '../bots/copy.ts';
 import type { Config } from '../config/index.ts';
@@ -15,7 +15,7 @@ import { dbPathFor, renumberAfterRestore, Store } from '../store/index.ts';
 import { splitBackup } from './container.ts';
 import type { BackupDriveEntry } from './drive-copy.ts';
 import { askForHandles, findNodes, newestCopy, readPieces } from './find-copy.ts';
-import { backupKey, isBackupKey, keptIdentity } from './key.ts';
+import { backupKey, bringBackIdentity, isBackupKey, keptIdentity } from './key.ts';
 import { restoreList } from './media-list.ts';
 
 export interface RestoreOptions {
@@ -100,17 +100,18 @@ function finish(database: string, folder: string, copy: BackupDriveEntry | null,
   const store = new Store(database);
   try {
     const identityFile = join(folder, 'server-identity.json');
-    const identity = keptIdentity(store, backupKey(store));
-    const present = readIfPresent(identityFile);
-    if (present !== undefined) {
-      if (identity && edKeyIn(present) !== edKeyIn(identity)) {
+    if (!bringBackIdentity(store, identityFile, log)) {
+      const kept = keptIdentity(store, backupKey(store));
+      const present = readIfPresent(identityFile);
+      if (present === undefined)
+        throw new AppError('в копии нет ключей сервера: без них его файлы на Tarvesk-Drive не открыть');
+      if (kept && edKeyIn(present) !== edKeyIn(kept)) {
         throw new AppError(
           `${folder}: здесь уже запускали новый сервер, с другими ключами. Сначала уберите эту папку`,
         );
       }
       log(`${identityFile}: цел, остаётся как есть`);
-    } else if (identity) writeFileAtomic(identityFile, identity);
-    else throw new AppError('в копии нет ключей сервера: без них его файлы на Tarvesk-Drive не открыть');
+    }
     if (copy) {
       // The copy was made before the list could name it.
       const listed = listOf(JSON.parse(store._meta('backup:drive') ?? '[]')).filter(isFields);

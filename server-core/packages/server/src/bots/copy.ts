@@ -2,6 +2,7 @@
 import {
   closeSync,
   existsSync,
+  fdatasyncSync,
   fsyncSync,
   openSync,
   readdirSync,
@@ -12,45 +13,47 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { errorMessage } from '@tarvesk/basics';
-import { openSqlite } from '@tarvesk/platform';
+import { copyDatabase, openSqlite } from '@tarvesk/platform';
 
 export const BOTS_FILE = 'botapi.sqlite';
 
 const PIECE = 1024 ** 2;
 
-/** Copies a database that may be in use. */
-export function copyDatabase(from: string, to: string): void {
-  rmSync(to, { force: true });
-  const database = openSqlite(from, { readOnly: true });
+/** A snapshot is whole also when this fails. While the bots can't be copied, it has those of the one before. */
+export async function addBots(snapshot: string, bots: string, before?: string): Promise<void> {
+  if (!existsSync(bots)) return;
+  const copy = `${snapshot}-bots`;
   try {
-    database.exec('PRAGMA busy_timeout = 10000');
-    database.exec(`VACUUM INTO '${to.replaceAll("'", "''")}'`);
+    await copyDatabase(bots, copy);
+    packBots(snapshot, copy);
+  } catch (error) {
+    if (before && takeBots(before, copy)) packBots(snapshot, copy);
+    throw error;
   } finally {
-    database.close();
+    rmSync(copy, { force: true });
   }
 }
 
-/** A snapshot is whole also when this fails. */
-export function addBots(snapshot: string, bots: string): void {
-  if (!existsSync(bots)) return;
-  const copy = `${snapshot}-bots`;
+function packBots(snapshot: string, copy: string): void {
   const database = openSqlite(snapshot);
   try {
-    copyDatabase(bots, copy);
     database.exec('BEGIN; DROP TABLE IF EXISTS bots_copy');
     database.exec('CREATE TABLE bots_copy (n INTEGER PRIMARY KEY, piece BLOB NOT NULL)');
     const add = database.prepare('INSERT INTO bots_copy (piece) VALUES (?)');
     const buffer = new Uint8Array(PIECE);
-    const file = openSync(copy, 'r');
+    const [file, written] = [openSync(copy, 'r'), openSync(snapshot, 'r+')];
     try {
-      for (let n = readSync(file, buffer); n > 0; n = readSync(file, buffer)) add.run(buffer.subarray(0, n));
+      for (let n = readSync(file, buffer); n > 0; n = readSync(file, buffer)) {
+        add.run(buffer.subarray(0, n));
+        fdatasyncSync(written);
+      }
     } finally {
       closeSync(file);
+      closeSync(written);
     }
     database.exec('COMMIT');
   } finally {
     database.close();
-    rmSync(copy, { force: true });
   }
 }
 

@@ -72,7 +72,7 @@ export type Condition = ReturnType<typeof createCondition>;
 export function conditionArea(home: Home): Area {
   const condition = createCondition({ ...home, tlsCert: home.cfg.tlsCert });
   return {
-    routes: healthRoutes(home, condition, home.selfUpdate),
+    routes: healthRoutes(home, condition, home.selfUpdate, home.backups),
     jobs: [{ name: 'состояние', everyMs: 60_000, run: condition.check, firstAfterMs: 0 }],
   };
 }

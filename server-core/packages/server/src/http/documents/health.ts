@@ -1,4 +1,5 @@
 /** The liveness answer that cluster peers and monitors poll. */
+import type { Backups } from '../../backups/index.ts';
 import type { Condition } from '../../runtime/condition.ts';
 import type { SelfUpdate } from '../../self-update/area.ts';
 import type { Services } from '../../services.ts';
@@ -8,11 +9,13 @@ export const healthRoutes = (
   { version, rules: { domain } }: Pick<Services, 'rules' | 'version'>,
   { problem }: Pick<Condition, 'problem'>,
   selfUpdate: SelfUpdate,
+  backups: Pick<Backups, 'problem'>,
 ): Route[] => [
   any('/health', 'open', () => {
     const { lastCheck, lastResult } = selfUpdate.updater?.state ?? {};
     const update = selfUpdate.updater && { lastCheck, lastResult };
-    const about = { domain, version, autoupdate: selfUpdate.updater !== null, update };
+    const warning = backups.problem() ?? undefined;
+    const about = { domain, version, autoupdate: selfUpdate.updater !== null, update, warning };
     const error = problem();
     // Peers take a node for dead that answers with 500 or more: one that can store nothing is no use to them.
     return error === null ? { ok: true, ...about } : new Reply(503, { ok: false, ...about, error });
