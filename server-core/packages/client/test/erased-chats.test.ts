@@ -55,11 +55,12 @@ test('a mark above the head of the feed hides nothing that was stored later', as
   const office = new PostOffice();
   const anna = await office.device(ANNA);
   const now = anna.nowMs();
+  anna.nowMs = () => now;
   office.intercept = (path) =>
     path === 'purges' ? { purges: [{ peer: BORIS, seq: 2 ** 50, at: now + DAY }] } : undefined;
   await anna.loadPurges();
   const hides = (seq: number, at: number) => anna.isPurgedEvent(text({ seq, at }));
-  assert.deepEqual([hides(6, now - 1), hides(7, anna.nowMs() + 1)], [true, true]);
+  assert.deepEqual([hides(6, now - 1), hides(7, now + 1)], [true, true]);
   anna.nowMs = () => now + 1000;
   assert.deepEqual(
     [hides(7, now + 900), hides(6, now - 1), anna.isRestorable(BORIS, now + 900, 7)],
