@@ -173,6 +173,30 @@ test('a confidential site proves itself, by header or form, until it is blocked'
   );
 });
 
+test('a site keeps no access to an account that has ended, here or elsewhere', async (t) => {
+  let state = '';
+  const { createSite, code, token, store, accountEnd, anna, request } = await provider(t, {
+    peer: () => (state ? { status: 200, data: { state } } : null),
+  });
+  const { client_id } = await createSite({ public: true });
+  const refresh = (refresh_token: string) => token({ client_id, grant_type: 'refresh_token', refresh_token });
+
+  const far = { client_id, scope: 'openid offline_access', profile: null };
+  store.oauthPut('rtok', createHash('sha256').update('far').digest('hex'), far, 'far:peer.test');
+  const { refresh_token } = await refresh('far');
+  assert.ok(refresh_token, 'a silent homeserver changes nothing');
+  state = 'ok';
+  const next = await refresh(refresh_token);
+  state = 'user-deleted';
+  assert.equal((await refresh(next.refresh_token)).error_description, 'Аккаунт удалён');
+  assert.equal((await request('GET', '/oauth/userinfo', { token: next.access_token })).status, 401);
+
+  const own = await token({ client_id, code: await code(client_id, { scope: 'offline_access' }) });
+  accountEnd.close(anna.userId, { reason: 'self', state: 'deleted' });
+  assert.equal((await request('GET', '/oauth/userinfo', { token: own.access_token })).status, 401);
+  assert.equal((await refresh(own.refresh_token)).error, 'invalid_grant');
+});
+
 test('a site keeps no access when the user takes it back, or when it is deleted', async (t) => {
   const { createSite, code, token, request, post, anna } = await provider(t);
   const { client_id } = await createSite({ public: true });

@@ -1,4 +1,5 @@
 /** The end of accounts: what people ask and settle for it, and the accounts whose time has come. */
+import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
 import { numberFromEnv } from '../config/sources.ts';
 import { accountEndRoutes } from '../http/account-end/index.ts';
 import type { Area, Home } from '../runtime/home.ts';
@@ -11,6 +12,12 @@ export const accountEndArea = (home: Home): Area => ({
       everyMs: numberFromEnv('TARVESK_DELETE_TICK_MS', 600_000, 1000),
       run: home.accountEnd.runAccountDeletions,
       stop: home.accountEnd.stop,
+    },
+    {
+      name: 'закончившиеся аккаунты',
+      everyMs: DAY_MS,
+      firstAfterMs: HOUR_MS,
+      run: home.accountEnd.lookForEnded,
     },
   ],
 });

@@ -28,6 +28,7 @@ export function createCloser(needs: AccountEndNeeds) {
 
   return {
     eraseRests,
+    isStopped: () => stopped,
     /** Ends the erasing at its next step; the next start goes on. */
     stop() {
       stopped = true;
@@ -46,6 +47,7 @@ export function createCloser(needs: AccountEndNeeds) {
       store._tx(() => {
         inherit?.();
         store.endAccount(userId, { memorial });
+        store.endSignIns(userId);
         // Counted among the administrators, it would let the last living one step down.
         if (memorial) store._updateAccount(userId, { deletion: null, isAdmin: false });
         // What the user has signed in rooms stays readable for devices that come later.

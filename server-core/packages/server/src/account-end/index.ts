@@ -5,6 +5,7 @@ import { numberFromEnv } from '../config/sources.ts';
 import { createAdmins } from './admins.ts';
 import { createCloser } from './close.ts';
 import { createDeletion } from './deletion.ts';
+import { createEverywhere } from './everywhere.ts';
 import { createRoomHandover } from './rooms.ts';
 import type { AccountEndNeeds } from './types.ts';
 
@@ -25,7 +26,7 @@ export function createAccountEnd(needs: AccountEndNeeds) {
   const admins = createAdmins(needs);
   const handover = createRoomHandover({ ...needs, isGone });
   const deletion = createDeletion({ ...needs, closer, admins, handover, graceMs: graceMsOf(needs.cfg) });
-  return { ...closer, ...admins, ...deletion, handover };
+  return { ...closer, ...admins, ...deletion, ...createEverywhere({ ...needs, handover, closer }), handover };
 }
 
 export type AccountEnd = ReturnType<typeof createAccountEnd>;

@@ -5,7 +5,7 @@ import type { Services } from '../services.ts';
 export interface AccountEndNeeds
   extends Pick<
     Services,
-    'cfg' | 'store' | 'storage' | 'rules' | 'live' | 'pushWake' | 'delivery' | 'now' | 'log'
+    'cfg' | 'store' | 'storage' | 'rules' | 'live' | 'pushWake' | 'delivery' | 'federation' | 'now' | 'log'
   > {
   readonly rooms: {
     isRoomLocal(roomId: string): boolean;

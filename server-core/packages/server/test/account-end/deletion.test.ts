@@ -27,6 +27,8 @@ before(async () => {
     {
       cfg: { admins: ['root'] },
       peer: (_domain, path, body) => {
+        if (path.includes('/peer-state?'))
+          return { status: 200, data: { state: path.includes('gone') ? 'user-deleted' : 'ok' } };
         const { op } = (body ?? {}) as { op?: string };
         if (!path.endsWith('room-op') || !op) return null;
         remoteOps.push(op);
@@ -260,6 +262,22 @@ test('a group finds an owner who stays, however many end at once', async () => {
     groups.map((id) => store.getRoom(id)?.owner),
     groups.map(() => stays),
   );
+});
+
+test('whoever was deleted elsewhere, or here before, owns no group any more', async () => {
+  const { store, accountEnd } = server;
+  const heir = server.user('successor').userId;
+  const before = server.user('before').userId;
+  accountEnd.close(before, { reason: 'admin', state: 'deleted' });
+  const owners = ['gone:far.test', 'lives:far.test', before];
+  const groups = owners.map((owner) => roomOf(owner, { members: [heir] }));
+  await accountEnd.lookForEnded();
+  const rooms = groups.map((id) => store.getRoom(id));
+  assert.deepEqual(
+    rooms.map((room) => room?.owner),
+    [heir, 'lives:far.test', heir],
+  );
+  assert.deepEqual(rooms[0]?.members, [heir]);
 });
 
 test('administrators cannot all leave in the same week', async () => {

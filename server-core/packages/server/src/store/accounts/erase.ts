@@ -105,7 +105,7 @@ export const eraseOps = (core: StoreCore) => {
         String(row.k).slice(REST.length),
       ),
 
-    /** Gives the number of rows that each step deleted. Sign-in objects, posts in rooms and other users' copies stay. */
+    /** Gives the number of rows that each step deleted. Websites that the user registered, posts in rooms and others' copies stay. */
     *eraseRest(id: string): Generator<number> {
       if (isRoom(id)) for (const table of ROOM_TABLES) yield* eraseRows(table, 'roomId', id);
       const tables = readList<UserTable>(core._meta(restOf(id)));

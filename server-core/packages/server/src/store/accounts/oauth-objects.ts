@@ -42,6 +42,10 @@ export const oauthObjectOps = (core: StoreCore) => ({
       WHERE kind = ${kind} AND (${raw(OAUTH_CLIENT)}) = ${clientId} ${ofOwner}`;
   },
 
+  /** Websites that the user has registered go on for their visitors. */
+  endSignIns: (userId: string): number =>
+    core._run`DELETE FROM oauth WHERE kind IN ('req', 'code', 'atok', 'rtok', 'grant', 'pend') AND owner = ${userId}`,
+
   oauthPrune: (kind: string, olderThanMs: number): number =>
     core._run`DELETE FROM oauth WHERE kind = ${kind} AND at < ${core.now() - olderThanMs}`,
 });

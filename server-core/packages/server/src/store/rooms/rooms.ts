@@ -107,6 +107,10 @@ export const roomOps = (core: StoreCore) => {
     roomIdsOf: (userId: string) => core._texts`SELECT roomId FROM room_members WHERE userId = ${userId}`,
     roomsOwnedBy: (userId: string) =>
       core._texts`SELECT id FROM rooms WHERE (${raw(ROOM_OWNER)}) = ${userId}`,
+    /** Who owns rooms here, or is signed in to websites. */
+    ownersHere: () =>
+      core._texts`SELECT (${raw(ROOM_OWNER)}) AS userId FROM rooms WHERE (${raw(ROOM_OWNER)}) > ''
+        UNION SELECT owner FROM oauth WHERE kind IN ('rtok', 'grant') AND owner > ''`,
     roomsWithSecrets: () => core._texts`SELECT DISTINCT roomId FROM channel_secrets`,
 
     /** The rooms that delete by age, with the names of their periods. */

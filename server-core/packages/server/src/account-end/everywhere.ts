@@ -1,0 +1,50 @@
+/** Accounts that have ended, here or on another homeserver, keep no sign-ins at websites and no rooms on this one. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isGoneCode } from '@tarvesk/wire';
+import type { AccountCloser } from './close.ts';
+import type { RoomHandover } from './rooms.ts';
+import type { AccountEndNeeds } from './types.ts';
+
+const PATIENCE_MS = 3000;
+
+export function createEverywhere({
+  store,
+  rules,
+  delivery,
+  federation,
+  handover,
+  closer,
+}: AccountEndNeeds & { handover: RoomHandover; closer: AccountCloser }) {
+  /** Only the user's own homeserver knows. Undefined when it is silent. */
+  async function stateOf(userId: string): Promise<unknown> {
+    if (rules.isLocal(userId)) return delivery.recipientGone(userId);
+    const answer = await federation.askHome(userId, 'peer-state', { timeoutMs: PATIENCE_MS });
+    return answer?.data.state;
+  }
+
+  async function endOf(userId: string): Promise<'ended' | 'lives' | 'silent'> {
+    const state = await stateOf(userId);
+    if (state === undefined) return 'silent';
+    if (!isGoneCode(state)) return 'lives';
+    store.endSignIns(userId);
+    if (state === 'user-deleted') await handover.leaveLocal(userId, { wish: () => undefined });
+    return 'ended';
+  }
+
+  return {
+    /** What the account had here ends with it. A silent homeserver changes nothing. */
+    hasEnded: async (userId: string): Promise<boolean> => (await endOf(userId)) === 'ended',
+
+    /** Looks after everybody who owns rooms or is signed in to websites. */
+    async lookForEnded(): Promise<void> {
+      const byDomain = Map.groupBy(store.ownersHere(), rules.domainOf);
+      for (const userIds of byDomain.values()) {
+        for (const userId of userIds) {
+          await nextTurn();
+          if (closer.isStopped()) return;
+          if ((await endOf(userId)) === 'silent') break;
+        }
+      }
+    },
+  };
+}
