@@ -15,7 +15,7 @@ export async function eraseAhead(
   userId: string,
   peer: string | null,
   { msgIds, seqs }: Lists,
-  options: { strict?: boolean; until?: number } = {},
+  options: { strict?: boolean; rows?: readonly number[] } = {},
 ): Promise<Lists & { removed: number; before: string[] }> {
   const before: string[] = [];
   let removed = 0;

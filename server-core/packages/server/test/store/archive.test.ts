@@ -75,7 +75,7 @@ test('no number is given twice after the newest rows were deleted and the proces
   const envelope = { to: ANN, from: 'bob:x.org', msgId: 'm' };
   const deletions: ((store: Store) => unknown)[] = [
     (store) => store.takeAway(ANN, 'm', 'bob:x.org'),
-    (store) => store.deleteConversation(ANN, 'bob:x.org', []),
+    (store) => store.deleteConversation(ANN, null, [], [store.seq]),
     (store) => {
       store.setDmRetention(ANN, 'bob:x.org', { ttl: '1d', owner: ANN });
       return total(store.pruneChats(() => -1));

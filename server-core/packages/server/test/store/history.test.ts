@@ -4,7 +4,7 @@ import type { Envelope } from '@tarvesk/wire';
 import { inboxFeed } from '../../src/messages/inbox-feed.ts';
 import { Store } from '../../src/store/index.ts';
 import { total } from '../steps.ts';
-import { drainOne, historyOf } from './reading.ts';
+import { drainOne, historyOf, positionsIn } from './reading.ts';
 
 const ANN = 'ann:x.org';
 const BOB = 'bob:x.org';
@@ -118,7 +118,7 @@ test('what is taken out of one chat stays in every other, whatever ids its sende
   assert.deepEqual(isStoppedIn.map(isStopped), [true, true, true, false, false]);
 });
 
-test('pages of one chat', () => {
+test('pages of one chat', async () => {
   const store = open();
   const seqs = Array.from({ length: 30 }, (_, n) => add(store, `b${n}`).seq);
   add(store, 'group', { roomId: 'r1', from: EVE });
@@ -127,53 +127,57 @@ test('pages of one chat', () => {
   clock.now += 1;
   add(store, 'eve', { from: EVE, toDevice: 'd1' });
   const at = (n: number) => seqs[n] ?? 0;
-  const page = (request: object) => {
-    const { messages, ...rest } = store.historyPage(ANN, request);
+  const page = async (request: object) => {
+    const { messages, ...rest } = await store.historyPage(ANN, request);
     return { ids: ids(messages), ...rest };
   };
 
-  assert.deepEqual(page({ peer: EVE }), { ids: ['to-eve', 'old-own', 'eve'], oldest: true, newest: false });
-  assert.deepEqual(page({ peer: EVE, deviceId: 'd2' }).ids, ['to-eve', 'old-own']);
-  assert.deepEqual(page({ peer: BOB, roomId: 'r1' }).ids, ['group', 'to-eve', 'old-own']);
-  assert.deepEqual(page({ peer: BOB, limit: 2, before: at(5) }).ids, ['b3', 'b4']);
-  assert.deepEqual(page({ peer: BOB, limit: 2, after: at(5) }), {
+  assert.deepEqual(await page({ peer: EVE }), {
+    ids: ['to-eve', 'old-own', 'eve'],
+    oldest: true,
+    newest: false,
+  });
+  assert.deepEqual((await page({ peer: EVE, deviceId: 'd2' })).ids, ['to-eve', 'old-own']);
+  assert.deepEqual((await page({ peer: BOB, roomId: 'r1' })).ids, ['group', 'to-eve', 'old-own']);
+  assert.deepEqual((await page({ peer: BOB, limit: 2, before: at(5) })).ids, ['b3', 'b4']);
+  assert.deepEqual(await page({ peer: BOB, limit: 2, after: at(5) }), {
     ids: ['b6', 'b7'],
     oldest: false,
     newest: false,
   });
-  assert.deepEqual(page({ peer: BOB, around: 'b1', limitBefore: 2, limitAfter: 1 }), {
+  assert.deepEqual(await page({ peer: BOB, around: 'b1', limitBefore: 2, limitAfter: 1 }), {
     ids: ['b0', 'b1', 'b2'],
     oldest: true,
     newest: false,
     found: true,
     seq: at(1),
   });
-  assert.equal(page({ peer: BOB, around: String(at(9)) }).seq, at(9));
-  const missed = page({ deviceId: 'd2', around: 'eve' });
+  assert.equal((await page({ peer: BOB, around: String(at(9)) })).seq, at(9));
+  const missed = await page({ deviceId: 'd2', around: 'eve' });
   assert.deepEqual(
     [missed.found, missed.newest],
     [false, true],
     'a copy for another device still gives the place',
   );
   for (const around of ['0', 'unknown']) {
-    assert.deepEqual(page({ around }), { ids: [], oldest: false, newest: false, found: false }, around);
+    assert.deepEqual(await page({ around }), { ids: [], oldest: false, newest: false, found: false }, around);
   }
 
   assert.deepEqual(
-    [0, 1, 500].map((limit) => store.historyBefore(ANN, 0, limit).length),
+    await Promise.all([0, 1, 500].map(async (limit) => (await store.historyBefore(ANN, 0, limit)).length)),
     [34, 1, 34],
   );
-  assert.deepEqual(ids(store.historyBefore(ANN, 0, 3, null, 'r1')), ['old-own', 'to-eve', 'group']);
-  assert.deepEqual(store.dmPeers(ANN), [
+  assert.deepEqual(ids(await store.historyBefore(ANN, 0, 3, null, 'r1')), ['old-own', 'to-eve', 'group']);
+  assert.deepEqual(await store.dmPeers(ANN), [
     { peer: EVE, lastAt: clock.now, count: 1 },
     { peer: BOB, lastAt: clock.now - 1, count: 30 },
   ]);
 });
 
-test('a message id of sixteen decimal digits is an id, not a position', () => {
+test('a message id of sixteen decimal digits is an id, not a position', async () => {
   const store = open();
   const { seq } = add(store, '1234567890123456');
-  assert.equal(store.historyPage(ANN, { around: '1234567890123456' }).seq, seq);
+  assert.equal((await store.historyPage(ANN, { around: '1234567890123456' })).seq, seq);
 });
 
 test('a peer who purges the chat reaches nothing else', () => {
@@ -186,7 +190,9 @@ test('a peer who purges the chat reaches nothing else', () => {
   add(store, 'group', { roomId: 'r1' });
   add(store, 'keys', { kind: 'ek-share' });
   const listed = ['untagged', 'to-eve', 'from-eve', 'group', 'never-held', 7];
-  const { removed, msgIds } = store.deleteConversation(ANN, BOB, listed, [1, 2, 3, 4, 5], { strict: true });
+  const rows = positionsIn(store, ANN, BOB);
+  const options = { strict: true, rows };
+  const { removed, msgIds } = store.deleteConversation(ANN, BOB, listed, [1, 2, 3, 4, 5], options);
   assert.equal(removed, 2);
   assert.deepEqual(msgIds.sort(), ['from-bob', 'never-held', 'to-bob']);
   assert.deepEqual(held(store, ANN), ['untagged', 'to-eve', 'from-eve', 'group', 'keys']);
@@ -294,7 +300,7 @@ test('purge marks only grow', () => {
   assert.deepEqual(store.purgeMarks(ANN), [{ peer: BOB, seq: 10, at: 200 }]);
 });
 
-test('an unreadable envelope spoils no other read', () => {
+test('an unreadable envelope spoils no other read', async () => {
   const store = open();
   const bad = add(store, 'bad');
   add(store, 'good');
@@ -304,8 +310,8 @@ test('an unreadable envelope spoils no other read', () => {
     [undefined, 'good'],
   );
   assert.equal(store.historyTextSince(ANN)[0]?.text, 'null');
-  assert.deepEqual(ids(store.historyPage(ANN, { peer: BOB }).messages), ['good']);
-  assert.equal(store.dmPeers(ANN).length, 1);
+  assert.deepEqual(ids((await store.historyPage(ANN, { peer: BOB })).messages), ['good']);
+  assert.equal((await store.dmPeers(ANN)).length, 1);
 });
 
 test('an envelope nested too deep to be written out leaves the page readable', () => {

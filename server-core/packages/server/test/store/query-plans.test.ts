@@ -14,7 +14,7 @@ const planOf = (store: Store, text: string): string[] =>
     .all()
     .map((row) => String(row.detail));
 
-test('no read on the way of a message walks a large table', () => {
+test('no read on the way of a message walks a large table', async () => {
   const store = new Store();
   const atStart = new Set(store.database.preparedTexts());
   const envelope = { to: ANN, from: 'bob:x.org', msgId: 'm', toDevice: 'd' };
@@ -29,10 +29,10 @@ test('no read on the way of a message walks a large table', () => {
   store.editMessage(ANN, { envelope });
   for (const device of [null, 'd']) {
     store.historyTextSince(ANN, 0, device);
-    for (const roomId of [null, 'r']) store.historyBefore(ANN, 0, 40, device, roomId);
-    for (const peer of [null, 'p']) store.historyPage(ANN, { peer, around: 'm', deviceId: device });
+    for (const roomId of [null, 'r']) await store.historyBefore(ANN, 0, 40, device, roomId);
+    for (const peer of [null, 'p']) await store.historyPage(ANN, { peer, around: 'm', deviceId: device });
   }
-  store.historyForRoom(ANN, 'r');
+  await store.historyForRoom(ANN, 'r');
   store.historyHeadAt(ANN, 1);
   store.pushReceipt(ANN, {});
   store.pushEdit(ANN, { msgId: 'm' });
@@ -64,7 +64,7 @@ test('no read on the way of a message walks a large table', () => {
   assert.deepEqual(walks, []);
 });
 
-test('what must look at all of a user’s rows reads an index in place of their texts', () => {
+test('what must look at all of a user’s rows reads an index in place of their texts', async () => {
   const store = new Store();
   for (const [read, index] of [
     [() => store.dmPeers(ANN), 'COVERING INDEX idx_hist_chats'],
@@ -72,7 +72,7 @@ test('what must look at all of a user’s rows reads an index in place of their 
     [() => store.dueScheduled(1, 1, [], ANN), 'INDEX idx_sched_user (userId=?)'],
     [() => store.listedChunks('held', { before: 1 }), 'INDEX idx_cold_list (list=? AND at<?)'],
   ] as const) {
-    read();
+    await read();
     const plan = planOf(store, store.database.preparedTexts().at(-1) ?? '').join();
     assert.ok(plan.includes(index), plan);
   }

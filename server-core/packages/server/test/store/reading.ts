@@ -38,3 +38,12 @@ export const queuedFor = (store: Store, kind: QueueKind, userId: string): Fields
     ._p('SELECT rec FROM queues WHERE kind = ? AND userId = ? ORDER BY id')
     .all(kind, userId)
     .map(({ rec }) => JSON.parse(String(rec)));
+
+/** Where the copies of a short chat stand. */
+export function positionsIn(store: Store, userId: string, peer: string): readonly number[] {
+  const steps = store.thinConversation(userId, peer, Number.MAX_SAFE_INTEGER);
+  for (;;) {
+    const { done, value } = steps.next();
+    if (done) return value;
+  }
+}

@@ -13,7 +13,7 @@ export const catalogueRoutes = ({ rooms, store }: Pick<Services, 'rooms' | 'stor
       lazily(rooms.roomsOf(request.userId), (room) => JSON.stringify(room)),
     ),
   ),
-  get('chats', 'user', ({ userId }) => ({ chats: store.dmPeers(userId) })),
+  get('chats', 'user', async ({ userId }) => ({ chats: await store.dmPeers(userId) })),
   get('groups/search', 'user', async ({ userId, query }) =>
     toReply(await rooms.searchRooms(userId, query.get('q') ?? '')),
   ),

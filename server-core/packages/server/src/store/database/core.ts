@@ -3,6 +3,7 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import {
   createLogSync,
+  createTurns,
   Database,
   isNestedDeeper,
   type LogSync,
@@ -35,6 +36,8 @@ export class StoreCore {
   readonly log: (line: string) => void;
   /** By the place in the program where they are written. */
   readonly #statements = new WeakMap<TemplateStringsArray, StatementSync>();
+  /** Between the steps of a read that grows with what is stored: everybody else is served before it goes on. */
+  readonly turn = createTurns();
   /** The last number handed out by the counter that history, room posts and the archive share. */
   seq = 0;
   /** The last number before each shared commit that the disk still works on. */

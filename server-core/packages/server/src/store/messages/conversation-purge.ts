@@ -1,11 +1,13 @@
 /** Erasing one user's copies of a conversation, with all that would bring them back. */
 import { AppError, inChunks } from '@tarvesk/basics';
+import type { Row } from '@tarvesk/platform';
 import { type Envelope, textsOf } from '@tarvesk/wire';
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { chatOf, inChat, ofPeer } from './copies.ts';
 import { member } from './envelope-fields.ts';
 import { journalPurged } from './purge-journal.ts';
+import { stretches } from './stretches.ts';
 
 export interface ConversationPurge {
   readonly peer: string | null;
@@ -14,8 +16,8 @@ export interface ConversationPurge {
   readonly seqs: readonly unknown[];
   /** The peer asked for it: it reaches nothing but that very chat. */
   readonly strict: boolean;
-  /** The last position of the chat that goes. */
-  readonly until: number;
+  /** What `thinConversation` has left of the chat. */
+  readonly rows: readonly number[];
   /** What earlier steps have erased of it. */
   readonly before: readonly string[];
   /** The last step looks through what waits for the user's devices. */
@@ -32,7 +34,7 @@ const LISTED_AT_ONCE = 500;
 export function purgeConversation(
   core: StoreCore,
   userId: string,
-  { peer, msgIds, seqs, strict, until, before, isLast }: ConversationPurge,
+  { peer, msgIds, seqs, strict, rows, before, isLast }: ConversationPurge,
 ): { removed: number; msgIds: string[] } {
   // The user's own copies of every chat name the user as their sender.
   if (peer === userId) throw new AppError('Избранное нельзя стереть этим запросом', { status: 400 });
@@ -64,9 +66,8 @@ export function purgeConversation(
   }
 
   return core._tx(() => {
-    if (peer) erase(sql`FROM history WHERE ${ofPeer(userId, peer)} AND seq <= ${until}`);
     for (const ids of inChunks(textsOf(msgIds), LISTED_AT_ONCE)) eraseListed(ids);
-    const positions = strict ? [] : seqs.map((seq) => Math.floor(Number(seq)));
+    const positions = [...rows, ...(strict ? [] : seqs.map((seq) => Math.floor(Number(seq))))];
     const valid = positions.filter((seq) => seq > 0 && Number.isSafeInteger(seq));
     for (const part of inChunks(valid, LISTED_AT_ONCE)) erasePositions(part);
 
@@ -78,24 +79,28 @@ export function purgeConversation(
   });
 }
 
-const ROWS_AT_ONCE = 500;
+const ROWS_LEFT = 500;
 const ROWS_A_STEP = 50;
 
 /**
- * Erases a long chat but for its last few hundred copies, some at each step, and gives the id of each. At one stroke it
- * would hold up everybody for seconds.
+ * Erases a long chat but for its last few hundred copies, and gives the id of each: at one stroke it would hold up everybody
+ * for seconds. In the end it names the positions that are left.
  */
 export function* thinConversation(
   core: StoreCore,
   userId: string,
   peer: string,
   until: number,
-): Generator<(string | null)[]> {
-  for (let after = 0; ; ) {
+): Generator<(string | null)[], number[]> {
+  const found: Row[] = [];
+  for (const [low, high] of stretches(core, userId, '>', 0)) {
+    if (low > until) break;
     const rows = core._all`SELECT seq, msgId FROM history WHERE ${ofPeer(userId, peer)}
-      AND seq > ${after} AND seq <= ${until} ORDER BY seq LIMIT ${ROWS_AT_ONCE} + 0`;
-    if (rows.length < ROWS_AT_ONCE) return;
-    for (const some of inChunks(rows, ROWS_A_STEP)) {
+      AND seq BETWEEN ${low} AND ${Math.min(high, until)} ORDER BY seq`;
+    for (const row of rows) found.push(row);
+    yield [];
+    while (found.length > ROWS_LEFT) {
+      const some = found.splice(0, ROWS_A_STEP);
       const ids = some.map(({ msgId }) => textOrNull(msgId));
       core._tx(() => {
         for (const { seq } of some) core._run`DELETE FROM history WHERE seq = ${num(seq)}`;
@@ -104,8 +109,8 @@ export function* thinConversation(
       });
       yield ids;
     }
-    after = num(rows.at(-1)?.seq);
   }
+  return found.map(({ seq }) => num(seq));
 }
 
 /** Waiting edits, deletions and receipts of purged messages would only bring up what is gone. */

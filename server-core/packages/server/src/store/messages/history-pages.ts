@@ -6,6 +6,7 @@ import { pageSize } from '../database/limits.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { forDevice, type HistoryEntry, maybeOfPeer, toEntry } from './copies.ts';
 import { SENDER } from './envelope-fields.ts';
+import { stretches } from './stretches.ts';
 
 interface PageRequest {
   peer?: string | null;
@@ -38,15 +39,24 @@ interface DmPeer {
   readonly count: number;
 }
 
-/** Own copies name no room, so a room's page takes them all along and the client picks. */
-function chatRows(userId: string, roomId?: string | null, peer?: string | null): Sql[] {
-  if (roomId) {
-    return [
-      sql`userId = ${userId} AND roomId = ${roomId}`,
-      sql`userId = ${userId} AND roomId IS NULL AND (${raw(SENDER)}) = ${userId}`,
-    ];
-  }
-  return [peer ? maybeOfPeer(userId, peer) : sql`userId = ${userId}`];
+interface Chat {
+  readonly userId: string;
+  readonly deviceId: string | null | undefined;
+  /** Own copies name no room, so a room's page takes them all along and the client picks. */
+  readonly parts: readonly Sql[];
+}
+
+function chatRows(
+  userId: string,
+  deviceId: string | null | undefined,
+  roomId?: string | null,
+  peer?: string | null,
+): Chat {
+  const own = sql`userId = ${userId} AND roomId IS NULL AND (${raw(SENDER)}) = ${userId}`;
+  const parts = roomId
+    ? [sql`userId = ${userId} AND roomId = ${roomId}`, own]
+    : [peer ? maybeOfPeer(userId, peer) : sql`userId = ${userId}`];
+  return { userId, deviceId, parts };
 }
 
 const POSITION = 'seq, at, roomId, msgId, toDevice';
@@ -64,20 +74,35 @@ export function historyPageOps(core: StoreCore) {
     },
   });
 
-  /** Rows of one chat on one side of a position, nearest first. The parts of a chat are merged along their indexes. */
-  function rows(
-    chat: readonly Sql[],
-    deviceId: string | null | undefined,
-    side: '<' | '>' | '=',
-    position: number,
+  /** Nearest to the side's begin first. The parts of a chat are merged along their indexes. */
+  function rowsBetween(
+    { deviceId, parts }: Chat,
+    [low, high]: readonly [number, number],
+    side: '<' | '>',
     limit: number,
   ): HistoryEntry[] {
-    const there = sql`${forDevice(deviceId)} AND seq ${raw(side)} ${position}`;
-    const found = chat
+    const there = sql`${forDevice(deviceId)} AND seq BETWEEN ${low} AND ${high}`;
+    const found = parts
       .map((where) => sql`SELECT ${raw(POSITION)} FROM history WHERE ${where} ${there}`)
       .reduce((one, other) => sql`${one} UNION ALL ${other}`);
     const order = raw(side === '<' ? 'DESC' : 'ASC');
     return core._all`${found} ORDER BY seq ${order} LIMIT ${limit} + 0`.map(toLazyEntry);
+  }
+
+  /** Rows of one chat on one side of a position, nearest first. */
+  async function rows(
+    chat: Chat,
+    side: '<' | '>',
+    position: number,
+    limit = Number.MAX_SAFE_INTEGER,
+  ): Promise<HistoryEntry[]> {
+    const found: HistoryEntry[] = [];
+    for (const stretch of stretches(core, chat.userId, side, position)) {
+      for (const row of rowsBetween(chat, stretch, side, limit - found.length)) found.push(row);
+      if (found.length >= limit) break;
+      await core.turn();
+    }
+    return found;
   }
 
   const newestFirst = (before: unknown): number => safePosition(before) || core.seq + 1;
@@ -89,13 +114,13 @@ export function historyPageOps(core: StoreCore) {
       WHERE msgId = ${String(around)} AND userId = ${userId}`;
   }
 
-  function pageAround(chat: readonly Sql[], point: number, request: PageRequest): HistoryPage {
-    const { deviceId, limitBefore = 20, limitAfter = 20 } = request;
+  async function pageAround(chat: Chat, point: number, request: PageRequest): Promise<HistoryPage> {
+    const { limitBefore = 20, limitAfter = 20 } = request;
     const before = pageSize(limitBefore, 20, 200);
     const after = pageSize(limitAfter, 20, 200);
-    const older = rows(chat, deviceId, '<', point, before).reverse();
-    const here = rows(chat, deviceId, '=', point, 1);
-    const newer = rows(chat, deviceId, '>', point, after);
+    const older = (await rows(chat, '<', point, before)).reverse();
+    const here = rowsBetween(chat, [point, point], '<', 1);
+    const newer = await rows(chat, '>', point, after);
     return {
       messages: [...older, ...here, ...newer],
       oldest: older.length < before,
@@ -113,13 +138,13 @@ export function historyPageOps(core: StoreCore) {
       limit = 40,
       deviceId: string | null = null,
       roomId: string | null = null,
-    ): HistoryEntry[] =>
-      rows(chatRows(userId, roomId), deviceId, '<', newestFirst(before), pageSize(limit, 40, 200)),
+    ): Promise<HistoryEntry[]> =>
+      rows(chatRows(userId, deviceId, roomId), '<', newestFirst(before), pageSize(limit, 40, 200)),
 
     /** Oldest first, from whichever side the page was asked. */
-    historyPage(userId: string, request: PageRequest = {}): HistoryPage {
+    async historyPage(userId: string, request: PageRequest = {}): Promise<HistoryPage> {
       const { peer, roomId, before, after, around, deviceId } = request;
-      const chat = chatRows(userId, roomId, peer);
+      const chat = chatRows(userId, deviceId, roomId, peer);
       if (around != null && around !== '') {
         const point = pointOf(userId, around);
         if (!point) return { messages: [], oldest: false, newest: false, found: false };
@@ -127,31 +152,36 @@ export function historyPageOps(core: StoreCore) {
       }
       const limit = pageSize(request.limit, 40, 200);
       if (after && after > 0) {
-        const messages = rows(chat, deviceId, '>', safePosition(after), limit);
+        const messages = await rows(chat, '>', safePosition(after), limit);
         return { messages, oldest: false, newest: messages.length < limit };
       }
-      const messages = rows(chat, deviceId, '<', newestFirst(before), limit).reverse();
+      const messages = (await rows(chat, '<', newestFirst(before), limit)).reverse();
       return { messages, oldest: messages.length < limit, newest: false };
     },
 
-    historyForRoom: (
-      userId: string,
-      roomId: string,
-      since = 0,
-      deviceId: string | null = null,
-    ): HistoryEntry[] =>
-      rows([sql`userId = ${userId} AND roomId = ${roomId}`], deviceId, '>', safePosition(since), -1),
+    historyForRoom: (userId: string, roomId: string, since = 0): Promise<HistoryEntry[]> => {
+      const parts = [sql`userId = ${userId} AND roomId = ${roomId}`];
+      return rows({ userId, deviceId: null, parts }, '>', safePosition(since));
+    },
 
     /** Who wrote to the user in direct chats, latest first. "LIMIT -1" keeps the inner read within the index. */
-    dmPeers: (userId: string): DmPeer[] =>
-      core._all`SELECT peer, at AS lastAt, count FROM (
-          SELECT peer, max(seq) AS last, count(*) AS count FROM (
-            SELECT ${raw(SENDER)} AS peer, seq FROM history WHERE userId = ${userId} AND roomId IS NULL LIMIT -1
-          ) WHERE peer <> '' AND peer <> ${userId} GROUP BY peer
-        ) JOIN history ON seq = last ORDER BY lastAt DESC`.map((row: Row) => ({
-        peer: String(row.peer),
-        lastAt: num(row.lastAt),
-        count: num(row.count),
-      })),
+    async dmPeers(userId: string): Promise<DmPeer[]> {
+      const peers = new Map<string, DmPeer>();
+      for (const [low, high] of stretches(core, userId, '<', core.seq + 1)) {
+        const found = core._all`SELECT peer, count, (SELECT at FROM history WHERE seq = last) AS lastAt FROM (
+            SELECT peer, max(seq) AS last, count(*) AS count FROM (
+              SELECT ${raw(SENDER)} AS peer, seq FROM history INDEXED BY idx_hist_chats
+              WHERE userId = ${userId} AND seq BETWEEN ${low} AND ${high} AND roomId IS NULL LIMIT -1
+            ) GROUP BY peer
+          ) WHERE peer <> '' AND peer <> ${userId} ORDER BY last DESC`;
+        for (const row of found) {
+          const peer = String(row.peer);
+          const { lastAt, count } = peers.get(peer) ?? { lastAt: num(row.lastAt), count: 0 };
+          peers.set(peer, { peer, lastAt, count: count + num(row.count) });
+        }
+        await core.turn();
+      }
+      return [...peers.values()].sort((a, b) => b.lastAt - a.lastAt);
+    },
   };
 }

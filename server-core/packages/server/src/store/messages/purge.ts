@@ -33,8 +33,8 @@ export function purgeOps(core: StoreCore) {
   return {
     /**
      * Purges one user's chat with a peer, and the messages listed by id or position. `strict` is for a purge that
-     * the peer asked for: it reaches nothing but that very chat. Of the messages that are not listed, those above
-     * `until` stay: they were written after the purge. `before` names what earlier steps have erased.
+     * the peer asked for: it reaches nothing but that very chat, of which `rows` names the last copies, as
+     * `thinConversation` gives them. `before` names what earlier steps have erased.
      */
     deleteConversation(
       userId: string,
@@ -43,13 +43,13 @@ export function purgeOps(core: StoreCore) {
       seqs: readonly unknown[] | null = null,
       {
         strict = false,
-        until = Number.MAX_SAFE_INTEGER,
+        rows = [],
         before = [],
         isLast = true,
-      }: { strict?: boolean; until?: number; before?: readonly string[]; isLast?: boolean } = {},
+      }: { strict?: boolean; rows?: readonly number[]; before?: readonly string[]; isLast?: boolean } = {},
     ): { removed: number; msgIds: string[] } {
       return core._tx(() => {
-        const purge = { peer, msgIds: msgIds ?? [], seqs: seqs ?? [], strict, until, before, isLast };
+        const purge = { peer, msgIds: msgIds ?? [], seqs: seqs ?? [], strict, rows, before, isLast };
         const erased = purgeConversation(core, userId, purge);
         // The peer has erased what tells of it on both sides.
         if (strict) forgetLocked(core, userId, erased.msgIds, peer);
@@ -57,7 +57,7 @@ export function purgeOps(core: StoreCore) {
       });
     },
 
-    /** To be called first for a chat that may be long; see there. */
+    /** To be called first; see there. */
     thinConversation: (userId: string, peer: string, until: number) =>
       thinConversation(core, userId, peer, until),
 
