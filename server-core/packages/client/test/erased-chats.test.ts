@@ -23,7 +23,7 @@ test('a mark hides what was written before it, by position where there is one an
     [text({ from: 'carol:x.org', seq: 5 }), false],
     [text({ from: 'unconfirmed:y.org', seq: 5, sts: 10 }), false],
     [text({ from: 'unconfirmed:y.org', sts: 10 }), true],
-    [{ kind: 'sync-read', peer: BORIS, from: ANNA, seq: 5 }, true],
+    [{ kind: 'sync-read', peer: BORIS, readAt: 0, from: ANNA, seq: 5 }, true],
     [{ kind: 'conv-purge', peer: BORIS, msgIds: [], mediaIds: [], self: true, seq: 500 }, false],
   ];
   for (const [event, isHidden] of cases) {

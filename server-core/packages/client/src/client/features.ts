@@ -106,6 +106,7 @@ import { keyRenewal } from './rooms/keys/renewal.ts';
 import { keyWraps } from './rooms/keys/wraps.ts';
 import { roomLinks } from './rooms/links.ts';
 import { membership } from './rooms/membership.ts';
+import { missedNews } from './rooms/missed.ts';
 import { owedMessages } from './rooms/owed.ts';
 import { removals } from './rooms/removals.ts';
 import { roomRequests } from './rooms/requests.ts';
@@ -238,6 +239,7 @@ export const features = [
       authorKeys,
       ownDeviceKeys,
       roomFanOut,
+      missedNews,
       owedMessages,
       removals,
       livePosts,

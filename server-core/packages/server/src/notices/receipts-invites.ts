@@ -1,6 +1,7 @@
 /** Receipts for senders, and invitations into rooms. */
-import { asText, type Fields, textsOf } from '@tarvesk/wire';
+import { asText, type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
 import { isShortId } from '../delivery/routing-fields.ts';
+import { roomDomainOf } from '../federation/index.ts';
 import { createJoinedReceipts, type Receipt } from './joined-receipts.ts';
 import type { NoticeParts } from './types.ts';
 
@@ -29,6 +30,9 @@ export function createReceiptsInvites({ store, live, delivery, rules, routeAway,
 
   function deliverInvite(userId: string, room: object): void {
     if (delivery.recipientGone(userId)) return;
+    const { id } = fieldsOf(room);
+    if (typeof id === 'string' && !rules.isOurDomain(roomDomainOf(id, rules.domain)))
+      store.enterAwayRoom(userId, id);
     const qid = store.pushInvite(userId, room);
     live.notifyEvent(userId, { type: 'invited', room, qid });
   }
@@ -36,6 +40,7 @@ export function createReceiptsInvites({ store, live, delivery, rules, routeAway,
   /** `server` is the room's home, when another one. */
   function deliverRemoval(userId: string, roomId: string, ban: boolean, server?: string): void {
     if (delivery.recipientGone(userId)) return;
+    store.leaveAwayRoom(userId, roomId);
     const qid = store.pushRemoval(userId, { roomId, ban }, server);
     live.notifyEvent(userId, { type: 'kicked', roomId, ban, qid });
   }

@@ -14,6 +14,7 @@ import { createInviteGate } from './invite-gate.ts';
 import { createJoinPace } from './join-pace.ts';
 import { createJudgement } from './judgement.ts';
 import { createRoomRegistry } from './registry.ts';
+import { createRoomMarks } from './room-marks.ts';
 import { createSlowMode } from './slow-mode.ts';
 
 export { NO_MESSAGE, type RoomOpResult } from './context.ts';
@@ -86,6 +87,7 @@ export function createRoomOps(outside: Needs) {
   return {
     ...needs.registry,
     ...createRoomCatalogue(outside),
+    ...createRoomMarks(outside),
     ...gate,
     ...createJudgement(needs, isRoomLocal),
     ...createAwayMembers(forward, rules, outside.now),
@@ -98,10 +100,12 @@ export function createRoomOps(outside: Needs) {
     /** For a user of this server: runs the operation here, or on the room's home server. */
     async clientRoomOp(op: string, me: string, params: Fields): Promise<RoomOpResult> {
       const result = await runAnywhere(op, me, params);
+      if (result.status !== 200) return result;
       const { roomId } = splitJoin(params.roomId);
       // What still waits for his devices would tell them the contrary.
-      if (result.status === 200 && op === 'leave') outside.store.forgetInvite(me, roomId);
-      if (result.status === 200 && op === 'join') outside.store.forgetRemoval(me, roomId);
+      if (op === 'leave') outside.store.forgetInvite(me, roomId);
+      if (op === 'join') outside.store.forgetRemoval(me, roomId);
+      if (op === 'join' && !isRoomLocal(roomId)) outside.store.enterAwayRoom(me, roomId);
       return result;
     },
     /** The delivery diagnostics of a room that lives here, for its owner and admins. */

@@ -27,6 +27,7 @@ import { historyPageOps } from './messages/history-pages.ts';
 import { historyPruningOps } from './messages/history-pruning.ts';
 import { purgeOps } from './messages/purge.ts';
 import { scheduledOps } from './messages/scheduled.ts';
+import { awayRoomOps } from './rooms/away-rooms.ts';
 import { commentOps } from './rooms/comments.ts';
 import { journalOps } from './rooms/journal.ts';
 import { journalPageOps } from './rooms/journal-pages.ts';
@@ -86,7 +87,7 @@ const AREAS = {
     archiveOps,
     deletionLogOps,
   ],
-  rooms: [roomOps, journalOps, journalPageOps, commentOps, reactionOps],
+  rooms: [roomOps, awayRoomOps, journalOps, journalPageOps, commentOps, reactionOps],
 } as const;
 
 type Merged<T> = (T extends unknown ? (operations: T) => void : never) extends (all: infer All) => void

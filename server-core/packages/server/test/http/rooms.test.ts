@@ -64,8 +64,8 @@ test('a room is made, described, listed and shown to whoever holds its link', as
   );
   assert.deepEqual((await bob.get('rooms')).body, { rooms: [] });
   const heads = { roomIds: [roomId, null, '!0:far.test'] };
-  assert.deepEqual((await ann.post('rooms/channel/heads', heads)).body, { heads: { [roomId]: 1 } });
-  assert.deepEqual((await bob.post('rooms/channel/heads', heads)).body, { heads: {} });
+  assert.deepEqual((await ann.post('rooms/channel/heads', heads)).body.heads, { [roomId]: 1 });
+  assert.deepEqual((await bob.post('rooms/channel/heads', heads)).body.heads, {});
 
   const preview = (id: string) =>
     request('GET', `/_tarvesk/federation/v1/rooms/preview?roomId=${encodeURIComponent(id)}`);

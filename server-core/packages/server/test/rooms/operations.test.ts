@@ -153,7 +153,7 @@ test('a device that was off learns whether the user is in a room, and nothing th
     await does(owner, 'invite', { userId: user });
     assert.deepEqual(await waiting(), ['invite']);
     await run('leave');
-    assert.deepEqual(await waiting(), []);
+    assert.deepEqual(await waiting(), ['removal']);
     await does(owner, 'invite', { userId: user });
     await does(owner, 'kick', { userId: user });
     await waiting();

@@ -76,7 +76,7 @@ export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest' | 'repeatU
         return null;
       }
       if (event.kind === 'delete' && event.msgId) c.delivery.deleted.forget(event.msgId, event);
-      if (c.delivery.deleted.brings(event)) return null;
+      if (c.delivery.deleted.brings(event) || c.rooms.isOwnLeaving(event)) return null;
       correctTime(event);
       delete event._env;
       delete event._q;
@@ -96,6 +96,7 @@ export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest' | 'repeatU
       };
       try {
         const applied = c.link.onEvent(event);
+        c.rooms.noteMembership(event, applied);
         return applied instanceof Promise ? applied.catch(fail) : applied;
       } catch (error) {
         // A host that fails on one event must still get the next.

@@ -8,6 +8,8 @@ import type { LiveLink, RealtimeMembers, SocketHandlers } from './types.ts';
 
 const DEVICE_CHECK_MS = 3000;
 const GROUP_KEYS_MS = 8000;
+/** What waits in the queues comes first: invitations among them. */
+const ROOMS_MS = 1000;
 
 const ignore = (): void => {};
 
@@ -30,6 +32,7 @@ export function connecting(c: Client) {
       c.link.isAlive = true;
       c.link.startHeartbeat();
       c.link.setOnline(true);
+      c.rooms.lookForNews(ROOMS_MS);
       groupKeys.stop();
       groupKeys.set(GROUP_KEYS_MS, () => (c.link.isStopped ? undefined : c.gkHealAll()));
     },

@@ -63,18 +63,20 @@ export function roomFrames(c: Client) {
     if (!c.isGkRoom(roomId)) await c.getRoom(roomId);
     await c.ensureChannelKeys(roomId);
     c.delivery.emit({ kind: 'gk-key', roomId });
+    c.rooms.lookForNews(0);
   }
 
   return {
     'channel-post': ({ roomId, post }) =>
-      inBackground(c.rooms.takePost(idOf(roomId), post, (event) => c.delivery.emit(event))),
+      inBackground(c.rooms.takePost(idOf(roomId), post, c.rooms.showPost)),
 
     'channel-edit'(frame) {
       const roomId = idOf(frame.roomId);
       if (frame.moved) c.delivery.deleted.restore(fieldsOf(frame.post).msgId, roomId);
       const emitEdit = (event: ClientEvent) => {
         if (!frame.moved && isFirstForm(event)) return;
-        c.delivery.emit({ ...event, kind: 'edit', roomId } as ClientEvent);
+        if (frame.moved) c.delivery.emit({ ...event, kind: 'edit' } as ClientEvent);
+        else c.rooms.showEdit(event);
       };
       inBackground(c.rooms.takePost(roomId, frame.post, emitEdit));
     },

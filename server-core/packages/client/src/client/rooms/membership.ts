@@ -24,8 +24,11 @@ export function membership(c: Client): MembershipMembers {
   const post = (path: string, body: Fields): Promise<Fields> => c._post(`${CLIENT}rooms/${path}`, body);
   const change = async (path: string, body: Fields & { roomId: string }): Promise<RoomView> =>
     c.rooms.viewOf(body.roomId, await post(path, body));
-  const create = async (type: 'group' | 'channel', more: Fields): Promise<RoomView> =>
-    roomView(await post('create', { type, ...more }));
+  const create = async (type: 'group' | 'channel', more: Fields): Promise<RoomView> => {
+    const room = roomView(await post('create', { type, ...more }));
+    c.rooms.noteJoined({ ...room, headR: 0 });
+    return room;
+  };
 
   /**
    * Cuts off who was removed: at once, or before this device writes there again. Whether a key is stale, and whether there is

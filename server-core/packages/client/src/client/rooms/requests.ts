@@ -78,8 +78,13 @@ export function roomRequests(c: Client): RoomRequests {
         .map(roomView);
     },
 
-    join: (roomId) => change('join', { roomId }),
-    leave: (roomId) => post('leave', { roomId }),
+    async join(roomId) {
+      const room = await change('join', { roomId });
+      c.rooms.noteJoined(room);
+      c.rooms.lookForNews(0);
+      return room;
+    },
+    leave: (roomId) => c.rooms.leaving(roomId, () => post('leave', { roomId })),
     async setRoomRole(roomId, userId, role) {
       const room = await change('role', { roomId, userId, role });
       c.rooms.noteShutOut(withRights(room, userId), room);
@@ -103,7 +108,11 @@ export function roomRequests(c: Client): RoomRequests {
       const files = post ? textsOf(blobIds(wholeForm(post) as unknown as AttachmentRecord)) : mediaIds;
       return change('keep', { roomId, msgId, off, ...(files && { mediaIds: files }) });
     },
-    setSecOff: (roomId, secId, off = true) => post('sec-off', { roomId, secId, off }),
+    async setSecOff(roomId, secId, off = true) {
+      const reply = await post('sec-off', { roomId, secId, off });
+      c.rooms.lookForNews(0);
+      return reply;
+    },
     setRoomRetention: (roomId, retention) => post('retention', { roomId, retention }),
     setRoomProfile: (roomId, fields) => change('profile', { roomId, ...fields }),
     roomShare: (roomId) => get('rooms/share', { roomId }),

@@ -41,6 +41,8 @@ export interface RoomSendMembers {
 }
 
 export interface RoomSending {
+  /** The room's homeserver gives the sender's user nothing back: the other own devices learn of the message from here. */
+  tellOwnOfPost(room: RoomView, inner: Inner, msgId: string): Promise<void>;
   /** The common end of every send to a group; `extra` goes into the result. */
   sendInner(room: RoomView, inner: Inner, extra?: object): Promise<RoomSendResult>;
 }
@@ -48,13 +50,6 @@ export interface RoomSending {
 const SEND_PATH = `${CLIENT}rooms/send`;
 
 export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending } {
-  /** The room's homeserver gives the sender's user nothing back: the other own devices learn of the message from here. */
-  async function tellOwnDevices(room: RoomView, inner: Inner, id: string): Promise<void> {
-    // The same for each try, and known to whoever deletes the message.
-    const msgId = isSharedKeyGroup(room) ? ownCopyOfPost(id) : id;
-    await c.sync.broadcast({ t: 'sync-sent', roomId: room.id, inner }, { roomId: room.id, msgId });
-  }
-
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
     const { envelopes, missed } = await c.rooms.envelopesFor(room.id, recipients, inner);
     await c._post(SEND_PATH, { roomId: room.id, envelopes });
@@ -96,6 +91,12 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
       sendText(roomId, msgId, text, preview, options),
 
     rooms: {
+      async tellOwnOfPost(room, inner, id) {
+        // The same for each try, and known to whoever deletes the message.
+        const msgId = isSharedKeyGroup(room) || room.type === 'channel' ? ownCopyOfPost(id) : id;
+        await c.sync.broadcast({ t: 'sync-sent', roomId: room.id, inner }, { roomId: room.id, msgId });
+      },
+
       async sendInner(room, inner, extra = {}) {
         const recipients = recipientsOf(room, c.userId);
         const msgId = inner.msgId || randomHex(8);
@@ -107,7 +108,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
         } else {
           await sendToEach(room, inner, recipients);
         }
-        await tellOwnDevices(room, inner, msgId);
+        await c.rooms.tellOwnOfPost(room, inner, msgId);
         const result = {
           roomId: room.id,
           msgId,

@@ -19,6 +19,7 @@ import type { KeyRenewal } from './keys/renewal.ts';
 import type { KeyWraps } from './keys/wraps.ts';
 import type { RoomLinkMembers } from './links.ts';
 import type { MembershipMembers } from './membership.ts';
+import type { MissedNews } from './missed.ts';
 import type { OwedMessages } from './owed.ts';
 import type { Removals } from './removals.ts';
 import type { RoomRequests } from './requests.ts';
@@ -56,6 +57,7 @@ export interface RoomMembers
 
 export interface Rooms
   extends RoomFanOut,
+    MissedNews,
     OwedMessages,
     Removals,
     LivePosts,

@@ -11,6 +11,7 @@ import type { UnsentRequest } from '../net/outbox.ts';
 import type { CommentPlace } from '../rooms/comments/read.ts';
 import { mergedKeys } from '../rooms/keys/key-store.ts';
 import type { PastRule } from '../rooms/keys/past.ts';
+import type { RoomMark } from '../rooms/missed.ts';
 import type { OwedMessage } from '../rooms/owed.ts';
 import type { LatestChange } from '../sync/changes.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -171,6 +172,13 @@ export const savedFields = {
   pastRules: mapField<PastRule>(),
   /** Channels to the epoch since which they are what they are now, private or open. */
   kindSince: mapField<number>(),
+  /** Room to what the host has of it. Null in a state of an earlier version, until the rooms were first compared. */
+  roomMarks: field<Map<string, RoomMark> | null, Record<string, RoomMark> | undefined>({
+    first: () => new Map(),
+    save: (marks) => (marks ? Object.fromEntries(marks) : undefined),
+    load: (saved) => (saved ? new Map(Object.entries(saved)) : null),
+    adopt: (own, older) => older && new Map([...older, ...(own ?? [])]),
+  }),
   /** Rooms that are known to share one key. */
   gkRooms: field<Set<string>, string[]>({ ...setField(), save: (rooms) => [...rooms] }),
   /** "user|author key" of those whom the user's account has certified: it may be deleted by the next start. */

@@ -26,7 +26,7 @@ export const SELF_ONLY_T = readers({
     inner: isFields(obj.inner) ? syncInnerFwd(obj.inner) : null,
     sched: Boolean(obj.sched),
   }),
-  'sync-read': (obj) => ({ kind: 'sync-read', peer: nonEmpty(obj.peer) }),
+  'sync-read': (obj) => ({ kind: 'sync-read', peer: nonEmpty(obj.peer), readAt: timeOf(obj) }),
   'sync-edit': (obj) => ({
     kind: 'sync-edit',
     peer: nonEmpty(obj.to),

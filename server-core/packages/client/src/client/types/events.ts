@@ -117,7 +117,8 @@ interface EventFields {
 
   // Own devices
   'sync-sent': { peer: string | null; inner: Fields | null; sched: boolean };
-  'sync-read': { peer: string | null };
+  /** Read until then, by the homeserver's clock: what came later is new. */
+  'sync-read': { peer: string | null; readAt: number };
   'sync-edit': { peer: string | null; inner: Fields | null };
   'call-taken': {
     peer: string | null;

@@ -7,6 +7,8 @@ import { fedGet, fedPost, Reply, type Route, refuse } from '../route.ts';
 
 const FOR_ANY_PAGE = { 'access-control-allow-origin': '*', 'cache-control': 'no-store' };
 
+const NOT_HIS_SERVER = 'Операция не от сервера пользователя';
+
 export const roomRoutes = ({
   rooms,
   messages,
@@ -22,11 +24,15 @@ export const roomRoutes = ({
     return new Reply(200, preview, FOR_ANY_PAGE);
   }),
 
+  fedPost('room-marks', async ({ body, fedOrigin }) => {
+    const { me, roomIds } = await body();
+    if (!fedOrigin || !isUserId(me) || rules.domainOf(me) !== fedOrigin) return refuse(403, NOT_HIS_SERVER);
+    return { rooms: rooms.marksHere(me, roomIds) };
+  }),
+
   fedPost('room-op', async ({ body, fedOrigin }) => {
     const { op, me, ...params } = await body();
-    if (!fedOrigin || !isUserId(me) || rules.domainOf(me) !== fedOrigin) {
-      return refuse(403, 'Операция не от сервера пользователя');
-    }
+    if (!fedOrigin || !isUserId(me) || rules.domainOf(me) !== fedOrigin) return refuse(403, NOT_HIS_SERVER);
     if (!params.roomId || !rooms.isRoomLocal(params.roomId)) return refuse(404, 'Комната не на этом сервере');
     // Groups that encrypt for each member have their messages in other places than the journal.
     if (op === 'channel-delete') return deleteMessage(messages, me, params);

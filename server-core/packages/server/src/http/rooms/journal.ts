@@ -22,9 +22,11 @@ function historyParameters(query: URLSearchParams): Fields {
 }
 
 export const journalRoutes = ({ rooms }: RoomNeeds): Route[] => [
-  post('rooms/channel/heads', 'user', async ({ userId, body }) => ({
-    heads: await rooms.journalHeads(userId, (await body()).roomIds),
-  })),
+  post('rooms/channel/heads', 'user', async ({ userId, body }) => {
+    const marks = await rooms.roomMarks(userId, await body());
+    const heads = Object.entries(marks.rooms).map(([id, [head]]) => [id, head]);
+    return { ...marks, heads: Object.fromEntries(heads) };
+  }),
   get('rooms/channel/history', 'user', async ({ userId, query }) =>
     toReply(await rooms.clientRoomOp('channel-history', userId, historyParameters(query))),
   ),

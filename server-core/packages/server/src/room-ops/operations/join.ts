@@ -17,6 +17,7 @@ import {
 import type { Store } from '../../store/index.ts';
 import { change, ok, type RoomOperation, type RoomOpNeeds, read, refuse } from '../context.ts';
 import { targetOf } from './target.ts';
+import { tellRemoved } from './tell-removed.ts';
 
 /** Where earlier history is hidden, a newcomer's journal starts here. */
 function gkMarkJoin(room: RoomRecord, user: string, seq: number): void {
@@ -31,7 +32,8 @@ function enter(store: Pick<Store, 'seq' | 'saveRoom'>, room: RoomRecord, user: s
 const roomFullRefusal = (advice: string) =>
   refuse(403, `Группа заполнена (${oldGroupMax()}). ${advice} — тогда потолка нет`, 'room-full');
 
-export function joinOps({ store, presence, notices, events }: RoomOpNeeds): Record<string, RoomOperation> {
+export function joinOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
+  const { store, presence, notices, events } = needs;
   return {
     get: read(async ({ room, me, isPart }) => {
       const isShown = isPart || room.privacy === 'public';
@@ -56,6 +58,8 @@ export function joinOps({ store, presence, notices, events }: RoomOpNeeds): Reco
 
     leave: change(({ room, me, isPart, after }) => {
       store.saveRoom(removeParticipant(room, me));
+      // For the other own devices.
+      if (isPart) after(() => tellRemoved(needs, me, room.id, false));
       if (isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));
       return ok();
     }),

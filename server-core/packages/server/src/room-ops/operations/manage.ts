@@ -21,24 +21,19 @@ import {
   type RoomOpNeeds,
 } from '../context.ts';
 import { targetOf } from './target.ts';
+import { tellRemoved } from './tell-removed.ts';
 
 /** Events for single users, told before everybody hears of the room's new state. */
 type Told = readonly (readonly [user: string, event: RealtimeFrame])[];
 
-export function manageOps({
-  store,
-  rules,
-  notices,
-  events,
-  registry,
-  now,
-}: RoomOpNeeds): Record<string, RoomOperation> {
+export function manageOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
+  const { store, events, registry, now } = needs;
   function saved({ room, me, after }: RoomOpContext, told: Told = []) {
     store.saveRoom(room);
     after(() => {
       for (const [user, event] of told) {
-        if (event.type === 'kicked' && rules.isLocal(user)) notices.deliverRemoval(user, room.id, event.ban);
-        else events.notifyUser(user, event, { durable: event.type === 'kicked' });
+        if (event.type === 'kicked') tellRemoved(needs, user, room.id, event.ban);
+        else events.notifyUser(user, event);
       }
       events.broadcastRoomSettings(room);
     });

@@ -14,6 +14,7 @@ const USER_TABLES = {
   history: true,
   self_settings: false,
   room_members: false,
+  away_rooms: false,
   wallets: false,
   profiles: false,
   queues: true,

@@ -50,6 +50,8 @@ const PREFIXES = {
   room: [
     /** The highest number of a room's journal, which outlives the room. */
     'rseq:',
+    /** When one of its posts was last edited. */
+    'edited:',
     /** The group registry may list the room. Kept until it has confirmed the withdrawal. */
     'listed:',
   ],

@@ -13,6 +13,8 @@ interface FoundPost {
 
 const counterKey = (roomId: string) => `rseq:${roomId}` as const;
 
+const editedKey = (roomId: string) => `edited:${roomId}` as const;
+
 const withoutUndefined = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
 
@@ -47,12 +49,14 @@ export const journalOps = (core: StoreCore) => {
   };
 
   /** A post keeps its place whatever the caller passes. */
-  function rewrite({ seq, at, post: { rseq } }: FoundPost, fields: PostFields): FoundPost {
+  function rewrite(roomId: string, { seq, at, post: { rseq } }: FoundPost, fields: PostFields): FoundPost {
     const post = withoutUndefined({ ...fields, seq, at, rseq }) as ChannelPost;
     core._tx(() => {
       write(seq, post);
       // Beside the post, so that lists of numbers open no ciphertext.
-      if (post.editedAt) core._run`REPLACE INTO post_edits (seq, at) VALUES (${seq}, ${post.editedAt})`;
+      if (!post.editedAt) return;
+      core._run`REPLACE INTO post_edits (seq, at) VALUES (${seq}, ${post.editedAt})`;
+      core._meta(editedKey(roomId), String(core.now()));
     });
     return { seq, at, post };
   }
@@ -65,6 +69,13 @@ export const journalOps = (core: StoreCore) => {
   return {
     channelHead,
     getChannelPost,
+
+    /** The last number, when the room's record changed, and when a post was last edited. */
+    roomMark: (roomId: string): [head: number, changedAt: number, editedAt: number] => [
+      channelHead(roomId),
+      core._number`SELECT updatedAt FROM rooms WHERE id = ${roomId}`,
+      Number(core._meta(editedKey(roomId))) || 0,
+    ],
 
     appendChannelPost: (roomId: string, fields: PostFields): ChannelPost =>
       core._tx(() => {
@@ -104,13 +115,13 @@ export const journalOps = (core: StoreCore) => {
     /** Lays the fields over the post; one that is passed as undefined is removed. */
     editChannelPost(roomId: string, msgId: string, fields: PostFields): FoundPost | null {
       const found = getChannelPost(roomId, msgId);
-      return found && rewrite(found, { ...found.post, ...fields });
+      return found && rewrite(roomId, found, { ...found.post, ...fields });
     },
 
     /** Nothing of the old post stays but its id and its place. */
     replaceChannelPost(roomId: string, msgId: string, post: PostFields): FoundPost | null {
       const found = getChannelPost(roomId, msgId);
-      return found && rewrite(found, { ...post, msgId: found.post.msgId });
+      return found && rewrite(roomId, found, { ...post, msgId: found.post.msgId });
     },
 
     deleteChannelPost(roomId: string, msgId: string): boolean {

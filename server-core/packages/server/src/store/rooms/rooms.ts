@@ -22,7 +22,8 @@ const failuresOf = (column: string): Sql =>
 const MAX_FAILURES = 16_384;
 
 /** What the store itself reads of a room. */
-type StoredRoom = Pick<RoomRecord, 'id'> & Partial<Pick<RoomRecord, 'members' | 'subscribers' | 'gkJoin'>>;
+type StoredRoom = Pick<RoomRecord, 'id'> &
+  Partial<Pick<RoomRecord, 'type' | 'members' | 'subscribers' | 'gkJoin'>>;
 
 /** Every operation on a room reads and writes its record. */
 const MAX_RECORD = 1024 * 1024;
@@ -57,12 +58,15 @@ export const roomOps = (core: StoreCore) => {
     core._tx(() => {
       const before = getRoom(room.id);
       if (!before) core._run`DELETE FROM room_members WHERE roomId = ${room.id}`;
-      core._run`REPLACE INTO rooms (id, data, updatedAt) VALUES (${room.id}, ${text}, ${core.now()})`;
       const { members = [], subscribers = [] } = room;
       const changed = [
         ...changedIn(before?.members, members),
         ...changedIn(before?.subscribers, subscribers),
       ];
+      // Devices read a changed room again, and not for each of a channel's readers that come and go.
+      const isNews = !before || room.type !== 'channel' || changed.length === 0;
+      core._run`REPLACE INTO rooms (id, data, updatedAt) VALUES (${room.id}, ${text},
+        iif(${Number(isNews)}, ${core.now()}, (SELECT updatedAt FROM rooms WHERE id = ${room.id})))`;
       if (changed.length === 0) return;
       const users = new Set([...members, ...subscribers]);
       for (const userId of new Set(changed)) {

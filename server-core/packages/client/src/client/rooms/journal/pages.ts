@@ -1,14 +1,5 @@
 /** Reads a room's journal in pages: by server position, or by the room's own numbers, which have no holes. */
-import {
-  CLIENT,
-  type Fields,
-  fieldsOf,
-  isFields,
-  listOf,
-  nonEmpty,
-  numberOr,
-  withQuery,
-} from '@tarvesk/wire';
+import { CLIENT, type Fields, isFields, listOf, nonEmpty, numberOr, withQuery } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
 import { isKeyMissing } from './open.ts';
@@ -19,7 +10,6 @@ const USUAL_PAGE = 150;
 const MAX_PAGE = 1000;
 const USUAL_NUMBERS = 2000;
 const MAX_NUMBERS = 5000;
-const MAX_ROOMS = 500;
 
 /** Opened posts in the order of the journal. */
 export type PostList = ClientEvent[] & {
@@ -67,8 +57,8 @@ export interface JournalPageMembers {
     roomId: string,
     options?: { afterR?: number; limit?: number; sinceAt?: number },
   ): Promise<JournalNumbers>;
-  /** The last number of each room on the own homeserver; empty when that cannot be told. */
-  journalHeads(roomIds: readonly string[]): Promise<Record<string, number>>;
+  /** The last number of each room that the user is in; null when nobody could say: ask again later. */
+  journalHeads(roomIds: readonly string[]): Promise<Record<string, number | null>>;
 }
 
 /** What the homeserver answered, and which posts were deleted while it did. */
@@ -141,9 +131,9 @@ export function journalPages(c: Client): JournalPageMembers & { rooms: JournalPa
     },
 
     async journalHeads(roomIds) {
-      const body = { roomIds: roomIds.slice(0, MAX_ROOMS) };
-      const { heads } = await c._post(`${CLIENT}rooms/channel/heads`, body).catch((): Fields => ({}));
-      return Object.fromEntries(Object.entries(fieldsOf(heads)).map(([id, head]) => [id, numberOr(head, 0)]));
+      const { rooms, silent } = await c.rooms.marksOf(roomIds);
+      const heads = Array.from(rooms, ([id, { head }]) => [id, head] as const);
+      return Object.fromEntries([...heads, ...Array.from(silent, (id) => [id, null] as const)]);
     },
 
     rooms: {

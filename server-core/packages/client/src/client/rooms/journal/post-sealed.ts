@@ -54,9 +54,12 @@ export async function postSealed(c: Client, room: RoomView, text: SealedText): P
 }
 
 /** A new message of the room's journal. */
-export const postMessage = (
+export async function postMessage(
   c: Client,
   room: RoomView,
   inner: { readonly msgId?: string; readonly sec?: string | null },
-): Promise<Fields> =>
-  postSealed(c, room, { path: NEW_POST, body: { msgId: inner.msgId }, inner, sec: inner.sec, thread: '' });
+): Promise<void> {
+  const text = { path: NEW_POST, body: { msgId: inner.msgId }, inner, sec: inner.sec, thread: '' } as const;
+  const { rseq } = await postSealed(c, room, text);
+  c.rooms.noteOwnPost(room.id, rseq);
+}

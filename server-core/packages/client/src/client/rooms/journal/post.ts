@@ -57,6 +57,7 @@ export function channelPosting(c: Client): ChannelPostMembers {
         await handOut(room);
       }
       await postMessage(c, room, inner);
+      await c.rooms.tellOwnOfPost(room, inner, msgId);
       return { roomId, msgId, delivered: true, queued: false, ...(sec && { sec }) };
     },
   };

@@ -1,0 +1,111 @@
+/** What devices compare after each connect: which rooms their user is in, and how far each has come. */
+
+import { tryEach, within } from '@tarvesk/basics';
+import { FEDERATION, fieldsOf, isFields, numberOr, textsOf } from '@tarvesk/wire';
+import { roomDomainOf } from '../federation/index.ts';
+import type { RoomOpNeeds } from './context.ts';
+import { createForwarding } from './forward.ts';
+
+/** The newest post's number, when the room itself changed, and when a post was last edited; older homeservers tell the first only. */
+export type RoomMark = readonly [head: number, changedAt?: number, editedAt?: number];
+
+export interface RoomMarks {
+  /** A room of which nothing stands here is none of the user's. */
+  readonly rooms: Record<string, RoomMark>;
+  /** Their homeservers did not answer. */
+  readonly silent: readonly string[];
+}
+
+const PATH = `${FEDERATION}room-marks`;
+const MAX_ASKED = 500;
+const MAX_OF_PEER = 2000;
+/** Rooms of an older homeserver, each of which costs a request. The others count as silent. */
+const MAX_SINGLE = 100;
+const AT_ONCE = 10;
+const PATIENCE_MS = 5000;
+
+/** How an older homeserver says that the user is not in the room: whatever else it refuses says nothing of that. */
+const NOT_IN = ['Вы не участник', 'Комната не найдена'];
+
+export function createRoomMarks({
+  federation,
+  rules,
+  store,
+}: Pick<RoomOpNeeds, 'federation' | 'rules' | 'store'>) {
+  const forward = createForwarding(federation);
+
+  /** Devices ask often, and of many rooms at once: their records stay unread. An owner may have left the member list. */
+  const roomsHere = (me: string) => new Set([...store.roomIdsOf(me), ...store.roomsOwnedBy(me)]);
+
+  async function markOf(me: string, domain: string, roomId: string): Promise<RoomMark | null | undefined> {
+    const onlyHead = { r: 1, ids: 1, limit: 1, afterR: Number.MAX_SAFE_INTEGER };
+    const request = { op: 'channel-history', me, roomId, ...onlyHead };
+    const { status, data } = await forward(domain, request, PATIENCE_MS);
+    const { headR, error } = fieldsOf(data);
+    if (status === 200 && typeof headR === 'number') return [headR];
+    return NOT_IN.includes(String(error)) ? null : undefined;
+  }
+
+  /** Tells `found` of each room whose home has answered; null when the user is not in it. */
+  async function askPeer(
+    me: string,
+    domain: string,
+    roomIds: readonly string[],
+    found: (roomId: string, mark: RoomMark | null) => void,
+  ): Promise<void> {
+    const answer = await federation.federationAsk(domain, PATH, { me, roomIds }, PATIENCE_MS, me);
+    const { rooms } = fieldsOf(answer?.data);
+    if (answer?.status === 200 && isFields(rooms)) {
+      for (const id of roomIds) {
+        const mark = rooms[id];
+        found(
+          id,
+          Array.isArray(mark) ? [numberOr(mark[0], 0), numberOr(mark[1], 0), numberOr(mark[2], 0)] : null,
+        );
+      }
+    } else if (answer?.status === 404) {
+      await tryEach(roomIds.slice(0, MAX_SINGLE), AT_ONCE, async (id) => {
+        const mark = await markOf(me, domain, id);
+        if (mark !== undefined) found(id, mark);
+      });
+    }
+  }
+
+  function note(me: string, roomId: string, isIn: boolean): void {
+    if (isIn) store.enterAwayRoom(me, roomId);
+    else store.leaveAwayRoom(me, roomId);
+  }
+
+  return {
+    /** Of these rooms, which live here, those that the user is in. */
+    marksHere(me: string, roomIds: unknown): Record<string, RoomMark> {
+      const ours = roomsHere(me);
+      const asked = textsOf(roomIds, MAX_OF_PEER).filter((id) => ours.has(id));
+      return Object.fromEntries(asked.map((id) => [id, store.roomMark(id)]));
+    },
+
+    /** Of the rooms asked for, and with `all` of every other one that the user is known to be in. */
+    async roomMarks(me: string, { roomIds, all }: { roomIds?: unknown; all?: unknown }): Promise<RoomMarks> {
+      const ours = roomsHere(me);
+      const known = all ? [...ours, ...store.awayRoomsOf(me)] : [];
+      const asked = new Set([...textsOf(roomIds, MAX_ASKED), ...known]);
+      const rooms = new Map<string, RoomMark>();
+      const silent = new Set<string>();
+      for (const id of asked) {
+        if (!rules.isOurDomain(roomDomainOf(id, rules.domain))) silent.add(id);
+        else if (ours.has(id)) rooms.set(id, store.roomMark(id));
+      }
+      const byHome = Map.groupBy(silent, (id) => roomDomainOf(id, rules.domain));
+      const asking = tryEach([...byHome], AT_ONCE, ([domain, ids]) =>
+        askPeer(me, domain, ids, (id, mark) => {
+          silent.delete(id);
+          if (mark) rooms.set(id, mark);
+          note(me, id, mark !== null);
+        }),
+      );
+      // A silent server costs the other rooms nothing but this wait.
+      await within(PATIENCE_MS, asking);
+      return { rooms: Object.fromEntries(rooms), silent: [...silent] };
+    },
+  };
+}

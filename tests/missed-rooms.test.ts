@@ -1,0 +1,95 @@
+/** What a device learns of its user's rooms when it was off, or belongs to a user whom others know longer. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ClientEvent } from '@tarvesk/client/inside';
+import type { ClientDevice } from './client-device.ts';
+import { eventually } from './homeserver-process.ts';
+import { people } from './two-homeservers.ts';
+
+/** The rooms that these events were about, by kind. */
+const heard = ({ events }: ClientDevice, kind: ClientEvent['kind']): string[] =>
+  events
+    .filter((event) => event.kind === kind)
+    .map((event) => String(event.kind === 'invited' ? event.room.id : event.roomId));
+
+const textsIn = ({ events }: ClientDevice, room: string): string[] =>
+  events.flatMap((event) => (event.roomId === room && event.kind === 'text' ? [event.text] : []));
+
+async function stored({ client }: ClientDevice): Promise<void> {
+  client.delivery.track({});
+  await client.commit({ force: true });
+}
+
+test('a device that was off is told what its rooms did meanwhile', async (t) => {
+  const { one, two, owner, ann, bob } = await people(t);
+  const { client } = owner;
+  const make = async (name: string, isGroup = true) => {
+    const { id } = isGroup ? await client.createGroup(name, { gk: true }) : await client.createChannel(name);
+    return id;
+  };
+  const [kept, lost, news] = [await make('Остаётся'), await make('Без Боба'), await make('Новости', false)];
+  const readers = [ann, bob];
+  for (const id of [kept, lost, news]) for (const { userId } of readers) await client.invite(id, userId);
+  await client.sendRoomWithId(kept, 'first', 'Первое');
+  await eventually(
+    async () => readers.map((reader) => textsIn(reader, kept).length).join(),
+    (counts) => counts === '1,1',
+  );
+  for (const reader of readers) {
+    await eventually(
+      async () => reader.client.roomMarks?.get(kept)?.head,
+      (head) => head === 1,
+    );
+    await stored(reader);
+    reader.kill();
+  }
+
+  const [joined, withdrawn] = [await make('Новая'), await make('Передумали')];
+  for (const { userId } of readers) {
+    await client.kickMember(lost, userId);
+    for (const id of [joined, withdrawn]) await client.invite(id, userId);
+    await client.kickMember(withdrawn, userId);
+  }
+  await client.editRoom(kept, 'first', 'Первое, исправлено');
+  for (let n = 2; n < 5; n++) await client.sendRoomWithId(kept, `m${n}`, `Пост ${n}`);
+  await client.sendRoomWithId(news, 'n1', 'Новость');
+  await client.setRoomProfile(kept, { name: 'Другое имя' });
+
+  for (const reader of readers) await reader.restart();
+  for (const reader of readers) {
+    await eventually(
+      async () =>
+        [
+          textsIn(reader, kept).length,
+          textsIn(reader, news).length,
+          heard(reader, 'kicked').includes(lost),
+        ].join(),
+      (seen) => seen === '4,1,true',
+    );
+    assert.deepEqual(textsIn(reader, kept), ['Первое', 'Пост 2', 'Пост 3', 'Пост 4'], reader.userId);
+    assert.ok(!heard(reader, 'kicked').includes(kept));
+    assert.deepEqual(
+      heard(reader, 'invited').filter((id) => ![kept, lost, news].includes(id)),
+      [joined],
+    );
+    assert.ok(heard(reader, 'room-settings').includes(kept));
+    const edit = reader.events.find(({ kind }) => kind === 'edit');
+    assert.equal(edit?.kind === 'edit' && edit.text, 'Первое, исправлено');
+  }
+
+  // What lives elsewhere, his homeserver knows for a new device; and whoever is silent is asked again.
+  bob.kill();
+  await client.sendRoomWithId(kept, 'm5', 'Пост 5');
+  await one.kill();
+  await bob.restart();
+  const tablet = await two.device(bob.userId, 'tablet', { isFirst: false });
+  await one.restart();
+  await eventually(
+    async () => [...new Set(heard(tablet, 'invited'))].sort().join(),
+    (rooms) => rooms === [kept, news, joined].sort().join(),
+  );
+  await eventually(
+    async () => textsIn(bob, kept).at(-1),
+    (text) => text === 'Пост 5',
+  );
+});
