@@ -33,6 +33,8 @@ interface Known {
   ed: string | null;
   at: number;
   shown: Shown | null;
+  /** Nothing of it is left to write down. */
+  isKept?: boolean;
 }
 
 interface PeerKeysNeeds {
@@ -113,9 +115,10 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
   function keep(origin: string): void {
     try {
       const known = keys.get(origin);
+      if (known?.isKept) return;
       if (known?.shown) writeShown(origin, known.shown);
       else if (!isVouchedFor(origin)) keepTold(origin);
-      if (known) known.shown = null;
+      if (known) known.isKept = true;
     } catch {
       // A disk that is full keeps no request from being judged. The next one tries again.
     }

@@ -114,7 +114,7 @@ test('an empty room has head 0, lowest number 1 and empty pages', () => {
   assert.deepEqual(store.channelHistoryBefore(ROOM), []);
 });
 
-test('a deleted post keeps its number and its id, and cannot come back', () => {
+test('a deleted post keeps its number and its id, and cannot come back', async () => {
   const posts = append('m1', 'm2', 'm3');
   store.toggleReaction(ROOM, 'm2', '👍', 'b:x');
   clock = 2000;
@@ -137,7 +137,7 @@ test('a deleted post keeps its number and its id, and cannot come back', () => {
   assert.equal(store.editChannelPost(ROOM, 'm2', { ct: 'x' }), null);
   assert.equal(store.replaceChannelPost(ROOM, 'm2', { ct: 'x' }), null);
   assert.equal(store.deleteChannelPost(ROOM, 'm2'), false);
-  assert.deepEqual(store.reactionsForRoom(ROOM), {});
+  assert.deepEqual(await store.reactionsForRoom(ROOM), {});
 });
 
 test('pruning removes numbers from the bottom only, and none is used again after a restart', () => {
@@ -291,7 +291,7 @@ test('comment pages ascend, and counts name only threads with live comments', ()
   assert.ok(store.commentGet(ROOM, 'd1'));
 });
 
-test('reactions keep their order for any text, and leave an entry when withdrawn', () => {
+test('reactions keep their order for any text, and leave an entry when withdrawn', async () => {
   for (const emoji of ['👍', '1', '__proto__']) store.toggleReaction(ROOM, 'm1', emoji, 'a:x');
   const summary = store.toggleReaction(ROOM, 'm1', '👍', 'b:x');
   assert.deepEqual(store.reactionSummary(ROOM, 'm1', 'a:x').mine, ['👍', '1', '__proto__']);
@@ -300,7 +300,10 @@ test('reactions keep their order for any text, and leave an entry when withdrawn
 
   store.toggleReaction(ROOM, 'm2', 'constructor', 'a:x');
   store.toggleReaction(ROOM, 'm2', 'constructor', 'a:x');
-  assert.deepEqual(store.reactionsForRoom(ROOM).m2?.counts, {});
+  const reading = store.reactionsForRoom(ROOM);
+  store.toggleReaction(ROOM, 'm1', '👍', 'c:x');
+  const { m1, m2 } = await reading;
+  assert.deepEqual([m1?.total, m2?.counts], [5, {}], 'whoever reacts meanwhile is not lost');
 });
 
 test('paid reactions add up, also on a record of an imported store file', () => {

@@ -40,12 +40,12 @@ const postIdOf = ({ params: { msgId } }: RoomOpContext): string | null =>
 export const reactionOps = ({ store, fanout }: RoomOpNeeds): Record<string, RoomOperation> => {
   const sees = ({ room, me }: RoomOpContext, msgId: string) => seenPosts(store, room, me, [msgId]).length > 0;
   return {
-    'channel-reactions': read((context) => {
+    'channel-reactions': read(async (context) => {
       const { room, me, isPart } = context;
       if (!isPart) return NOT_IN;
       const msgId = postIdOf(context);
       if (!msgId) {
-        const all = store.reactionsForRoom(room.id, me);
+        const all = await store.reactionsForRoom(room.id, me);
         const seen = seenPosts(store, room, me, Object.keys(all));
         return ok({ reactions: Object.fromEntries(seen.map((id) => [id, all[id]])) });
       }

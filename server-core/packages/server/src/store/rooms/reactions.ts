@@ -1,5 +1,5 @@
 /** The reactions on a room's posts, with emojis and with amounts of the in-app currency. */
-import { readJson, type StoreCore } from '../database/core.ts';
+import { num, readJson, type StoreCore } from '../database/core.ts';
 import { readWithin } from '../database/limits.ts';
 import { sql } from '../database/sql.ts';
 
@@ -16,6 +16,8 @@ interface ReactionRecord {
 /** Of records that are read for one room at once; each also costs its place in the answer. */
 const ROOM_BYTES = 16 * 1024 * 1024;
 const ROW_COST = 200;
+/** Read before others have their turn. */
+const STEP_BYTES = 256 * 1024;
 /** Repeats follow within seconds. */
 const PAYMENTS = 50;
 
@@ -115,15 +117,30 @@ export const reactionOps = (core: StoreCore) => {
       summarize(read(roomId, msgId), userId),
 
     /** Those that changed last, where a room has more than one answer can carry. */
-    reactionsForRoom(roomId: string, userId?: string | null): Record<string, ReactionSummary> {
-      const summaries = readWithin(
-        core,
-        sql`SELECT msgId, data FROM channel_reactions WHERE roomId = ${roomId} ORDER BY rowid DESC`,
-        ROOM_BYTES,
-        ({ data }) => ROW_COST + String(data).length,
-        ({ msgId, data }) => [String(msgId), summarize(readReactions(data), userId)] as const,
-      );
-      return Object.fromEntries(summaries);
+    async reactionsForRoom(roomId: string, userId?: string | null): Promise<Record<string, ReactionSummary>> {
+      const found = new Map<string, ReactionSummary>();
+      let bytes = 0;
+      /** Gives the last place that it came to. */
+      function read(above: number, below: number): number {
+        const rows = readWithin(
+          core,
+          sql`SELECT rowid, msgId, data FROM channel_reactions
+            WHERE roomId = ${roomId} AND rowid > ${above} AND rowid < ${below} ORDER BY rowid DESC`,
+          STEP_BYTES,
+          ({ data }) => ROW_COST + String(data).length,
+          (row) => row,
+        );
+        for (const { msgId, data } of rows) {
+          bytes += ROW_COST + String(data).length;
+          found.set(String(msgId), summarize(readReactions(data), userId));
+        }
+        return num(rows.at(-1)?.rowid);
+      }
+      const top = core._number`SELECT max(rowid) FROM channel_reactions`;
+      for (let place = top + 1; place > 0 && bytes < ROOM_BYTES; place = read(0, place)) await core.turn();
+      // Whoever has reacted meanwhile has moved his post up.
+      read(top, Number.MAX_SAFE_INTEGER);
+      return Object.fromEntries(found);
     },
   };
 };
