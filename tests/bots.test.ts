@@ -76,8 +76,8 @@ async function asked(person: Awaited<ReturnType<typeof clientDevice>>, bot: stri
   return texts.at(-1) ?? '';
 }
 
-async function world(t: TestContext) {
-  const server = homeserverProcess(t, DOMAIN, { TARVESK_DEADDROP_NODES: 'off' });
+async function world(t: TestContext, settings = {}) {
+  const server = homeserverProcess(t, DOMAIN, { TARVESK_DEADDROP_NODES: 'off', ...settings });
   await server.start(await freePort());
   const person = (name: string) =>
     clientDevice(t, { userId: `${name}:${DOMAIN}`, deviceId: `${name}-phone`, baseUrl: server.base });
@@ -151,7 +151,25 @@ test('a bot made in a chat talks with people and groups', async (t) => {
   assert.match(await ask('/revoke weather_bot'), /^Новый токен @weather_bot/);
   assert.equal((await listening).status, 401, 'whoever has the old token hears nothing more');
   assert.equal((await bot.call('getMe')).status, 401);
+  assert.match(await ask('/deletebot @weather_bot'), /имя @weather_bot больше никто не займёт/);
   assert.equal(await ask('/deletebot @weather_bot'), 'Бот @weather_bot удалён.');
+  await eventually(
+    () => ann.client.getRoom(group.id),
+    ({ members }) => !members?.includes(botId),
+  );
+});
+
+test('a bot whose account was closed says so', async (t) => {
+  const { api, person } = await world(t, { TARVESK_ADMIN: 'root' });
+  const { token, user_id: botId } = (await api.admin('createBot', { login: 'one' })).body.result as Json;
+  const bot = api.as(token);
+  assert.equal((await bot.call('getMe')).status, 200);
+  const listening = bot.call('getUpdates?timeout=30');
+  await (await person('root')).client.adminDeleteUser(String(botId));
+  for (const { status, body } of [await listening, await bot.call('getMe')]) {
+    assert.equal(status, 401);
+    assert.match(String(body.description), /^вход бота закончился/);
+  }
 });
 
 test('whatever moment the service is killed at, each message reaches the program once and every answer can be read', async (t) => {

@@ -3,6 +3,7 @@ import { AppError, createTokenBuckets, errorMessage, inParallel } from '@tarvesk
 import { type ClientEvent, TarveskClient } from '@tarvesk/client';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { mayPassLater } from '@tarvesk/wire';
+import type { BotApiOptions } from './index.ts';
 import { botMessage } from './messages.ts';
 import type { Polls } from './polls.ts';
 import { type RunningBot, runBot } from './running-bot.ts';
@@ -30,6 +31,8 @@ export interface BotsNeeds {
   readonly inviteCode: string | null;
   /** User ids that no bot may take. */
   readonly reserved: ReadonlySet<string>;
+  /** Closes the account of a deleted bot, which is in these rooms. Absent where that is not ours to do. */
+  readonly closeAccount: BotApiOptions['closeAccount'];
   readonly now: () => number;
   readonly log: (line: string) => void;
 }
@@ -71,7 +74,8 @@ export function createBots(needs: BotsNeeds) {
       if (!isOnline) log(`✅ ${titleOf(bot)} (${bot.userId}) в сети`);
       isOnline = true;
     };
-    const started = runBot({ bot, client, store, onEvent, onOnline, now, log });
+    const onOver = () => polls.wake(bot.id);
+    const started = runBot({ bot, client, store, onEvent, onOnline, onOver, now, log });
     running.set(bot.id, started);
     return started;
   }
@@ -159,6 +163,13 @@ export function createBots(needs: BotsNeeds) {
     attempt(id, () => bot?.end());
   }
 
+  async function leave(client: TarveskClient, known: readonly string[]): Promise<void> {
+    const listed = await client.listRooms();
+    for (const roomId of new Set([...known, ...listed.map(({ id }) => id)])) {
+      await client.leave(roomId).catch((error) => log(`⚠ ${roomId}: ${errorMessage(error)}`));
+    }
+  }
+
   return {
     running: running as ReadonlyMap<number, RunningBot>,
 
@@ -178,13 +189,20 @@ export function createBots(needs: BotsNeeds) {
       return token;
     },
 
-    /** The account stays registered on the homeserver. */
-    remove({ id }: Bot) {
+    /** Nobody can have the name again. */
+    remove({ id, userId }: Bot) {
+      const client = running.get(id)?.client;
+      const rooms = store.rooms(id);
       disconnect(id);
       end(id);
       store.deleteBot(id);
       polls.wake(id);
+      if (needs.closeAccount) needs.closeAccount(userId, rooms);
+      else if (client) void leave(client, rooms).catch((error) => log(`⚠ ${userId}: ${errorMessage(error)}`));
     },
+
+    /** Its login has ended: the account was closed, or the homeserver doesn't know it. */
+    isOver: ({ id }: Bot): boolean => running.get(id)?.isOver() ?? false,
 
     /** Puts every stored bot to work. They connect on their own, also when the homeserver comes later. */
     restart(hear: FatherEar) {

@@ -30,6 +30,8 @@ export interface BotApiOptions {
   readonly userDomains?: readonly string[];
   /** Where the father bot sends people who want to know more. */
   readonly docsUrl?: string | undefined;
+  /** Closes the account of a deleted bot and takes it out of these rooms; without it the bot itself leaves them. */
+  readonly closeAccount?: ((userId: string, rooms: readonly string[]) => void) | undefined;
   /** A service without bots that nobody has used for so long calls `onUnneeded`. */
   readonly unneededAfterMs?: number;
   readonly onUnneeded?: () => void;
@@ -39,7 +41,10 @@ export interface BotApiOptions {
 
 /** What the thread of the bot API tells its homeserver. It is told to end by any message. */
 export type BotApiNotice =
-  { readonly port: number } | { readonly failed: string } | { readonly isUnneeded: true };
+  | { readonly port: number }
+  | { readonly failed: string }
+  | { readonly deleted: string; readonly rooms: readonly string[] }
+  | { readonly isUnneeded: true };
 
 /** Completes once every bot is at work. Fails, with nothing left open, when the port can't be had. */
 export async function startBotApi(options: BotApiOptions) {
@@ -66,6 +71,7 @@ export async function startBotApi(options: BotApiOptions) {
     baseUrl,
     inviteCode,
     reserved: new Set(options.reserved),
+    closeAccount: options.closeAccount,
     now,
     log,
   });

@@ -17,6 +17,7 @@ const HEADERS = { 'access-control-allow-origin': '*', 'content-type': 'applicati
 export const failure = (status: number, description: string): Reply =>
   new Reply(status, { ok: false, error_code: status, description }, HEADERS);
 const WRONG_TOKEN = failure(401, 'неверный токен бота');
+const OVER = failure(401, 'вход бота закончился: его аккаунт удалён или серверу неизвестен');
 const success = (result: unknown): Reply => new Reply(200, { ok: true, result }, HEADERS);
 
 const digest = (text: string): Buffer => createHash('sha256').update(text).digest();
@@ -109,7 +110,9 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
     const gone = new AbortController();
     request.res.once('close', () => gone.abort());
     await polls.wait(id, seconds * 1000, gone.signal);
-    if (store.bot(id)?.token !== token) return WRONG_TOKEN;
+    const now = store.bot(id);
+    if (now?.token !== token) return WRONG_TOKEN;
+    if (bots.isOver(now)) return OVER;
     return success(gone.signal.aborted ? [] : store.updates(id, offset, limit));
   }
 
@@ -135,6 +138,7 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
     // Some clients escape the colon.
     const bot = botOf(token.replace(/%3a/i, ':'));
     if (!bot) return WRONG_TOKEN;
+    if (bots.isOver(bot)) return OVER;
     const method = Object.hasOwn(METHODS, name) ? METHODS[name] : undefined;
     if (!method)
       return failure(404, `метод ${name} не поддерживается (есть: ${Object.keys(METHODS).join(', ')})`);

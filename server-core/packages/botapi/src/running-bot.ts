@@ -19,13 +19,15 @@ interface BotNeeds {
   /** Hears of everything that others wrote, live or read later from a room's journal. */
   readonly onEvent: (event: ClientEvent) => void;
   readonly onOnline: () => void;
+  /** The login has ended. */
+  readonly onOver: () => void;
   readonly now: () => number;
   readonly log: (line: string) => void;
 }
 
 export const isRoom = (chatId: string): boolean => chatId.startsWith('!');
 
-export function runBot({ bot, client, store, onEvent, onOnline, now, log }: BotNeeds) {
+export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log }: BotNeeds) {
   const warn = (line: string) => log(`бот @${bot.login}: ${line}`);
   const writer = createStateWriter({
     write: () => store.saveState(bot.id, JSON.stringify(client.serializeState())),
@@ -74,15 +76,20 @@ export function runBot({ bot, client, store, onEvent, onOnline, now, log }: BotN
     }
   }
 
+  let isOver = false;
+
   function hear(event: ClientEvent): void {
     if (event.kind === 'hs' && event.from && event.want.length > 0) answer(event.from, event.want);
     else if (event.kind === 'resend') answer(event.peer, event.msgIds);
     else if (event.kind === 'gk-key') rooms.catchUp();
     else if (event.kind === 'invited') joined(event.room);
     else if (event.kind === 'kicked' && event.roomId) rooms.left(event.roomId);
-    else if (event.kind === 'session-revoked')
+    else if (event.kind === 'session-revoked') {
+      isOver = true;
       warn('вход закончился: аккаунт закрыт или устройство отозвано');
-    else if (event.kind === 'conn' && event.online) {
+      onOver();
+    } else if (event.kind === 'conn' && event.online) {
+      isOver = false;
       onOnline();
       rooms.catchUp();
     } else take(event);
@@ -101,6 +108,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, now, log }: BotN
 
   return {
     client,
+    isOver: () => isOver,
     /** The homeserver is asked until it answers. */
     async connect() {
       await client.connectRealtime(hear);

@@ -35,7 +35,16 @@ test('a lost text is repeated only to whom it was written, or to a member of its
     resendText: async (peer: string, msgId: string) => void repeated.push(`${peer} ${msgId}`),
     resendRoomText: async (_: string, peer: string, msgId: string) => void repeated.push(`${peer} ${msgId}`),
   } as unknown as TarveskClient;
-  const running = runBot({ bot, client, store, onEvent() {}, onOnline() {}, now: Date.now, log: () => {} });
+  const running = runBot({
+    bot,
+    client,
+    store,
+    onEvent() {},
+    onOnline() {},
+    onOver() {},
+    now: Date.now,
+    log: () => {},
+  });
   await running.connect();
   for (const peer of ['left:a.test', 'bob:a.test', 'owner:a.test', 'ann:a.test']) {
     hear({ kind: 'resend', peer, msgIds: ['direct', 'group'] } as ClientEvent);

@@ -26,6 +26,7 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
       async () => existsSync(join(folder, 'botapi.sqlite-wal')),
       (isOpen) => isOpen !== isResting,
     );
+  const closed: unknown[] = [];
   let head = 0;
   const lines: string[] = [];
   const area = botsArea(
@@ -35,6 +36,12 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
       folder,
       log: (line) => void lines.push(line),
       store: { historyHead: () => head },
+      accountEnd: {
+        async deleteNow(userId) {
+          closed.push(userId);
+          return { ok: true, already: true };
+        },
+      },
     },
     { restAfterMs: 1000, lookEveryMs: 20, againAfterMs: 100 },
   );
@@ -69,6 +76,19 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
     },
     ([text]) => text?.startsWith('У вас пока нет ботов'),
   );
+
+  const admin = async (path: string, body: object) => {
+    const init = { method: 'POST', headers, body: JSON.stringify(body) };
+    const response = await fetch(`http://127.0.0.1:${botapiPort}/admin/${path}`, init);
+    return ((await response.json()) as { result: { id: number } }).result;
+  };
+  const { id } = await admin('createBot', { login: 'helper' });
+  await admin('deleteBot', { id });
+  await eventually(
+    async () => closed,
+    ({ length }) => length > 0,
+  );
+  assert.deepEqual(closed, ['helper:a.test']);
 });
 
 test('lost bots come back from the newest snapshot that can be read', async (t) => {

@@ -8,7 +8,10 @@ import * as say from './texts.ts';
 const CONVERSATIONS = 1000;
 const NAME_CHARS = 64;
 
-type Step = { readonly step: 'name' } | { readonly step: 'login'; readonly name: string };
+type Step =
+  | { readonly step: 'name' }
+  | { readonly step: 'login'; readonly name: string }
+  | { readonly step: 'delete'; readonly id: number };
 
 export interface Reply {
   readonly text: string;
@@ -17,7 +20,7 @@ export interface Reply {
 }
 
 interface DialogueNeeds {
-  readonly bots: Pick<Bots, 'create' | 'renewToken' | 'remove'>;
+  readonly bots: Pick<Bots, 'create' | 'renewToken' | 'remove' | 'isOver'>;
   readonly store: Pick<BotStore, 'bots'>;
   /** Whether it is a user of this homeserver. */
   readonly isOwn: (sender: string) => boolean;
@@ -31,15 +34,25 @@ export function createDialogue({ bots, store, isOwn, port, docsUrl }: DialogueNe
   const withoutAt = (text: string): string => text.trim().replace(/^@/, '');
 
   /** The commands that name one of the sender's bots. */
-  const ON_BOT: Record<string, (bot: Bot) => Reply> = {
+  const ON_BOT: Record<string, (bot: Bot, sender: string) => Reply> = {
     '/revoke ': (bot) => ({ text: say.newToken(bot.login, bots.renewToken(bot)), holdsToken: true }),
-    '/deletebot ': (bot) => {
+    '/deletebot ': (bot, sender) => {
+      const asked = steps.get(sender);
+      if (asked?.step !== 'delete' || asked.id !== bot.id) {
+        steps.set(sender, { step: 'delete', id: bot.id });
+        return { text: say.deleteForGood(bot.login) };
+      }
+      steps.delete(sender);
       bots.remove(bot);
       return { text: say.deleted(bot.login) };
     },
   };
 
-  async function next(sender: string, text: string, state: Step): Promise<Reply> {
+  async function next(
+    sender: string,
+    text: string,
+    state: Exclude<Step, { step: 'delete' }>,
+  ): Promise<Reply> {
     if (state.step === 'name') {
       if (!text || text.startsWith('/')) {
         steps.delete(sender);
@@ -65,16 +78,16 @@ export function createDialogue({ bots, store, isOwn, port, docsUrl }: DialogueNe
     }
     if (text === '/mybots') {
       const own = botsOf(sender);
-      return { text: own.length > 0 ? say.listOfBots(own) : say.NO_BOTS };
+      return { text: own.length > 0 ? say.listOfBots(own, bots.isOver) : say.NO_BOTS };
     }
     for (const [command, act] of Object.entries(ON_BOT)) {
       if (!text.startsWith(command)) continue;
       const login = withoutAt(text.slice(command.length));
       const bot = botsOf(sender).find((item) => item.login === login);
-      return bot ? act(bot) : { text: say.NOT_YOURS };
+      return bot ? act(bot, sender) : { text: say.NOT_YOURS };
     }
     const state = steps.get(sender);
-    return state ? next(sender, text, state) : { text: say.help(port, docsUrl) };
+    return state && state.step !== 'delete' ? next(sender, text, state) : { text: say.help(port, docsUrl) };
   }
 
   return (sender: string, text: string): Promise<Reply> =>

@@ -1,4 +1,5 @@
 /** What the father bot says. */
+import type { Bot } from '../store.ts';
 
 export const HOW_TO_CALL = 'Как назовём бота? Пришлите имя (например: Погодный бот).';
 export const WHICH_LOGIN =
@@ -8,11 +9,18 @@ export const CANCELLED = 'Отменено.';
 export const NO_BOTS = 'У вас пока нет ботов. Создайте: /newbot';
 export const NOT_YOURS = 'Не нашёл такого вашего бота. /mybots — список.';
 
+export const deleteForGood = (login: string): string =>
+  `Бот @${login} исчезнет навсегда, и имя @${login} больше никто не займёт. Если нужен только новый токен, пришлите /revoke ${login}. Удалить: ещё раз /deletebot ${login}`;
 export const deleted = (login: string): string => `Бот @${login} удалён.`;
 export const failed = (reason: string): string => `Ошибка: ${reason}`;
 
-export const listOfBots = (bots: readonly { login: string; name: string }[]): string =>
-  ['Ваши боты:', ...bots.map(({ login, name }) => `• @${login} — ${name}`)].join('\n');
+export const listOfBots = (bots: readonly Bot[], isOver: (bot: Bot) => boolean): string =>
+  [
+    'Ваши боты:',
+    ...bots.map(
+      (bot) => `• @${bot.login} — ${bot.name}${isOver(bot) ? ' (аккаунт закрыт, бот не работает)' : ''}`,
+    ),
+  ].join('\n');
 
 export const newToken = (login: string, token: string): string =>
   `Новый токен @${login} (старый больше не работает):\n\n${token}`;

@@ -18,6 +18,7 @@ import { type Doorway, keepDoorway, passOn } from './doorway.ts';
 interface Needs extends Pick<Home, 'cfg' | 'folder' | 'log'> {
   readonly rules: Pick<Home['rules'], 'domain' | 'domains' | 'adminSet'>;
   readonly store: Pick<Home['store'], 'historyHead'>;
+  readonly accountEnd: Pick<Home['accountEnd'], 'deleteNow'>;
 }
 
 const PACE = {
@@ -39,7 +40,10 @@ function adminToken(file: string): string {
   return made;
 }
 
-export function botsArea({ cfg, rules, folder, log, store }: Needs, pace: Partial<typeof PACE> = {}): Area {
+export function botsArea(
+  { cfg, rules, folder, log, store, accountEnd }: Needs,
+  pace: Partial<typeof PACE> = {},
+): Area {
   const { restAfterMs, lookEveryMs, againAfterMs } = { ...PACE, ...pace };
   const { domain } = rules;
   const father = `tarveskfather:${domain}`;
@@ -74,6 +78,11 @@ export function botsArea({ cfg, rules, folder, log, store }: Needs, pace: Partia
       else if ('port' in notice) {
         port = notice.port;
         resolve(port);
+      } else if ('deleted' in notice) {
+        const { deleted, rooms } = notice;
+        void accountEnd
+          .deleteNow(deleted, father, rooms)
+          .catch((error) => log(`⚠ аккаунт бота ${deleted}: ${errorMessage(error)}`));
       } else {
         isResting = true;
         seen = store.historyHead(father);
