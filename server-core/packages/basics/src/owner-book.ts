@@ -24,20 +24,6 @@ export class OwnerBook {
     return held.bytes + bytes <= this.#most.bytes && held.entries < this.#most.entries;
   }
 
-  /** Who takes up most, where that is more than `owner` would have with so many bytes more: he can give way. */
-  largerThan(owner: string | undefined, bytes: number): string | undefined {
-    const { bytes: held, entries } = this.#held.get(owner ?? '') ?? NOTHING;
-    let [largest, most]: [string | undefined, number] = [undefined, this.#partOf(held + bytes, entries + 1)];
-    for (const [other, share] of this.#held) {
-      const part = this.#partOf(share.bytes, share.entries);
-      if (part > most) [largest, most] = [other, part];
-    }
-    return largest;
-  }
-
-  #partOf = (bytes: number, entries: number): number =>
-    Math.max(bytes / this.#most.bytes, entries / this.#most.entries);
-
   /** `sign` is 1 for an entry that comes, and -1 for one that goes. */
   change(owner: string | undefined, bytes: number, sign: 1 | -1): void {
     this.bytes += sign * bytes;

@@ -80,6 +80,14 @@ export class OwnerTree {
     return path;
   }
 
+  /** The heaviest where he weighs more than `owner` would with so much more; nobody (`[]`) otherwise. */
+  heavierThan(owner: Owner, by: number): Owner {
+    const heaviest = this.heaviest();
+    const parting = heaviest.findIndex((name, depth) => name !== owner[depth]) + 1;
+    const weightIn = (path: Owner): number => this.weightOf(path.slice(0, parting));
+    return parting > 0 && weightIn(heaviest) > weightIn(owner) + by ? heaviest : [];
+  }
+
   /** All owners, first those of the group that weighs least in `had`. */
   *lightestFirst(had: OwnerTree): Generator<Owner> {
     yield* inOrder(this.#all, had.#all, []);

@@ -133,6 +133,24 @@ test('in a full store, and in a full mailbox, whoever has most gives way to thos
   assert.ok(store.meta.has(smallest.msgId));
 });
 
+test('many addresses of one network are one flood, also after a restart', async () => {
+  const folder = newFolder();
+  const limits = { maxEntries: 20 };
+  let store = new Store(folder, limits);
+  const put = async (from: string) => {
+    const packet = recipient().packet();
+    assert.equal((await store.put({ ...packet, from })).ok, true);
+    return packet.msgId;
+  };
+  const honest = [await put('5.6.7.8'), await put('5.6.7.8')];
+  for (let n = 0; n < 18; n++) await put(`2001:db8:1:${n}::/64`);
+  honest.push(await put('9.9.9.9'));
+  store.close();
+  store = new Store(folder, limits);
+  honest.push(await put('9.8.7.6'));
+  assert.deepEqual([honest.every((msgId) => store.meta.has(msgId)), store.meta.size], [true, 20]);
+});
+
 test('packets that were delivered never keep new ones out', async () => {
   const folder = newFolder();
   const store = new Store(folder, { maxEntries: 4 });

@@ -4,6 +4,7 @@
  */
 import { closeSync, existsSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { linesOf } from '../lines.ts';
+import { ownerOf } from './holdings.ts';
 import type { AckRecord, HeldBlob } from './types.ts';
 
 export interface StoredFiles {
@@ -16,12 +17,18 @@ export type Known = { readonly [Kind in keyof StoredFiles]: Iterable<StoredFiles
 const RECORDS_A_WRITE = 1000;
 
 function* lines({ meta, acks }: Known): Generator<string> {
-  // A sender's address is never written down: a number tells his packets from those of others.
-  const numbers = new Map<string | undefined, string>();
+  // A sender's address is never written down: numbers tell his packets and his network's from those of others.
+  const numbers = new Map<string, string>();
+  function numberOf(name: string): string {
+    const number = numbers.get(name) ?? `#${numbers.size}`;
+    numbers.set(name, number);
+    return number;
+  }
   for (const [msgId, { mailbox, epoch, expiry, size, at, from }] of meta) {
-    const number = numbers.get(from) ?? `#${numbers.size}`;
-    numbers.set(from, number);
-    yield JSON.stringify(['meta', msgId, { mailbox, epoch, expiry, size, at, from: number }]);
+    const sender = ownerOf(from ?? '')
+      .map(numberOf)
+      .join(' ');
+    yield JSON.stringify(['meta', msgId, { mailbox, epoch, expiry, size, at, from: sender }]);
   }
   for (const [msgId, ack] of acks) yield JSON.stringify(['acks', msgId, ack]);
 }

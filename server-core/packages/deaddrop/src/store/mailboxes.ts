@@ -1,40 +1,24 @@
-/** Which blobs wait in which mailbox, oldest first, and how much of it each sender takes up. */
-import { OwnerBook } from '@tarvesk/basics';
+/** Which blobs wait in which mailbox. */
+import { Holdings } from './holdings.ts';
 import type { HeldBlob } from './types.ts';
 
-interface Mailbox {
-  readonly msgIds: Set<string>;
-  readonly senders: OwnerBook;
-}
+const EMPTY = new Holdings();
 
 /** A mailbox exists while something waits in it. */
 export class Mailboxes {
-  readonly #mailboxes = new Map<string, Mailbox>();
-  readonly #maxBytes: number;
-
-  constructor(maxBytes: number) {
-    this.#maxBytes = maxBytes;
-  }
+  readonly #mailboxes = new Map<string, Holdings>();
 
   get size(): number {
     return this.#mailboxes.size;
   }
 
-  hasRoom = (mailbox: string, bytes: number): boolean =>
-    (this.sendersIn(mailbox)?.bytes ?? 0) + bytes <= this.#maxBytes;
-  idsIn = (mailbox: string): Iterable<string> => this.#mailboxes.get(mailbox)?.msgIds ?? [];
-  sendersIn = (mailbox: string): OwnerBook | undefined => this.#mailboxes.get(mailbox)?.senders;
+  in = (mailbox: string): Holdings => this.#mailboxes.get(mailbox) ?? EMPTY;
 
   /** `sign` is 1 for a blob that comes, and -1 for one that goes. */
-  change(msgId: string, { mailbox, size, from }: HeldBlob, sign: 1 | -1): void {
-    const held = this.#mailboxes.get(mailbox) ?? {
-      msgIds: new Set(),
-      senders: new OwnerBook({ bytes: this.#maxBytes }),
-    };
-    this.#mailboxes.set(mailbox, held);
-    held.senders.change(from, size, sign);
-    if (sign === 1) held.msgIds.add(msgId);
-    else held.msgIds.delete(msgId);
-    if (held.msgIds.size === 0) this.#mailboxes.delete(mailbox);
+  change(msgId: string, blob: HeldBlob, sign: 1 | -1): void {
+    const held = this.#mailboxes.get(blob.mailbox) ?? new Holdings();
+    held.change(msgId, blob, sign);
+    if (held.blobs.size > 0) this.#mailboxes.set(blob.mailbox, held);
+    else this.#mailboxes.delete(blob.mailbox);
   }
 }

@@ -1,9 +1,10 @@
 /** Keeps sealed packets in blind mailboxes until their recipients confirm them, or until they expire. */
 import { getHeapStatistics } from 'node:v8';
-import { BoundedMap, DAY_MS, OwnerBook } from '@tarvesk/basics';
+import { BoundedMap, DAY_MS } from '@tarvesk/basics';
 import { isMsgId, mailboxOf, msgIdOf, verifyAck, verifyReturn } from '@tarvesk/network';
 import { runPaced } from '@tarvesk/platform';
 import { BlobFiles } from './files.ts';
+import { Holdings } from './holdings.ts';
 import { Mailboxes } from './mailboxes.ts';
 import {
   type AckRecord,
@@ -69,8 +70,9 @@ export class Store {
   readonly #now: () => number;
   readonly #meta = new Map<string, HeldBlob>();
   readonly #acks = new Map<string, AckRecord>();
-  readonly #mailboxes: Mailboxes;
-  readonly #shares: OwnerBook;
+  readonly #mailboxes = new Mailboxes();
+  /** Also those on their way to the disk. */
+  readonly #all: Holdings;
   /** Other nodes with a copy would bring them back, and fill the store again. */
   readonly #gaveWay: BoundedMap<string, true>;
   /** Blobs on their way to the disk. They count towards the limits, but nobody sees them yet. */
@@ -80,11 +82,8 @@ export class Store {
   constructor(folder: string, limits: Partial<StoreLimits> = {}, now: () => number = Date.now) {
     this.limits = { ...STORE_LIMITS, ...limits };
     this.#now = now;
-    this.#shares = new OwnerBook({
-      bytes: this.limits.maxBytes * SHARE,
-      entries: this.limits.maxEntries * SHARE,
-    });
-    this.#mailboxes = new Mailboxes(this.limits.maxPerMailboxBytes);
+    // The smallest packet takes one of so many places.
+    this.#all = new Holdings(Math.floor(this.limits.maxBytes / this.limits.maxEntries));
     this.#gaveWay = new BoundedMap({ max: this.limits.maxEntries, ttlMs: STRANGERS_MS, now });
     this.#files = new BlobFiles(folder);
     const { meta, acks } = this.#files.load();
@@ -147,34 +146,24 @@ export class Store {
   }
 
   #refusalFor(mailbox: string, size: number, from: string | undefined): Refused | undefined {
-    if (!this.#shares.hasRoom(from, size)) return refused('store-full');
-    const hasRoom = () => this.#mailboxes.hasRoom(mailbox, size);
-    const waiting = () => this.#mailboxes.idsIn(mailbox);
-    if (!this.#makeRoom(hasRoom, () => this.#mailboxes.sendersIn(mailbox)?.largerThan(from, size), waiting))
-      return refused('mailbox-quota');
-    const { maxBytes, maxEntries } = this.limits;
-    const fits = () =>
-      this.#shares.bytes + size <= maxBytes && this.#meta.size + this.#arriving.size < maxEntries;
-    const all = () => this.#meta.keys();
-    return this.#makeRoom(fits, () => this.#shares.largerThan(from, size), all)
-      ? undefined
-      : refused('store-full');
+    const { maxBytes, maxEntries, maxPerMailboxBytes } = this.limits;
+    if (from !== undefined && this.#all.weightWith(from, size) > maxBytes * SHARE)
+      return refused('store-full');
+    const inMailbox = this.#mailboxes.in(mailbox);
+    const hasRoom = () => inMailbox.bytes + size <= maxPerMailboxBytes;
+    if (!this.#makeRoom(hasRoom, inMailbox, size, from)) return refused('mailbox-quota');
+    const fits = () => this.#all.bytes + size <= maxBytes && this.#all.blobs.size < maxEntries;
+    return this.#makeRoom(fits, this.#all, size, from) ? undefined : refused('store-full');
   }
 
   /** Whoever takes up most gives way to those who have little, with his oldest first: nobody closes the node alone. */
-  #makeRoom(
-    hasRoom: () => boolean,
-    largest: () => string | undefined,
-    oldestFirst: () => Iterable<string>,
-  ): boolean {
+  #makeRoom(hasRoom: () => boolean, held: Holdings, size: number, from: string | undefined): boolean {
     let left = MAX_GIVING_WAY;
     while (!hasRoom()) {
       const before = left;
-      const sender = largest();
-      if (sender === undefined) return false;
-      for (const msgId of oldestFirst()) {
-        if (this.#meta.get(msgId)?.from !== sender) continue;
-        this.drop(msgId);
+      for (const msgId of held.givingWayTo(from, size)) {
+        // One that is still on its way to the disk stays.
+        if (!this.drop(msgId)) continue;
         this.#gaveWay.set(msgId, true);
         if (--left === 0 || hasRoom()) break;
       }
@@ -186,7 +175,7 @@ export class Store {
   /** A mailbox that never existed looks like an empty one. */
   poll(mailbox: string, since = 0): { msgId: string; size: number; at: number }[] {
     const items = [];
-    for (const msgId of this.#mailboxes.idsIn(mailbox)) {
+    for (const msgId of this.#mailboxes.in(mailbox).blobs.keys()) {
       const blob = this.#meta.get(msgId);
       if (!blob || blob.at <= since) continue;
       if (items.push({ msgId, size: blob.size, at: blob.at }) === POLL_ITEMS) break;
@@ -242,7 +231,7 @@ export class Store {
   /** Half of the store is free: until then more copies than needed do no harm. */
   isRoomy(): boolean {
     const { maxBytes, maxEntries } = this.limits;
-    return this.#shares.bytes <= maxBytes / 2 && this.#meta.size <= maxEntries / 2;
+    return this.#all.bytes <= maxBytes / 2 && this.#meta.size <= maxEntries / 2;
   }
 
   /** Forgets a blob without an ACK: it may come again. */
@@ -297,7 +286,7 @@ export class Store {
       blobs: this.#meta.size,
       mailboxes: this.#mailboxes.size,
       acks: this.#acks.size,
-      bytes: this.#shares.bytes,
+      bytes: this.#all.bytes,
       maxBytes: this.limits.maxBytes,
     };
   }
@@ -305,6 +294,6 @@ export class Store {
   /** `sign` is 1 for a blob that comes, and -1 for one that goes. */
   #count(msgId: string, blob: HeldBlob, sign: 1 | -1): void {
     this.#mailboxes.change(msgId, blob, sign);
-    this.#shares.change(blob.from, blob.size, sign);
+    this.#all.change(msgId, blob, sign);
   }
 }
