@@ -126,6 +126,24 @@ test('of what a new contact sent while the device connected, only the call is no
   ]);
 });
 
+test('the host stays quiet for all that was missed, however long it takes, and for nothing newer', (t) => {
+  const { client, events } = device(t);
+  const show = (ago: number) =>
+    client.delivery.emit({ kind: 'text', text: '', from: BORIS, at: Date.now() - ago });
+  client.delivery.markConnecting();
+  show(1000);
+  show(0);
+  client.delivery.position.openGap();
+  client.delivery.endCatchUp();
+  show(1000);
+  client.delivery.position.closeGap(client.delivery.position.mark());
+  show(1000);
+  assert.deepEqual(
+    events.map(({ _catchup = false }) => _catchup),
+    [true, false, true, false],
+  );
+});
+
 test('a hook of one function saves the new positions, and loses them when it fails', async (t) => {
   const { client, acks, message } = device(t);
   message(10, envelope('m1', 'раз'));

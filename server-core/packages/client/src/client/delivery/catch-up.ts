@@ -11,8 +11,12 @@ const BUMP_MS = 100;
 const LONGEST_MS = 15_000;
 const SIGNALS_MS = 2000;
 
-export function catchUp(c: Client): Pick<Delivery, 'markConnecting' | 'prolongCatchUp' | 'endCatchUp'> {
+export function catchUp(
+  c: Client,
+): Pick<Delivery, 'markConnecting' | 'prolongCatchUp' | 'endCatchUp' | 'isMissed'> {
   let startedAt = 0;
+  /** By the homeserver's clock. */
+  let connectedAt = Number.POSITIVE_INFINITY;
   const ending = alarm();
   let bumpedAt = 0;
 
@@ -25,9 +29,13 @@ export function catchUp(c: Client): Pick<Delivery, 'markConnecting' | 'prolongCa
     markConnecting() {
       c.delivery.isCaughtUp = false;
       startedAt = Date.now();
+      connectedAt = c.nowMs();
       bumpedAt = 0;
       endAfter(OPEN_MS);
     },
+
+    // A long inbox is still read after the window has closed.
+    isMissed: (at) => (!c.delivery.isCaughtUp || c._cursorFrozen) && !(at && at >= connectedAt),
 
     prolongCatchUp() {
       if (c.delivery.isCaughtUp) return;

@@ -80,8 +80,8 @@ export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest' | 'repeatU
       correctTime(event);
       delete event._env;
       delete event._q;
-      if (!c.delivery.isCaughtUp && isMessageLike(event)) {
-        event._catchup = true;
+      if (isMessageLike(event)) {
+        if (c.delivery.isMissed(event.at)) event._catchup = true;
         c.delivery.prolongCatchUp();
       }
       // Hosts may answer too: what is asked for twice at once gets one answer.

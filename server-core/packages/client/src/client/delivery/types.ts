@@ -84,6 +84,8 @@ export interface Delivery {
   acknowledges(): boolean;
   firstWanted(): number;
   markConnecting(): void;
+  /** Whether what was stored at this time came while the device was away. */
+  isMissed(at: number | null | undefined): boolean;
   prolongCatchUp(): void;
   endCatchUp(): void;
   deferSignal(signal: ClientEvent): void;

@@ -154,7 +154,7 @@ export function undecrypted(c: Client) {
         extra,
         tick: ticks,
         srvAt: at,
-        catchup: !c.delivery.isCaughtUp,
+        catchup: c.delivery.isMissed(at),
         seq,
         ...(queue && { queue }),
         lastSig: '',

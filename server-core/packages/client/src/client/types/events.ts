@@ -25,7 +25,7 @@ interface EventCommon {
   /** The author's signature was checked. */
   gk?: boolean;
   editedAt?: number | null;
-  /** Arrived during catch-up: the host stays quiet for it. */
+  /** Was sent while this device was away: the host stays quiet for it. */
   _catchup?: boolean;
   /** From one of the user's own devices. */
   _self?: boolean;
