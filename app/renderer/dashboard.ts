@@ -1,6 +1,6 @@
 /** The dashboard: shows the homeserver, and lets the operator change and restart it. */
 import { BUILD_SETTINGS } from '@tarvesk/network/releases';
-import { addRetentions, fillConfig, matchNodesField, save } from './form.ts';
+import { addRetentions, fillConfig, hideNote, matchNodesField, save } from './form.ts';
 import { I18N } from './i18n/index.ts';
 import { addLine, showLines } from './log-view.ts';
 import { at, button, field, tksrv } from './page.ts';
@@ -26,8 +26,20 @@ function wireControls(): void {
     () => void tksrv.openExternal(BUILD_SETTINGS.pages.cloudflareToken),
   );
   at('settings').addEventListener('input', ({ target }) => {
-    if (target instanceof Element) target.classList.remove('corrected');
+    hideNote();
+    if (!(target instanceof Element)) return;
+    target.classList.remove('corrected');
+    target.ariaInvalid = null;
   });
+  // The wheel scrolls: over a number field it would change the number.
+  at('settings').addEventListener(
+    'wheel',
+    () => {
+      const { activeElement } = document;
+      if (activeElement instanceof HTMLInputElement && activeElement.type === 'number') activeElement.blur();
+    },
+    { passive: true },
+  );
   field('cFederation').addEventListener('change', matchNodesField);
   field('cLang').addEventListener('change', () => {
     const lang = field('cLang').value;

@@ -1,7 +1,8 @@
 /** The settings as a form. */
 import { RETENTIONS } from '@tarvesk/wire';
 import type { PageSettings } from '../src/settings/settings.ts';
-import { at, button, field, tksrv } from './page.ts';
+import { I18N } from './i18n/index.ts';
+import { at, button, field, tksrv, write } from './page.ts';
 
 const SAVED_MS = 1500;
 
@@ -20,10 +21,14 @@ export function matchNodesField(): void {
   field('cNodes').disabled = !field('cFederation').checked;
 }
 
+/** The one in force. */
+let retention = 'forever';
+
 export function fillConfig(settings: PageSettings): void {
+  retention = settings.retention || 'forever';
   const shown = {
     ...settings,
-    retention: settings.retention || 'forever',
+    retention,
     clusterNodes: settings.clusterNodes || settings.clusterPeers,
   };
   for (const element of fields()) {
@@ -37,35 +42,70 @@ export function fillConfig(settings: PageSettings): void {
 /** Whichever signs and blanks stand between the items of a list. */
 const itemsIn = ({ value }: HTMLInputElement): string =>
   value
+    .toLowerCase()
     .split(/[\s,]+/)
     .filter(Boolean)
     .join();
 
-/** Marks where something else is in force now than was typed: a value couldn't be taken, or brought another one along. */
-function fillCorrected(settings: PageSettings): void {
-  const typed = fields().map((element) => [element, itemsIn(element)] as const);
+/**
+ * Shows what is in force, marks where that is something else than was typed, and gives what was not taken. To the domains
+ * the former one is added, whatever is typed there.
+ */
+function fillCorrected(settings: PageSettings): string[] {
+  const typed = fields().map((element) => [element, itemsIn(element), element.value.trim()] as const);
   fillConfig(settings);
-  for (const [element, items] of typed) element.classList.toggle('corrected', itemsIn(element) !== items);
+  const refused: string[] = [];
+  for (const [element, items, text] of typed) {
+    const isOther = itemsIn(element) !== items;
+    const isRefused = isOther && element.name !== 'domains';
+    element.classList.toggle('corrected', isOther);
+    element.ariaInvalid = String(isRefused);
+    if (isRefused) refused.push(text || '…');
+  }
   document.querySelector('.corrected')?.scrollIntoView({ block: 'nearest' });
+  return refused;
+}
+
+/** Messages that had longer may be gone for good once it is saved. */
+function mayShorten(): boolean {
+  const period = field('cRetention').value;
+  const isShorter = Number(RETENTIONS[period]) < Number(RETENTIONS[retention]);
+  return !isShorter || window.confirm(I18N.t('ask.retention', { period }));
 }
 
 let hiding: number | undefined;
 
+/** A success goes by itself, a failure when something else is typed. */
+function tell(text: string, isGood: boolean): void {
+  write('saved', text);
+  at('saved').className = isGood ? 'shown' : 'shown bad';
+  window.clearTimeout(hiding);
+  if (isGood) hiding = window.setTimeout(hideNote, SAVED_MS);
+}
+
+export function hideNote(): void {
+  at('saved').classList.remove('shown');
+}
+
 export async function save(): Promise<void> {
+  if (!mayShorten()) return;
   const saveButton = button('btnSave');
   saveButton.disabled = true;
   const patch = fields().map(({ type, name, value, checked }) => [
     name,
     type === 'checkbox' ? checked : value,
   ]);
-  field('cClusterDnsToken').value = '';
   try {
-    fillCorrected(await tksrv.setConfig(Object.fromEntries(patch)));
+    const { settings, notSaved } = await tksrv.setConfig(Object.fromEntries(patch));
+    if (notSaved !== null) {
+      tell(I18N.t('notSaved', { e: I18N.cause(notSaved) }), false);
+      return;
+    }
+    field('cClusterDnsToken').value = '';
+    const refused = fillCorrected(settings);
+    if (refused.length > 0) tell(I18N.t('refused', { values: refused.join(' · ') }), false);
+    else tell(I18N.t('saved'), true);
   } finally {
     saveButton.disabled = false;
   }
-  const note = at('saved').classList;
-  note.add('shown');
-  window.clearTimeout(hiding);
-  hiding = window.setTimeout(() => note.remove('shown'), SAVED_MS);
 }

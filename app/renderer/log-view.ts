@@ -2,12 +2,15 @@
 import { at } from './page.ts';
 
 const MOST_LINES = 500;
+const NEAR_PX = 20;
 
 export function addLine(line: string): void {
   const panel = at('log');
+  // Whoever has scrolled up is reading.
+  const isAtEnd = panel.scrollHeight - panel.clientHeight - panel.scrollTop < NEAR_PX;
   panel.append(`${line}\n`);
   if (panel.childNodes.length > MOST_LINES) panel.firstChild?.remove();
-  panel.scrollTop = panel.scrollHeight;
+  if (isAtEnd) panel.scrollTop = panel.scrollHeight;
 }
 
 export function showLines(lines: readonly string[]): void {

@@ -2,18 +2,13 @@
 import type { Status } from '../src/supervisor/status.ts';
 import { renderClusterStatus } from './cluster-view.ts';
 import { fmtBytes } from './format.ts';
-import { I18N, type Key } from './i18n/index.ts';
+import { I18N } from './i18n/index.ts';
 import { at, write } from './page.ts';
 
 const { t } = I18N;
 type Running = Extract<Status, { running: true }>;
 
 let lastStatus: Status | undefined;
-
-function badge(status: Status): readonly [text: Key, look: string] {
-  if (status.running) return ['badge.online', 'online'];
-  return status.error ? ['badge.err', 'error'] : ['badge.stopped', ''];
-}
 
 export function regLabel({ registrationEnabled, requiresInvite }: Running): string {
   if (registrationEnabled === false) return t('reg.off');
@@ -34,7 +29,8 @@ function storageUse({ storageBytes, storageMaxBytes }: Running): string {
 }
 
 function renderServer(status: Running): void {
-  write('problem', status.warning ? `⚠ ${I18N.cause(status.warning)}` : '');
+  const problem = status.problem ?? status.warning;
+  write('problem', problem ? `⚠ ${I18N.cause(problem)}` : '');
   write('stUsers', String(status.users ?? 0));
   write('stStore', fmtBytes(status.storageBytes));
   write('stStoreSub', storageUse(status));
@@ -56,9 +52,8 @@ function renderNoServer(error: string | undefined): void {
 
 export function renderStatus(status: Status): void {
   lastStatus = status;
-  const [text, look] = badge(status);
-  write('badge', t(text));
-  at('badge').className = `badge ${look}`;
+  write('badge', t(`badge.${status.look}`));
+  at('badge').className = `badge ${status.look}`;
   if (status.version) for (const id of ['ver', 'updCur']) write(id, `v${status.version}`);
   if (status.running) renderServer(status);
   else renderNoServer(status.error);

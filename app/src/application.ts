@@ -97,15 +97,17 @@ export async function startApplication(shell: DesktopShell, files: ApplicationFi
     // What it said last may be older than the first account.
     const accounts = (await supervisor.ask())?.users ?? null;
     const before = settings;
-    settings = changeSettings(before, patch, accounts);
+    const after = changeSettings(before, patch, accounts);
     const recovered = settingsLost && cleanPatch(patch).domain !== undefined;
+    const notSaved = settingsLost && !recovered ? null : store.save(after);
+    if (notSaved !== null) return { settings: forPage(before), notSaved };
+    settings = after;
     if (recovered) settingsLost = false;
-    if (!settingsLost) store.save(settings);
     setLoginItem();
     tray?.refresh();
     if (recovered || (!settingsLost && needsRestart(before, settings))) restart();
     else pushStatus();
-    return forPage(settings);
+    return { settings: forPage(settings), notSaved };
   }
 
   shell.onBeforeQuit(() => {

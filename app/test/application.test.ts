@@ -12,6 +12,7 @@ import { eventually } from '../../tests/homeserver-process.ts';
 import { kill } from '../../tests/kill.ts';
 import { freePort, listen } from '../../tests/ports.ts';
 import { startApplication } from '../src/application.ts';
+import type { Saved } from '../src/bridge/types.ts';
 import type { Status } from '../src/supervisor/status.ts';
 
 // Nothing under test asks anything of the real network.
@@ -49,7 +50,7 @@ async function application(t: TestContext, userDataDir: string, options: Partial
 test('the window comes and goes, the homeserver runs on', async (t) => {
   const { folder, port } = await folderWith(t, { clusterDnsToken: 'secret-token', domain: 'x.org' });
   const app = await application(t, folder);
-  assert.ok(app.labels().includes('○ stopped'));
+  assert.ok(app.labels().includes('◌ starting…'));
   await eventually(app.status, ({ running }) => running);
   assert.ok(app.labels().includes('● online · x.org'));
   assert.equal((await fetch(`http://127.0.0.1:${port}/health`)).status, 200);
@@ -99,6 +100,16 @@ test('lost settings: the server waits for the operator', async (t) => {
   assert.match(String('error' in status && status.error), /^настройки потеряны/);
   await app.ask('setConfig', { domain: 'x.org', port });
   await eventually(app.status, ({ running }) => running);
+});
+
+test('settings that can’t be saved don’t come into force', async (t) => {
+  const { folder } = await folderWith(t, { domain: 'x.org' });
+  const app = await application(t, folder);
+  mkdirSync(join(folder, 'config.json.last'));
+  const { settings, notSaved } = (await app.ask('setConfig', { domain: 'y.org' })) as Saved;
+  assert.equal(settings.domain, 'x.org');
+  assert.ok(notSaved);
+  assert.equal((await app.status()).domain, 'x.org');
 });
 
 test('a port that another program has is named soon, and nothing counts as online meanwhile', async (t) => {

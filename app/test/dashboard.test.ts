@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -32,19 +32,19 @@ async function dashboard(t: TestContext, settings: object) {
     runner: new URL('../src/runner/server-run.ts', import.meta.url).pathname,
   });
   const page = await shell.page();
-  return { shell, page, badge: page.getByRole('status').first() };
+  return { folder, shell, page, badge: page.getByRole('status').first() };
 }
 
 test('an operator sets up his server', { skip }, async (t) => {
   const port = await freePort();
-  const { shell, page, badge } = await dashboard(t, { port });
+  const { folder, shell, page, badge } = await dashboard(t, { port });
   await badge.getByText('● online').waitFor();
 
   await page.getByLabel('Domain (how').fill('chat.example.org');
   await page.getByLabel('Administrators').fill('otter, mink');
   await page.getByLabel('Media storage limit').fill('0');
   await page.getByLabel('Media storage limit').press('Enter');
-  await page.getByText('saved ✓').waitFor();
+  await page.getByText('not taken: 0').waitFor();
   await page.locator('#stDomain').getByText('chat.example.org').waitFor();
   assert.equal(await page.locator('#cAdmins').inputValue(), 'otter\nmink');
   assert.equal(await page.locator('#cStorageMax').inputValue(), '5');
@@ -58,6 +58,35 @@ test('an operator sets up his server', { skip }, async (t) => {
     () => (document.querySelector('#cDomain') as HTMLInputElement).value === 'chat.example.org',
   );
   assert.deepEqual(await corrected(), ['cDomain']);
+  await page.getByText('not taken: my server').waitFor();
+  assert.equal(await page.locator('[aria-invalid=true]').getAttribute('id'), 'cDomain');
+
+  // Over a number the wheel scrolls, as everywhere else.
+  await page.getByLabel('Port', { exact: true }).click();
+  await page.mouse.wheel(0, -120);
+  await page.waitForTimeout(200);
+  assert.equal(await page.getByLabel('Port', { exact: true }).inputValue(), String(port));
+
+  // A folder in the way stands for a full disk.
+  const inTheWay = join(folder, 'config.json.last');
+  rmSync(inTheWay);
+  mkdirSync(inTheWay);
+  const extra = page.getByLabel('Extra domains');
+  await extra.fill('more.example');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByText('not saved: ').waitFor();
+  assert.equal(await extra.inputValue(), 'more.example', 'what was typed is still there');
+  rmSync(inTheWay, { recursive: true });
+
+  let question = '';
+  page.once('dialog', (dialog) => {
+    question = dialog.message();
+    void dialog.accept();
+  });
+  await page.getByLabel('Longest auto-delete').selectOption('1w');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByText('saved ✓').waitFor();
+  assert.match(question, /older than 1w/);
 
   const other = createServer();
   t.after(() => other.close());

@@ -12,14 +12,11 @@ const change = (patch: object, before: Partial<Settings> = {}, accounts: number 
   changeSettings({ ...DEFAULTS, ...before }, patch, accounts);
 
 for (const [patch, stored] of [
-  [{ port: '8801.9' }, { port: 8801 }],
-  [{ port: -5 }, { port: 1 }],
-  [{ port: 70_000 }, { port: 65_535 }],
-  [{ port: 'none' }, { port: 8801 }],
-  [{ port: null }, { port: 9000 }],
+  [{ port: '8802' }, { port: 8802 }],
+  ...['8801.9', -5, 88_010, 'none', '', null].map((port) => [{ port }, { port: 9000 }] as const),
   [
     { clusterRf: 9, clusterDnsDown: 10 },
-    { clusterRf: 7, clusterDnsDown: 30 },
+    { clusterRf: 2, clusterDnsDown: 300 },
   ],
   [{ lang: 'de' }, { lang: 'en' }],
   [{ registrationEnabled: 'false' }, { registrationEnabled: true }],
@@ -134,7 +131,7 @@ test('settings that can’t be saved are reported', (t) => {
   const { folder, lines } = storeIn(t);
   const taken = join(folder, 'file');
   writeFileSync(taken, '');
-  createSettingsStore(taken, (line) => lines.push(line)).save(DEFAULTS);
+  assert.match(String(createSettingsStore(taken, (line) => lines.push(line)).save(DEFAULTS)), /^ENOTDIR/);
   assert.match(lines.join(), /^✗ не удалось сохранить настройки: /);
   assert.equal(existsSync(join(taken, 'config.json')), false);
 });

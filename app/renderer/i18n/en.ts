@@ -20,12 +20,14 @@ export const en = {
   'cfg.invitePh': 'no code',
   'cfg.admins': 'Administrators (one per line or comma-separated: nick or nick:domain)',
   'cfg.adminsPh': 'e.g. otter',
-  'cfg.retention': 'Keep message history for at most',
+  'cfg.retention':
+    'Longest auto-delete that users may choose (shorter: older messages in such chats are deleted)',
   'cfg.relay': 'External relay for calls (optional — a built-in relay runs anyway)',
   'cfg.federation': 'Join the Tarvesk network (federation via dead-drop nodes)',
   'cfg.nodes': 'Own entry nodes (optional, one address per line)',
   'cfg.autostart': 'Start when I log in to this computer',
-  'cfg.tray': 'Keep running in the tray when the window is closed',
+  'cfg.tray':
+    'Keep the closed window ready in the tray (the server runs on either way; Quit in the tray ends it)',
   'cfg.lang': 'Language',
   'cfg.cluster': 'Enable cluster (active-active, N+1 — needs ≥3 nodes)',
   'cfg.clusterRegion': 'Region of this node',
@@ -48,6 +50,10 @@ export const en = {
   'btn.restart': 'Restart server',
   'btn.data': 'Data folder…',
   saved: 'saved ✓',
+  notSaved: 'not saved: {e}',
+  refused: 'not taken: {values}',
+  'ask.retention':
+    'Delete all messages older than {period} in chats with auto-delete, for good? Chats without it keep everything.',
   'upd.h': 'Updates',
   'upd.version': 'Installed version:',
   'upd.autohint':
@@ -58,7 +64,8 @@ export const en = {
   'log.h': 'Log',
   'opt.forever': 'Forever',
   'badge.online': '● online',
-  'badge.err': '✗ error',
+  'badge.error': '✗ error',
+  'badge.starting': '◌ starting…',
   'badge.stopped': '○ stopped',
   'reg.on': 'registration on',
   'reg.onInvite': 'registration on (invite)',

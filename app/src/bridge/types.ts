@@ -9,10 +9,16 @@ export type UpdateAnswer = { readonly current: string; readonly latest: string }
   | { readonly isNewer: false }
 );
 
+/** What is in force now, and why the change is not, if it couldn't be saved. */
+export interface Saved {
+  readonly settings: PageSettings;
+  readonly notSaved: string | null;
+}
+
 export interface Requests {
   getConfig(): PageSettings;
   /** What the page holds, as text; each setting takes only what suits it. */
-  setConfig(patch: object): Promise<PageSettings>;
+  setConfig(patch: object): Promise<Saved>;
   getStatus(): Status;
   getLog(): readonly string[];
   restart(): void;

@@ -32,6 +32,8 @@ export function snapshot(server: HomeserverHandle) {
     storageMaxBytes: cfg.storageMaxBytes ?? 0,
     /** It serves, but the operator has to do something. */
     warning: server.backups.problem(),
+    /** Why the server can't do its work. */
+    problem: readOr<string | null>(null, () => server.condition.problem()),
     users: readOr(0, () => server.store.countAccounts()),
     /** Since the process started. */
     uptimeMs: Math.round(process.uptime() * 1000),

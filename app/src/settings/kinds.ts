@@ -44,10 +44,10 @@ export const onOff: Kind<boolean> = {
   read: (value, first) => (typeof value === 'boolean' ? value : first),
 };
 
-export const whole = (least: number, most: number, otherwise: number): Kind<number> => ({
+export const whole = (least: number, most: number): Kind<number> => ({
   accept(value) {
-    if (value == null) return undefined;
-    return Math.min(Math.max(Math.trunc(Number(value)) || otherwise, least), most);
+    const number = Number(value);
+    return Number.isInteger(number) && number >= least && number <= most ? number : undefined;
   },
   read: (value, first) => Number(value) || first,
 });

@@ -24,14 +24,14 @@ const own = <T>(first: T, kind: Kind<T>): Field<T> => ({ ...kind, first, restart
 
 const FIELDS = {
   domain: server('localhost', domainName),
-  port: server(8801, whole(1, 65_535, 8801)),
+  port: server(8801, whole(1, 65_535)),
   /** Further ones, separated by line breaks or commas. */
   domains: server('', lines),
   registrationEnabled: server(true, onOff),
   inviteCode: server('', text),
   admins: server<readonly string[]>([], names),
   retention: server('forever', lines),
-  storageMaxGB: server(5, whole(1, 1_000_000, 5)),
+  storageMaxGB: server(5, whole(1, 1_000_000)),
   relayUrl: server('', text),
   federation: server(true, onOff),
   /** Dead-drop nodes to begin with, one a line. */
@@ -44,16 +44,16 @@ const FIELDS = {
   /** The older name of `clusterNodes`, which counts before it. */
   clusterPeers: server('', lines),
   clusterRegion: server('', text),
-  clusterRf: server(2, whole(1, 7, 2)),
+  clusterRf: server(2, whole(1, 7)),
   clusterDomain: server('', lowerText),
   clusterNodes: server('', lines),
   clusterSelfIp: server('', text),
-  clusterPort: server(443, whole(1, 65_535, 443)),
+  clusterPort: server(443, whole(1, 65_535)),
   clusterDnsEnabled: server(false, onOff),
   clusterDnsToken: server('', secret),
   clusterDnsZone: server('', text),
   clusterDnsRecord: server('', lowerText),
-  clusterDnsDown: server(300, whole(30, 3600, 300)),
+  clusterDnsDown: server(300, whole(30, 3600)),
 };
 
 type Key = keyof typeof FIELDS;

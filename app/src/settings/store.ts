@@ -46,12 +46,15 @@ export function createSettingsStore(userDataDir: string, log: (line: string) => 
     if (text !== undefined && text !== textOf(DEFAULTS)) writeFileAtomic(former, text);
   }
 
-  function save(settings: Settings): void {
+  /** Gives the reason when they aren't on the disk: then the former ones stay in force. */
+  function save(settings: Settings): string | null {
     try {
       keepFormer();
       writeFileAtomic(file, textOf(settings));
+      return null;
     } catch (error) {
       log(`✗ не удалось сохранить настройки: ${errorMessage(error)}`);
+      return Object(error).code === 'ENOSPC' ? 'на диске нет места' : errorMessage(error);
     }
   }
 

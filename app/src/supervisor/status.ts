@@ -2,7 +2,11 @@
 import type { StatusSnapshot } from '../runner/snapshot.ts';
 import type { PageSettings } from '../settings/settings.ts';
 
-export type StatusBase = PageSettings & { readonly dataDir: string; readonly version: string };
+export type StatusBase = PageSettings & {
+  readonly dataDir: string;
+  readonly version: string;
+  readonly look: ReturnType<typeof lookOf>;
+};
 
 export type Status =
   | (StatusBase & Omit<StatusSnapshot, keyof StatusBase | 'running'> & { readonly running: true })
@@ -15,7 +19,16 @@ export interface ServerState {
   readonly snapshot: StatusSnapshot | null;
 }
 
-export function statusOf({ alive, error, snapshot }: ServerState, base: StatusBase): Status {
+/** Online is a server that takes messages. */
+export function lookOf({ alive, error, snapshot }: ServerState): 'online' | 'starting' | 'stopped' | 'error' {
+  if (error || snapshot?.problem) return 'error';
+  if (!alive) return 'stopped';
+  return snapshot ? 'online' : 'starting';
+}
+
+export function statusOf(state: ServerState, settings: Omit<StatusBase, 'look'>): Status {
+  const { alive, error, snapshot } = state;
+  const base = { ...settings, look: lookOf(state) };
   if (error) return { ...base, running: false, error };
   if (!alive || !snapshot) return { ...base, running: false };
   return { ...snapshot, ...base, running: true };

@@ -1,11 +1,12 @@
 /** The tray's menu in both languages. */
 import type { MenuItem } from '@tarvesk/desktop-shell';
-import type { ServerState } from '../supervisor/status.ts';
+import { lookOf, type ServerState } from '../supervisor/status.ts';
 
 const TEXTS = {
   en: {
-    online: '● online · ',
+    online: '● online',
     error: '✗ error',
+    starting: '◌ starting…',
     stopped: '○ stopped',
     open: 'Open dashboard',
     restart: 'Restart server',
@@ -13,8 +14,9 @@ const TEXTS = {
     quit: 'Quit',
   },
   ru: {
-    online: '● в сети · ',
+    online: '● в сети',
     error: '✗ ошибка',
+    starting: '◌ запускается…',
     stopped: '○ остановлен',
     open: 'Открыть панель',
     restart: 'Перезапустить сервер',
@@ -30,19 +32,19 @@ export interface TrayActions {
 }
 
 export function trayMenu(
-  { alive, error, snapshot }: ServerState,
+  state: ServerState,
   { lang, domain }: { readonly lang: string; readonly domain: string },
   { open, restart, quit }: TrayActions,
 ): MenuItem[] {
   const texts = lang === 'ru' ? TEXTS.ru : TEXTS.en;
-  const running = alive && !error;
-  const online = `${texts.online}${snapshot?.domain || domain || 'localhost'}`;
+  const look = lookOf(state);
+  const of = look === 'online' ? ` · ${state.snapshot?.domain || domain || 'localhost'}` : '';
   return [
     { label: 'Tarvesk-Server', enabled: false },
     { separator: true },
-    { label: error ? texts.error : running ? online : texts.stopped, enabled: false },
+    { label: `${texts[look]}${of}`, enabled: false },
     { label: texts.open, onClick: open },
-    { label: running ? texts.restart : texts.start, onClick: restart },
+    { label: state.alive && !state.error ? texts.restart : texts.start, onClick: restart },
     { separator: true },
     { label: texts.quit, onClick: quit },
   ];

@@ -84,6 +84,7 @@ export async function createServer(overrides: Overrides = {}) {
       return home.calls.own.rendezvous;
     },
     wss: home.hub.wss,
+    condition: home.condition,
     coldTier: home.coldTier,
     backups: home.backups,
     deliver: home.delivery.deliver,

@@ -70,7 +70,7 @@ export type Condition = ReturnType<typeof createCondition>;
 
 /** Monitors and cluster peers hear of it as well. */
 export function conditionArea(home: Home): Area {
-  const condition = createCondition({ ...home, tlsCert: home.cfg.tlsCert });
+  const { condition } = home;
   return {
     routes: healthRoutes(home, condition, home.selfUpdate, home.backups),
     jobs: [{ name: 'состояние', everyMs: 60_000, run: condition.check, firstAfterMs: 0 }],

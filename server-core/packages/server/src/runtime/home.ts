@@ -11,6 +11,7 @@ import type { ClientHub } from '../realtime/client-hub.ts';
 import type { LiveSockets } from '../realtime/live.ts';
 import type { SelfUpdate } from '../self-update/area.ts';
 import type { Services } from '../services.ts';
+import type { Condition } from './condition.ts';
 import type { Drive } from './drive.ts';
 
 /** Everything that stands before the ports open. Each area names what it takes of it. */
@@ -32,6 +33,7 @@ export interface Home extends Services, Drive {
   /** Answers a post of another homeserver that came by another road, once the ports are open. */
   readonly take: Handler['take'];
   readonly selfUpdate: SelfUpdate;
+  readonly condition: Condition;
   /** This process is the headless homeserver: nobody else updates it or runs its bots. */
   readonly standalone: boolean;
 }

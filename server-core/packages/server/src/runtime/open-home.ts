@@ -27,6 +27,7 @@ import { StorageManager } from '../storage/index.ts';
 import { Store } from '../store/index.ts';
 import { dropPrivateChannelSecrets } from './channel-secrets.ts';
 import { createComponents } from './components.ts';
+import { createCondition } from './condition.ts';
 import { openDeadDrops } from './dead-drops.ts';
 import { openDrive } from './drive.ts';
 import type { Area, Home } from './home.ts';
@@ -123,6 +124,7 @@ export function openHome(start: Start, opened: Area[]): Home {
     ...live,
     ...drive,
     selfUpdate,
+    condition: createCondition({ folder, store, tlsCert: cfg.tlsCert, now, log }),
     ddfed,
     identity,
     http,
