@@ -44,10 +44,14 @@ export function createDeletion({ store, live, delivery, rules, routeAway, rooms 
   }
 
   /** Stores the notice, and gives what tells the open devices of it. */
-  function keepDeletion(userId: string, { msgId, roomId, peer }: Deletion, server?: string): () => void {
+  function keepDeletion(
+    userId: string,
+    { msgId, roomId, peer, author }: Deletion,
+    server?: string,
+  ): () => void {
     if (delivery.recipientGone(userId)) return () => {};
     const notice = { msgId, roomId, ...(peer && { peer }) };
-    const qid = store.pushDeletion(userId, notice, server);
+    const qid = store.pushDeletion(userId, notice, server, author);
     return () => live.notifyEvent(userId, { type: 'delete', ...notice, qid });
   }
 

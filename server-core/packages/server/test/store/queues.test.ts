@@ -23,25 +23,32 @@ test('a full queue drops its oldest record, of that user only', () => {
   assert.equal(drainOne(store, 'login', BOB).length, 1);
 });
 
-test('a homeserver that floods a queue pushes out nothing that others have left there', () => {
-  const store = open();
+test('whoever floods a queue pushes out nothing that others have left there', () => {
+  const flooders = [
+    ['another user', () => 'bot:x.org'],
+    ['a domain with many names', (n: number) => `u${n}:e${n % 40}.evil.org`],
+  ] as const;
   for (const [kind, cap, push] of [
-    ['deletion', 2000, (id, server) => store.pushDeletion(ANN, { id }, server)],
+    ['deletion', 20_000, (store, id, peer) => store.pushDeletion(ANN, { id, peer })],
+    ['edit', 20_000, (store, id, from) => store.pushEdit(ANN, { id, msgId: id, envelope: { from } })],
+    ['receipt', 1000, (store, id, from) => store.pushReceipt(ANN, { id, from })],
+    ['legacy', 300, (store, id, owner) => store.pushLegacyEv(ANN, { id, owner })],
     [
-      'edit',
-      4000,
-      (id, server) => store.pushEdit(ANN, { id, msgId: id, envelope: { from: `${id}:${server}` } }),
+      'invite',
+      500,
+      (store, id, owner) => store.pushInvite(ANN, { id: `!${id}:${owner.split(':')[1]}`, owner }),
     ],
-    ['receipt', 1000, (id, server) => store.pushReceipt(ANN, { id, from: `${id}:${server}` })],
-    ['legacy', 300, (id, server) => store.pushLegacyEv(ANN, { id, owner: `${id}:${server}` })],
-  ] as [QueueKind, number, (id: string, server: string) => number][]) {
-    store._tx(() => {
-      push('true', 'honest.org');
-      for (let n = 0; n < cap * 1.1; n++) push(`${n}`, 'evil.org');
-    });
-    const ids = drainOne(store, kind, ANN).map(({ id }) => id);
-    assert.deepEqual([ids[0], ids.at(-1)], ['true', `${Math.ceil(cap * 1.1) - 1}`], kind);
-    assert.ok(ids.length >= cap && ids.length <= cap * 1.05, `${kind}: ${ids.length}`);
+  ] as [QueueKind, number, (store: Store, id: string, by: string) => number][]) {
+    for (const [who, nameOf] of flooders) {
+      const store = open();
+      store._tx(() => {
+        for (let n = 0; n < 20; n++) push(store, `true${n}`, BOB);
+        for (let n = 0; n < cap + 200; n++) push(store, `${n}`, nameOf(n));
+      });
+      const ids = drainOne(store, kind, ANN).map(({ id }) => String(id));
+      assert.equal(ids.filter((id) => id.includes('true')).length, 20, `${kind}: ${who}`);
+      assert.ok(ids.length >= cap && ids.length < cap + 100, `${kind}: ${ids.length}`);
+    }
   }
 });
 

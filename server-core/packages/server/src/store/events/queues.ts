@@ -1,5 +1,5 @@
 /** Durable events that are no messages: one queue per user and kind, read by each device through its own cursor. */
-import { DAY_MS } from '@tarvesk/basics';
+import { DAY_MS, type Owner, OwnerTree, senderOf } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
@@ -13,10 +13,10 @@ interface QueueRule {
   /** The newest records that a user keeps. */
   readonly cap: number;
   /**
-   * A user or a room of the homeserver that caused the record, where none may be lost by others: beyond the cap the oldest
-   * goes of the server that has caused the most.
+   * Who caused the record, where none may be lost by others: beyond the cap the oldest goes of whoever has caused most. Of
+   * a room only its home is believed, so its name comes first.
    */
-  readonly by?: (record: Fields) => unknown;
+  readonly by?: (record: Fields) => readonly [name: unknown, user?: unknown];
   /** A record replaces the waiting one with the same key; null never does. */
   readonly key?: (record: Fields) => string | null;
   /** It also replaces those of this kind. */
@@ -24,13 +24,13 @@ interface QueueRule {
 }
 
 const RULES: Record<QueueKind, QueueRule> = {
-  receipt: { cap: 1000, by: ({ from }) => from },
-  /** Its caller names the server. */
-  deletion: { cap: 2000, by: () => null },
-  convpurge: { cap: 1000, by: ({ peer }) => peer },
+  receipt: { cap: 1000, by: ({ from }) => [from] },
+  /** A month of busy chats, with an edit for each device. */
+  deletion: { cap: 20_000, by: ({ roomId, peer }) => [roomId ?? peer] },
+  convpurge: { cap: 1000, by: ({ peer }) => [peer] },
   edit: {
-    cap: 4000,
-    by: ({ envelope }) => fieldsOf(envelope).from,
+    cap: 20_000,
+    by: ({ envelope }) => [fieldsOf(envelope).from],
     key({ msgId, roomId, envelope }) {
       const { toDevice, from } = fieldsOf(envelope);
       // Others may have chosen the same id.
@@ -39,15 +39,15 @@ const RULES: Record<QueueKind, QueueRule> = {
   },
   invite: {
     cap: 500,
-    by: ({ id }) => id,
+    by: ({ id, owner }) => [id, owner],
     key: ({ id }) => (id == null ? null : String(id)),
     undoes: 'removal',
   },
-  removal: { cap: 200, by: ({ roomId }) => roomId, key: ({ roomId }) => String(roomId), undoes: 'invite' },
-  keyReq: { cap: 500, by: ({ from }) => from, key: ({ roomId, from }) => `${roomId}|${from}` },
+  removal: { cap: 200, by: ({ roomId }) => [roomId], key: ({ roomId }) => String(roomId), undoes: 'invite' },
+  keyReq: { cap: 500, by: ({ from }) => [from], key: ({ roomId, from }) => `${roomId}|${from}` },
   dlv: { cap: 500 },
   /** News for the owner himself names none. */
-  legacy: { cap: 300, by: ({ owner }) => owner },
+  legacy: { cap: 300, by: ({ owner }) => [owner] },
   login: { cap: 100 },
 };
 
@@ -65,10 +65,14 @@ interface DrainOptions {
   maxBytes?: number;
 }
 
-/** Of a queue's cap. */
-const SLACK = 0.05;
+/** So many come before a full queue is looked through again, which takes a while. */
+const LOOK_EVERY = 100;
 
 const serverOf = (name: unknown): string => asText(name).replace(/^[^:]*:/, '');
+
+/** Who caused a record, as its column `server` has it: those of older releases name the server alone. */
+const causeOf = (server: string, user: string): string => `${server} ${user}`;
+const ownerOf = (cause: string): Owner => senderOf(cause.split(' ', 1)[0] ?? '', cause);
 
 const recordSize = (row: Row): number => String(row.rec).length;
 const toRecord = (row: Row): QueuedRecord => ({ ...readJson<Fields>(row.rec, {}), _qid: num(row.id) });
@@ -79,18 +83,22 @@ export function queueOps(core: StoreCore) {
       SELECT id FROM queues WHERE kind = ${kind} AND userId = ${userId} ORDER BY id DESC LIMIT 1 OFFSET ${cap} + 0)`;
   };
 
-  /**
-   * Whoever floods a queue pushes out his own records, and not the news of others that a sleeping device still needs. That takes
-   * a look at all of them, so some more are let in before it.
-   */
+  /** Whoever floods a queue pushes out his own records, and not the news of others that a sleeping device still needs. */
   function keepFairly(kind: string, userId: string, cap: number): void {
-    const count = core._number`SELECT count(*) FROM queues WHERE kind = ${kind} AND userId = ${userId}`;
-    const excess = count - cap;
-    if (excess <= cap * SLACK) return;
-    core._run`DELETE FROM queues WHERE id IN (
-      SELECT id FROM (SELECT id, row_number() OVER (PARTITION BY server ORDER BY id DESC) AS place
-        FROM queues WHERE kind = ${kind} AND userId = ${userId})
-      ORDER BY place DESC, id LIMIT ${excess} + 0)`;
+    const causes = core._all`SELECT coalesce(server, '') AS cause, count(*) AS records FROM queues
+      WHERE kind = ${kind} AND userId = ${userId} GROUP BY server`;
+    const owners = new OwnerTree();
+    for (const { cause, records } of causes) owners.add(ownerOf(String(cause)), num(records));
+    const excess = new Map<string, number>();
+    while (owners.weight > cap) {
+      const heaviest = owners.heaviest();
+      const cause = heaviest.at(-1) ?? '';
+      excess.set(cause, (excess.get(cause) ?? 0) + 1);
+      owners.add(heaviest, -1);
+    }
+    for (const [cause, records] of excess)
+      core._run`DELETE FROM queues WHERE id IN (SELECT id FROM queues WHERE kind = ${kind} AND userId = ${userId}
+        AND coalesce(server, '') = ${cause} ORDER BY id LIMIT ${records} + 0)`;
   }
 
   const forget = (kind: QueueKind, userId: string, key: string): void =>
@@ -101,7 +109,7 @@ export function queueOps(core: StoreCore) {
     userId: string,
     record: object,
     dedup: string | null,
-    server: string | null,
+    cause: string | null,
   ): number {
     const { cap, undoes } = RULES[kind];
     return core._tx(() => {
@@ -110,8 +118,9 @@ export function queueOps(core: StoreCore) {
         if (undoes) forget(undoes, userId, dedup);
       }
       const id = core._insert`INSERT INTO queues (kind, userId, dedup, rec, at, server)
-        VALUES (${kind}, ${userId}, ${dedup}, ${JSON.stringify(record)}, ${core.now()}, ${server})`;
-      (server === null ? keepNewest : keepFairly)(kind, userId, cap);
+        VALUES (${kind}, ${userId}, ${dedup}, ${JSON.stringify(record)}, ${core.now()}, ${cause})`;
+      if (cause === null) keepNewest(kind, userId, cap);
+      else if (id % LOOK_EVERY === 0) keepFairly(kind, userId, cap);
       return id;
     });
   }
@@ -166,16 +175,12 @@ export function queueOps(core: StoreCore) {
 
   const push =
     (kind: QueueKind) =>
-    (userId: string, record: object, server?: string | null): number => {
+    (userId: string, record: object, server?: string | null, author?: string): number => {
       const { key, by } = RULES[kind];
       const fields = record as Fields;
-      return insert(
-        kind,
-        userId,
-        record,
-        key?.(fields) ?? null,
-        by ? (server ?? serverOf(by(fields))) : null,
-      );
+      const [name, user = name] = by?.(fields) ?? [];
+      const cause = by ? causeOf(server ?? serverOf(name), author ?? asText(user)) : null;
+      return insert(kind, userId, record, key?.(fields) ?? null, cause);
     };
 
   return {
