@@ -31,7 +31,7 @@ export interface BotsNeeds {
   readonly inviteCode: string | null;
   /** User ids that no bot may take. */
   readonly reserved: ReadonlySet<string>;
-  /** Closes the account of a deleted bot, which is in these rooms. Absent where that is not ours to do. */
+  /** Closes the account of a deleted bot. Absent where that is not ours to do. */
   readonly closeAccount: BotApiOptions['closeAccount'];
   readonly now: () => number;
   readonly log: (line: string) => void;
@@ -197,7 +197,7 @@ export function createBots(needs: BotsNeeds) {
       end(id);
       store.deleteBot(id);
       polls.wake(id);
-      if (needs.closeAccount) needs.closeAccount(userId, rooms);
+      if (needs.closeAccount) needs.closeAccount(userId);
       else if (client) void leave(client, rooms).catch((error) => log(`⚠ ${userId}: ${errorMessage(error)}`));
     },
 

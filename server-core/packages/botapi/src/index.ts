@@ -30,8 +30,8 @@ export interface BotApiOptions {
   readonly userDomains?: readonly string[];
   /** Where the father bot sends people who want to know more. */
   readonly docsUrl?: string | undefined;
-  /** Closes the account of a deleted bot and takes it out of these rooms; without it the bot itself leaves them. */
-  readonly closeAccount?: ((userId: string, rooms: readonly string[]) => void) | undefined;
+  /** Closes the account of a deleted bot; without it the bot only leaves its rooms. */
+  readonly closeAccount?: ((userId: string) => void) | undefined;
   /** A service without bots that nobody has used for so long calls `onUnneeded`. */
   readonly unneededAfterMs?: number;
   readonly onUnneeded?: () => void;
@@ -43,7 +43,7 @@ export interface BotApiOptions {
 export type BotApiNotice =
   | { readonly port: number }
   | { readonly failed: string }
-  | { readonly deleted: string; readonly rooms: readonly string[] }
+  | { readonly deleted: string }
   | { readonly isUnneeded: true };
 
 /** Completes once every bot is at work. Fails, with nothing left open, when the port can't be had. */

@@ -9,7 +9,7 @@ process.on('unhandledRejection', (reason) => console.error(`[botapi] ⚠ ${error
 try {
   const service = await startBotApi({
     ...(workerData as BotApiOptions),
-    closeAccount: (deleted, rooms) => tell({ deleted, rooms }),
+    closeAccount: (deleted) => tell({ deleted }),
     onUnneeded: () => tell({ isUnneeded: true }),
   });
   parentPort?.once('message', () => {

@@ -123,12 +123,8 @@ export function createDeletion(needs: DeletionNeeds) {
       return true;
     },
 
-    /** An administrator removes a user at once. `remoteRooms`: where else the user is, if anybody knows. */
-    async deleteNow(
-      target: unknown,
-      admin: string,
-      remoteRooms: readonly string[] = [],
-    ): Promise<EndResult & { readonly cfgAdmin?: true }> {
+    /** An administrator removes a user at once. */
+    async deleteNow(target: unknown, admin: string): Promise<EndResult & { readonly cfgAdmin?: true }> {
       const userId = asText(target);
       const refuse = (text: string, status = 400, code?: string) => new AppError(text, { status, code });
       if (!rules.isLocal(userId)) throw refuse('Нужен адрес пользователя этого сервера');
@@ -144,7 +140,7 @@ export function createDeletion(needs: DeletionNeeds) {
       // Written first, so that a crash only delays it.
       const at = now();
       store._updateAccount(userId, {
-        deletion: { requestedAt: at, remoteRooms: [...remoteRooms], ...account?.deletion, at, byAdmin: true },
+        deletion: { requestedAt: at, ...account?.deletion, at, byAdmin: true },
       });
       // What his rooms elsewhere take must not leave him time to go on.
       store.revokeTokens(userId);

@@ -13,7 +13,7 @@ const SERVERS_AT_ONCE = 8;
 /** No room has a longer id. */
 const MAX_ROOM_ID = 300;
 
-/** The rooms on other servers, which only the user's client knows. */
+/** The rooms on other servers, of which the user's client may know more. */
 export const readRemoteRooms = (sent: unknown): string[] =>
   textsOf(sent)
     .filter((id) => id.startsWith('!') && id.length <= MAX_ROOM_ID)
@@ -123,7 +123,8 @@ export function createRoomHandover({ store, rooms, isGone }: RoomHandoverNeeds) 
 
     /** The same for rooms of other servers, which are never deleted. */
     async leaveRemote(userId: string, roomIds: readonly string[], plan: LeavePlan): Promise<RoomOutcome[]> {
-      const remote = readRemoteRooms(roomIds).filter((id) => !rooms.isRoomLocal(id));
+      const known = new Set([...roomIds, ...store.awayRoomsOf(userId)]);
+      const remote = readRemoteRooms([...known]).filter((id) => !rooms.isRoomLocal(id));
       const byServer = Map.groupBy(remote, (id) => id.slice(id.indexOf(':') + 1));
       const outcomes: RoomOutcome[] = [];
       let isOver = false;

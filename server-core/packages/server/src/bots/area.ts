@@ -79,9 +79,9 @@ export function botsArea(
         port = notice.port;
         resolve(port);
       } else if ('deleted' in notice) {
-        const { deleted, rooms } = notice;
+        const { deleted } = notice;
         void accountEnd
-          .deleteNow(deleted, father, rooms)
+          .deleteNow(deleted, father)
           .catch((error) => log(`⚠ аккаунт бота ${deleted}: ${errorMessage(error)}`));
       } else {
         isResting = true;

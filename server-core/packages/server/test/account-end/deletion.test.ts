@@ -296,6 +296,8 @@ test('an administrator removes users, but never the last administrator', async (
   const remove = (by: { token: string }, userId: unknown) =>
     outcome(post('admin/delete-user', by.token, { userId }));
   assert.equal(await remove(user, user.userId), 403);
+  server.store.enterAwayRoom(user.userId, '!abcd1234:far.test');
+  remoteOps.length = 0;
   for (const [userId, expected] of [
     ['x:far.test', 400],
     [root.userId, 400],
@@ -306,5 +308,6 @@ test('an administrator removes users, but never the last administrator', async (
   ] as const) {
     assert.equal(await remove(root, userId), expected, userId);
   }
+  assert.deepEqual(remoteOps, ['get', 'leave'], 'nobody has named the rooms on other servers');
   assert.equal(await outcome(post('account/delete', root.token, { password: PASSWORD })), '409 last-admin');
 });
