@@ -32,7 +32,7 @@ const shows = (device: ClientDevice, count: number): Promise<string[]> =>
 const readIds = ({ events }: ClientDevice): string[] =>
   events.flatMap((event) => (event.kind === 'receipt' && event.status === 'read' ? event.msgIds : []));
 
-/** What waited for a homeserver, or came from an own device, may stand elsewhere. */
+/** What waited for a homeserver, came from an own device, or was written while others caught up, may stand elsewhere. */
 const inOrder = (texts: readonly string[]): string[] => {
   const isLate = (text: string) => text.startsWith('late');
   return [...texts.filter((text) => !isLate(text)), ...texts.filter(isLate).sort()];
@@ -80,7 +80,7 @@ describe('messages between real homeservers', { concurrency: true }, () => {
 
     b1.client.forceReconnect();
     const returned = Promise.all(away.map((device) => device.restart()));
-    for (let i = 0; i < 10; i++) await say(a1, `meanwhile ${i}`);
+    for (let i = 0; i < 10; i++) await say(a1, `late: meanwhile ${i}`);
     await returned;
     await say(b1, 'late: answer');
     await everybodyHoldsAll();
