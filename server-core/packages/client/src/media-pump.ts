@@ -19,11 +19,13 @@ export interface Part {
 }
 
 export interface PumpOptions<T> {
-  /** The most parts in flight. */
+  /** The most parts in flight; read anew for each. */
   readonly maxConc?: number;
   readonly fastMs?: number;
   readonly slowMs?: number;
   readonly retries?: number;
+  /** Whether to go on after that many: the line may only be away for a while. */
+  readonly isWorthWaiting?: (error: unknown) => boolean;
   readonly isCancelled?: (() => boolean) | null;
   readonly onDone?: ((done: number, total: number, task: T) => void) | null;
   readonly now?: () => number;
@@ -60,23 +62,25 @@ function isFinal(error: unknown): boolean {
   return Boolean(cancelled || fatal);
 }
 
+const MOST_CONNECTIONS = 6;
+
 /** How many parts may be in flight: one more while parts finish quickly, one less when a part drags. */
 class Pace {
   allowed = 1;
   highest = 1;
   private recent: number[] = [];
   private shrunkAt = 0;
-  private readonly limits: { readonly maxConc: number; readonly fastMs: number; readonly slowMs: number };
+  private readonly limits: { readonly fastMs: number; readonly slowMs: number };
 
   constructor(limits: Pace['limits']) {
     this.limits = limits;
   }
 
   finished(took: number, now: number): void {
-    const { maxConc, fastMs, slowMs } = this.limits;
+    const { fastMs, slowMs } = this.limits;
     this.recent = [...this.recent, took].slice(-RECENT);
     const proven = this.recent.length >= Math.min(this.allowed, RECENT);
-    if (this.allowed < maxConc && proven && this.recent.every((ms) => ms < fastMs)) {
+    if (this.allowed < MOST_CONNECTIONS && proven && this.recent.every((ms) => ms < fastMs)) {
       this.allowed++;
       this.highest = Math.max(this.highest, this.allowed);
       this.recent = [];
@@ -95,8 +99,8 @@ export function runPump<T>(
   options: PumpOptions<T> = {},
 ): Promise<PumpResult> {
   const { retries = 3, now = Date.now, sleep = realSleep } = options;
-  const { maxConc = 6, fastMs = 1000, slowMs = 8000 } = options;
-  const pace = new Pace({ maxConc, fastMs, slowMs });
+  const { isWorthWaiting = () => false, fastMs = 1000, slowMs = 8000 } = options;
+  const pace = new Pace({ fastMs, slowMs });
   const total = tasks.length;
   let next = 0;
   let inFlight = 0;
@@ -111,7 +115,7 @@ export function runPump<T>(
         return;
       } catch (error) {
         attempt++;
-        if (isFinal(error) || attempt > retries) throw error;
+        if (isFinal(error) || (attempt > retries && !isWorthWaiting(error))) throw error;
       }
       retried++;
       await sleep(Math.min(LONGEST_PAUSE_MS, 500 * 2 ** (attempt - 1)));
@@ -145,7 +149,7 @@ export function runPump<T>(
     }
 
     function schedule(): void {
-      while (!failure && next < total && inFlight < pace.allowed) {
+      while (!failure && next < total && inFlight < Math.min(pace.allowed, options.maxConc ?? pace.allowed)) {
         if (options.isCancelled?.()) failure = { error: cancelledError() };
         else void move(tasks[next++] as T);
       }

@@ -19,9 +19,11 @@ const rising = (percents: number[]) => percents.every((percent, i) => percent >=
 
 for (const [size, road, enc] of [
   [0, /^upload$/, undefined],
-  [MIB - 1, /^upload$/, undefined],
-  [MIB, /^(chunk \d+ ?){5}finish$/, 2],
-  [5 * MIB + 1, /^(chunk \d+ ?){21}finish$/, 2],
+  [16 * KIB - 1, /^upload$/, undefined],
+  [16 * KIB, /^chunk 0 finish$/, undefined],
+  [MIB - 1, /^(chunk \d+ ?){6}finish$/, undefined],
+  [MIB, /^(chunk \d+ ?){6}finish$/, 2],
+  [5 * MIB + 1, /^(chunk \d+ ?){22}finish$/, 2],
 ] as const) {
   test(`a file of ${size} bytes goes up and comes back`, async (t) => {
     const server = await mediaServer(t);
@@ -106,6 +108,26 @@ test('lost and silent connections are tried again, a refusal ends the upload and
   assert.equal(server.uploads.size, 0);
 });
 
+test('a download goes on where its connection broke', async (t) => {
+  const server = await mediaServer(t);
+  const { client } = server;
+  for (const size of [MIB, 5 * MIB]) {
+    const bytes = fileOf(size);
+    const blob = await client.uploadBlobChunked(bytes, 'image/png');
+    server.log.length = 0;
+    let cuts = 2;
+    server.fault = (request) =>
+      /raw( bytes=0-|$)/.test(request) && --cuts >= 0 ? 'breaks midway' : undefined;
+    same(await client.fetchAttachment({ ...blob, size }), bytes);
+    const half = (size === MIB ? (server.blobs.get(blob.mediaId)?.length ?? 0) : 262_176) / 2;
+    assert.ok(
+      server.log.some((request) => request.startsWith(`raw bytes=${half}-`)),
+      server.log.join(),
+    );
+    assert.ok(!server.log.includes('get'));
+  }
+});
+
 test('a slow link only takes longer', async (t) => {
   const server = await mediaServer(t);
   const { client } = server;
@@ -124,7 +146,7 @@ test('a slow link only takes longer', async (t) => {
   same(await client.fetchAttachmentProgress({ ...blob, size: bytes.length }), bytes);
   assert.equal(new Set(server.log).size, server.log.length);
 
-  client.net.timeoutMs = (size = 0) => 150 + size / 8192;
+  client.net.timeoutMs = (size = 0) => 150 + size / 1024;
   server.hold = () => sleep(250);
   assert.ok(await client.copyMedia({ ...blob, size: bytes.length }));
 });

@@ -71,6 +71,9 @@ test('a failed part is tried again with growing pauses, unless trying cannot hel
   assert.equal((await runPump([1], failing(3), { sleep })).retried, 3);
   assert.deepEqual(pauses, [500, 1000, 2000]);
   await assert.rejects(runPump([1], failing(4), { sleep }), /broken 3/);
+  const isWorthWaiting = (error: unknown) => String(error) !== 'Error: broken 8';
+  assert.equal((await runPump([1], failing(8), { sleep, isWorthWaiting })).retried, 8);
+  await assert.rejects(runPump([1], failing(9), { sleep, isWorthWaiting }), /broken 8/);
   await assert.rejects(runPump([1], failing(1, { fatal: true }), { sleep }), /broken 0/);
 });
 

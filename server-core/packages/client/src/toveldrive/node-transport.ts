@@ -63,7 +63,7 @@ function readChunk(response: Response): Promise<Uint8Array> {
   return readBody(response, {
     ...{ stallMs: ANSWER_MS, limit: MAX_CHUNK_BYTES },
     onBytes(count) {
-      received = count;
+      received += count;
     },
     check() {
       if (Date.now() - began > ANSWER_MS + (1000 * received) / SLOWEST) throw new Error('слишком медленно');

@@ -6,7 +6,7 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 import { listen } from '../../../../../tests/ports.ts';
 
 /** What happens to a request instead of its answer. */
-type Fault = number | 'stalls' | 'breaks off';
+type Fault = number | 'stalls' | 'breaks off' | 'breaks midway';
 
 export async function mediaServer(t: TestContext) {
   const blobs = new Map<string, Buffer>();
@@ -75,6 +75,7 @@ export async function mediaServer(t: TestContext) {
     res: ServerResponse,
     query: URLSearchParams,
     held: unknown,
+    isCut: boolean,
   ): Promise<void> {
     const blob = blobs.get(query.get('id') ?? '');
     if (!blob) return void res.writeHead(404).end('{}');
@@ -83,7 +84,8 @@ export async function mediaServer(t: TestContext) {
     res.writeHead(first ? 206 : 200, { 'content-length': bytes.length, 'accept-ranges': 'bytes' });
     res.flushHeaders();
     await held;
-    res.end(bytes);
+    if (isCut) res.write(bytes.subarray(0, bytes.length / 2), () => res.destroy());
+    else res.end(bytes);
   }
 
   const http = createServer(async (req, res) => {
@@ -100,9 +102,9 @@ export async function mediaServer(t: TestContext) {
     const fault = cannot ? 404 : server.fault(request);
     if (fault === 'stalls') return;
     if (fault === 'breaks off') return void res.destroy();
-    if (fault) return void res.writeHead(fault).end('{}');
+    if (typeof fault === 'number') return void res.writeHead(fault).end('{}');
     const held = server.hold(request);
-    if (route === 'raw') return sendRaw(req, res, url.searchParams, held);
+    if (route === 'raw') return sendRaw(req, res, url.searchParams, held, fault === 'breaks midway');
     await held;
     try {
       res.end(JSON.stringify(routes[route]?.(body, url.searchParams) ?? {}));

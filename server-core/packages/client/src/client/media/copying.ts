@@ -8,7 +8,7 @@ import { mediaTagBody } from './tag.ts';
 import type { MediaGroup } from './types.ts';
 
 /** Waits about five minutes for a copy: the file may have to come from another homeserver first. */
-const MAX_MOVED = 2_400_000;
+const MAX_MOVED = 300_000;
 
 export const isMissing = (error: unknown): boolean => /медиа не найдено/i.test(String(error));
 

@@ -11,12 +11,13 @@ import {
   v2Range,
 } from '@tarvesk/crypto';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
-import { fieldsOf, listOf, textOr } from '@tarvesk/wire';
+import { fieldsOf, listOf, mayPassLater, textOr } from '@tarvesk/wire';
 import { type Part, partSizeFor, runPump, splitParts } from '../../media-pump.ts';
 import type { DriveFileManifest } from '../../toveldrive/backup.ts';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { trafficCatOfAtt } from '../../traffic/metered-fetch.ts';
 import { OversizedBody, type Pulse, readBody, readJson } from '../net/body.ts';
+import { codeOf, RequestError, refusal, statusOf } from '../net/request-error.ts';
 import { fetchWithin } from '../net/timeouts.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
@@ -28,9 +29,14 @@ const STREAMED_MAX = 4 * 1024 * 1024;
 /** How long homeservers wait for the one where a file lies. */
 const ORIGIN_MS = 120_000;
 
+/** A train leaves most tunnels within this time. */
+export const AWAY_MS = 5 * 60_000;
+
 const WRONG_LENGTH = 'range: не тот размер';
 
-const cancelled = (): Error => Object.assign(new Error('Скачивание отменено'), { cancelled: true });
+function stopIfCancelled({ isCancelled }: TransferOptions): void {
+  if (isCancelled?.()) throw Object.assign(new Error('Скачивание отменено'), { cancelled: true });
+}
 
 /** The most ciphertext that a record's size allows: its sender may have stored any number of bytes. */
 function cipherLimit(att: AttachmentRecord): number {
@@ -39,8 +45,11 @@ function cipherLimit(att: AttachmentRecord): number {
   return att.enc === 2 ? v2CipherSize(size) : size + BLOB_TAG;
 }
 
-function progressOf(total: number, { onProgress }: TransferOptions): (received: number) => void {
-  return (received) => {
+/** Told the length of each piece. */
+function progressOf(total: number, { onProgress }: TransferOptions): (length: number) => void {
+  let received = 0;
+  return (length) => {
+    received += length;
     if (total > 0) onProgress?.(Math.min(99, Math.round((received / total) * 100)));
   };
 }
@@ -90,39 +99,47 @@ export function downloads(c: Client) {
     return decryptBlob(key, nonce, ciphertext);
   }
 
-  /** Fetches a blob in ranges over several connections, each kept as soon as it is there. */
+  /**
+   * Fetches a blob in ranges over several connections, each kept as soon as it is there. `first` is an answer that brings the
+   * only part. Where a connection broke the next one goes on, also after a tunnel.
+   */
   async function fetchParts(
     att: AttachmentRecord,
     parts: readonly Part[],
     keep: (bytes: Uint8Array, part: Part) => unknown,
     options: TransferOptions,
+    first?: Response,
   ): Promise<void> {
-    const progress = progressOf(
-      parts.reduce((sum, { len }) => sum + len, 0),
-      options,
-    );
-    const pulse: Pulse = { at: 0 };
-    let got = 0;
+    const total = parts.reduce((sum, { len }) => sum + len, 0);
+    const pulse: Pulse = { at: performance.now() };
+    const begun = new Map<Part, Uint8Array[]>();
+    const check = (): void => stopIfCancelled(options);
+    const onBytes = progressOf(total, options);
 
-    async function fetchPart(part: Part): Promise<void> {
-      const { off, len } = part;
-      const response = await getRaw(att, { range: [off, off + len - 1] });
-      if (response.status !== 206) {
+    async function fetchPart(part: Part, attempt: number): Promise<void> {
+      check();
+      const pieces = begun.get(part) ?? [];
+      begun.set(part, pieces);
+      const had = pieces.reduce((sum, { length }) => sum + length, 0);
+      const end = part.off + part.len;
+      const isFirst = first !== undefined && attempt === 0;
+      const response = isFirst ? first : await getRaw(att, { range: [part.off + had, end - 1] });
+      const { status } = response;
+      if (!isFirst && status !== 206) {
         response.body?.cancel().catch(() => {});
-        throw Object.assign(new Error(`range: ${response.status}`), { fatal: response.status !== 0 });
+        throw Object.assign(refusal('range', status, {}), { fatal: !mayPassLater({ status }) });
       }
-      const bytes = await readBody(response, { stallMs: c.net.timeoutMs(), pulse, limit: len });
-      if (bytes.length !== len) throw new Error(WRONG_LENGTH);
+      const limit = part.len - had;
+      const reading = { stallMs: c.net.timeoutMs(), pulse, limit, check, onBytes, pieces };
+      const bytes = await readBody(response, reading);
+      if (bytes.length !== part.len) throw Object.assign(new RequestError(WRONG_LENGTH), { status });
+      begun.delete(part);
       await keep(bytes, part);
     }
 
     await runPump(parts, fetchPart, {
       ...(c.media.isCallRunning() && { maxConc: 1 }),
-      isCancelled: options.isCancelled,
-      onDone: (_done, _total, { len }) => {
-        got += len;
-        progress(got);
-      },
+      isWorthWaiting: (error) => statusOf(error) === undefined && performance.now() - pulse.at < AWAY_MS,
     });
   }
 
@@ -131,9 +148,11 @@ export function downloads(c: Client) {
     att: AttachmentRecord,
     total: number,
     options: TransferOptions,
+    first?: Response,
   ): Promise<Uint8Array> {
     const ciphertext = new Uint8Array(total);
-    await fetchParts(att, splitParts(total), (bytes, { off }) => ciphertext.set(bytes, off), options);
+    const parts = splitParts(total, first && total);
+    await fetchParts(att, parts, (bytes, { off }) => ciphertext.set(bytes, off), options, first);
     return open(att, ciphertext);
   }
 
@@ -175,10 +194,33 @@ export function downloads(c: Client) {
       stallMs: c.net.timeoutMs(),
       limit: cipherLimit(att),
       onBytes: progressOf(Number(response.headers.get('content-length')), options),
-      check() {
-        if (options.isCancelled?.()) throw cancelled();
-      },
+      check: () => stopIfCancelled(options),
     });
+
+  async function fetchFromHome(att: AttachmentRecord, options: TransferOptions): Promise<Uint8Array> {
+    const ask = () => getRaw(att, { behind: sizeOf(att) ?? 0 });
+    // A connection that was kept may have been closed meanwhile.
+    const response = await ask().catch((error) =>
+      codeOf(error) === 'timeout' ? Promise.reject(error) : ask(),
+    );
+    if (response.status === 404) {
+      response.body?.cancel().catch(() => {});
+      // Older homeservers have another road only, on which a file is twice its size.
+      const { ciphertext } = await c._get(readingPath('get', att), trafficCatOfAtt(att));
+      return open(att, hexToBytes(textOr(ciphertext, '')));
+    }
+    if (!response.ok)
+      throw refusal('media/raw', response.status, await readJson(response, c.net.timeoutMs()));
+    const total = Number(response.headers.get('content-length'));
+    // Without streams the whole file is here already.
+    if (!response.body || !total || response.headers.get('accept-ranges') !== 'bytes')
+      return open(att, await readWhole(att, response, options));
+    if (total > STREAMED_MAX) response.body?.cancel().catch(() => {});
+    if (total > cipherLimit(att)) throw new OversizedBody();
+    return total > STREAMED_MAX
+      ? fetchParallel(att, total, options)
+      : fetchThenOpen(att, total, options, response);
+  }
 
   /** Only the user's own entries have one. */
   async function readDriveCopy({ drive }: AttachmentRecord): Promise<Uint8Array | null> {
@@ -188,20 +230,15 @@ export function downloads(c: Client) {
 
   return {
     async fetchAttachmentProgress(att, options = {}) {
-      const response = await getRaw(att, { behind: sizeOf(att) ?? 0 });
-      if (!response.ok || !response.body) {
-        response.body?.cancel().catch(() => {});
-        return c.fetchAttachment(att);
+      try {
+        const bytes = await fetchFromHome(att, options);
+        options.onProgress?.(100);
+        return bytes;
+      } catch (error) {
+        const fromDrive = options.isCancelled?.() ? null : await readDriveCopy(att);
+        if (fromDrive) return fromDrive;
+        throw error;
       }
-      const total = Number(response.headers.get('content-length'));
-      const inRanges = total > STREAMED_MAX && response.headers.get('accept-ranges') === 'bytes';
-      if (inRanges) response.body.cancel().catch(() => {});
-      if (inRanges && total > cipherLimit(att)) throw new OversizedBody();
-      const bytes = inRanges
-        ? await fetchParallel(att, total, options)
-        : await open(att, await readWhole(att, response, options));
-      options.onProgress?.(100);
-      return bytes;
     },
 
     async fetchRange(att, start, end, { cat = null } = {}) {
@@ -223,23 +260,6 @@ export function downloads(c: Client) {
       return clip(bytes, Math.max(0, start) - ptStart, Math.min(size, end) - ptStart);
     },
 
-    async fetchAttachment(att) {
-      try {
-        const response = await getRaw(att, { behind: sizeOf(att) ?? 0 });
-        if (response.ok) return await open(att, await readWhole(att, response));
-        response.body?.cancel().catch(() => {});
-      } catch (error) {
-        if (error instanceof OversizedBody) throw error;
-        // The older route may still answer.
-      }
-      try {
-        const { ciphertext } = await c._get(readingPath('get', att), trafficCatOfAtt(att));
-        return await open(att, hexToBytes(textOr(ciphertext, '')));
-      } catch (error) {
-        const fromDrive = await readDriveCopy(att);
-        if (fromDrive) return fromDrive;
-        throw error;
-      }
-    },
+    fetchAttachment: (att) => c.fetchAttachmentProgress(att),
   } satisfies Partial<MediaMembers>;
 }

@@ -1,29 +1,29 @@
 /** Uploads a file sealed on this device: small ones in one request, large ones in parts, slowly during a call. */
 import { bytesToHex, randomHex } from '@tarvesk/crypto/bytes';
-import { CLIENT, type Fields, textOr, withQuery } from '@tarvesk/wire';
-import { type Part, partSizeFor, runPump, splitParts } from '../../media-pump.ts';
+import { CLIENT, type Fields, mayPassLater, textOr, withQuery } from '@tarvesk/wire';
+import { type Part, runPump, splitParts } from '../../media-pump.ts';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { trafficCatOfMime } from '../../traffic/metered-fetch.ts';
-import { sleep } from '../../util/timers.ts';
 import { readReply } from '../net/body.ts';
-import { refusal, statusOf } from '../net/request-error.ts';
+import { codeOf, refusal, statusOf } from '../net/request-error.ts';
 import { fetchWithin } from '../net/timeouts.ts';
 import type { Client } from '../types/client.ts';
+import { AWAY_MS } from './download.ts';
 import { type SealedFile, sealInSegments, sealWhole } from './sealed-file.ts';
 import { mediaTagBody } from './tag.ts';
 import type { ChunkedOptions, Media, MediaMembers } from './types.ts';
 
 const KIB = 1024;
-/** From this size on a file is sealed in segments and goes up in parts. */
+/** From this size on a file is sealed in segments. */
 export const V2_MIN = KIB * KIB;
-/** The size of a piece while a call runs. */
+/** From this size on a file goes up as bytes, in parts. In one request it is hex, twice its size. */
+const PARTS_MIN = 16 * KIB;
+/** The most that goes at once while a call runs, or the speed of the line is unknown. */
 export const SHAPE_PART = 64 * KIB;
-/** While a call runs, smaller files go in one request all the same. */
-const CALL_MIN = 96 * KIB;
-const LEAST_PART = 256 * KIB;
+const LEAST_PIECE = 16 * KIB;
+/** How long a piece may be on its way: of a line that breaks no more is lost, and its silence is noticed soon after. */
+const PIECE_MS = 10_000;
 const PREVIEW_LIMIT = 400 * KIB;
-const TRIES = 3;
-const RETRY_MS = 1000;
 
 const MEDIA = `${CLIENT}media`;
 
@@ -34,6 +34,14 @@ interface Upload {
   readonly cat: TrafficCat;
   readonly options: ChunkedOptions;
   sent: number;
+  /** When the homeserver last took something of it. */
+  takenAt: number;
+}
+
+/** What is left of a part. */
+interface Rest {
+  off: number;
+  readonly end: number;
 }
 
 const cancelled = (): Error => Object.assign(new Error('Загрузка отменена'), { cancelled: true });
@@ -44,26 +52,24 @@ function stopIfCancelled({ options }: Upload): void {
 
 /** The last percent is the homeserver's word that it has the whole file. */
 function noteSent(upload: Upload, bytes: number): void {
+  upload.takenAt = performance.now();
   upload.sent += bytes;
   const percent = Math.round((upload.sent / upload.file.length) * 100);
   upload.options.onProgress?.(Math.min(99, percent));
 }
 
 /** Repeating a refused request changes nothing. */
-const isRefused = (error: unknown): boolean => (statusOf(error) ?? 500) < 500;
+const isRefused = (error: unknown): boolean => !mayPassLater(error);
 
-function markRefused(error: unknown): unknown {
-  return isRefused(error) ? Object.assign(error as Error, { fatal: true }) : error;
-}
-
-const cutSmall = (parts: readonly Part[]): Part[] =>
-  parts.flatMap(({ off, len }) =>
-    splitParts(len, SHAPE_PART).map((piece) => ({ ...piece, off: off + piece.off })),
-  );
+const markRefused = (error: unknown): never => {
+  throw isRefused(error) ? Object.assign(error as Error, { fatal: true }) : error;
+};
 
 export function uploads(c: Client) {
   /** Whether the homeserver takes parts in any order; unknown before the first one. */
   let takesOffsets: boolean | undefined;
+  /** Bytes that a connection carried in a millisecond, at least 1; unknown before the first piece. */
+  let speed: number | undefined;
 
   async function postRaw(path: string, bytes: Uint8Array, cat: TrafficCat, timeoutMs: number) {
     const options = {
@@ -76,112 +82,136 @@ export function uploads(c: Client) {
     if (!response.ok) throw refusal(path, response.status, reply);
   }
 
-  async function postPart(upload: Upload, part: Part, mode: 'at' | null = 'at', attempt = 0): Promise<void> {
-    const { uploadId, file, cat } = upload;
+  async function postPart({ uploadId, file, cat }: Upload, part: Part, mode: 'at' | null, timeoutMs: number) {
     const path = withQuery(`${MEDIA}/chunk`, { uploadId, off: part.off, mode });
-    // Several parts share a link that may have become slow: each attempt gets more time than the last.
-    await postRaw(path, await file.partOf(part), cat, c.net.timeoutMs(part.len) * (attempt + 1));
+    await postRaw(path, await file.partOf(part), cat, timeoutMs);
   }
 
   /** A repeated part would be appended twice, so nothing is repeated here. */
   async function appendAll(upload: Upload, parts: readonly Part[]): Promise<void> {
     for (const part of parts) {
       stopIfCancelled(upload);
-      await postPart(upload, part, null);
+      await postPart(upload, part, null, c.net.timeoutMs(part.len));
       noteSent(upload, part.len);
     }
   }
 
-  /** False when this homeserver can only append. */
-  async function postFirst(upload: Upload, part: Part): Promise<boolean> {
-    try {
-      await postPart(upload, part);
-    } catch (error) {
-      if (statusOf(error) !== 404) throw error;
-      return false;
-    }
-    noteSent(upload, part.len);
-    await c.media.pauseForCall(part.len, 0);
-    return true;
+  function pieceSize(): number {
+    const bytes = speed === undefined ? SHAPE_PART : Math.max(LEAST_PIECE, Math.floor(speed * PIECE_MS));
+    return c.media.isCallRunning() ? Math.min(SHAPE_PART, bytes) : bytes;
   }
 
-  const persist = (upload: Upload) => (part: Part, attempt: number) =>
-    postPart(upload, part, 'at', attempt).catch((error) => {
-      throw markRefused(error);
+  /** A line may become slow at any time, and several pieces share it. */
+  async function postPiece(upload: Upload, piece: Part, attempt: number): Promise<void> {
+    const expected = speed === undefined ? c.net.timeoutMs(piece.len) : (4 * piece.len) / speed;
+    const startedAt = performance.now();
+    try {
+      await postPart(upload, piece, 'at', c.net.timeoutMs() * Math.min(attempt + 1, 3) + expected);
+    } catch (error) {
+      if (codeOf(error) === 'timeout') speed = Math.max(1, (speed ?? 1) / 8);
+      throw error;
+    }
+    const tookMs = performance.now() - startedAt;
+    speed = Math.max(1, piece.len / tookMs);
+    noteSent(upload, piece.len);
+    await c.media.pauseForCall(piece.len, tookMs);
+  }
+
+  async function postRest(upload: Upload, rest: Rest, attempt: number): Promise<void> {
+    while (rest.off < rest.end) {
+      stopIfCancelled(upload);
+      const piece = { index: 0, off: rest.off, len: Math.min(pieceSize(), rest.end - rest.off) };
+      await postPiece(upload, piece, attempt).catch(markRefused);
+      rest.off += piece.len;
+    }
+  }
+
+  /** Tried again and again while the line is away, once the homeserver has taken something. */
+  const persist = <T>(
+    upload: Upload,
+    tasks: readonly T[],
+    work: (task: T, attempt: number) => Promise<unknown>,
+  ) =>
+    runPump(tasks, work, {
+      get maxConc() {
+        return c.media.isCallRunning() ? 1 : Number.POSITIVE_INFINITY;
+      },
+      isCancelled: upload.options.isCancelled,
+      isWorthWaiting: (error) =>
+        statusOf(error) === undefined && performance.now() - upload.takenAt < AWAY_MS,
     });
 
-  /** Small pieces, one at a time, as long as the call lasts. Returns what is left. */
-  async function postDuringCall(upload: Upload, parts: readonly Part[]): Promise<readonly Part[]> {
-    if (!c.media.isCallRunning()) return parts;
-    const pieces = cutSmall(parts);
-    while (pieces.length > 0 && c.media.isCallRunning()) {
-      stopIfCancelled(upload);
-      const piece = pieces.shift() as Part;
-      const startedAt = performance.now();
-      await runPump([piece], persist(upload));
-      noteSent(upload, piece.len);
-      await c.media.pauseForCall(piece.len, performance.now() - startedAt);
-    }
-    return pieces;
-  }
-
-  /** False when the upload has to start again by appending. */
+  /** False when this homeserver can only append. */
   async function postAll(upload: Upload): Promise<boolean> {
-    const total = upload.file.length;
-    const size = c.media.isCallRunning() ? SHAPE_PART : Math.max(LEAST_PART, partSizeFor(total));
-    const parts = splitParts(total, size);
-    const [first, ...others] = parts;
-    if (takesOffsets === false || !first) {
+    const parts = splitParts(upload.file.length);
+    if (takesOffsets === false) {
       await appendAll(upload, parts);
       return true;
     }
-    takesOffsets = await postFirst(upload, first);
-    if (!takesOffsets) return false;
-    await runPump(await postDuringCall(upload, others), persist(upload), {
-      isCancelled: upload.options.isCancelled,
-      onDone: (_done, _total, part) => noteSent(upload, part.len),
-    });
+    const rests = parts.map(({ off, len }): Rest => ({ off, end: off + len }));
+    const post = (some: readonly Rest[]) =>
+      persist(upload, some, (rest, attempt) => postRest(upload, rest, attempt));
+    if (takesOffsets === undefined) {
+      try {
+        await post(rests.splice(0, 1));
+      } catch (error) {
+        if (upload.sent > 0 || statusOf(error) !== 404) throw error;
+        takesOffsets = false;
+        return false;
+      }
+      takesOffsets = true;
+    }
+    await post(rests);
     return true;
   }
 
   /** The answer may be lost after the file was stored: asked again, the homeserver names the same file. */
   async function postUntilAnswered(
+    upload: Upload,
     path: string,
     body: object,
     cat?: TrafficCat,
-    tries = TRIES,
   ): Promise<Fields> {
-    try {
-      return await c._post(path, body, true, cat);
-    } catch (error) {
-      if (isRefused(error) || tries === 1) throw error;
-      await sleep(RETRY_MS);
-      return postUntilAnswered(path, body, cat, tries - 1);
-    }
+    let reply: Fields = {};
+    await persist(upload, [path], async () => {
+      reply = await c._post(path, body, true, cat).catch(markRefused);
+    });
+    return reply;
   }
 
   /** What was not aborted would lie on the homeserver for days. The upload's own failure is what counts. */
-  async function abort({ uploadId }: Pick<Upload, 'uploadId'>): Promise<void> {
+  async function abort({ uploadId }: Upload): Promise<void> {
     await c._post(`${MEDIA}/abort`, { uploadId }).catch(() => {});
   }
 
+  const begin = (file: SealedFile, mime: string, options: ChunkedOptions): Upload => ({
+    uploadId: randomHex(12),
+    file,
+    cat: trafficCatOfMime(mime),
+    options,
+    sent: 0,
+    takenAt: Number.NEGATIVE_INFINITY,
+  });
+
   return {
     async uploadBlob(bytes, mime, group = null) {
-      const { ciphertext, keys } = sealWhole(bytes);
-      const uploadId = randomHex(12);
+      if (bytes.length >= PARTS_MIN) return c.uploadBlobChunked(bytes, mime, { group, enc: 1 });
+      const file = sealWhole(bytes);
+      const { keys } = file;
+      const upload = begin(file, mime, {});
       const body = {
-        uploadId,
-        ciphertext: bytesToHex(ciphertext),
+        uploadId: upload.uploadId,
+        ciphertext: bytesToHex(file.ciphertext),
         nonce: keys.nonce,
         mime,
         size: bytes.length,
         ...mediaTagBody(group),
       };
       try {
-        const reply = await postUntilAnswered(`${MEDIA}/upload`, body, trafficCatOfMime(mime));
+        const reply = await postUntilAnswered(upload, `${MEDIA}/upload`, body, upload.cat);
         return { mediaId: textOr(reply.mediaId, ''), ...keys };
       } catch (error) {
-        if (!isRefused(error)) await abort({ uploadId });
+        if (!isRefused(error)) await abort(upload);
         throw error;
       }
     },
@@ -189,11 +219,10 @@ export function uploads(c: Client) {
     async uploadBlobChunked(bytes, mime, options = {}) {
       const inSegments = (options.enc ?? (bytes.length >= V2_MIN ? 2 : 1)) === 2;
       const file = inSegments ? sealInSegments(bytes) : sealWhole(bytes);
-      const cat = trafficCatOfMime(mime);
-      const upload: Upload = { uploadId: randomHex(12), file, cat, options, sent: 0 };
+      const upload = begin(file, mime, options);
       try {
         if (await postAll(upload)) {
-          const reply = await postUntilAnswered(`${MEDIA}/finish`, {
+          const reply = await postUntilAnswered(upload, `${MEDIA}/finish`, {
             uploadId: upload.uploadId,
             nonce: file.keys.nonce,
             mime,
@@ -215,12 +244,10 @@ export function uploads(c: Client) {
 
 /** The one place that decides how a file goes up. */
 export const uploadChoice = (c: Client): Pick<Media, 'uploadFile' | 'uploadPreview'> => ({
-  uploadFile(bytes, { mime = '', onProgress, isCancelled }, group) {
-    const large = bytes.length >= V2_MIN;
-    if (!large && !(c.media.isCallRunning() && bytes.length >= CALL_MIN))
-      return c.uploadBlob(bytes, mime, group);
-    return c.uploadBlobChunked(bytes, mime, { onProgress, isCancelled, group, enc: large ? null : 2 });
-  },
+  uploadFile: (bytes, { mime = '', onProgress, isCancelled }, group) =>
+    bytes.length < PARTS_MIN
+      ? c.uploadBlob(bytes, mime, group)
+      : c.uploadBlobChunked(bytes, mime, { onProgress, isCancelled, group }),
 
   async uploadPreview({ thumbBytes, thumbW = 0, thumbH = 0 }, group) {
     if (!thumbBytes?.length || thumbBytes.length >= PREVIEW_LIMIT) return null;

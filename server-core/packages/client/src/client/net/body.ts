@@ -34,7 +34,10 @@ export interface ReadOptions {
   readonly limit: number;
   /** Called before each piece is read; ends the reading by throwing. */
   readonly check?: () => void;
-  readonly onBytes?: (received: number) => void;
+  /** Told the length of each piece. */
+  readonly onBytes?: (length: number) => void;
+  /** What came before the line broke. The rest is added to it as it comes, and all of it is the result. */
+  readonly pieces?: Uint8Array[];
 }
 
 /** Asking again would bring the same bytes. */
@@ -45,12 +48,11 @@ export class OversizedBody extends Error {
 
 /** Reads a whole body. Whatever ends the reading early also ends the connection. */
 export async function readBody(response: Response, options: ReadOptions): Promise<Uint8Array> {
-  const { stallMs, pulse = { at: 0 }, limit, check, onBytes } = options;
+  const { stallMs, pulse = { at: 0 }, limit, check, onBytes, pieces = [] } = options;
   const patience = (): number => pulse.at + stallMs - performance.now();
   const reader = response.body?.getReader();
   // Some platforms have no streams; and an empty body has none anywhere.
-  if (!reader) return new Uint8Array(await within(response.arrayBuffer(), stallMs));
-  const pieces: Uint8Array[] = [];
+  if (!reader) return joinBytes([...pieces, new Uint8Array(await within(response.arrayBuffer(), stallMs))]);
   let received = 0;
   try {
     if (Number(response.headers.get('content-length')) > limit) throw new OversizedBody();
@@ -63,7 +65,7 @@ export async function readBody(response: Response, options: ReadOptions): Promis
       received += value.length;
       if (received > limit) throw new OversizedBody();
       pieces.push(value);
-      onBytes?.(received);
+      onBytes?.(value.length);
     }
   } catch (error) {
     // The transfer has failed already; how the connection ends changes nothing.

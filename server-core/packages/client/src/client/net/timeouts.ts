@@ -8,7 +8,8 @@ import type { Net } from './types.ts';
 const MIN_MS = 10_000;
 const MAX_MS = 90_000;
 const MAX_SAMPLE_MS = 120_000;
-const BYTES_PER_SECOND = 8192;
+/** What is left of a line at the edge of a network. */
+const BYTES_PER_SECOND = 1024;
 
 const clamp = (ms: number): number => Math.min(MAX_MS, Math.max(MIN_MS, ms));
 export const smooth = (old: number | undefined, sample: number): number =>
