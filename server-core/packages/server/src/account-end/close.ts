@@ -12,7 +12,7 @@ export type EndedAs = Partial<Tombstone> & {
 };
 
 export function createCloser(needs: AccountEndNeeds) {
-  const { store, storage, live, pushWake, rules, now, log } = needs;
+  const { store, storage, live, pushWake, rules, legacy, now, log } = needs;
   let stopped = false;
 
   /** Goes on with what is left of ended accounts; joins a run. Never fails. */
@@ -39,6 +39,7 @@ export function createCloser(needs: AccountEndNeeds) {
       const at = now();
       const { reason, state, diedOn } = ended;
       const memorial = state === 'memorial';
+      if (reason !== 'legacy') legacy.configure(userId, { off: true });
       // Read now: they are gone with the account.
       const contacts = store.peersOf(userId);
       const { mediaId } = fieldsOf(store.getProfile(userId)?.avatar);

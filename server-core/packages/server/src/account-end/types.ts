@@ -7,6 +7,8 @@ export interface AccountEndNeeds
     Services,
     'cfg' | 'store' | 'storage' | 'rules' | 'live' | 'pushWake' | 'delivery' | 'federation' | 'now' | 'log'
   > {
+  /** Trustees of somebody who has left otherwise would wait for ever. */
+  readonly legacy: { configure(owner: string, sent: { off: true }): object };
   readonly rooms: {
     isRoomLocal(roomId: string): boolean;
     clientRoomOp(op: string, me: string, params: object): Promise<RoomOpResult>;

@@ -86,7 +86,14 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     ...replace.rooms,
   };
   const notices = createNotices({ ...shared, delivery, rooms });
-  const accountEnd = createAccountEnd({ ...shared, pushWake, delivery, rooms });
+  const accountEnd = createAccountEnd({
+    ...shared,
+    pushWake,
+    delivery,
+    rooms,
+    legacy: { configure: (...settings) => legacy.configure(...settings) },
+  });
+  const legacy = createLegacy({ ...shared, presence, delivery, accountEnd });
   const calls = createCalls(foundations);
   const hub = createClientHub({ store, live, presence, wakePush, clientIp: rules.clientIp, now });
 
@@ -106,7 +113,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     tickets: calls.tickets,
     pruning: createPruning({ ...foundations, rooms }),
     accountEnd,
-    legacy: createLegacy({ ...shared, presence, delivery, accountEnd }),
+    legacy,
     rooms,
   };
   return { services, live, hub, calls };

@@ -251,6 +251,14 @@ test('whoever has left gets no duties, and a memorial account administers nothin
   assert.deepEqual(events(other.heir.userId), []);
 });
 
+test('trustees hear when the owner’s account ends otherwise', async () => {
+  const { owner, heir } = await settle('leaver');
+  server.accountEnd.close(owner.userId, { reason: 'self', state: 'deleted' });
+  assert.deepEqual(server.store.listDuties(heir.userId), []);
+  assert.equal(events(heir.userId).at(-1), 'removed');
+  assert.equal(posted.at(-1)?.ev, 'removed');
+});
+
 test('a hand-over that a crash interrupted goes on with the date that the heir gave', async () => {
   const { owner } = await untilReady('interrupted');
   const record = server.store.getAccount(owner.userId)?.legacy as { proc: object };
