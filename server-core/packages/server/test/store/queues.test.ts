@@ -47,7 +47,7 @@ test('whoever floods a queue pushes out nothing that others have left there', ()
       });
       const ids = drainOne(store, kind, ANN).map(({ id }) => String(id));
       assert.equal(ids.filter((id) => id.includes('true')).length, 20, `${kind}: ${who}`);
-      assert.ok(ids.length >= cap && ids.length < cap + 100, `${kind}: ${ids.length}`);
+      assert.ok(ids.length >= cap * 0.9 && ids.length < cap + 100, `${kind}: ${ids.length}`);
     }
   }
 });

@@ -126,6 +126,7 @@ const INDEXES: Record<string, string> = {
   idx_hist_room: 'ON history (userId, roomId, seq) WHERE roomId IS NOT NULL',
   idx_rm_room: 'ON room_members (roomId)',
   idx_q: 'ON queues (kind, userId, id, server)',
+  idx_q_same: 'ON queues (userId, kind, dedup) WHERE dedup IS NOT NULL',
   idx_cp: 'ON channel_posts (roomId, seq)',
   idx_oauth_owner: 'ON oauth (kind, owner)',
   idx_oauth_client: `ON oauth (kind, (${OAUTH_CLIENT}))`,

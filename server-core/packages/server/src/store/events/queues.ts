@@ -65,8 +65,10 @@ interface DrainOptions {
   maxBytes?: number;
 }
 
-/** So many come before a full queue is looked through again, which takes a while. */
+/** So many come before it is seen whether a queue is full. */
 const LOOK_EVERY = 100;
+/** Of the cap. To find out who has caused what takes a while, so some more go at once. */
+const KEPT = 0.95;
 
 const serverOf = (name: unknown): string => asText(name).replace(/^[^:]*:/, '');
 
@@ -85,20 +87,18 @@ export function queueOps(core: StoreCore) {
 
   /** Whoever floods a queue pushes out his own records, and not the news of others that a sleeping device still needs. */
   function keepFairly(kind: string, userId: string, cap: number): void {
-    const causes = core._all`SELECT coalesce(server, '') AS cause, count(*) AS records FROM queues
-      WHERE kind = ${kind} AND userId = ${userId} GROUP BY server`;
+    if (core._number`SELECT count(*) FROM queues WHERE kind = ${kind} AND userId = ${userId}` <= cap) return;
+    const records = core._all`SELECT id, coalesce(server, '') AS cause FROM queues
+      WHERE kind = ${kind} AND userId = ${userId} ORDER BY id`;
+    const recordsOf = Map.groupBy(records, ({ cause }) => String(cause));
     const owners = new OwnerTree();
-    for (const { cause, records } of causes) owners.add(ownerOf(String(cause)), num(records));
-    const excess = new Map<string, number>();
-    while (owners.weight > cap) {
+    for (const [cause, { length }] of recordsOf) owners.add(ownerOf(cause), length);
+    while (owners.weight > cap * KEPT) {
       const heaviest = owners.heaviest();
-      const cause = heaviest.at(-1) ?? '';
-      excess.set(cause, (excess.get(cause) ?? 0) + 1);
+      const oldest = recordsOf.get(heaviest.at(-1) ?? '')?.shift();
+      core._run`DELETE FROM queues WHERE id = ${num(oldest?.id)}`;
       owners.add(heaviest, -1);
     }
-    for (const [cause, records] of excess)
-      core._run`DELETE FROM queues WHERE id IN (SELECT id FROM queues WHERE kind = ${kind} AND userId = ${userId}
-        AND coalesce(server, '') = ${cause} ORDER BY id LIMIT ${records} + 0)`;
   }
 
   const forget = (kind: QueueKind, userId: string, key: string): void =>
