@@ -68,8 +68,8 @@ const markFrom = (value: unknown): RoomMark => {
 
 export function missedNews(c: Client): MissedNews {
   const shown = new BoundedMap<string, true>({ max: REMEMBERED });
-  /** Rooms of which the host has heard, and may not have stored that. */
-  const told = new Set<string>();
+  /** Rooms of which the host has heard, and may not have stored that yet. */
+  const told = new Map<string, RoomMark>();
   const left = new Set<string>();
   /** Room to the last number without a gap before it, which may not be stored yet. */
   const reached = new Map<string, number>();
@@ -115,9 +115,11 @@ export function missedNews(c: Client): MissedNews {
     return c.delivery.emit(event);
   }
 
-  /** Own posts come as copies from the device that wrote them. */
+  /** Own posts come as copies from the device that wrote them, and their edits not always. */
   function showMissed(roomId: string, post: ClientEvent): unknown {
-    if (post._ignore || post.from === c.userId) return null;
+    if (post._ignore) return null;
+    const author = 'author' in post ? post.author : post.from;
+    if (author === c.userId) return post.editedAt ? emitOnce({ ...post, kind: 'edit' } as ClientEvent) : null;
     noteUnread(roomId, post);
     return emitOnce({ ...post, _catchup: true });
   }
@@ -192,9 +194,8 @@ export function missedNews(c: Client): MissedNews {
   }
 
   async function show(roomId: string, now: RoomMark): Promise<void> {
-    const known = c.roomMarks?.get(roomId);
+    const known = c.roomMarks?.get(roomId) ?? told.get(roomId);
     if (known) return catchUp(roomId, known, now);
-    if (told.has(roomId)) return;
     const room = { ...(await c.getRoom(roomId)), headR: now.head };
     c.delivery.emit({ kind: 'invited', room, _catchup: true });
     update(roomId, () => now);
@@ -284,10 +285,11 @@ export function missedNews(c: Client): MissedNews {
       const roomId = nonEmpty(id);
       if (!roomId) return;
       left.delete(roomId);
-      told.add(roomId);
+      const mark = { ...UNKNOWN, head: numberOr(headR, UNKNOWN.head) };
+      told.set(roomId, mark);
       const stored = () => {
-        if (c.roomMarks && !c.roomMarks.has(roomId))
-          c.roomMarks.set(roomId, { ...UNKNOWN, head: numberOr(headR, UNKNOWN.head) });
+        if (c.roomMarks && !c.roomMarks.has(roomId)) c.roomMarks.set(roomId, mark);
+        told.delete(roomId);
       };
       c.delivery.track({ p: applied, stored });
     },
