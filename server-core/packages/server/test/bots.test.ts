@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { Database, openSqlite } from '@tarvesk/platform';
+import { createServer as createHomeserver } from '@tarvesk/server';
 import type { Service } from '@tarvesk/service';
 import { clientDevice } from '../../../../tests/client-device.ts';
 import { eventually, homeserverProcess } from '../../../../tests/homeserver-process.ts';
@@ -35,7 +36,7 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
       rules: { domain: 'a.test', domains: [], adminSet: new Set() },
       folder,
       log: (line) => void lines.push(line),
-      store: { historyHead: () => head },
+      store: { historyHead: () => head, hasAccount: () => false, endAccount() {}, *eraseRest() {} },
       accountEnd: {
         async deleteNow(userId) {
           closed.push(userId);
@@ -89,6 +90,53 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
     ({ length }) => length > 0,
   );
   assert.deepEqual(closed, ['helper:a.test']);
+});
+
+test('a father bot whose keys are lost begins anew', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'bots-'));
+  const [port = 0, botapiPort = 0] = await freePorts(2);
+  const server = await createHomeserver({
+    domain: 'a.test',
+    ports: [port],
+    storePath: join(folder, 'store.json'),
+    deaddropNodes: 'off',
+    log: () => {},
+  });
+  const start = async () => {
+    const area = botsArea({
+      cfg: { ...loadConfig({}), botapiPort, botapiAdminToken: 'secret' },
+      rules: { domain: 'a.test', domains: [], adminSet: new Set() },
+      folder,
+      log: () => {},
+      store: server.store,
+      accountEnd: { deleteNow: async () => ({ ok: true, already: true }) },
+    });
+    await area.start?.({ boundPorts: [port] } as unknown as Service);
+    await eventually(async () => server.store.hasAccount('tarveskfather:a.test'), Boolean);
+    return async () => {
+      area.stop?.();
+      await area.close?.();
+    };
+  };
+  await (await start())();
+  for (const end of ['', '-wal', '-shm']) rmSync(join(folder, BOTS_FILE + end), { force: true });
+  const stop = await start();
+  t.after(async () => {
+    await stop();
+    server.closeAll();
+    await server.closed;
+    rmSync(folder, { recursive: true });
+  });
+  const ann = await clientDevice(t, {
+    userId: 'ann:a.test',
+    deviceId: 'phone',
+    baseUrl: `http://127.0.0.1:${port}`,
+  });
+  await ann.say('tarveskfather:a.test', '/mybots');
+  await eventually(
+    async () => ann.texts(),
+    ([text]) => text?.startsWith('У вас пока нет ботов'),
+  );
 });
 
 test('lost bots come back from the newest snapshot that can be read', async (t) => {

@@ -2,7 +2,7 @@
  * Runs the bot API for this homeserver's users, in a thread of its own. While there are no bots the thread rests, since it
  * takes some 30 MB: whoever comes to its port or writes to the father bot wakes it.
  */
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { join } from 'node:path';
 import type { Worker } from 'node:worker_threads';
@@ -10,14 +10,14 @@ import { errorMessage } from '@tarvesk/basics';
 import type { BotApiNotice, BotApiOptions } from '@tarvesk/botapi';
 import { startBotThread } from '@tarvesk/botapi/thread';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
+import { readIfPresent, runPaced, writeFileAtomic } from '@tarvesk/platform';
 import type { Area, Home } from '../runtime/home.ts';
 import { BOTS_FILE } from './copy.ts';
 import { type Doorway, keepDoorway, passOn } from './doorway.ts';
 
 interface Needs extends Pick<Home, 'cfg' | 'folder' | 'log'> {
   readonly rules: Pick<Home['rules'], 'domain' | 'domains' | 'adminSet'>;
-  readonly store: Pick<Home['store'], 'historyHead'>;
+  readonly store: Pick<Home['store'], 'historyHead' | 'hasAccount' | 'endAccount' | 'eraseRest'>;
   readonly accountEnd: Pick<Home['accountEnd'], 'deleteNow'>;
 }
 
@@ -135,6 +135,16 @@ export function botsArea(
     }
   }
 
+  /** A restored copy may lack the bots: without its keys the father bot can only begin anew, under a name that is free. */
+  async function freeFather(): Promise<void> {
+    if (existsSync(join(folder, BOTS_FILE)) || !store.hasAccount(father)) return;
+    log(
+      '⚠ ключи ботов потеряны: TarveskFather создаётся заново, прежних ботов нужно создать под новыми именами',
+    );
+    store.endAccount(father);
+    await runPaced(store.eraseRest(father));
+  }
+
   async function open(boundPorts: readonly number[]): Promise<void> {
     const tokenFile = join(folder, 'botapi-admin.token');
     try {
@@ -151,6 +161,7 @@ export function botsArea(
         userDomains: [rules.domain, ...rules.domains],
         unneededAfterMs: restAfterMs,
       };
+      await freeFather();
       const seen = readIfPresent(restFile);
       if (seen !== undefined) rest(options, Number(seen));
       const port = seen === undefined ? await run(options) : options.port;
