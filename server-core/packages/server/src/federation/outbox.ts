@@ -41,9 +41,8 @@ interface OutboxNeeds {
 
 export function createOutbox(needs: OutboxNeeds) {
   const { cfg, store, list, peers, road, attempt, dlvNotify, staleMs, log, now } = needs;
+  /** All servers seem silent while this one's own line is down: each step with one of them leaves time to everybody else. */
   const turn = createTurns();
-  /** All servers seem silent while this one's own line is down. */
-  const begin = createTurns();
   const walking = new Set<string>();
   const lookedAt = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: LOOK_AGAIN_MS, now });
   const report = (error: unknown): void =>
@@ -64,6 +63,7 @@ export function createOutbox(needs: OutboxNeeds) {
   }
 
   async function retry(item: Request, timeoutMs = POST_TIMEOUT_MS): Promise<'done' | 'failed' | 'silent'> {
+    await turn();
     const result = await retryPost(item, timeoutMs).catch((error) => {
       report(error);
       return 'failed' as const;
@@ -137,7 +137,7 @@ export function createOutbox(needs: OutboxNeeds) {
   async function walkAlone(domain: string, end: number): Promise<void> {
     walking.add(domain);
     try {
-      await begin();
+      await turn();
       await walk(domain, end);
     } catch (error) {
       report(error);

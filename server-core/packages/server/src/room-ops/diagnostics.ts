@@ -1,4 +1,5 @@
 /** Tells a room's owner which participants its messages can't reach, and why. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION } from '@tarvesk/wire';
 import { canManage, participantsOf, type RoomRecord } from '../rooms/index.ts';
@@ -15,6 +16,7 @@ interface DiagEntry {
 }
 
 const TIMEOUT_MS = 6000;
+const USERS_A_TURN = 200;
 const NO_KEY_HERE = 'нет опубликованного ключа на этом сервере (пусть перезайдёт)';
 
 export function createDiagnostics({ store, rules, federation }: RoomOpNeeds) {
@@ -45,7 +47,8 @@ export function createDiagnostics({ store, rules, federation }: RoomOpNeeds) {
     /** A silent server is waited for once, not for each of its users. */
     const silent = new Map<string, string>();
     const report: DiagEntry[] = [];
-    for (const user of participantsOf(room)) {
+    for (const [index, user] of participantsOf(room).entries()) {
+      if (index % USERS_A_TURN === 0) await nextTurn();
       if (user === me) continue;
       const local = rules.isLocal(user);
       const domain = user.split(':')[1] ?? '';
