@@ -1,6 +1,7 @@
 /** Everything between this homeserver and the others, wired together. */
 import { DAY_MS } from '@tarvesk/basics';
 import type { HostLookup, HttpClient } from '@tarvesk/platform';
+import type { Intake } from '../accounts/intake.ts';
 import type { Config } from '../config/index.ts';
 import { numberFromEnv } from '../config/sources.ts';
 import type { DeadDrops } from '../deaddrop-fed/index.ts';
@@ -37,6 +38,7 @@ export type * from './types.ts';
 interface FederationNeeds {
   cfg: Config;
   rules: Rules;
+  intake: Pick<Intake, 'records'>;
   store: FederationStore & RoomsNow & Pick<Store, '_meta' | '_together' | '_unawaited' | 'addPeer'>;
   identity: ServerIdentity;
   http: Pick<HttpClient, 'request' | 'open'>;

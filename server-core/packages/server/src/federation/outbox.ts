@@ -6,13 +6,17 @@ import type { Envelope } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { retentionSeconds } from '../retention.ts';
-import type { FederationStore, MediaItem } from '../store/index.ts';
+import { type FederationStore, lineOf, type MediaItem } from '../store/index.ts';
 import { type Attempt, POST_TIMEOUT_MS, SEND, userOf } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import { type RoomsNow, roomEventNow } from './room-event-now.ts';
 import type { SecondRoad } from './second-road.ts';
 import type { Request, WaitingList } from './waiting-list.ts';
 
+/** Whoever has a request that takes longer waits for the rest of his alone. */
+const SLOW_MS = 500;
+/** Of each server; then others wait as well. */
+const MAX_SLOW = 20;
 /** A pass does not wait longer for slow servers; their items go on by themselves. */
 const PASS_MS = 20_000;
 const SILENT_TIMEOUT_MS = 5000;
@@ -97,13 +101,48 @@ export function createOutbox(needs: OutboxNeeds) {
     return first !== undefined && (await retry(first, SILENT_TIMEOUT_MS)) !== 'silent';
   }
 
+  const retryOne = async (item: Request): Promise<'done' | 'failed' | 'down'> => {
+    const result = await retry(item);
+    if (result !== 'silent') return result;
+    return (await isUp(item.domain)) ? 'failed' : 'down';
+  };
+
+  /** The users, by server, of whom it takes a request slowly: it may ask others in vain for each. */
+  const slowLines = new Map<string, Set<string>>();
+  function forgetSlow(domain: string): void {
+    if (!walking.has(domain) && slowLines.get(domain)?.size === 0) slowLines.delete(domain);
+  }
+
+  /** His requests behind the one that is on its way. */
+  async function walkSlow(item: Request, end: number, underway: Promise<unknown>): Promise<void> {
+    const items = list.walk(item.domain, end, { only: lineOf(item) });
+    for (let next = items.next(); !next.done && next.value.id !== item.id; ) next = items.next();
+    let result = await underway;
+    for (const next of items) {
+      if (result === 'down') return;
+      result = await retryOne(next);
+    }
+  }
+
   /** One server's items in their order. Gives how many are done with, or null when it falls silent over them. */
   async function walkOnce(domain: string, end: number): Promise<number | null> {
+    const slow = slowLines.get(domain) ?? new Set();
+    slowLines.set(domain, slow);
     let done = 0;
-    for (const item of list.walk(domain, end)) {
-      const result = await retry(item);
+    for (const item of list.walk(domain, end, { without: slow })) {
+      const underway = retryOne(item);
+      const result = slow.size < MAX_SLOW ? await within(SLOW_MS, underway) : await underway;
+      if (result === 'down') return null;
       if (result === 'done') done++;
-      if (result === 'silent' && !(await isUp(domain))) return null;
+      if (result) continue;
+      const line = lineOf(item);
+      slow.add(line);
+      void walkSlow(item, end, underway)
+        .catch(report)
+        .finally(() => {
+          slow.delete(line);
+          forgetSlow(domain);
+        });
     }
     return done;
   }
@@ -143,6 +182,7 @@ export function createOutbox(needs: OutboxNeeds) {
       report(error);
     } finally {
       walking.delete(domain);
+      forgetSlow(domain);
     }
   }
 

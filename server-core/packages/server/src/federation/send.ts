@@ -21,8 +21,6 @@ import type { WaitingList } from './waiting-list.ts';
 const PATIENCE_MS = 5000;
 /** The largest answer that one of our users asked for: a page of a room's journal. */
 const ASKED_BYTES = 25 * 1024 * 1024;
-/** Attempts that nobody waits for any more; beyond them requests to that server are only queued. */
-const MAX_OVERDUE = 20;
 
 const BRINGS_TEXT: ReadonlySet<string> = new Set([SEND, EDIT]);
 
@@ -102,10 +100,12 @@ export function createSending(needs: SendingNeeds) {
   }
 
   /** Whether the server can't be reached, or the request would pass something that has to arrive first. */
-  function mustWait({ domain, path, body: { from, to } }: ChatSetting): boolean {
+  function mustWait(request: ChatSetting): boolean {
+    const { domain, path, body } = request;
+    const { from, to } = body;
     // Ahead of the news that its chat was erased, it would be erased with the rest.
     if (BRINGS_TEXT.has(path) && store.purgeWaits(domain, String(from), String(to))) return true;
-    if (!road.isBlocked(domain) && !(path === SEND && list.isHeldUp(domain, to))) return false;
+    if (!road.isBlocked(domain) && !(path === SEND && list.isHeldUp(request))) return false;
     void lookAgain(domain);
     return true;
   }
@@ -124,13 +124,13 @@ export function createSending(needs: SendingNeeds) {
 
   async function sendOrQueue(request: ChatSetting, isAfterthought: boolean): Promise<FederationResult> {
     const { domain, path, body } = request;
-    const late = list.overdue(domain);
-    if (mustWait(request) || late >= MAX_OVERDUE) return carried(domain, await list.add(request));
+    const { late, room } = list.overdue(request);
+    if (mustWait(request) || room < 1) return carried(domain, await list.add(request));
 
     const settled = Promise.withResolvers<boolean>();
     // A crash during the attempt leaves it on the list, unless there is no room on that.
     const noted = isAfterthought ? await list.add(request, settled.promise, false).catch(() => null) : null;
-    // A server may be slow with one large message only, so the next still gets a moment.
+    // A server may be slow with one of his messages only, so the next still gets a moment.
     const patience = late ? patienceMs / 10 : patienceMs;
     const sending = sendNow(domain, path, body, true);
     const result = await within(patience, sending);

@@ -1,26 +1,29 @@
-/** What waits for other homeservers, within bounds, and which of it is being sent anyway. */
+/** What waits for other homeservers, and which of it is being sent anyway. */
 
-import { AppError, errorMessage } from '@tarvesk/basics';
+import { errorMessage, OwnerTree } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import type {
-  ChatSetting,
-  FederationStore,
-  MediaItem,
-  OutboxItem,
-  PostItem,
-  QueuedPost,
-  Store,
+import { FEDERATION } from '@tarvesk/wire';
+import { type Intake, peerPays, userPays } from '../accounts/intake.ts';
+import {
+  type ChatSetting,
+  type FederationStore,
+  type Lines,
+  lineOf,
+  type MediaItem,
+  type OutboxItem,
+  type PostItem,
+  type QueuedPost,
+  type Store,
 } from '../store/index.ts';
 import { LATEST_COUNTS, SEND, writtenAt } from './attempt.ts';
 import { withoutContent } from './room-event-now.ts';
 
-/**
- * What one user may have waiting before further requests are refused, so that a few of them cannot fill the disk while
- * a server is down. Receipts to each server, and notices that name no sender, have as much for themselves.
- */
-const MAX_WAITING = 16 * 1024 * 1024;
+const RECEIPT = `${FEDERATION}receipt`;
+/** Attempts at one server that nobody waits for any more. */
+const MAX_OVERDUE = 80;
 
 interface WaitingListNeeds {
+  intake: Pick<Intake, 'records'>;
   store: FederationStore & Pick<Store, '_together'>;
   now: () => number;
   log: (line: string) => void;
@@ -28,6 +31,7 @@ interface WaitingListNeeds {
 
 interface Underway {
   readonly domain: string;
+  readonly line: string;
   /** The user for whom it is, when it is a message. */
   readonly message: string | null;
   /** Nobody waits for it any more. */
@@ -38,7 +42,7 @@ type Waiting = ChatSetting | Pick<MediaItem, 'kind' | 'domain' | 'mediaId'>;
 
 export type Request = Pick<PostItem, 'id' | 'domain' | 'path' | 'body'>;
 
-export function createWaitingList({ store, now, log }: WaitingListNeeds) {
+export function createWaitingList({ store, intake, now, log }: WaitingListNeeds) {
   /** Requests that are being written down, each with its server. */
   const arriving = new Map<string, string>();
   /** Requests on the list whose first attempt still runs. */
@@ -72,9 +76,14 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
       }
     },
 
-    /** How many attempts at this server go on without their sender. */
-    overdue: (domain: string): number =>
-      [...underway.values()].filter((one) => one.domain === domain && one.isOverdue).length,
+    /** How many attempts at this server go on without their sender, of the request's line, and how many more may. */
+    overdue(request: ChatSetting): { late: number; room: number } {
+      const late = new OwnerTree();
+      for (const { domain, line, isOverdue } of underway.values())
+        if (isOverdue && domain === request.domain) late.add([line], 1);
+      const owner = [lineOf(request)];
+      return { late: late.weightOf(owner), room: late.roomFor(owner, MAX_OVERDUE - late.weight) };
+    },
 
     /** Whether the list is about to grow by something for this server. */
     isGrowing: (domain: string): boolean => [...arriving.values()].includes(domain),
@@ -84,9 +93,12 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
       if (attempt) attempt.isOverdue = true;
     },
 
-    /** Whether a message for this user hangs on its way: the next one would pass it as soon as the way is free. */
-    isHeldUp: (domain: string, to: unknown): boolean =>
-      [...underway.values()].some((one) => one.domain === domain && one.message === to),
+    /** Whether an earlier message of its chat hangs on its way: this one would pass it as soon as the way is free. */
+    isHeldUp: (message: ChatSetting): boolean =>
+      [...underway.values()].some(
+        ({ domain, line, message: to }) =>
+          to === message.body.to && domain === message.domain && line === lineOf(message),
+      ),
 
     /**
      * Resolves with the item's id once the request is safely on disk, and fails when it may not or cannot be kept.
@@ -96,19 +108,20 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
       const kept = 'body' in waiting ? { ...waiting, body: withoutContent(waiting) } : waiting;
       const item: OutboxItem = { id: randomHex(8), ...kept, at: now(), attempts: 1 };
       const message = item.kind !== 'media' && item.path === SEND ? String(item.body.to) : null;
-      if (settled) underway.set(item.id, { domain: item.domain, message, isOverdue });
-      const stored = store
-        ._together(() => {
-          // Thrown in here, it would take back the writes of everybody else in the transaction.
-          if (store.outboxBytes(item) > MAX_WAITING) return false;
-          if (item.kind !== 'media') removeOvertaken(item);
-          else if (store.hasOutboxCopy(item.domain, item.mediaId)) return true;
-          store.enqueueOutbox(item);
-          return true;
-        })
-        .then((isTaken) => {
-          if (!isTaken) throw new AppError('слишком много ждёт отправки');
-        });
+      if (item.kind !== 'media') {
+        const line = lineOf(item);
+        // What strangers cause is no user's, and there is far less room for it.
+        intake.records.take(
+          line && item.path !== RECEIPT ? userPays(line) : peerPays(item.domain),
+          item.body,
+        );
+        if (settled) underway.set(item.id, { domain: item.domain, line, message, isOverdue });
+      }
+      const stored = store._together(() => {
+        if (item.kind !== 'media') removeOvertaken(item);
+        else if (store.hasOutboxCopy(item.domain, item.mediaId)) return;
+        store.enqueueOutbox(item);
+      });
       arriving.set(item.id, item.domain);
       if (settled) void settle(item.id, stored, settled);
       await stored.finally(() => arriving.delete(item.id));
@@ -135,18 +148,22 @@ export function createWaitingList({ store, now, log }: WaitingListNeeds) {
      * once more before the next one for its user: that must not pass it, and when both attempts arrive its id tells.
      * So do those that lie on nodes, until they are confirmed.
      */
-    *walk(domain: string, end: number): Generator<Request> {
+    *walk(domain: string, end: number, lines: Lines = {}): Generator<Request> {
+      const { only, without } = lines;
+      const isMeant = (line: string): boolean => (only === undefined ? !without?.has(line) : line === only);
       let placed = store.nextPlacedMessage(domain, 0);
-      for (; placed; placed = store.nextPlacedMessage(domain, placed.place)) yield placed;
+      for (; placed; placed = store.nextPlacedMessage(domain, placed.place))
+        if (isMeant(lineOf(placed))) yield placed;
       let hanging: QueuedPost[] = [];
-      let item = store.nextOutbox(domain, 0, end);
-      for (; item; item = store.nextOutbox(domain, item.place, end)) {
+      let item = store.nextOutbox(domain, 0, end, lines);
+      for (; item; item = store.nextOutbox(domain, item.place, end, lines)) {
         const { id, path, body } = item;
         if (underway.has(id)) {
           if (path === SEND) hanging.push(item);
           continue;
         }
-        const isBefore = (other: QueuedPost): boolean => path === SEND && other.body.to === body.to;
+        const isBefore = (other: QueuedPost): boolean =>
+          path === SEND && other.body.to === body.to && other.body.from === body.from;
         yield* hanging.filter((other) => isBefore(other) && store.hasOutbox(other.id));
         hanging = hanging.filter((other) => !isBefore(other));
         yield item;

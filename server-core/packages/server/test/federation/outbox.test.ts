@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { createServer, type ServerResponse } from 'node:http';
+import { json } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { cpuMs } from '../../../../../tests/patience.ts';
 import { listen } from '../../../../../tests/ports.ts';
@@ -237,13 +238,46 @@ test('a silent server hardly holds up who comes after the first, and gets no mor
   assert.equal(outboxOf(home.store).length, 30);
 });
 
-test('one sender cannot fill the list that all share', async (t) => {
-  const { home, peer } = await twoServers(t);
-  await peer.goDark();
-  const large = 'x'.repeat(17 * 1024 * 1024);
-  assert.equal((await home.deliver({ ...letter('1'), text: large })).queued, true);
-  assert.deepEqual(await home.deliver(letter('2')), { delivered: false, queued: false });
-  assert.equal((await home.deliver({ ...letter('3'), from: 'eve:home.test' })).queued, true);
+test('much may wait while the disk has room, and on a full one a sender leaves the others theirs', async (t) => {
+  const network = createNetwork();
+  const text = 'x'.repeat(17 * 1024 * 1024);
+  for (const [freeDisk, isTaken] of [
+    [2 ** 40, true],
+    [4 * text.length, false],
+  ] as const) {
+    const home = await startHomeserver(t, network, 'home.test', { freeDisk });
+    network.resolver['peer.test'] = 'http://127.0.0.1:9';
+    assert.equal((await home.deliver({ ...letter('1'), text })).queued, true);
+    assert.deepEqual(await home.deliver(letter('2')), { delivered: false, queued: isTaken });
+    assert.equal((await home.deliver({ ...letter('3'), from: 'eve:home.test' })).queued, true);
+  }
+});
+
+test('whoever writes what another server takes slowly holds up himself alone', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test', { patienceMs: 2000 });
+  const taken: string[] = [];
+  const peer = createServer((req, res) => {
+    if (req.method === 'GET') return void res.end('{}');
+    void json(req).then((body) => {
+      const { from, msgId } = body as { from: string; msgId: string };
+      if (from !== 'eve:home.test') res.end('{}');
+      taken.push(msgId);
+    });
+  });
+  t.after(() => peer.close().closeAllConnections());
+  const fromEve = (n: number) => home.deliver({ ...letter(`eve${n}`), from: 'eve:home.test' });
+
+  network.resolver['peer.test'] = 'http://127.0.0.1:9';
+  for (let n = 0; n < 30; n++) await fromEve(n);
+  for (const msgId of ['1', '2']) await home.deliver(letter(msgId));
+  network.resolver['peer.test'] = `http://127.0.0.1:${await listen(peer)}`;
+  void home.drainOutbox();
+  await until(() => taken.includes('2'));
+  assert.deepEqual(taken, ['eve0', '1', '2'], 'what has waited');
+
+  for (let n = 0; n < 30; n++) void fromEve(100 + n);
+  assert.equal((await home.deliver(letter('3'))).delivered, true);
 });
 
 test('neither a stranger who calls for receipts nor notices of rooms use up what a user may have waiting', async (t) => {

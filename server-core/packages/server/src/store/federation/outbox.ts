@@ -2,7 +2,7 @@
 import type { Row } from '@tarvesk/platform';
 import { FEDERATION, nonEmpty } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
-import { raw } from '../database/sql.ts';
+import { raw, sql } from '../database/sql.ts';
 
 interface Waiting {
   readonly id: string;
@@ -35,18 +35,24 @@ export type ChatSetting = Pick<PostItem, 'domain' | 'path' | 'body'>;
 
 const SEND = `${FEDERATION}send`;
 const RECEIPT = `${FEDERATION}receipt`;
-/** What an item takes beside its body, roughly: many small ones are no lighter than a large one. */
-const ITEM_BYTES = 300;
 const ITEM = 'place, id, domain, path, at, attempts, staleSent, body';
 
 /**
- * Whose allowance an item takes. Strangers cause receipts in a user's name, and notices name no sender: these count
- * for each kind and target by themselves, so that they never stand in the way of what a user sends.
+ * Who has caused an item. Strangers cause receipts in a user's name, and notices name no sender: these are not his.
  */
-function payerOf(item: OutboxItem): string {
-  if (item.kind === 'media') return `>${item.domain}`;
+function payerOf(item: ChatSetting | MediaItem): string {
+  if (!('body' in item)) return `>${item.domain}`;
   const from = nonEmpty(item.body.from);
   return from && item.path !== RECEIPT ? from : `${from ?? ''}>${item.domain}${item.path}`;
+}
+
+/** Requests of one user go out in their order, and so do the notices that name none. */
+const LINE = "substr(payer, 1, instr(payer || '>', '>') - 1)";
+export const lineOf = (item: ChatSetting): string => payerOf(item).split('>', 1)[0] ?? '';
+
+export interface Lines {
+  readonly only?: string;
+  readonly without?: ReadonlySet<string>;
 }
 
 function toItem(row: Row): QueuedPost | (MediaItem & { place: number }) {
@@ -75,9 +81,9 @@ export function insertOutboxItem(core: StoreCore, item: OutboxItem): void {
   const body = isMedia ? copyBody(item.mediaId) : JSON.stringify(item.body);
   // Only senders of messages are told of a silent server.
   const staleSent = isMedia || item.path !== SEND ? null : Number(item.staleSent === true);
-  core._run`INSERT OR IGNORE INTO outbox (id, domain, path, payer, size, at, attempts, staleSent, body)
+  core._run`INSERT OR IGNORE INTO outbox (id, domain, path, payer, at, attempts, staleSent, body)
     VALUES (${item.id}, ${item.domain}, ${isMedia ? null : item.path}, ${payerOf(item)},
-    ${body.length + ITEM_BYTES}, ${item.at}, ${item.attempts}, ${staleSent}, ${body})`;
+    ${item.at}, ${item.attempts}, ${staleSent}, ${body})`;
 }
 
 /** Everything that goes out in the user's name; "?" is the character after ">". */
@@ -108,10 +114,19 @@ export const outboxOps = (core: StoreCore) => ({
   /** The place of the newest item; 0 when there is none. */
   outboxEnd: (): number => core._number`SELECT max(place) FROM outbox`,
 
-  /** The first request for a server behind `after`, up to the place `end`. */
-  nextOutbox(domain: string, after: number, end: number): QueuedPost | null {
+  /** The first request for a server behind `after`, up to the place `end`; only of one line, or of all but some. */
+  nextOutbox(
+    domain: string,
+    after: number,
+    end: number,
+    { only, without = new Set() }: Lines = {},
+  ): QueuedPost | null {
+    const inLine =
+      only === undefined
+        ? sql`${raw(LINE)} NOT IN (SELECT value FROM json_each(${JSON.stringify([...without])}))`
+        : sql`${raw(LINE)} = ${only}`;
     const row = core._get`SELECT ${raw(ITEM)} FROM outbox WHERE domain = ${domain} AND place > ${after}
-      AND place <= ${end} AND path IS NOT NULL ORDER BY place LIMIT 1`;
+      AND place <= ${end} AND path IS NOT NULL AND ${inLine} ORDER BY place LIMIT 1`;
     return toPost(row);
   },
 
@@ -123,14 +138,6 @@ export const outboxOps = (core: StoreCore) => ({
   purgeWaits: (domain: string, from: string, to: string): boolean =>
     core._has`SELECT 1 FROM outbox WHERE payer = ${from} AND domain = ${domain} AND path LIKE '%/conv-purge'
       AND body ->> '$.to' = ${to}`,
-
-  /** How much waits already of the allowance that this item would take, here or on nodes. */
-  outboxBytes: (item: OutboxItem): number => {
-    const payer = payerOf(item);
-    const sizeIn = (table: 'outbox' | 'placed') =>
-      core._number`SELECT sum(size) FROM ${raw(table)} WHERE payer = ${payer}`;
-    return sizeIn('outbox') + sizeIn('placed');
-  },
 
   /** The other server has the request, by whatever road. */
   removeOutbox(id: string): void {

@@ -51,8 +51,8 @@ export const placedOps = (core: StoreCore) => ({
   placeOutbox: (id: string, blob: string): boolean =>
     core._tx(() => {
       const moved = core._run`
-        INSERT OR REPLACE INTO placed (id, domain, path, payer, size, at, body, blob, placedAt, checkAt)
-        SELECT id, domain, path, payer, size, at, body, ${blob}, ${core.now()}, ${core.now() + FIRST_LOOK_MS}
+        INSERT OR REPLACE INTO placed (id, domain, path, payer, at, body, blob, placedAt, checkAt)
+        SELECT id, domain, path, payer, at, body, ${blob}, ${core.now()}, ${core.now() + FIRST_LOOK_MS}
           FROM outbox WHERE id = ${id}`;
       core._run`DELETE FROM outbox WHERE id = ${id}`;
       return moved > 0;
@@ -73,9 +73,9 @@ export const placedOps = (core: StoreCore) => ({
       checkAt = ${core.now() + FIRST_LOOK_MS} WHERE id = ${id}`;
   },
 
-  /** Confirmed, but kept in case its server shows up and says otherwise. It counts no longer as waiting. */
+  /** Confirmed, but kept in case its server shows up and says otherwise. */
   settlePlaced(id: string): void {
-    core._run`UPDATE placed SET blob = '', size = 0, checkAt = ${Number.MAX_SAFE_INTEGER} WHERE id = ${id}`;
+    core._run`UPDATE placed SET blob = '', checkAt = ${Number.MAX_SAFE_INTEGER} WHERE id = ${id}`;
   },
 
   /** The messages to this user, written until then, which another server has not confirmed yet. */
