@@ -40,6 +40,10 @@ export function createCloser(needs: AccountEndNeeds) {
       const { reason, state, diedOn } = ended;
       const memorial = state === 'memorial';
       if (reason !== 'legacy') legacy.configure(userId, { off: true });
+      for (const { owner } of store.listDuties(userId)) {
+        const declined = legacy.answer(userId, { owner, action: 'decline' });
+        declined.catch((error) => log(`доверенное лицо ${userId}: ${errorMessage(error)}`));
+      }
       // Read now: they are gone with the account.
       const contacts = store.peersOf(userId);
       const { mediaId } = fieldsOf(store.getProfile(userId)?.avatar);

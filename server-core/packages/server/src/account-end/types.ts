@@ -7,8 +7,11 @@ export interface AccountEndNeeds
     Services,
     'cfg' | 'store' | 'storage' | 'rules' | 'live' | 'pushWake' | 'delivery' | 'federation' | 'now' | 'log'
   > {
-  /** Trustees of somebody who has left otherwise would wait for ever. */
-  readonly legacy: { configure(owner: string, sent: { off: true }): object };
+  /** Trustees would wait for ever for an owner who has left otherwise, and owners rely on a trustee who has left. */
+  readonly legacy: {
+    configure(owner: string, sent: { off: true }): object;
+    answer(trustee: string, sent: { owner: string; action: 'decline' }): Promise<unknown>;
+  };
   readonly rooms: {
     isRoomLocal(roomId: string): boolean;
     clientRoomOp(op: string, me: string, params: object): Promise<RoomOpResult>;

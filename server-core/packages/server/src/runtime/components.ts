@@ -91,7 +91,10 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     pushWake,
     delivery,
     rooms,
-    legacy: { configure: (...settings) => legacy.configure(...settings) },
+    legacy: {
+      configure: (...settings) => legacy.configure(...settings),
+      answer: (...answer) => legacy.answer(...answer),
+    },
   });
   const legacy = createLegacy({ ...shared, presence, delivery, accountEnd });
   const calls = createCalls(foundations);

@@ -245,6 +245,7 @@ test('whoever has left gets no duties, and a memorial account administers nothin
 
   const other = await settle('survivor');
   accountEnd.close(other.heir.userId, { reason: 'admin', state: 'deleted' });
+  assert.equal(events(other.owner.userId).at(-1), 'trustee-declined', 'the owner can name another heir');
   await other.witness('accept');
   await pass(3 * MONTH);
   assert.deepEqual(store.listDuties(other.heir.userId), []);
