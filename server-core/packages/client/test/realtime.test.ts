@@ -172,8 +172,8 @@ test('the round-trip time follows its samples, whatever the first one was', () =
   assert.deepEqual(estimates, [0, 100, 130, 211, 211, 211]);
 });
 
-test('a silent socket is dropped at the second beat; one without pings only if it ever answered', (t) => {
-  t.mock.timers.enable({ apis: ['setInterval'] });
+test('a silent link gets a ping and is dropped seconds later; one without pings only if it ever answered', (t) => {
+  t.mock.timers.enable({ apis: ['setInterval', 'setTimeout'] });
   for (const [pings, answers, dropped] of [
     [true, false, true],
     [false, false, false],
@@ -196,11 +196,35 @@ test('a silent socket is dropped at the second beat; one without pings only if i
     client.link.startHeartbeat();
     client.link.isAlive = true;
     if (answers) client.link.handleFrame('{"type":"pong"}');
-    t.mock.timers.tick(30_000);
+    for (let quiet = 0; quiet < 4; quiet++) {
+      assert.equal(ended, false);
+      t.mock.timers.tick(11_000);
+    }
+    t.mock.timers.tick(3999);
     assert.equal(ended, false);
-    t.mock.timers.tick(30_000);
+    t.mock.timers.tick(1);
     assert.equal(ended, dropped);
     client.link.stopHeartbeat();
+  }
+});
+
+test('beside a link that answers the inbox is read every five minutes, else four times a minute', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  for (const [pings, reads] of [
+    [true, 12],
+    [false, 240],
+  ] as const) {
+    const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x' });
+    const ignore = () => {};
+    const methods = { send: ignore, ping: ignore, terminate: ignore, discard: ignore };
+    client.ws = { open: true, pings, backlogBytes: 0, ...methods };
+    client.link.isOnline = true;
+    let count = 0;
+    client.delivery.drain = async () => void count++;
+    client.link.startSafetyPoll();
+    for (let s = 0; s < 3600; s++) t.mock.timers.tick(1000);
+    assert.equal(count, reads);
+    client.disconnectRealtime();
   }
 });
 

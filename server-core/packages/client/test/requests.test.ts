@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { createServer, type RequestListener } from 'node:http';
 import { after, test } from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { mayPassLater } from '@tarvesk/wire';
 import { listen } from '../../../../tests/ports.ts';
@@ -101,6 +102,29 @@ test('the time-out grows with the body and doubles after each silence', async ()
   await Promise.all([expired(), expired(), expired()]);
   client.net.timeoutMs = timeoutMs;
   assert.equal(client.net.timeoutMs(), 20_000, 'one silence, however many requests it ended');
+});
+
+test('what may be repeated goes out once more where the network has forgotten its connections', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  for (const [path, isRepeated] of [
+    ['/_tarvesk/client/v1/send', true],
+    ['/_tarvesk/client/v1/room/create', false],
+  ] as const) {
+    const client = newClient();
+    let asked = 0;
+    client.net.countedFetch = () => (_url, options) => {
+      if (++asked === 3) return Promise.resolve(Response.json({ delivered: true }));
+      return new Promise((_, reject) => {
+        options?.signal?.addEventListener('abort', () => reject(new Error('aborted')));
+      });
+    };
+    const reply = client._post(path, {}).catch(() => 'no answer');
+    for (let passed = 0; passed < 12_000; passed += 500) {
+      t.mock.timers.tick(500);
+      await turn();
+    }
+    assert.deepEqual([await reply, asked], isRepeated ? [{ delivered: true }, 3] : ['no answer', 1]);
+  }
 });
 
 test('a lost session is reported once, and only to a client that had one', async () => {

@@ -5,6 +5,7 @@ import { type CountingFetch, meteredFetch } from '../../traffic/metered-fetch.ts
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
 import { readReply } from './body.ts';
+import { INBOX_PATH, SEND_PATH } from './paths.ts';
 import { refusal } from './request-error.ts';
 import type { Net, NetMembers } from './types.ts';
 
@@ -21,9 +22,14 @@ interface Request {
 export function requests(c: Client) {
   const fetches = new Map<TrafficCat, CountingFetch>();
 
+  /** The homeserver knows messages by their ids. Without acknowledgements an inbox that nobody reads is lost. */
+  const isRepeatable = (path: string, { method }: RequestInit): boolean =>
+    method === 'POST' ? path === SEND_PATH : c.delivery.acknowledges() || !path.startsWith(INBOX_PATH);
+
   async function send({ path, options, auth, cat, bytes = 0 }: Request): Promise<Fields> {
     const idleMs = c.net.timeoutMs(bytes);
-    const response = await c.net.timedFetch(c.net.countedFetch(cat), c.baseUrl + path, options, bytes);
+    const more = { bytes, isRepeatable: isRepeatable(path, options) };
+    const response = await c.net.timedFetch(c.net.countedFetch(cat), c.baseUrl + path, options, more);
     c.net.noteDate(response);
     const reply = await readReply(response, path, idleMs);
     if (response.ok) {

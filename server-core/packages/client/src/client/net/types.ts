@@ -18,6 +18,13 @@ export interface NetMembers {
   clockSkewMs(): number;
 }
 
+export interface TimedOptions {
+  /** What has to move before there can be an answer. */
+  readonly bytes?: number;
+  /** Twice has the same effect as once. */
+  readonly isRepeatable?: boolean;
+}
+
 /** What only areas use: hosts don't see it. */
 export interface Net {
   readonly outbox: Outbox;
@@ -29,7 +36,7 @@ export interface Net {
 
   headers(): Record<string, string>;
   countedFetch(cat?: TrafficCat): CountingFetch;
-  timedFetch(fx: CountingFetch, url: string, options: RequestInit, bytes?: number): Promise<Response>;
+  timedFetch(fx: CountingFetch, url: string, options: RequestInit, more?: TimedOptions): Promise<Response>;
   timeoutMs(bytes?: number): number;
   checkAuthLost(status: number, reply: Fields): void;
   noteDate(response: Response): void;

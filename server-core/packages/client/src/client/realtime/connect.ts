@@ -8,6 +8,8 @@ import type { LiveLink, RealtimeMembers, SocketHandlers } from './types.ts';
 
 const DEVICE_CHECK_MS = 3000;
 const GROUP_KEYS_MS = 8000;
+/** A link that breaks sooner may do so again. */
+const STOOD_MS = 20_000;
 /** What waits in the queues comes first: invitations among them. */
 const ROOMS_MS = 1000;
 
@@ -15,6 +17,7 @@ const ignore = (): void => {};
 
 export function connecting(c: Client) {
   const groupKeys = alarm();
+  let openedAt = Number.POSITIVE_INFINITY;
 
   /** Holds the token: never log it. */
   function address(): string {
@@ -28,6 +31,7 @@ export function connecting(c: Client) {
 
   const handlers: SocketHandlers = {
     open() {
+      openedAt = performance.now();
       c.link.stopFastPoll();
       c.link.isAlive = true;
       c.link.startHeartbeat();
@@ -46,14 +50,16 @@ export function connecting(c: Client) {
     down() {
       c.link.stopHeartbeat();
       c.link.setOnline(false);
-      goOnWithout();
+      const hasStood = performance.now() - openedAt > STOOD_MS;
+      openedAt = Number.POSITIVE_INFINITY;
+      goOnWithout(hasStood);
     },
   };
 
-  function goOnWithout(): void {
+  function goOnWithout(hasStood = false): void {
     if (c.link.isStopped) return;
     c.link.startFastPoll();
-    c.link.reconnectLater();
+    c.link.reconnectLater(hasStood);
   }
 
   function beginConnection(): void {

@@ -52,8 +52,8 @@ export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
   const prepareLogin = joined(async () => {
     if (!areErasuresKnown) {
       // Before any catch-up, so that erased chats are not brought back. Without an answer the next connect asks again.
-      const marks = await c.loadPurges();
-      areErasuresKnown = (await c.loadDmRetention()) && marks;
+      const known = await Promise.all([c.loadPurges(), c.loadDmRetention()]);
+      areErasuresKnown = known.every(Boolean);
     }
     if (c.link.isStopped || !c.delivery.position.isFreshLogin) return;
     // Without an answer the next connect or inbox reading asks again.

@@ -1,9 +1,11 @@
-/** The inbox polls beside the live link: slow always, fast while the link is down, at once when rows are missing. */
-import { repeat } from '../../util/timers.ts';
+/** The inbox polls beside the live link: rare while that answers, fast while the link is down, at once when rows are missing. */
+import { after, repeat } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { LiveLink } from './types.ts';
 
 const SAFETY_MS = 15_000;
+/** Each poll wakes a phone's radio, and the link shows by itself that it stands. */
+const RARE_MS = 300_000;
 const FAST_MS = 1500;
 
 type PollsApi = Pick<
@@ -13,9 +15,14 @@ type PollsApi = Pick<
 
 export const polls = (c: Client): PollsApi => ({
   startSafetyPoll() {
-    if (!c.link.isStopped) {
-      c.link.safetyPoll ??= repeat(SAFETY_MS, () => c.delivery.drain(), { keepAlive: true });
-    }
+    if (c.link.isStopped) return;
+    c.link.safetyPoll?.stop();
+    const isProven = c.connState().online && (c.ws?.pings || c.link.answersPings);
+    const poll = () => {
+      void c.delivery.drain();
+      c.link.startSafetyPoll();
+    };
+    c.link.safetyPoll = after(isProven ? RARE_MS : SAFETY_MS, poll, { keepAlive: true });
   },
 
   startFastPoll() {

@@ -24,17 +24,12 @@ export function reconnecting(c: Client) {
     pokeConnection() {
       if (c.link.isStopped) return;
       void c.delivery.drain();
-      try {
-        if (!c.ws?.open) throw new Error('No open socket');
-        c.link.isAlive = false;
-        c.ws.ping();
-      } catch {
-        c.forceReconnect();
-      }
+      if (c.ws?.open && (c.ws.pings || c.link.answersPings)) c.link.doubt();
+      else c.forceReconnect();
     },
 
     link: {
-      reconnectLater() {
+      reconnectLater(hasStood = false) {
         if (c.link.isStopped || c.link.reconnectTimer) return;
         const reconnect = async () => {
           c.link.reconnectTimer = null;
@@ -43,7 +38,7 @@ export function reconnecting(c: Client) {
           // Stopped or connected by someone else while the nodes were asked.
           if (!c.link.isStopped && generation === c.link.generation) await connectAgain();
         };
-        c.link.reconnectTimer = after(DELAY_MS, reconnect, { keepAlive: true });
+        c.link.reconnectTimer = after(hasStood ? 0 : DELAY_MS, reconnect, { keepAlive: true });
       },
     },
   } satisfies Partial<RealtimeMembers> & { link: Partial<LiveLink> };

@@ -18,7 +18,8 @@ export const openSocket: OpenSocket = (url, handlers, { compress = true, maxMess
   });
   ws.on('open', handlers.open);
   ws.on('message', (data) => handlers.message(data instanceof Uint8Array ? data : String(data)));
-  ws.on('pong', handlers.pong);
+  // The homeserver's own pings show as well that the link stands.
+  ws.on('pong', handlers.pong).on('ping', handlers.pong);
   ws.on('error', handlers.down);
   ws.on('close', () => handlers.down());
   return {

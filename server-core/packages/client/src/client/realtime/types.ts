@@ -50,6 +50,7 @@ export interface LiveLink {
   isStopped?: boolean;
   /** Counts connects, so that one that was overtaken or stopped while it waited gives up. */
   generation: number;
+  /** Something came since the last beat, or since the last ping. */
   isAlive?: boolean;
   beatTimer?: Timer | null;
   answersPings?: boolean;
@@ -62,9 +63,12 @@ export interface LiveLink {
   burst: number;
 
   prepareLogin(): Promise<void>;
-  reconnectLater(): void;
+  /** `hasStood`: at once, since the link was good until now. */
+  reconnectLater(hasStood?: boolean): void;
   drop(): void;
   startHeartbeat(): void;
+  /** Pings at once; a link that doesn't answer within seconds is replaced. */
+  doubt(): void;
   stopHeartbeat(): void;
   dropDead(): void;
   setOnline(online: boolean): void;
