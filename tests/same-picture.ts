@@ -1,6 +1,6 @@
 /**
  * People with two devices each, on two homeservers, of whom always some are off: in the end every device shows the same
- * chats, and so does a new one. It takes minutes, so it is run by itself: `SEED=1 STEPS=80 node --test tests/same-picture.ts`.
+ * chats, and so does a new one. It takes minutes, so it is run by itself: `SEED=1 STEPS=80 npx node --test tests/same-picture.ts`.
  */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';

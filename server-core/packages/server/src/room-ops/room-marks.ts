@@ -1,13 +1,13 @@
 /** What devices compare after each connect: which rooms their user is in, and how far each has come. */
 
 import { tryEach, within } from '@tarvesk/basics';
-import { FEDERATION, fieldsOf, isFields, numberOr, textsOf } from '@tarvesk/wire';
+import { FEDERATION, fieldsOf, isFields, listOf, numberOr, textsOf } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/index.ts';
 import type { RoomOpNeeds } from './context.ts';
 import { createForwarding } from './forward.ts';
 
-/** The newest post's number, when the room itself changed, and when a post was last edited; older homeservers tell the first only. */
-export type RoomMark = readonly [head: number, changedAt?: number, editedAt?: number];
+/** As the store gives it; an older homeserver tells the newest post's number only. */
+export type RoomMark = readonly number[];
 
 export interface RoomMarks {
   /** A room of which nothing stands here is none of the user's. */
@@ -56,13 +56,15 @@ export function createRoomMarks({
     const answer = await federation.federationAsk(domain, PATH, { me, roomIds }, PATIENCE_MS, me);
     const { rooms } = fieldsOf(answer?.data);
     if (answer?.status === 200 && isFields(rooms)) {
-      for (const id of roomIds) {
-        const mark = rooms[id];
+      for (const id of roomIds)
         found(
           id,
-          Array.isArray(mark) ? [numberOr(mark[0], 0), numberOr(mark[1], 0), numberOr(mark[2], 0)] : null,
+          id in rooms
+            ? listOf(rooms[id])
+                .map((part) => numberOr(part, 0))
+                .slice(0, 4)
+            : null,
         );
-      }
     } else if (answer?.status === 404) {
       await tryEach(roomIds.slice(0, MAX_SINGLE), AT_ONCE, async (id) => {
         const mark = await markOf(me, domain, id);

@@ -15,6 +15,8 @@ export interface RoomMark {
   readonly head: number;
   readonly changedAt: number;
   readonly editedAt: number;
+  /** The lowest number that is still there: what was before it has outlived its time. */
+  readonly first: number;
   /** Posts whose key, or whose author's homeserver, was missing. */
   readonly unread?: readonly number[];
   /** Sections that the user has muted, to the last number before that. */
@@ -48,6 +50,7 @@ export interface MissedNews {
 const ASKED_AT_ONCE = 100;
 const PAGE = 150;
 const MAX_EDITED = 5000;
+const EDITED_AT_ONCE = 30;
 const MAX_UNREAD = 100;
 /** So long authors may edit. */
 const EDITABLE_MS = 2 * DAY_MS;
@@ -59,11 +62,13 @@ const SILENT_MS = 5000;
 const LONGEST_PAUSE_MS = 600_000;
 const REMEMBERED = 20_000;
 
-const UNKNOWN: RoomMark = { head: -1, changedAt: 0, editedAt: 0 };
+const UNKNOWN: RoomMark = { head: -1, changedAt: 0, editedAt: 0, first: 0 };
 
 const markFrom = (value: unknown): RoomMark => {
-  const [head, changedAt, editedAt] = listOf(value);
-  return { head: numberOr(head, 0), changedAt: numberOr(changedAt, 0), editedAt: numberOr(editedAt, 0) };
+  const [head = 0, changedAt = 0, editedAt = 0, first = 0] = listOf(value).map((number) =>
+    numberOr(number, 0),
+  );
+  return { head, changedAt, editedAt, first };
 };
 
 export function missedNews(c: Client): MissedNews {
@@ -164,10 +169,12 @@ export function missedNews(c: Client): MissedNews {
   async function readEdits(roomId: string, { head, changedAt, editedAt }: RoomMark): Promise<void> {
     const sinceAt = Math.max(1, (editedAt || changedAt) - EDITABLE_MS);
     const { items } = await c.getJournalIds(roomId, { sinceAt, limit: MAX_EDITED });
+    let read = 0;
     for (const { rseq, msgId, editedAt } of items) {
-      if (!editedAt || rseq > head || shown.has(`${roomId} ${msgId} ${editedAt} `)) continue;
-      const post = await readOne(roomId, rseq);
-      if (post && !post._ignore) c.rooms.showEdit(post);
+      if (!editedAt || rseq <= read || rseq > head || shown.has(`${roomId} ${msgId} ${editedAt} `)) continue;
+      const { posts } = await c.getJournal(roomId, { afterR: rseq - 1, limit: EDITED_AT_ONCE });
+      for (const post of posts) if (post.editedAt && (post.rseq ?? 0) <= head) c.rooms.showEdit(post);
+      read = posts.at(-1)?.rseq ?? rseq;
     }
   }
 
@@ -189,7 +196,10 @@ export function missedNews(c: Client): MissedNews {
     }
     // A homeserver that was restored may go on from an earlier number.
     const isElse = head < 0 || now.head < head;
-    if (isElse || now.changedAt !== changedAt || now.editedAt !== editedAt)
+    const isPruned = changedAt > 0 && now.first > known.first;
+    if (isPruned)
+      c.delivery.emit({ kind: 'room-pruned', roomId, upTo: now.first - 1, before: 0, msgIds: null });
+    if (isElse || isPruned || now.changedAt !== changedAt || now.editedAt !== editedAt)
       update(roomId, (mark) => ({ ...now, ...(muted && { muted }), head: isElse ? now.head : mark.head }));
   }
 

@@ -24,6 +24,13 @@ export const journalOps = (core: StoreCore) => {
     return Math.max(Number(core._meta(counterKey(roomId))) || 0, stored);
   }
 
+  /** The lowest number still stored above the floor. */
+  function channelMinR(roomId: string, floorSeq = 0): number {
+    const row = core._get`SELECT rseq FROM channel_posts WHERE roomId = ${roomId} AND seq > ${floorSeq}
+      ORDER BY seq LIMIT 1`;
+    return row ? num(row.rseq) : channelHead(roomId) + 1;
+  }
+
   function _nextRseq(roomId: string): number {
     const next = channelHead(roomId) + 1;
     core._meta(counterKey(roomId), String(next));
@@ -70,11 +77,12 @@ export const journalOps = (core: StoreCore) => {
     channelHead,
     getChannelPost,
 
-    /** The last number, when the room's record changed, and when a post was last edited. */
-    roomMark: (roomId: string): [head: number, changedAt: number, editedAt: number] => [
+    /** The last number, when the room's record changed, when a post was last edited, and the lowest number still there. */
+    roomMark: (roomId: string): [head: number, changedAt: number, editedAt: number, first: number] => [
       channelHead(roomId),
       core._number`SELECT updatedAt FROM rooms WHERE id = ${roomId}`,
       Number(core._meta(editedKey(roomId))) || 0,
+      channelMinR(roomId),
     ],
 
     appendChannelPost: (roomId: string, fields: PostFields): ChannelPost =>
@@ -89,12 +97,7 @@ export const journalOps = (core: StoreCore) => {
         return post;
       }),
 
-    /** The lowest number still stored above the floor. */
-    channelMinR(roomId: string, floorSeq = 0): number {
-      const row = core._get`SELECT rseq FROM channel_posts WHERE roomId = ${roomId} AND seq > ${floorSeq}
-        ORDER BY seq LIMIT 1`;
-      return row ? num(row.rseq) : channelHead(roomId) + 1;
-    },
+    channelMinR,
 
     /** Where these posts stand; those that the journal doesn't hold are left out. */
     postPlaces: (roomId: string, msgIds: readonly string[]): Map<string, Pick<ChannelPost, 'seq' | 'sec'>> =>
