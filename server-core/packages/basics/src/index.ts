@@ -9,7 +9,6 @@ export * from './held-bytes.ts';
 export * from './in-parallel.ts';
 export * from './joined.ts';
 export * from './json.ts';
-export * from './owner-book.ts';
 export * from './owner-tree.ts';
 export * from './pace.ts';
 export * from './pieces.ts';

@@ -73,7 +73,6 @@ test('refusals come in their order', async () => {
     [{ blob: new Uint8Array() }, 'bad-args'],
     [{ ...ann.packet(501), msgId: wrong }, 'too-large'],
     [{ msgId: wrong }, 'bad-msgid'],
-    [{ from: '1.2.3.4' }, 'store-full'],
     [{}, 'ok'],
     [{}, 'ok'],
     [ann.packet(1), 'mailbox-quota'],
@@ -84,11 +83,11 @@ test('refusals come in their order', async () => {
   }
 });
 
-test('one address fills a quarter of the store, in bytes and in number', async () => {
+test('one address may fill an empty store, in bytes and in number, and gives way to the next', async () => {
   const store = new Store(newFolder(), { maxBytes: 4000, maxEntries: 8 });
   const put = async (from: string, size = 10) => (await store.put({ ...recipient().packet(size), from })).ok;
-  assert.deepEqual([await put('a'), await put('a'), await put('a')], [true, true, false]);
-  assert.deepEqual([await put('b', 1001), await put('b', 1000)], [false, true]);
+  for (let n = 0; n < 8; n++) assert.equal(await put('a'), true);
+  assert.deepEqual([await put('a'), await put('b'), await put('b', 1000)], [false, true, true]);
 });
 
 test('a small machine takes no more packets than its memory holds', () => {

@@ -1,5 +1,6 @@
 /** The lists of nodes and of homeservers: who is new announces himself, everybody gets to see a part. */
-import { createTokenBuckets } from '@tarvesk/basics';
+import { createPace, createTokenBuckets, HOUR_MS } from '@tarvesk/basics';
+import { networkOf } from '@tarvesk/basics/address-block';
 import { Reply, type ServiceRequest } from '@tarvesk/service';
 import type { Directory } from '../records/directory.ts';
 import type { Registry } from '../records/registry.ts';
@@ -27,21 +28,21 @@ interface Book extends Pick<Registry, 'size' | 'isUnknown' | 'upsertMany'> {
 
 const ANNOUNCE_BODY = 512 * 1024;
 const MOST_LISTING = 5000;
-/** Authors that nobody knew before, announced from one address. Keys cost nothing, and would push out the honest ones. */
-const NEWCOMERS = { size: 100, fillMs: 3_600_000 };
+/** Authors that nobody knew before. Keys cost nothing, and would push out the honest ones. */
+const NEWCOMERS = { most: 5000, ms: HOUR_MS };
 
 export function recordRoutes({ registry, directory, listPageMax, listRate }: RecordRouteNeeds): NodeRoute[] {
   const { capacity = 20, refillPerSec = 0.5 } = listRate ?? {};
   const fillMs = (capacity / refillPerSec) * 1000;
   const mayList = createTokenBuckets({ size: capacity, fillMs, max: MOST_LISTING });
-  const mayBringNew = createTokenBuckets(NEWCOMERS);
+  const mayBringNew = createPace(NEWCOMERS);
 
   function routesOf(path: string, key: string, book: Book, nameMember: string): NodeRoute[] {
     async function announce(request: ServiceRequest): Promise<object> {
       const body = await request.body(ANNOUNCE_BODY);
       const alone = body[nameMember] ? [body] : [];
       const records: unknown[] = Array.isArray(body.records) ? body.records : alone;
-      const caller = callerOf(request);
+      const caller = networkOf(request.address);
       const welcome = records.filter((record) => !book.isUnknown(record) || mayBringNew(caller));
       return { ok: true, count: await book.upsertMany(welcome) };
     }

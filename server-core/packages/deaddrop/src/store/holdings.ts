@@ -48,10 +48,6 @@ export class Holdings {
     return this.#weights;
   }
 
-  /** What the sender would have with one more packet. */
-  weightWith = (from: string, size: number): number =>
-    this.#ownersWeights().weightOf(ownerOf(from)) + this.#weightOf(size);
-
   /** The packets of whoever has most, oldest first; none when `from` would have as much with his new one. */
   givingWayTo(from: string | undefined, size: number): Iterable<string> {
     const owner = this.#ownersWeights().heavierThan(ownerOf(from ?? ''), this.#weightOf(size));

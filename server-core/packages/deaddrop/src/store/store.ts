@@ -47,9 +47,6 @@ const MAX_MAILBOX_NAME = 256;
 const CLOCK_SET_MS = 3_600_000;
 /** What one answer lists. The rest of a longer mailbox follows as its owner confirms the first. */
 const POLL_ITEMS = 10_000;
-/** Of the whole store, what the packets of one address may take up. */
-const SHARE = 1 / 4;
-
 /** After a crash nobody knows whose packets were: together they are one sender. */
 const EARLIER = 'earlier';
 /** For one new packet: each takes the disk a moment. */
@@ -147,8 +144,6 @@ export class Store {
 
   #refusalFor(mailbox: string, size: number, from: string | undefined): Refused | undefined {
     const { maxBytes, maxEntries, maxPerMailboxBytes } = this.limits;
-    if (from !== undefined && this.#all.weightWith(from, size) > maxBytes * SHARE)
-      return refused('store-full');
     const inMailbox = this.#mailboxes.in(mailbox);
     const hasRoom = () => inMailbox.bytes + size <= maxPerMailboxBytes;
     if (!this.#makeRoom(hasRoom, inMailbox, size, from)) return refused('mailbox-quota');

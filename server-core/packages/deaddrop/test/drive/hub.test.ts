@@ -19,6 +19,7 @@ import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { DRIVE_TARGET, signRequest } from '@tarvesk/network';
 import { Backstop } from '../../src/drive/chunks/backstop.ts';
+import { Shares } from '../../src/drive/chunks/shares.ts';
 import { Catalog } from '../../src/drive/records/catalog.ts';
 import { chunkOf } from '../../src/drive/types.ts';
 import { ask, idOf, put, startHubNode, until } from './hub-node.ts';
@@ -115,18 +116,17 @@ test('nobody can make the record of one chunk as long as he likes', async (t) =>
   assert.equal((await put(node.url, bytes, 'u0:x')).status, 200);
 });
 
-test('a network brings so many new owners in a day', async (t) => {
-  const { hub } = await startHubNode(t, { hasBackstop: false });
-  const refusalOf = (owner: string, from: string) =>
-    hub.coordinate(chunkOf(randomBytes(8)), { owner, from }).then(
-      () => [],
-      ({ message }) => [message],
-    );
-  const refused = await Promise.all(
-    Array.from({ length: 10_001 }, (_, n) => refusalOf(`u${n}:x`, '203.0.113.5')),
+test('new owners and records of chunks find room, whatever one customer brings with all his networks', () => {
+  const shares = new Shares(0);
+  const network = (n: number) => `2001:db8:0:${(n % 256).toString(16)}::/64`;
+  const brought = Array.from({ length: 40_000 }, (_, n) => shares.mayBringOwner(network(n)));
+  assert.ok(brought.filter(Boolean).length <= 25_000);
+  for (let n = 0; shares.mayBringAnother(network(n)) && n < 1e7; n++) shares.change(network(n), 1, 1);
+  const others = ['203.0.113.6', undefined];
+  assert.deepEqual(
+    [others.map(shares.mayBringOwner), others.map(shares.mayBringAnother)].flat(),
+    Array(4).fill(true),
   );
-  assert.deepEqual(refused.flat(), ['too-many-owners']);
-  assert.deepEqual(await refusalOf('u:x', '203.0.113.6'), []);
 });
 
 test('nobody claims a chunk under any number of names before it is here', async (t) => {
@@ -412,7 +412,7 @@ test('a request to delete counts for the owner whom it names, once, also after a
   assert.equal(await server.post(url, 'reconcile', of('srv:x.org')), 0);
 });
 
-test('no network fills a node alone, nobody pays for what was refused, and a restart changes nothing', async (t) => {
+test('no customer fills a node to the end, nobody pays for what was refused, and a restart changes nothing', async (t) => {
   const options = { localCapBytes: 100 * 4096 };
   const first = await startHubNode(t, options);
   const from = async (address: string, url = first.url) => {
@@ -421,15 +421,15 @@ test('no network fills a node alone, nobody pays for what was refused, and a res
     return (await ask(url, 'put', { method: 'PUT', body, headers })).status;
   };
   const statuses = [];
-  for (let n = 0; n < 30; n++) statuses.push(await from(`2001:db8::${n}`));
-  assert.equal(statuses.lastIndexOf(200), 24);
-  assert.equal(first.hub.usage(ALICE), 25 * 8);
+  for (let n = 0; n < 95; n++) statuses.push(await from(`2001:db8:0:${n}::1`));
+  assert.equal(statuses.lastIndexOf(200), 86, 'an eighth is left to others');
+  assert.equal(first.hub.usage(ALICE), 87 * 8);
   assert.equal(await from('203.0.113.5'), 200);
   await first.hub.close();
   const dir = mkdtempSync(join(tmpdir(), 'drive-hub-'));
   cpSync(first.dir, dir, { recursive: true });
   const { url } = await startHubNode(t, { ...options, dir });
-  assert.deepEqual([await from('2001:db8::1', url), await from('203.0.113.5', url)], [503, 200]);
+  assert.deepEqual([await from('2001:db8:0:1::1', url), await from('198.51.100.7', url)], [503, 200]);
   assert.equal(await from('127.0.0.1', url), 200);
 });
 

@@ -1,6 +1,7 @@
 /** The chunks that other nodes keep on our drives, with their coordinators' notes: on disk, for the day one of them is gone. */
 import { getHeapStatistics } from 'node:v8';
-import { BoundedMap, OwnerBook } from '@tarvesk/basics';
+import { BoundedMap, type Owner, OwnerTree } from '@tarvesk/basics';
+import { networkOf } from '@tarvesk/basics/address-block';
 import type { RecordTable } from '@tarvesk/platform';
 import type { Note } from '../inheritance/notes.ts';
 import { isChunkId, type Log } from '../types.ts';
@@ -8,10 +9,10 @@ import { openRecords } from './former-file.ts';
 
 /** One chunk may have been put through several nodes. */
 const MAX_NOTES = 8;
-/** In memory, from one network: a coordinator that can't be reached is not in the registry, and neither is one made up. */
-const STRANGERS_BYTES = 32 * 1024 * 1024;
-/** And from one that the registry knows, of all that the program may use: some 300,000 chunks on a usual machine. */
-const MEMBERS_SHARE = 1 / 16;
+/** Of memory, for all coordinators that the registry knows. */
+const MEMBERS_SHARE = 1 / 4;
+/** Of that, for all others: one that can't be reached is not in the registry, and neither is one made up. */
+const STRANGERS_SHARE = 1 / 4;
 const MAX_TEXTS = 100_000;
 
 const sizeOf = ({ owners, drives }: Note): number =>
@@ -22,15 +23,16 @@ export class HeldForOthers {
   /** Names that many notes repeat, each once in memory. */
   readonly #texts = new BoundedMap<string, string>({ max: MAX_TEXTS });
   readonly #table: RecordTable;
-  readonly #strangers = new OwnerBook({ bytes: STRANGERS_BYTES });
-  readonly #members: OwnerBook;
+  readonly #strangers = new OwnerTree();
+  readonly #members = new OwnerTree();
+  readonly #memberBytes: number;
 
   constructor(
     path: string | undefined,
     log: Log,
     memberBytes = getHeapStatistics().heap_size_limit * MEMBERS_SHARE,
   ) {
-    this.#members = new OwnerBook({ bytes: memberBytes });
+    this.#memberBytes = memberBytes;
     const notes = this.#notes;
     this.#table = openRecords({
       path,
@@ -60,8 +62,9 @@ export class HeldForOthers {
   }
 
   hasRoomFor(note: Note): boolean {
-    const [book, owner] = this.#bookOf(note);
-    return book.hasRoom(owner, sizeOf(note));
+    const [tree, owner] = this.#ownerOf(note);
+    const most = this.#memberBytes * (tree === this.#strangers ? STRANGERS_SHARE : 1);
+    return sizeOf(note) <= tree.roomFor(owner, most - tree.weight);
   }
 
   /**
@@ -97,13 +100,13 @@ export class HeldForOthers {
     this.#table.changed(chunkId);
   }
 
-  #bookOf = ({ node, by }: Note): [OwnerBook, string] =>
-    by === undefined ? [this.#members, node] : [this.#strangers, by];
+  #ownerOf = ({ node, by }: Note): [OwnerTree, Owner] =>
+    by === undefined ? [this.#members, [node]] : [this.#strangers, networkOf(by)];
 
   #count(notes: readonly Note[], sign: 1 | -1): void {
     for (const note of notes) {
-      const [book, owner] = this.#bookOf(note);
-      book.change(owner, sizeOf(note), sign);
+      const [tree, owner] = this.#ownerOf(note);
+      tree.add(owner, sign * sizeOf(note));
     }
   }
 

@@ -3,7 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
 import { BoundedMap, every, type PeriodicJob } from '@tarvesk/basics';
 import { isSignedText, ownerHash, placeSignedAt, withoutMapping } from '@tarvesk/network';
-import { addressBlock } from '@tarvesk/platform';
+import { networkOf } from '@tarvesk/platform';
 import { createClientIp } from '@tarvesk/service';
 import {
   createSocketDoor,
@@ -234,9 +234,9 @@ export class Workers {
 
   #hasRoomFor(driveId: string, { addr }: WorkerConnection): boolean {
     if (this.entries.has(driveId) || this.entries.size < MOST_OF_A_NETWORK) return true;
-    const network = addressBlock(addr);
+    const [network] = networkOf(addr);
     let count = 0;
-    for (const entry of this.entries.values()) if (addressBlock(entry.addr) === network) count++;
+    for (const entry of this.entries.values()) if (networkOf(entry.addr)[0] === network) count++;
     return count < MOST_OF_A_NETWORK;
   }
 
