@@ -59,8 +59,14 @@ export class Database {
   constructor(path?: string) {
     if (path) {
       // Closing a file that this process has open as a database would end that one's locks as well.
-      if (!existsSync(path)) closeSync(openSync(path, 'a', 0o600));
-      chmodSync(path, 0o600);
+      try {
+        if (!existsSync(path)) closeSync(openSync(path, 'a', 0o600));
+        chmodSync(path, 0o600);
+      } catch (cause) {
+        const text = errorMessage(cause);
+        const reason = text.startsWith('EROFS') ? 'диск доступен только для чтения' : text;
+        throw new AppError(`База данных ${path} не открывается: ${reason}`, { cause });
+      }
     }
     this.db = openSqlite(path || ':memory:');
     try {
@@ -95,7 +101,8 @@ export class Database {
   /** Runs `work` in one transaction. Called inside a running one, `work` becomes part of that. */
   transaction<T>(work: () => T): T {
     if (this.db.isTransaction) return work();
-    this.db.exec('BEGIN');
+    // One that began by reading would fail at its first write when another thread has emptied the log since.
+    this.db.exec('BEGIN IMMEDIATE');
     try {
       const result = work();
       this.db.exec('COMMIT');

@@ -52,5 +52,5 @@ export const homeserverAreas = (home: Home): Area[] => [
   linkPreviewArea(home),
   administrationArea(home),
   conditionArea(home),
-  ...(home.standalone ? [standaloneArea(home), botsArea(home), selfUpdateArea(home)] : []),
+  ...(home.standalone ? [standaloneArea(), botsArea(home), selfUpdateArea(home)] : []),
 ];

@@ -7,6 +7,7 @@ import type { DeaddropFed } from '../deaddrop-fed/index.ts';
 import { createDriveDirectory, openDriveNodes } from '../drive-directory/index.ts';
 import { identityText, type ServerIdentity } from '../identity.ts';
 import type { Services } from '../services.ts';
+import { startCheckpoints } from '../store/index.ts';
 import type { Area, Home } from './home.ts';
 
 const MIB = 1024 ** 2;
@@ -62,7 +63,9 @@ export function openDrive(
 export type Drive = ReturnType<typeof openDrive>;
 
 /** A server without a data folder keeps nothing: it has nothing to move or to save. */
-export function keepingArea({ cfg, coldTier, backups }: Pick<Home, 'cfg' | 'coldTier' | 'backups'>): Area {
+export function keepingArea(home: Pick<Home, 'cfg' | 'coldTier' | 'backups' | 'store' | 'log'>): Area {
+  const { cfg, coldTier, backups, store, log } = home;
+  const checkpoints = cfg.storePath ? startCheckpoints(store, log) : null;
   return {
     start() {
       if (!cfg.storePath) return;
@@ -73,6 +76,9 @@ export function keepingArea({ cfg, coldTier, backups }: Pick<Home, 'cfg' | 'cold
       backups.stop();
       coldTier.stop();
     },
-    close: coldTier.close,
+    async close() {
+      await coldTier.close();
+      await checkpoints?.stop();
+    },
   };
 }

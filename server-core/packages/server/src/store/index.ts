@@ -45,7 +45,7 @@ export {
   type ProfileRecord,
 } from './accounts/user-records.ts';
 export { renumberAfterRestore } from './database/after-restore.ts';
-export { startCheckpoints, startCheckpointsWhenBusy } from './database/checkpoints.ts';
+export { startCheckpoints } from './database/checkpoints.ts';
 export { PAGE_BYTES, pageSize, ROOM_PAGE_BYTES, rowLimit } from './database/limits.ts';
 export { dbPathFor } from './database/path.ts';
 export type { QueuedRecord } from './events/queues.ts';

@@ -1,25 +1,51 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { openSqlite } from '@tarvesk/platform';
 import { until } from '../../../../../tests/patience.ts';
 import { Store, startCheckpoints } from '../../src/store/index.ts';
 
-test('commits reach the database file while the server runs, and its end leaves one whole file', async (t) => {
+test('what was erased leaves the log within an hour, soon when much was written, and the end leaves one whole file', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'checkpoints-'));
   t.after(() => rmSync(folder, { recursive: true }));
-  const store = new Store(join(folder, 'store.sqlite'));
+  let now = Date.now();
+  const store = new Store(join(folder, 'store.sqlite'), { now: () => now });
   const problems: string[] = [];
   const checkpoints = startCheckpoints(store, (line) => problems.push(line));
+  const logged = () => statSync(`${store.dbPath}-wal`).size;
 
-  const sizeBefore = statSync(store.dbPath).size;
-  // Far below the size at which the store's own connection would do it.
-  store._meta('push:endpoints', 'x'.repeat(400_000));
-  await until(() => statSync(store.dbPath).size >= sizeBefore + 400_000);
+  store._meta('push:endpoints', 'the secret');
+  store._meta('push:endpoints', '');
+  const files = () => Buffer.concat(['', '-wal'].map((end) => readFileSync(store.dbPath + end)));
+  assert.ok(files().includes('the secret'));
+  now += 3_600_000;
+  await until(() => logged() === 0);
+  assert.equal(files().includes('the secret'), false);
 
+  for (let n = 0; n < 400; n++) store._meta('push:endpoints', String(n));
+  await until(() => logged() === 0);
+
+  store._meta('push:endpoints', 'the last');
   await checkpoints.stop();
   store.close();
   assert.equal(existsSync(`${store.dbPath}-wal`), false);
   assert.deepEqual(problems, []);
+});
+
+test('who begins by reading can still write when the log is emptied meanwhile', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'checkpoints-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const store = new Store(join(folder, 'store.sqlite'));
+  const other = openSqlite(store.dbPath);
+  other.exec('PRAGMA wal_checkpoint(PASSIVE)');
+  store._tx(() => {
+    store._meta('push:endpoints');
+    other.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+    store._meta('push:endpoints', 'written');
+  });
+  assert.equal(store._meta('push:endpoints'), 'written');
+  other.close();
+  store.close();
 });

@@ -1,18 +1,42 @@
-/** The thread that moves what was committed from the write-ahead log into the database file. */
+/**
+ * The thread that moves what was committed from the write-ahead log into the database file. Before it ends it empties the
+ * log, which would otherwise keep what users have erased.
+ */
 import { parentPort, workerData } from 'node:worker_threads';
-import { every } from '@tarvesk/basics';
+import { every, HOUR_MS } from '@tarvesk/basics';
 import { openSqlite } from '@tarvesk/platform';
 
 const CHECKPOINT_MS = 250;
+/** Pages in the log that make it worth staying while there are more to come. */
+const BUSY_PAGES = 25;
 
 const database = openSqlite(String(workerData));
 // "Passive" never makes the server's own connection wait, nor waits for it.
-const checkpoint = database.prepare('PRAGMA wal_checkpoint(PASSIVE)');
-// One that fails, on a full disk for instance, is made up for by the next.
-const job = every('checkpoint', CHECKPOINT_MS, () => void checkpoint.get());
+const move = database.prepare('PRAGMA wal_checkpoint(PASSIVE)');
+// This one does for a moment, since all has just been moved.
+const empty = database.prepare('PRAGMA wal_checkpoint(TRUNCATE)');
+const version = database.prepare('PRAGMA data_version');
+let seen: unknown;
+let emptiedAt = performance.now();
 
-// Waiting for this message is also what keeps the thread running.
-parentPort?.once('message', () => {
+function end(): void {
   job.stop();
   database.close();
+  parentPort?.close();
+}
+
+// One that fails, on a full disk for instance, is made up for by the next.
+const job = every('checkpoint', CHECKPOINT_MS, () => {
+  const before = seen;
+  seen = version.get()?.data_version;
+  const pages = Number(move.get()?.log);
+  const isBusy = seen !== before && pages >= BUSY_PAGES;
+  if (isBusy && performance.now() - emptiedAt < HOUR_MS) return;
+  // Whoever still reads from the log, such as a snapshot, is waited for.
+  if (empty.get()?.busy !== 0) return;
+  emptiedAt = performance.now();
+  if (!isBusy) end();
 });
+
+// Waiting for this message is also what keeps the thread running.
+parentPort?.once('message', end);

@@ -1,7 +1,7 @@
 /** Keeps the slow part of SQLite's work, checkpoints with their waits for the disk, off the road of the messages. */
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
-import { errorMessage, every } from '@tarvesk/basics';
+import { errorMessage, every, HOUR_MS } from '@tarvesk/basics';
 import type { Store } from '../index.ts';
 
 /**
@@ -11,63 +11,56 @@ import type { Store } from '../index.ts';
 const LOG_PAGES = 16_000;
 const SQLITE_DEFAULT_PAGES = 1000;
 
+const LOOK_MS = 1000;
+/** Changed rows that are worth a thread, which holds 20 MB: some 35 messages. */
+const ENOUGH_ROWS = 400;
+
 interface Checkpoints {
   stop(): Promise<void>;
 }
 
+/** The thread lives for one checkpoint, or for as long as there is much to write. */
 export function startCheckpoints(
-  store: Pick<Store, 'dbPath' | '_once'>,
+  store: Pick<Store, 'dbPath' | '_once' | '_p' | 'now'>,
   log: (line: string) => void,
 ): Checkpoints {
   const leaveUntil = (pages: number) => store._once(`PRAGMA wal_autocheckpoint = ${pages}`).get();
-  const worker = new Worker(new URL('checkpoint-worker.ts', import.meta.url), { workerData: store.dbPath });
-  const ended = once(worker, 'exit').catch((error: unknown) => {
-    log(`перенос журнала базы остановлен: ${errorMessage(error)}`);
-    leaveUntil(SQLITE_DEFAULT_PAGES);
+  const changedRows = () => Number(store._p('SELECT total_changes() AS rows').get()?.rows);
+  let running: { worker: Worker; ended: Promise<unknown> } | null = null;
+  // Whatever an earlier run has left in the log counts as well.
+  let [moved, at] = [-1, store.now()];
+
+  function begin() {
+    const worker = new Worker(new URL('checkpoint-worker.ts', import.meta.url), { workerData: store.dbPath });
+    worker.unref();
+    const ended = once(worker, 'exit')
+      .catch((error: unknown) => {
+        job.stop();
+        log(`перенос журнала базы остановлен: ${errorMessage(error)}`);
+        leaveUntil(SQLITE_DEFAULT_PAGES);
+      })
+      .finally(() => {
+        running = null;
+      });
+    return { worker, ended };
+  }
+
+  const job = every('checkpoints', LOOK_MS, () => {
+    const rows = changedRows();
+    const isDue = rows - moved >= ENOUGH_ROWS || (rows > moved && Math.abs(store.now() - at) >= HOUR_MS);
+    if (!running && !isDue) return;
+    [moved, at] = [rows, store.now()];
+    running ??= begin();
   });
-  worker.unref();
   leaveUntil(LOG_PAGES);
   return {
     async stop() {
-      worker.postMessage('stop');
-      await ended;
-      leaveUntil(SQLITE_DEFAULT_PAGES);
-    },
-  };
-}
-
-const LOOK_MS = 1000;
-/** New messages and posts in that time that make the thread worth the 20 MB that it holds. */
-const BUSY = 50;
-const QUIET_LOOKS = 300;
-
-/** As `startCheckpoints`, but only while there is much to write: alone, the store does it well enough. */
-export function startCheckpointsWhenBusy(
-  store: Pick<Store, 'dbPath' | '_once' | 'seq'>,
-  log: (line: string) => void,
-): Checkpoints {
-  let running: Checkpoints | null = null;
-  let quiet = 0;
-  let { seq } = store;
-  const job = every(
-    'checkpoints',
-    LOOK_MS,
-    async () => {
-      const isBusy = store.seq - seq >= BUSY;
-      seq = store.seq;
-      quiet = isBusy ? 0 : quiet + 1;
-      if (isBusy) running ??= startCheckpoints(store, log);
-      else if (running && quiet >= QUIET_LOOKS) {
-        await running.stop();
-        running = null;
-      }
-    },
-    { log },
-  );
-  return {
-    async stop() {
       job.stop();
-      await running?.stop();
+      // Until it has ended, this process must not.
+      running?.worker.ref();
+      running?.worker.postMessage('stop');
+      await running?.ended;
+      leaveUntil(SQLITE_DEFAULT_PAGES);
     },
   };
 }
