@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { FORMATS_SCRIPT } from '@tarvesk/deaddrop';
+import { PAGE_SCRIPT } from '@tarvesk/deaddrop';
 import { type BuildOptions, build } from 'esbuild';
 
 const ROOT = join(import.meta.dirname, '../..');
@@ -47,7 +47,7 @@ export async function layDashboard(folder: string): Promise<void> {
 /** One file, whose own script is the only one that may run in it. */
 export async function layNodePage(folder: string): Promise<void> {
   mkdirSync(folder, { recursive: true });
-  const page = readFileSync(join(NODE, 'page.html'), 'utf8').replace('/* formats */', () => FORMATS_SCRIPT);
+  const page = readFileSync(join(NODE, 'page.html'), 'utf8').replace('/* shared */', () => PAGE_SCRIPT);
   const [, script = ''] = /<script>(.*)<\/script>/s.exec(page) ?? [];
   const hash = createHash('sha256').update(script).digest('base64');
   writeFileSync(join(folder, 'index.html'), page.replace('/* script hash */', `sha256-${hash}`));

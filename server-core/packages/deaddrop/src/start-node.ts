@@ -49,7 +49,7 @@ async function assemble(settings: NodeSettings, print: Log, log: Log, getUpdate:
     const known = { identity, store, registry, directory, version: VERSION, startedAt };
     parts.push({ close: () => store.close() }, { close: () => http.close() }, members.part, {
       routes: [
-        ...operatorRoutes({ ...known, powBits, getUpdate }),
+        ...operatorRoutes({ ...known, powBits, getUpdate, fault: addressFault(settings) }),
         ...recordRoutes({ ...known, ...settings }),
         ...blobRoutes({ store, powBits }),
       ],

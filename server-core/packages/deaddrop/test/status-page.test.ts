@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { chromium } from 'playwright-core';
 import { freePort } from '../../../../tests/ports.ts';
-import { formatBytes, formatUptime, VERSION } from '../src/index.ts';
+import { formatBytes, formatUptime, TEXTS, VERSION } from '../src/index.ts';
 import { startNode } from '../src/start-node.ts';
 import { recipient } from './packets.ts';
 
@@ -15,18 +15,14 @@ const CHROMIUM = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/go
 const DAY = 86_400_000;
 
 test('sizes and times', () => {
-  assert.deepEqual([1023, 1536, 1024 ** 2, 1024 ** 3].map(formatBytes), [
-    '1023 Б',
-    '1.5 КБ',
-    '1.0 МБ',
-    '1.00 ГБ',
-  ]);
-  assert.deepEqual([59_000, 3_725_000, DAY, 2 * DAY + 10_800_000].map(formatUptime), [
-    '0м',
-    '1ч 2м',
-    '1д 0м',
-    '2д 3ч 0м',
-  ]);
+  assert.deepEqual(
+    [1023, 1536, 1024 ** 2, 1024 ** 3].map((bytes) => formatBytes(bytes, TEXTS.ru)),
+    ['1023 Б', '1.5 КБ', '1.0 МБ', '1.00 ГБ'],
+  );
+  assert.deepEqual(
+    [59_000, 3_725_000, DAY, 2 * DAY + 10_800_000].map((ms) => formatUptime(ms, TEXTS.ru)),
+    ['0м', '1ч 2м', '1д 0м', '2д 3ч 0м'],
+  );
 });
 
 test('the operator sees in his browser how the node does, and binds it to his account', {
@@ -35,9 +31,11 @@ test('the operator sees in his browser how the node does, and binds it to his ac
   process.env.DD_BOOT = '0';
   const dataDir = mkdtempSync(join(tmpdir(), 'deaddrop-page-'));
   const port = await freePort();
-  const publicUrl = `http://127.0.0.1:${port}`;
-  const node = await startNode({ dataDir, port, host: '127.0.0.1', publicUrl }, () => {});
-  const browser = await chromium.launch({ executablePath: CHROMIUM ?? '', args: ['--no-sandbox'] });
+  const node = await startNode({ dataDir, port, host: '127.0.0.1', statusKey: 'secret' }, () => {});
+  const browser = await chromium.launch({
+    executablePath: CHROMIUM ?? '',
+    args: ['--no-sandbox', '--host-resolver-rules=MAP node.example 127.0.0.1'],
+  });
   t.after(async () => {
     await browser.close();
     await node.stop();
@@ -45,13 +43,15 @@ test('the operator sees in his browser how the node does, and binds it to his ac
   });
   await node.store.put(recipient().packet(1536));
 
-  const context = await browser.newContext({ permissions: ['clipboard-read', 'clipboard-write'] });
-  const page = await context.newPage();
+  const page = await browser.newPage({ locale: 'ru-RU', viewport: { width: 320, height: 800 } });
+  page.setDefaultTimeout(15_000);
   const faults: string[] = [];
   page.on('pageerror', (error) => faults.push(error.message));
-  await page.goto(`${publicUrl}/status`);
+  // From afar, without TLS.
+  await page.goto(`http://node.example:${port}/status?key=secret`);
   const badge = page.getByRole('status');
-  await badge.getByText('онлайн').waitFor();
+  await badge.getByText('онлайн, но снаружи не виден').waitFor();
+  await page.getByText('не задан DD_PUBLIC').waitFor();
   assert.deepEqual(await page.locator('dd').allTextContents(), [
     node.identity.nodeId,
     '0м',
@@ -74,9 +74,11 @@ test('the operator sees in his browser how the node does, and binds it to his ac
   await ask.click();
   await user.fill('ann:x.org');
   await ask.click();
-  const code = page.getByTitle('нажмите, чтобы скопировать');
-  await code.click();
-  const copied = await page.evaluate(() => navigator.clipboard.readText());
+  await page.getByRole('button', { name: 'Скопировать' }).click();
+  await page.getByText('Скопировано ✓').waitFor();
+  await user.fill('');
+  await user.press('ControlOrMeta+V');
+  const copied = await user.inputValue();
   assert.equal(JSON.parse(Buffer.from(copied, 'base64url').toString()).userId, 'ann:x.org');
   assert.deepEqual(said, ['нужен ник вида user:domain']);
   if (process.env.SHOT) await page.screenshot({ path: process.env.SHOT, fullPage: true });

@@ -29,15 +29,16 @@ test('a node runs while its window is open, and is shown as offline when nobody 
   t.after(shell.quit);
   await runNodeWindow(shell.shell, files);
   const page = await shell.page();
-  await page.getByText('офлайн').waitFor();
+  await page.getByText('offline').waitFor();
+  await page.getByText(`port ${port} is in use or forbidden`).waitFor();
   assert.equal(await page.locator('#nodeId').textContent(), '…');
 
   other.close();
   shell.windows[0]?.close();
   for (const activated of shell.listeners.activated) activated();
   const again = await shell.page();
-  await again.getByText('онлайн').waitFor();
-  await again.getByText('не задан DD_PUBLIC').waitFor();
+  await again.getByText('online, but not found').waitFor();
+  await again.getByText('DD_PUBLIC is not set').waitFor();
   await again.getByText(`127.0.0.1:${port}`).waitFor();
   if (process.env.SHOT) await again.screenshot({ path: process.env.SHOT });
   assert.deepEqual(shell.faults, []);

@@ -7,7 +7,7 @@ import type { Directory } from '../records/directory.ts';
 import type { Registry } from '../records/registry.ts';
 import type { Store } from '../store/store.ts';
 import { refused } from '../store/types.ts';
-import { FORMATS_SCRIPT } from './formats.ts';
+import { PAGE_SCRIPT } from './page-script.ts';
 import { type NodeRoute, open, resultReply } from './request.ts';
 
 export interface OperatorRouteNeeds {
@@ -19,17 +19,22 @@ export interface OperatorRouteNeeds {
   startedAt: number;
   powBits: number;
   getUpdate: () => unknown;
+  /** Why nobody else finds the node. */
+  fault: string | null;
 }
 
 /** One document that needs nothing but the node it came from. */
 const STATUS_HTML = readFileSync(new URL('./status.html', import.meta.url), 'utf8').replace(
-  '/* formats */',
-  () => FORMATS_SCRIPT,
+  '/* shared */',
+  () => PAGE_SCRIPT,
 );
 const USER_ID = /^[a-z0-9_.-]{1,64}:[a-z0-9.-]{3,}$/i;
 
 export function operatorRoutes(needs: OperatorRouteNeeds): NodeRoute[] {
-  const { identity, store, registry, directory, version, startedAt, powBits, getUpdate } = needs;
+  const { identity, store, registry, directory, version, startedAt, powBits, getUpdate, fault } = needs;
+  const statusPage = STATUS_HTML.replace('null /* fault */', () =>
+    JSON.stringify(fault).replaceAll('<', '\\u003c'),
+  );
 
   function update(): unknown {
     try {
@@ -44,7 +49,7 @@ export function operatorRoutes(needs: OperatorRouteNeeds): NodeRoute[] {
       method: 'GET',
       path: '/status',
       access: 'operator',
-      handle: () => new Reply(200, STATUS_HTML, { 'content-type': 'text/html; charset=utf-8' }),
+      handle: () => new Reply(200, statusPage, { 'content-type': 'text/html; charset=utf-8' }),
     },
     {
       method: 'GET',

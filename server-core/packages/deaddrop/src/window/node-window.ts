@@ -10,13 +10,14 @@ export interface NodeWindowFiles {
   readonly icon: string;
 }
 
-/** Null for a node that nobody can reach. */
-function statusOf(node: NodeHandle | null) {
-  if (!node?.server.listening) return null;
+/** Of a node that serves nobody only `fault`, the reason why it doesn't. */
+function statusOf(node: NodeHandle | string | undefined) {
+  if (typeof node === 'string') return { fault: node };
+  if (!node?.server.listening) return { fault: null };
   const { identity, port, host, dataDir, startedAt, store } = node;
   return {
     nodeId: identity.nodeId,
-    address: host ? `${host}:${port}` : `порт ${port}, все адреса`,
+    address: `${host ?? '*'}:${port}`,
     /** Why nobody else finds the node. */
     fault: node.addressFault,
     dataDir,
@@ -28,7 +29,7 @@ function statusOf(node: NodeHandle | null) {
 export async function runNodeWindow(shell: DesktopShell, files: NodeWindowFiles): Promise<void> {
   const { page, preload, icon } = files;
   let window: ShellWindow | undefined;
-  let node: Promise<NodeHandle | null> | undefined;
+  let node: Promise<NodeHandle | string> | undefined;
   /** The former node still holds port and data folder until then. */
   let stopped = Promise.resolve();
 
@@ -40,20 +41,25 @@ export async function runNodeWindow(shell: DesktopShell, files: NodeWindowFiles)
     // The node runs as well without it.
   }
 
-  async function start(): Promise<NodeHandle | null> {
+  /** Gives the reason when it can't. */
+  async function start(): Promise<NodeHandle | string> {
     await stopped;
     try {
       return await startNode();
     } catch (error) {
       console.error(`[deaddrop] не удалось запустить узел: ${errorMessage(error)}`);
-      return null;
+      return errorMessage(error);
     }
   }
 
   function stop(): Promise<void> {
     const running = node;
     node = undefined;
-    if (running) stopped = running.then((started) => started?.stop()).catch(() => {});
+    if (running) {
+      stopped = running
+        .then((started) => (typeof started === 'string' ? undefined : started.stop()))
+        .catch(() => {});
+    }
     return stopped;
   }
 
@@ -74,7 +80,7 @@ export async function runNodeWindow(shell: DesktopShell, files: NodeWindowFiles)
     else window?.show();
   }
 
-  shell.handle('status', async () => statusOf((await node) ?? null));
+  shell.handle('status', async () => statusOf(await node));
   open();
   shell.onActivate(show);
   shell.onAllWindowsClosed(() => {
