@@ -110,6 +110,7 @@ test('after a change of domain an administrator’s name means nobody else', asy
   const moved = await start(t, folder, 'moved.test', { ...settings, domains: ['first.test'] });
   assert.equal(await signUp(moved, 'root:moved.test'), false);
   assert.equal(await signUp(moved, 'later:moved.test'), true);
+  assert.match(moved.lines.join(), /администратор «root» — это root:first\.test;/);
 });
 
 test('the frame: bodies, groups and unknown routes get their specified answers', async (t) => {

@@ -6,7 +6,7 @@ import type { Store } from '../store/index.ts';
 type Named = Pick<Config, 'admins' | 'domain'>;
 
 /** A name without a domain stays with whoever had it first: after a change of domain it is free for strangers. */
-export function namedAdmins({ admins, domain }: Named, store: Store): string[] {
+export function namedAdmins({ admins, domain }: Named, store: Store, log: (line: string) => void): string[] {
   const known = fieldsOf(JSON.parse(store._meta('admin:names') ?? 'null'));
   const isTaken = (id: unknown): id is string =>
     typeof id === 'string' && (store.hasAccount(id) || store.getTombstone(id) !== null);
@@ -15,6 +15,10 @@ export function namedAdmins({ admins, domain }: Named, store: Store): string[] {
   const meant = names
     .filter((name) => !name.includes(':'))
     .map((name) => [name, isTaken(known[name]) ? known[name] : `${name}:${domain}`] as const);
+  for (const [name, id] of meant) {
+    const today = `${name}:${domain}`;
+    if (id !== today) log(`ℹ администратор «${name}» — это ${id}; если нужен ${today}, впишите его целиком`);
+  }
   store._meta('admin:names', JSON.stringify({ ...known, ...Object.fromEntries(meant) }));
   return [...names.filter((name) => name.includes(':')), ...meant.map(([, id]) => id)];
 }

@@ -72,7 +72,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   applyAdminSettings(cfg, adminCfg, log);
   fillUdpSettings(settings, log);
   adminCfg.tier = tierSettings(adminCfg);
-  cfg.admins = namedAdmins(cfg, store);
+  cfg.admins = namedAdmins(cfg, store, log);
   const rules = createRules(cfg, servedDomains(cfg, adminCfg.domains), store);
   const stranger = store.someAccount();
   if (stranger !== null && !rules.isLocal(stranger))
