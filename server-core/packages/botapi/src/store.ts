@@ -1,5 +1,6 @@
 /** The one file of the bot API: bots with their keys, and what waits for their programs. */
 import { basename, dirname } from 'node:path';
+import { every, HOUR_MS } from '@tarvesk/basics';
 import type { ClientState } from '@tarvesk/client';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { Database, lockDataFolder, type Row } from '@tarvesk/platform';
@@ -117,6 +118,8 @@ export function openBotStore(path: string) {
     unlock();
     throw error;
   }
+  // What bots have read and users have erased would stay in the log.
+  const emptying = every('журнал базы', HOUR_MS, () => database.db.exec('PRAGMA wal_checkpoint(TRUNCATE)'));
   const run = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).run(...values);
   const get = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).get(...values);
   const all = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).all(...values);
@@ -132,6 +135,7 @@ export function openBotStore(path: string) {
   return {
     database,
     close() {
+      emptying.stop();
       database.close();
       unlock();
     },
