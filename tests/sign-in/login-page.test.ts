@@ -67,7 +67,10 @@ before(async () => {
   });
   const query = { client_id: made.client_id, redirect_uri: back, response_type: 'code', state: 'mine' };
   authorize = `${base}/oauth/authorize?${new URLSearchParams(query)}`;
-  browser = await chromium.launch({ executablePath: CHROMIUM, args: ['--no-sandbox'] });
+  browser = await chromium.launch({
+    executablePath: CHROMIUM,
+    args: ['--no-sandbox', '--host-resolver-rules=MAP cats.example 127.0.0.1'],
+  });
 });
 after(async () => {
   await browser?.close();
@@ -174,5 +177,32 @@ test('no other site can show the page in a frame', { skip }, async () => {
   const [, frame] = page.frames();
   assert.ok(frame);
   assert.match(frame.url(), /^chrome-error:/);
+  await page.close();
+});
+
+test('a page that somebody visits does nothing with the server that he can reach', { skip }, async () => {
+  const page = await browser.newPage();
+  const body = JSON.stringify({ userId: 'anna:id.test', authKey: 'b'.repeat(64) });
+  const path = '/_tarvesk/client/v1/';
+
+  // Its name leads to the server by now, so that the browser takes both for one site.
+  await page.goto(`${base.replace('127.0.0.1', 'cats.example')}/health`);
+  const asOneSite = { method: 'POST', body, headers: { 'content-type': 'application/json' } };
+  const status = await page.evaluate(async ([url, options]) => (await fetch(url, options)).status, [
+    `${path}login`,
+    asOneSite,
+  ] as const);
+  assert.equal(status, 403);
+
+  await page.goto(back);
+  const unasked = { method: 'POST', body, mode: 'no-cors' } as const;
+  await page.evaluate(
+    async ([url, options]) => {
+      for (let n = 0; n < 10; n++) await fetch(url, options);
+    },
+    [`${base}${path}login`, unasked] as const,
+  );
+  const login = await call('login', { userId: 'anna:id.test', authKey: 'a'.repeat(64) });
+  assert.ok(login.token, 'wrong passwords from a page lock nobody out');
   await page.close();
 });
