@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { type ChildProcess, fork } from 'node:child_process';
 import { PassThrough } from 'node:stream';
 import { type TestContext, test } from 'node:test';
+import type { StatusSnapshot } from '../src/runner/snapshot.ts';
 import { eachLine } from '../src/supervisor/output-lines.ts';
+import { lookOf } from '../src/supervisor/status.ts';
 import { createSupervisor, type Supervisor } from '../src/supervisor/supervisor.ts';
 
 const STUB = new URL('./runner-stub.ts', import.meta.url);
@@ -94,6 +96,19 @@ test('a silent server is not shown as online, and ended when it stays so', async
   assert.equal(supervisor.state.error, 'сервер не отвечает');
   t.mock.timers.tick(290_000);
   await when(() => started[0]?.signalCode === 'SIGKILL');
+});
+
+test('only a server that takes messages is shown as online', () => {
+  const snapshot = { problem: null } as StatusSnapshot;
+  const full = { ...snapshot, problem: 'на диске осталось 2 МБ' };
+  for (const [state, look] of [
+    [{ alive: false, error: null, snapshot: null }, 'stopped'],
+    [{ alive: true, error: null, snapshot: null }, 'starting'],
+    [{ alive: true, error: null, snapshot }, 'online'],
+    [{ alive: true, error: null, snapshot: full }, 'error'],
+    [{ alive: true, error: 'сервер не отвечает', snapshot }, 'error'],
+  ] as const)
+    assert.equal(lookOf(state), look);
 });
 
 test('output is cut into lines, not into letters', async () => {
