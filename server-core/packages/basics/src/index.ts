@@ -12,7 +12,6 @@ export * from './json.ts';
 export * from './owner-tree.ts';
 export * from './pace.ts';
 export * from './pieces.ts';
-export * from './shares.ts';
 export * from './time.ts';
 export * from './token-buckets.ts';
 export * from './turns.ts';

@@ -1,5 +1,5 @@
 /** Sends what users left here to go out at a set time, or as soon as somebody comes online. */
-import { createShares, errorMessage, within } from '@tarvesk/basics';
+import { createTurns, errorMessage, within } from '@tarvesk/basics';
 import type { Envelope } from '@tarvesk/wire';
 import type { Presence } from '../presence/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';
@@ -7,9 +7,9 @@ import type { PeerWait, ScheduledSend, Store } from '../store/index.ts';
 import type { Delivery } from './deliver.ts';
 
 /** A message for silent servers may take minutes, and nobody else's waits for it. Each may hold 64 envelopes. */
-const SENDS = { perOwner: 1, total: 30, maxWaiting: Number.POSITIVE_INFINITY };
+const SENDS = { places: 30, isLong: true, maxWaiting: Number.POSITIVE_INFINITY };
 /** Whoever writes to many silent servers waits for them alone. */
-const QUESTIONS = { perOwner: 5, total: 200, maxWaiting: Number.POSITIVE_INFINITY };
+const QUESTIONS = { places: 200, isLong: true, maxWaiting: Number.POSITIVE_INFINITY };
 /** A pass does not wait longer for other servers to tell who is online. */
 const PASS_MS = 10_000;
 /** About a day of passes: by then no full disk is the reason. */
@@ -86,15 +86,24 @@ export function createScheduledSends({
     }
   }
 
-  const sendInTurn = createShares(SENDS);
+  const sendInTurn = createTurns(SENDS);
+  /** The users whose messages go out, one after the other, and the waits of each that are over. */
+  const sending = new Map<string, PeerWait[]>();
   /** Each message is read when its turn has come: it may have been cancelled, and all together may be heavy. */
-  async function sendDue(userId: string, over: readonly PeerWait[] = []): Promise<void> {
+  async function sendDue(userId: string, ...over: PeerWait[]): Promise<void> {
+    const known = sending.get(userId);
+    if (known) return void known.push(...over);
+    sending.set(userId, over);
     const began = now();
     const sendNext = async (): Promise<boolean> => {
       const [record] = store.dueScheduled(began, 1, over, userId);
       return record !== undefined && (await send(record));
     };
-    while (await sendInTurn(userId, sendNext));
+    try {
+      while (await sendInTurn([userId], sendNext));
+    } finally {
+      sending.delete(userId);
+    }
   }
 
   /**
@@ -105,15 +114,15 @@ export function createScheduledSends({
     return delivery.isBlockedBy(peer, userId) || (await peerOnline(peer).catch(() => false));
   }
 
-  const inTurn = createShares(QUESTIONS);
+  const inTurn = createTurns(QUESTIONS);
   const sendIfOver = (wait: PeerWait): Promise<void> =>
     once(`${wait.userId} ${wait.peer}`, async () => {
-      if (await inTurn(wait.userId, () => isOver(wait))) await sendDue(wait.userId, [wait]);
+      if (await inTurn([wait.userId], () => isOver(wait))) await sendDue(wait.userId, wait);
     });
 
   return {
     async drainScheduled() {
-      const due = store.dueSenders(now()).map((userId) => once(userId, () => sendDue(userId)));
+      const due = store.dueSenders(now()).map((userId) => sendDue(userId));
       await within(PASS_MS, Promise.all([...due, ...store.peerWaits(now()).map(sendIfOver)]));
     },
   };

@@ -1,6 +1,6 @@
 /** Chunks of users on their way to the nodes and back: many devices reach their homeserver only. */
 
-import { AppError, createShares, createTurns } from '@tarvesk/basics';
+import { AppError, createTurns } from '@tarvesk/basics';
 import { DRIVE_TARGET } from '@tarvesk/network';
 import { networkOf } from '@tarvesk/platform';
 import { asText, type Fields, listOf } from '@tarvesk/wire';
@@ -46,12 +46,12 @@ export interface Release {
 export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federation }: RelayNeeds) {
   // Anybody may use the relay, as the nodes themselves, and a node that is silent may hold up each for long.
   const shared = createTurns({ places: 64, isLong: true, maxWaiting: 1000 });
-  // Nodes read the long lists of one server slowly, one after the other.
-  const inTurn = createShares({ perOwner: 1, total: 8, waitingPerOwner: 20 });
+  // Nodes read long lists slowly.
+  const inTurn = createTurns({ places: 8, isLong: true, maxWaiting: 1000 });
 
   /** Only the owner's homeserver may say this: the nodes check its signature. */
   const tellNodes = (path: string, userId: string, body: object): Promise<Release> =>
-    inTurn(userId, () => tellNodesNow(path, userId, body));
+    inTurn([userId], () => tellNodesNow(path, userId, body));
 
   async function tellNodesNow(path: string, userId: string, body: object): Promise<Release> {
     const answers = await chunks.tellAll(fleet.nodes(), {

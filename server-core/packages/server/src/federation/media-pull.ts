@@ -105,6 +105,7 @@ export function createMediaPull({ storage, peers, asSent, log }: PullNeeds) {
     try {
       return await storage.receive(key, asSent(origin, { id, headers }, reply.pieces()), {
         ...tagsOf(headers),
+        origin,
         ...(length !== undefined && { length }),
         keepsStored: true,
       });

@@ -1,6 +1,6 @@
 /** Where another homeserver is reached. A domain comes from a user id, so only public addresses are tried. */
 
-import { AppError, BoundedMap, createShares, joinedByName, within } from '@tarvesk/basics';
+import { AppError, BoundedMap, createTurns, joinedByName, within } from '@tarvesk/basics';
 import {
   createHostLookup,
   type HostLookup,
@@ -27,7 +27,7 @@ const FAILURE_MS = 25_000;
 const NOWHERE = '';
 const MAX_PEERS = 10_000;
 /** Each takes up to ten connections, and one user can write to any number of servers that don't exist. */
-const SEARCHES = { perOwner: 50, total: 200, maxWaiting: 100_000, waitingPerOwner: 5000 };
+const SEARCHES = { places: 200, isLong: true };
 /** Whoever waits for a turn holds his request meanwhile. */
 const PATIENCE_MS = 10_000;
 
@@ -59,7 +59,7 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
   const once = joinedByName<string>();
   /** By searcher and domain: nobody waits for the turn of another. */
   const onceInTurn = joinedByName<string>();
-  const inTurn = createShares(SEARCHES);
+  const inTurn = createTurns(SEARCHES);
   /** Own ports say nothing of others', but the servers of one operator may all use an unusual one. */
   const fedPorts = [...new Set([...HOMESERVER_PORTS, ...(cfg.ports ?? [])])];
 
@@ -113,7 +113,7 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
     bases.get(domain) ?? once(domain, () => search(domain));
 
   const searchInTurn = (domain: string, searcher: string): Promise<string> =>
-    onceInTurn(`${searcher} ${domain}`, () => inTurn(searcher, () => searchOnce(domain)));
+    onceInTurn(`${searcher} ${domain}`, () => inTurn([searcher], () => searchOnce(domain)));
 
   const secureKey = (domain: string) => `fed-tls:${domain.toLowerCase()}` as const;
   const isKnownSecure = (domain: string): boolean =>

@@ -3,7 +3,6 @@
  * each is kept under its id and its origin together, and served for that origin only.
  */
 import { hash } from 'node:crypto';
-import type { Payer } from '../accounts/intake.ts';
 
 const FOREIGN_RE = /^(.+)_[0-9a-f]{32}$/;
 /** An id has up to 128 characters, with its origin. */
@@ -15,9 +14,6 @@ const nameOf = (id: string): string => (id.length > MAX_NAME ? hashOf(id) : id);
 
 /** Stands for a homeserver in the names of its files. */
 export const originMark = (origin: string): string => hashOf(origin.toLowerCase()).slice(0, 32);
-
-/** Its mark is all that a stored file tells of a homeserver. */
-export const serverPays = (mark: string): Payer => ({ owner: [mark], isPeer: true });
 
 /** The mark of the homeserver that a file belongs to; undefined for one of this server. */
 export const originOfFile = (indexId: string): string | undefined =>

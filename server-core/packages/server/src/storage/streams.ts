@@ -2,10 +2,9 @@
 import { open } from 'node:fs/promises';
 import type { Readable } from 'node:stream';
 import { AppError } from '@tarvesk/basics';
-import { userPays } from '../accounts/intake.ts';
+import { peerPays, userPays } from '../accounts/intake.ts';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { blobFile, type StorageCore } from './core.ts';
-import { originOfFile, serverPays } from './foreign.ts';
 import { linkOrCopy } from './links.ts';
 import { Growth, type MediaReader, openFile, readerOf } from './readers.ts';
 import { deleteFile, refusalOf, removed, type Space } from './space.ts';
@@ -20,6 +19,8 @@ export interface Incoming {
 }
 
 interface ReceiveOptions extends MediaMeta {
+  /** The homeserver that it comes from. */
+  origin?: string;
   /** The length that the sender has announced; another one is refused. */
   length?: number;
   /** A blob that came by another way meanwhile stays: it may have been kept, or moved to the drive. */
@@ -37,9 +38,8 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     options: ReceiveOptions = {},
   ): Promise<Incoming> {
     blobs.checkId(id);
-    const { length, keepsStored = false, ...meta } = options;
-    const origin = originOfFile(id);
-    const payer = origin === undefined ? userPays(meta.owner ?? '') : serverPays(origin);
+    const { length, keepsStored = false, origin, ...meta } = options;
+    const payer = origin === undefined ? userPays(meta.owner ?? '') : peerPays(origin);
     const path = space._pickPath();
     const file = blobs.newIncomingFile(path);
     const growth = new Growth();
@@ -108,9 +108,9 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     receive,
 
     /** A refused stream is read to its end unstored: its sender takes the answer only after that. */
-    async putStream(id: string, stream: Readable, { nonce, mime }: MediaMeta = {}): Promise<string> {
+    async putStream(id: string, stream: Readable, options: ReceiveOptions = {}): Promise<string> {
       try {
-        const incoming = await receive(id, stream.iterator({ destroyOnReturn: false }), { nonce, mime });
+        const incoming = await receive(id, stream.iterator({ destroyOnReturn: false }), options);
         return await incoming.stored;
       } finally {
         stream.resume();

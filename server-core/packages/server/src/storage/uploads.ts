@@ -3,11 +3,11 @@ import { constants, existsSync, readdirSync, statSync } from 'node:fs';
 import { type FileHandle, open, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { AppError, createHeldBytes, DAY_MS, type HeldPart } from '@tarvesk/basics';
-import { type Payer, userPays } from '../accounts/intake.ts';
+import { type Payer, peerPays, userPays } from '../accounts/intake.ts';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { incomingFolder, type StorageCore } from './core.ts';
 import { FinishedUploads, uploadMark } from './finished.ts';
-import { hashOf, originMark, serverPays } from './foreign.ts';
+import { hashOf } from './foreign.ts';
 import { linkOrCopy, syncFile } from './links.ts';
 import { deleteFile, refusalOf, removed, type Space, tooLarge } from './space.ts';
 import { WrittenSpans } from './written-spans.ts';
@@ -22,7 +22,7 @@ export const serverOwner = (domain: string): string => `server ${domain}`;
 const SERVER = serverOwner('');
 const isServer = (owner: string): boolean => owner.startsWith(SERVER);
 const payerOf = (owner: string): Payer =>
-  isServer(owner) ? serverPays(originMark(owner.slice(SERVER.length))) : userPays(owner);
+  isServer(owner) ? peerPays(owner.slice(SERVER.length)) : userPays(owner);
 
 interface Upload {
   readonly file: string;

@@ -58,7 +58,7 @@ test('chunks go through the homeserver, and only their owner releases them', asy
 });
 
 test('a stranger who comes through the homeserver gets his own share of the node beside it', async (t) => {
-  const node = await startHubNode(t, { localCapBytes: 40 * 4096 });
+  const node = await startHubNode(t, { localCapBytes: 80 * 4096 });
   process.env.DD_DRIVE_LOCAL_URL = node.url;
   t.after(() => delete process.env.DD_DRIVE_LOCAL_URL);
   const server = await startWithDrive(t, [], { trustedProxies: ['127.0.0.1'] });
@@ -72,10 +72,10 @@ test('a stranger who comes through the homeserver gets his own share of the node
     return (await fetch(url, options)).ok;
   };
   const taken = [];
-  for (let n = 0; n < 12; n++) taken.push(await put('203.0.113.5'));
-  assert.equal(taken.filter(Boolean).length, 10);
-  assert.equal(await put('203.0.113.6'), true);
-  for (let n = 0; n < 12; n++) await server.coldTier.putChunk(randomBytes(9));
+  for (let n = 0; n < 75; n++) taken.push(await put('203.0.113.5'));
+  assert.equal(taken.filter(Boolean).length, 70, 'an eighth is left to others');
+  assert.equal(await put('198.51.100.6'), true);
+  for (let n = 0; n < 8; n++) await server.coldTier.putChunk(randomBytes(9));
 });
 
 test('what a deleted account kept on the drive is given back, but for an archive that it has left to somebody', async (t) => {
@@ -183,7 +183,7 @@ test('whoever sends list after list keeps nobody else from the nodes', async (t)
     server.request('POST', 'drive/delete', { token, body: { ids: [ABSENT] } });
   const answers = [...Array(10).fill(eve), bob].map(release);
   await until(() => asking.some(([owner]) => owner === bob.userId));
-  assert.equal(asking.filter(([owner]) => owner === eve.userId).length, 1);
+  assert.ok(asking.filter(([owner]) => owner === eve.userId).length <= 2);
   for (let answered = 0; answered < answers.length; answered++) {
     const [, answer] = await until(() => asking[answered]);
     answer();

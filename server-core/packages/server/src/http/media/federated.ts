@@ -58,7 +58,7 @@ export function federatedMediaRoutes(services: Needs): Route[] {
         req.resume();
         return { ok: true, already: true };
       }
-      await storage.putStream(key, req, { nonce: String(req.headers['x-nonce'] ?? '') });
+      await storage.putStream(key, req, { nonce: String(req.headers['x-nonce'] ?? ''), origin: from });
       return { ok: true };
     }),
 
