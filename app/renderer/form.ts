@@ -1,5 +1,5 @@
 /** The settings as a form. */
-import { RETENTIONS } from '@tarvesk/wire';
+import { customRetention, RETENTIONS } from '@tarvesk/wire';
 import type { PageSettings } from '../src/settings/settings.ts';
 import { I18N } from './i18n/index.ts';
 import { at, button, field, tksrv, write } from './page.ts';
@@ -9,13 +9,15 @@ const SAVED_MS = 1500;
 /** Each bears the name of its setting. */
 const fields = () => [...document.querySelectorAll<HTMLInputElement>('#settings [name]')];
 
-export function addRetentions(): void {
-  for (const name of Object.keys(RETENTIONS)) {
-    const option = new Option(name, name);
-    if (name === 'forever') option.dataset.i18n = 'opt.forever';
-    at('cRetention').append(option);
-  }
+function addRetention(name: string): void {
+  const option = new Option(name, name);
+  if (name === 'forever') option.dataset.i18n = 'opt.forever';
+  at('cRetention').append(option);
 }
+
+export const addRetentions = (): void => Object.keys(RETENTIONS).forEach(addRetention);
+
+const secondsOf = (period: string): number => Number(RETENTIONS[period] ?? customRetention(period)?.seconds);
 
 export function matchNodesField(): void {
   field('cNodes').disabled = !field('cFederation').checked;
@@ -26,6 +28,8 @@ let retention = 'forever';
 
 export function fillConfig(settings: PageSettings): void {
   retention = settings.retention || 'forever';
+  // One that the file names, such as "45d", must not turn into another with the next saving.
+  if (!document.querySelector(`#cRetention [value="${CSS.escape(retention)}"]`)) addRetention(retention);
   const shown = {
     ...settings,
     retention,
@@ -69,7 +73,7 @@ function fillCorrected(settings: PageSettings): string[] {
 /** Messages that had longer may be gone for good once it is saved. */
 function mayShorten(): boolean {
   const period = field('cRetention').value;
-  const isShorter = Number(RETENTIONS[period]) < Number(RETENTIONS[retention]);
+  const isShorter = secondsOf(period) < secondsOf(retention);
   return !isShorter || window.confirm(I18N.t('ask.retention', { period }));
 }
 

@@ -37,7 +37,7 @@ async function dashboard(t: TestContext, settings: object) {
 
 test('an operator sets up his server', { skip }, async (t) => {
   const port = await freePort();
-  const { folder, shell, page, badge } = await dashboard(t, { port });
+  const { folder, shell, page, badge } = await dashboard(t, { port, retention: '45d' });
   await badge.getByText('● online').waitFor();
 
   await page.getByLabel('Domain (how').fill('chat.example.org');
@@ -83,10 +83,11 @@ test('an operator sets up his server', { skip }, async (t) => {
     question = dialog.message();
     void dialog.accept();
   });
-  await page.getByLabel('Longest auto-delete').selectOption('1w');
+  assert.equal(await page.getByLabel('Longest auto-delete').inputValue(), '45d');
+  await page.getByLabel('Longest auto-delete').selectOption('1mo');
   await page.getByRole('button', { name: 'Save' }).click();
   await page.getByText('saved ✓').waitFor();
-  assert.match(question, /older than 1w/);
+  assert.match(question, /older than 1mo/);
 
   const other = createServer();
   t.after(() => other.close());
