@@ -81,22 +81,26 @@ function pictureOf(me: string, events: readonly ClientEvent[]) {
   return { rooms, messages, gone };
 }
 
-/** A new device reads what its host shows: the journals of its rooms, and the history of all else. */
-async function readBack(client: TarveskClient, events: readonly ClientEvent[]): Promise<ClientEvent[]> {
+/** Everything that is no post of a journal, as a new device reads it. */
+async function readHistory(client: TarveskClient): Promise<ClientEvent[]> {
   const read: ClientEvent[] = [];
   for (let before = 0; ; ) {
     const { rows, oldest } = await client.getHistoryPage({ before, limit: 200 });
     read.unshift(...(rows as ClientEvent[]));
-    if (oldest || rows.length === 0) break;
+    if (oldest || rows.length === 0) return read;
     before = rows[0]?.seq ?? 0;
   }
-  const rooms = new Set(events.flatMap((event) => (event.kind === 'invited' ? [String(event.room.id)] : [])));
-  for (const id of rooms) {
-    for (let beforeR = 0; ; ) {
-      const page = await client.getJournal(id, { beforeR, limit: 100 }).catch(() => null);
+}
+
+/** Of rooms that were new to the device, a host reads what was written before it heard of them. */
+async function readBack(client: TarveskClient, events: readonly ClientEvent[]): Promise<ClientEvent[]> {
+  const read: ClientEvent[] = [];
+  for (const event of events) {
+    if (event.kind !== 'invited') continue;
+    for (let beforeR = Number(event.room.headR ?? 0) + 1; beforeR > 1; ) {
+      const page = await client.getJournal(String(event.room.id), { beforeR, limit: 100 }).catch(() => null);
       read.push(...(page?.posts ?? []));
-      if (!page?.more) break;
-      beforeR = page.posts[0]?.rseq ?? 0;
+      beforeR = page?.more ? (page.posts[0]?.rseq ?? 0) : 0;
     }
   }
   return read;
@@ -349,8 +353,9 @@ test('every device ends with the same picture', { timeout: 30 * 60_000 }, async 
   }
 
   async function differences({ userId }: Person, { name, device }: Device): Promise<string[]> {
-    const events =
-      name === 'new' ? [...device.events, ...(await readBack(device.client, device.events))] : device.events;
+    const { client, events: told } = device;
+    const history = name === 'new' ? await readHistory(client) : [];
+    const events = [...told, ...history, ...(await readBack(client, told))];
     const shown = pictureOf(userId, events);
     const found: string[] = [];
     const compare = (what: string, actual: unknown, expected: unknown): void => {
@@ -371,12 +376,12 @@ test('every device ends with the same picture', { timeout: 30 * 60_000 }, async 
           [...room.members].sort().join(),
         );
     }
-    for (const { chat, id, content, isDeleted, readers } of messages) {
+    for (const { chat, id, author, content, isDeleted, readers } of messages) {
       const room = rooms.find((one) => one.id === chat);
       if (!readers.has(userId) || (room && !room.members.has(userId))) continue;
       const message = `${chat} ${id}`;
       const actual = shown.gone.has(message) ? undefined : shown.messages.get(message)?.content;
-      compare(`${id} in ${room?.name ?? chat}`, actual, isDeleted ? undefined : content);
+      compare(`${id} of ${author} in ${room?.name ?? chat}`, actual, isDeleted ? undefined : content);
     }
     return found;
   }
