@@ -92,4 +92,24 @@ test('a device that was off is told what its rooms did meanwhile', async (t) => 
     async () => textsIn(bob, kept).at(-1),
     (text) => text === 'Пост 5',
   );
+
+  // A topic that was muted: what came meanwhile is told once it is no more.
+  await client.setSectionsOn(kept, true);
+  const sec = String((await client.secCreate(kept, { name: 'Тема' })).id);
+  await bob.client.setSecOff(kept, sec);
+  await eventually(
+    async () => bob.client.roomMarks?.get(kept)?.muted?.[sec],
+    (head) => head !== undefined,
+  );
+  await client.sendRoomWithId(kept, 'm6', 'В теме', null, { sec });
+  await client.sendRoomWithId(kept, 'm7', 'Пост 7');
+  await eventually(
+    async () => textsIn(bob, kept).at(-1),
+    (text) => text === 'Пост 7',
+  );
+  await bob.client.setSecOff(kept, sec, false);
+  await eventually(
+    async () => textsIn(bob, kept).at(-1),
+    (text) => text === 'В теме',
+  );
 });
