@@ -30,8 +30,8 @@ const HOME_MS = 4000;
 /** In characters of JSON. */
 const MIRROR_WEIGHT = 8 * 1024;
 const LONGEST_TOKEN = 256;
-/** Mirrors kept for one user, and for all users of a homeserver. */
-const MOST_MIRRORS = { user: 16, homeserver: 20_000 };
+/** Mirrors kept for one user. */
+const MOST_MIRRORS = 16;
 
 /** Without the list of its chunks a pointer still leads to them. */
 function lightPointer(pointer: Fields): Fields {

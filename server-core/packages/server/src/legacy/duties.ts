@@ -1,14 +1,15 @@
 /** Tells owners and trustees how a procedure stands, here and on other servers, and keeps the log of it. */
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, OwnerTree } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import { FEDERATION } from '@tarvesk/wire';
+import { payerOf } from '../delivery/index.ts';
 import { dutySnap, isAccepted } from './record.ts';
 import type { LegacyNeeds, LegacyRecord, Trustee } from './types.ts';
 
 const LOG_KEY = 'legacy-log';
 const LOG_KEPT = 500;
-/** More people than anybody is trusted by: the user's devices read all of it at once. */
-const MAX_DUTIES = 100;
+/** The user's devices read all of it at once. */
+const MAX_DUTIES = 200;
 
 export function createDuties(needs: LegacyNeeds) {
   const { store, live, rules, federation, delivery, now, log } = needs;
@@ -25,7 +26,13 @@ export function createDuties(needs: LegacyNeeds) {
     live.notifyEvent(userId, { ...event, type: 'legacy', qid });
   }
 
-  const hasRoomFor = (userId: string): boolean => store.countDutiesOf(userId) < MAX_DUTIES;
+  /** Whoever invents owners leaves room for those of other homeservers. */
+  function hasRoomFor(userId: string, owner: string): boolean {
+    if (store.hasDuty(userId, owner)) return true;
+    const held = new OwnerTree();
+    for (const other of store.dutyOwners(userId)) held.add(payerOf(rules, other).owner, 1);
+    return held.roomFor(payerOf(rules, owner).owner, MAX_DUTIES - held.weight) >= 1;
+  }
 
   function pushDuty(
     owner: string,
@@ -40,7 +47,7 @@ export function createDuties(needs: LegacyNeeds) {
       // Of a trustee who has left nothing may come back.
       if (delivery.recipientGone(userId)) return;
       if (ev === 'removed') store.delDuty(userId, owner);
-      else if (store.hasDuty(userId, owner) || hasRoomFor(userId)) store.putDuty(userId, owner, duty);
+      else if (hasRoomFor(userId, owner)) store.putDuty(userId, owner, duty);
       else return;
       legacyEvLocal(userId, { ev, owner, duty, ...extra });
       return;
@@ -55,7 +62,7 @@ export function createDuties(needs: LegacyNeeds) {
   return {
     legacyEvLocal,
     pushDuty,
-    /** Whether one more owner may entrust something to the user. */
+    /** Whether the owner may entrust something to the user. */
     hasRoomFor,
     /** To the trustees who have accepted. */
     pushAccepted(owner: string, record: LegacyRecord, ev: string, extra?: Fields) {

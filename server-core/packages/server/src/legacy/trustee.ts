@@ -1,6 +1,7 @@
 /** The trustee's side: duties that owners entrusted to users of this server, and answers on their way to the owner's server. */
 import { AppError } from '@tarvesk/basics';
 import { asText, FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
+import { peerPays } from '../accounts/intake.ts';
 import { createOvertaken, type Sent } from '../federation/index.ts';
 import { uidRe } from './configure.ts';
 import type { LegacyResponder } from './respond.ts';
@@ -10,10 +11,6 @@ const ANSWER_TIMEOUT_MS = 20_000;
 /** A snapshot has about one kilobyte. */
 const MAX_DUTY = 8 * 1024;
 const MAX_NOTE = 1000;
-/** Beyond it a server that invents owners would fill the disk. */
-const MAX_DUTIES_A_SERVER = 10_000;
-/** Else it could take all the places that one of our users has. */
-const MAX_OF_TRUSTEE = 25;
 
 const refuse = (status: number, error: string, code?: string): LegacyAnswer => ({
   status,
@@ -21,7 +18,7 @@ const refuse = (status: number, error: string, code?: string): LegacyAnswer => (
 });
 
 export function createTrusteeSide(needs: LegacyParts & { responder: LegacyResponder }) {
-  const { store, rules, federation, delivery, duties, responder, now } = needs;
+  const { store, intake, rules, federation, delivery, duties, responder, now } = needs;
   const isOvertaken = createOvertaken(now);
 
   async function answerHere(
@@ -75,12 +72,8 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
       if (JSON.stringify(duty).length > MAX_DUTY) return refuse(413, 'Слишком большая запись');
       const ev = asText(sentEv).slice(0, MAX_NOTE) || 'update';
       if (ev === 'removed') store.delDuty(to, owner);
-      else if (
-        store.hasDuty(to, owner) ||
-        (duties.hasRoomFor(to) &&
-          store.countDutiesOf(to, origin) < MAX_OF_TRUSTEE &&
-          store.countDutiesFrom(origin ?? '') < MAX_DUTIES_A_SERVER)
-      ) {
+      else if (duties.hasRoomFor(to, owner)) {
+        intake.records.take(peerPays(origin ?? '', owner), duty);
         store.putDuty(to, owner, duty);
       } else return refuse(429, 'Слишком много записей');
 

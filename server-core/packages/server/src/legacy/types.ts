@@ -6,7 +6,7 @@ import type { Duties } from './duties.ts';
 export interface LegacyNeeds
   extends Pick<
     Services,
-    'store' | 'rules' | 'live' | 'presence' | 'federation' | 'delivery' | 'now' | 'log'
+    'store' | 'intake' | 'rules' | 'live' | 'presence' | 'federation' | 'delivery' | 'now' | 'log'
   > {
   readonly accountEnd: AccountEnd;
 }

@@ -332,13 +332,14 @@ test('an owner who uses the account is alive, whatever presence shows', async ()
 test('nobody buries a user in duties, and no homeserver takes all the places for them', async () => {
   const { store, legacy } = server;
   const { userId: to } = server.user('trusted');
-  const entrust = (n: number, duty: object = {}, home = `far${n % 4}.test`) =>
+  const entrust = (n: number, duty: object, home = 'far0.test') =>
     legacy.receiveEvent(home, { to, owner: `o${n}:${home}`, duty }, null).status;
   assert.equal(entrust(0, { name: 'x'.repeat(10_000) }), 413);
   for (let n = 0; n < 25; n++) assert.equal(entrust(n, {}, 'far0.test'), 200);
   assert.equal(entrust(25, {}, 'far0.test'), 429);
-  for (let n = 0; n < 100; n++) if (n % 4) assert.equal(entrust(n), 200);
-  assert.deepEqual([entrust(0, {}, 'new.test'), entrust(5)], [429, 200]);
+  const invented = Array.from({ length: 300 }, (_, n) => entrust(n, {}, `e${n % 16}.evil.test`));
+  assert.ok(invented.filter((status) => status === 200).length <= 50, 'many names are one domain');
+  for (const home of ['new.test', 'calm.test', 'far.test']) assert.equal(entrust(0, {}, home), 200);
   // As an older version took them in.
   for (let n = 0; n < 20; n++) store.putDuty(to, `o${n}:far.test`, { name: 'x'.repeat(100_000) });
   assert.ok(JSON.stringify(legacy.listDuties(to)).length < 1_100_000);

@@ -270,7 +270,7 @@ test('backup pointers outlive their homeserver at others', async (t) => {
   }
 });
 
-test('no homeserver fills the place where others keep their pointers', async (t) => {
+test('a heavy pointer, and many of one user, find no room at others', async (t) => {
   const server = await startWithDrive(t, []);
   const mirror = '/_tarvesk/federation/v1/drive-manifest-mirror';
   const post = async (user: string, slot: string, more: object) => {
@@ -284,11 +284,6 @@ test('no homeserver fills the place where others keep their pointers', async (t)
   assert.equal((await post('ann:peer.test', 'a', { other: heavy })).error, 'Слишком большой pointer');
   assert.equal((await post('ann:peer.test', 'a', { token: heavy })).ok, undefined);
 
-  server.store._tx(() => {
-    for (let n = 1; n < 20_000; n++) server.store.putDriveMirror(`u${n}:peer.test`, 'fav', {}, 't');
-  });
-  assert.equal((await post('late:peer.test', 'fav', {})).ok, false);
-  assert.equal((await post('u1:peer.test', 'fav', {})).ok, true);
   const { token, userId } = server.user('alice');
   const save = (slot: string) =>
     server.request('POST', 'drive/manifest', { token, body: { pointer: { id: 1 }, slot, mirrorToken: 't' } });

@@ -2,7 +2,7 @@
 
 import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
 import { readWithin } from '../database/limits.ts';
-import { DELETION_DUE, DUTY_DOMAIN, LEGACY } from '../database/record-fields.ts';
+import { DELETION_DUE, LEGACY } from '../database/record-fields.ts';
 import { raw, sql } from '../database/sql.ts';
 
 /** Stays for good after an account was deleted or became a memorial. */
@@ -71,14 +71,9 @@ export const afterlifeOps = (core: StoreCore) => {
     hasDuty: (userId: string, owner: string): boolean =>
       core._has`SELECT 1 FROM legacy_duties WHERE userId = ${userId} AND owner = ${owner}`,
 
-    /** How many duties the owners of one domain have left here. */
-    countDutiesFrom: (domain: string): number =>
-      core._number`SELECT count(*) FROM legacy_duties WHERE (${raw(DUTY_DOMAIN)}) = ${domain}`,
-
-    /** Of all owners, or of those of one domain. */
-    countDutiesOf: (userId: string, domain: string | null = null): number =>
-      core._number`SELECT count(*) FROM legacy_duties WHERE userId = ${userId} AND (${domain} IS NULL
-          OR (${raw(DUTY_DOMAIN)}) = ${domain})`,
+    /** Who has entrusted something to this user. */
+    dutyOwners: (userId: string): string[] =>
+      core._texts`SELECT owner FROM legacy_duties WHERE userId = ${userId}`,
 
     /** What owners entrusted to this user, newest first. */
     listDuties: (userId: string): Duty[] =>

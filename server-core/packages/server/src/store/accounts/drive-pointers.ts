@@ -11,7 +11,6 @@ import {
   textOrNull,
   toJson,
 } from '../database/core.ts';
-import { MIRROR_HOME } from '../database/record-fields.ts';
 import { raw } from '../database/sql.ts';
 import { readAccount, updateAccount } from './account-record.ts';
 
@@ -106,16 +105,10 @@ export const drivePointerOps = (core: StoreCore) => ({
     return stored > 0;
   },
 
-  /** Whether there is one already, or fewer than `most` of this user and of his homeserver together. */
-  hasDriveMirrorRoom(userId: string, slot: string, most: { user: number; homeserver: number }): boolean {
-    const { held, full, fullHome } =
-      core._get`SELECT
-        EXISTS (SELECT 1 FROM drive_mirror WHERE userId = ${userId} AND slot = ${slot}) AS held,
-        EXISTS (SELECT 1 FROM drive_mirror WHERE userId = ${userId} LIMIT 1 OFFSET ${most.user - 1}) AS full,
-        EXISTS (SELECT 1 FROM drive_mirror WHERE (${raw(MIRROR_HOME)}) = substr(${userId}, instr(${userId}, ':') + 1)
-          LIMIT 1 OFFSET ${most.homeserver - 1}) AS fullHome` ?? {};
-    return held === 1 || (full === 0 && fullHome === 0);
-  },
+  /** Whether there is one already, or fewer than `most` of this user. */
+  hasDriveMirrorRoom: (userId: string, slot: string, most: number): boolean =>
+    core._has`SELECT 1 FROM drive_mirror WHERE userId = ${userId} AND slot = ${slot}` ||
+    core._number`SELECT count(*) FROM drive_mirror WHERE userId = ${userId}` < most,
 
   getDriveMirror(userId: string, slot?: string | null): DriveMirror | null {
     const row = core._get`SELECT pointer, token, at FROM drive_mirror WHERE userId = ${userId}

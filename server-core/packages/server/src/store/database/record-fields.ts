@@ -10,12 +10,6 @@ export const ROOM_PERIOD = member('data', 'retention');
 export const DELETION_DUE = member('data', 'deletion.at');
 export const LEGACY = member('data', 'legacy');
 
-/** Of the owner who entrusted a duty. */
-export const DUTY_DOMAIN = "lower(substr(owner, instr(owner, ':') + 1))";
-
-/** Of the user whose backup a mirrored pointer leads to. */
-export const MIRROR_HOME = "substr(userId, instr(userId, ':') + 1)";
-
 /**
  * Id, deletion mark and section of a stored post as a JSON list. The index of the numbers holds it, so that lists of
  * them open no ciphertext. A change here builds that index anew, and large servers start later for it.

@@ -3,9 +3,7 @@ import type { Database } from '@tarvesk/platform';
 import { CHAT_PEER, member, SENDER } from '../messages/envelope-fields.ts';
 import {
   DELETION_DUE,
-  DUTY_DOMAIN,
   LEGACY,
-  MIRROR_HOME,
   PEER_DOMAIN,
   POST_HEAD,
   ROOM_OWNER,
@@ -159,17 +157,15 @@ const INDEXES: Record<string, string> = {
   idx_rooms_public: `ON rooms (id) WHERE (${ROOM_PRIVACY}) = 'public'`,
   idx_cm_old: 'ON comments (roomId, at) WHERE del = 0',
   idx_rooms_owner: `ON rooms ((${ROOM_OWNER}))`,
-  idx_mirror_home: `ON drive_mirror ((${MIRROR_HOME}))`,
   idx_cold_list: 'ON cold_chunks (list, at)',
   idx_pin_user: 'ON drive_pin (userId)',
-  idx_duty_domain: `ON legacy_duties ((${DUTY_DOMAIN}))`,
   idx_peers_peer: 'ON peers (peer)',
   idx_peers_domain: `ON peers (${PEER_DOMAIN}, userId)`,
   // Holds all by which a chat's copies are told apart: finding a quiet chat in a long history opens no other envelope.
   idx_hist_chats: `ON history (userId, seq, roomId, (${SENDER}), (${CHAT_PEER}))`,
 };
 
-const RETIRED_INDEXES = ['idx_hist_user'];
+const RETIRED_INDEXES = ['idx_mirror_home', 'idx_duty_domain', 'idx_hist_user'];
 
 /** Creates what is missing; a database of any older form comes out in today's form. */
 export function applySchema(database: Database): void {
