@@ -36,7 +36,8 @@ export function createRules(
     adminSet,
     isOurDomain,
     /** Whether pages of this server are opened under the name. */
-    isOwnName: (name: string): boolean => isOurDomain(name) || name === signInPage,
+    isOwnName: (name: string): boolean =>
+      name === signInPage || [...served].some((domain) => `.${name}`.endsWith(`.${domain.toLowerCase()}`)),
     domainOf,
     isLocal: (userId: unknown): boolean => isOurDomain(domainOf(userId)),
     isAdminUser: (userId: unknown): boolean =>

@@ -22,10 +22,12 @@ export function isForeignPage(
   if (origin === undefined) return false;
   const page = URL.parse(origin);
   const asked = URL.parse(`http://${host}`);
-  // A name that leads here for a moment has no certificate.
-  if (page && page.protocol === 'http:' && page.hostname === asked?.hostname) {
-    if (isPublicName(page) && !isOwnName(page.hostname)) return true;
-  }
+  // A name that leads here for a moment has no certificate. A page can hide its own address, but not add this header,
+  // which browsers send over TLS alone.
+  const mayBeMisled = page
+    ? page.protocol === 'http:' && page.hostname === asked?.hostname
+    : headers['sec-fetch-site'] === undefined;
+  if (mayBeMisled && asked && isPublicName(asked) && !isOwnName(asked.hostname)) return true;
   if (page && page.host === asked?.host) return false;
   return method === 'POST' && UNASKED.test(type) && !authorization.startsWith('Bearer ');
 }

@@ -40,6 +40,8 @@ for (const [name, isServed, host, origin, type, more] of [
   ['an address', true, '203.0.113.5:8801', 'http://203.0.113.5:8801', JSON_TYPE],
   ['an IPv6 address', true, '[2001:db8::5]:8801', 'http://[2001:db8::5]:8801', JSON_TYPE],
   ['a name that was made to lead here', false, 'cats.example:8801', 'http://cats.example:8801', JSON_TYPE],
+  ['the same, hidden', false, 'cats.example:8801', 'null', JSON_TYPE],
+  ['an app without an address, over TLS', true, 'chat.example', 'null', JSON_TYPE, { site: 'cross-site' }],
   [
     'the same, with a login that it made up',
     false,
@@ -51,12 +53,19 @@ for (const [name, isServed, host, origin, type, more] of [
 ] as const) {
   test(`what a page may ask: ${name}`, async () => {
     asked.length = 0;
-    const { url = '/', authorization = undefined } = { ...more } as { url?: string; authorization?: string };
+    const {
+      url = '/',
+      authorization,
+      site,
+    }: Partial<Record<'url' | 'authorization' | 'site', string>> = {
+      ...more,
+    };
     const headers = {
       host,
       ...(origin && { origin }),
       ...(type && { 'content-type': type }),
       ...(authorization && { authorization }),
+      ...(site && { 'sec-fetch-site': site }),
     };
     const reply = await take({ method: 'POST', url, headers, from: 'test' });
     assert.equal(reply.status, isServed ? 200 : 403);
