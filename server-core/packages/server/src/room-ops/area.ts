@@ -1,10 +1,12 @@
 /** Groups and channels: what clients do with them, and their place in the group registry. */
+import { DAY_MS } from '@tarvesk/basics';
 import { roomRoutes } from '../http/rooms/index.ts';
 import type { Area, Home } from '../runtime/home.ts';
 
 export const roomArea = (home: Home): Area => ({
   routes: roomRoutes(home),
   jobs: [
+    { name: 'удаления в комнатах', everyMs: DAY_MS, run: home.rooms.tellOwedDeletions, firstAfterMs: 0 },
     {
       name: 'реестр групп',
       everyMs: 6 * 3_600_000,

@@ -13,6 +13,7 @@ import { createForwarding, type RoomOpRequest } from './forward.ts';
 import { createInviteGate } from './invite-gate.ts';
 import { createJoinPace } from './join-pace.ts';
 import { createJudgement } from './judgement.ts';
+import { tellOwedDeletions } from './operations/deletion-notice.ts';
 import { createRoomRegistry } from './registry.ts';
 import { createRoomMarks } from './room-marks.ts';
 import { createSlowMode } from './slow-mode.ts';
@@ -94,6 +95,8 @@ export function createRoomOps(outside: Needs) {
     notifyUsers: events.notifyUsers,
     broadcastRoomSettings: events.broadcastRoomSettings,
     eventsSettled: events.eventsSettled,
+    /** Also after a restart. */
+    tellOwedDeletions: () => tellOwedDeletions(needs),
     isRoomLocal,
     roomOp,
     federateRoomOp,

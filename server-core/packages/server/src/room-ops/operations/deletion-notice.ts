@@ -1,25 +1,41 @@
 /** Tells users that a journal post is gone, or out of their sight: also those whose devices are away. */
-
-import { tryEach } from '@tarvesk/basics';
+import { inChunks, tryEach } from '@tarvesk/basics';
 import type { RoomOpContext, RoomOpNeeds } from '../context.ts';
 
-const AT_ONCE = 8;
+const AWAY_AT_ONCE = 8;
+/** Each gets a record: thousands in one go would hold up everybody. */
+const USERS_A_STEP = 200;
 
 interface Deleted extends Pick<RoomOpContext, 'after'> {
   readonly roomId: string;
   readonly msgId: string;
 }
 
-/** To be called inside the change: the notices for users of this server are then as safe as the deletion itself. */
-export function tellDeleted(
-  { store, rules, live, notices }: RoomOpNeeds,
-  { roomId, msgId, after }: Deleted,
+type Needs = Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'notices'>;
+
+/** To be called inside the change: that they are to be told is then as safe as the deletion itself. */
+export function tellDeleted(needs: Needs, { after, ...about }: Deleted, users: readonly string[]): void {
+  const id = needs.store.oweDeletion({ ...about, users });
+  after(() => tellAll(needs, id, about, users));
+}
+
+async function tellAll(
+  { store, rules, live, notices }: Needs,
+  id: number,
+  about: Omit<Deleted, 'after'>,
   users: readonly string[],
-): void {
-  const away = users.filter((user) => !rules.isLocal(user));
-  for (const user of users.filter(rules.isLocal)) {
-    const qid = store.pushDeletion(user, { msgId, roomId });
-    after(() => live.notifyEvent(user, { type: 'delete', msgId, roomId, qid }));
+): Promise<void> {
+  for (const some of inChunks(users.filter(rules.isLocal), USERS_A_STEP)) {
+    const records = store._tx(() => some.map((user) => [user, store.pushDeletion(user, about)] as const));
+    for (const [user, qid] of records) live.notifyEvent(user, { type: 'delete', ...about, qid });
+    await store.turn();
   }
-  after(() => tryEach(away, AT_ONCE, (user) => notices.routeDeletion(user, { msgId, roomId })));
+  const away = users.filter((user) => !rules.isLocal(user));
+  await tryEach(away, AWAY_AT_ONCE, (user) => notices.routeDeletion(user, about));
+  store.settleDeletion(id);
+}
+
+/** What the end of the program has interrupted. */
+export async function tellOwedDeletions(needs: Needs): Promise<void> {
+  for (const { id, users, ...about } of needs.store.owedDeletions()) await tellAll(needs, id, about, users);
 }

@@ -57,6 +57,12 @@ const IS_STORED = `EXISTS (SELECT 1 FROM history INDEXED BY idx_hist_msg
 /** The record as pushed, with its place in the queue. */
 export type QueuedRecord = Fields & { _qid: number };
 
+interface OwedDeletion {
+  readonly roomId: string;
+  readonly msgId: string;
+  readonly users: readonly string[];
+}
+
 interface DrainOptions {
   /** What is handed out counts as received; devices that confirm for themselves read without. */
   advance?: boolean;
@@ -198,6 +204,14 @@ export function queueOps(core: StoreCore) {
       }),
     pushReceipt: push('receipt'),
     pushDeletion: push('deletion'),
+    /** Of one deletion thousands may have to be told. Until that is done, it stands in a record that is nobody's. */
+    oweDeletion: (deletion: OwedDeletion): number => push('deletion')('', deletion),
+    owedDeletions: (): (OwedDeletion & { id: number })[] =>
+      core._all`SELECT id, rec FROM queues WHERE kind = 'deletion' AND userId = ''`.map(({ id, rec }) => ({
+        ...readJson<OwedDeletion>(rec, { roomId: '', msgId: '', users: [] }),
+        id: num(id),
+      })),
+    settleDeletion: (id: number): void => void core._run`DELETE FROM queues WHERE id = ${id}`,
     pushConvPurge: push('convpurge'),
     pushDlv: push('dlv'),
     pushInvite: push('invite'),
