@@ -6,7 +6,8 @@ import { MAX_MEMBERS } from './database.ts';
 import type { createKeyCheck } from './domain-keys.ts';
 
 const TTL_MS = 7 * DAY_MS;
-const MAX_PER_DOMAIN = 200;
+/** Of a domain; far fewer while it has confirmed no key, since anybody can invent one. */
+const [MOST_GROUPS, MOST_UNCONFIRMED] = [5000, 200];
 /** What a room id and a domain may measure together with the signs between them. */
 const MAX_ROOM_ID = 320;
 
@@ -41,14 +42,30 @@ export function createPublisher({ database, assertKey, now }: PublishNeeds) {
     });
   }
 
+  /** A larger group takes the place of the smallest: nobody hides those of all others behind groups that he has made up. */
+  function makeRoom({ roomId, domain }: Dated, members: number): void {
+    if (database.prepare('SELECT 1 FROM groups WHERE roomId = ?').get(roomId)) return;
+    const { n, isConfirmed } =
+      database
+        .prepare(
+          `SELECT count(*) AS n, (SELECT verified FROM domains WHERE domain = ?1) AS isConfirmed
+             FROM groups WHERE domain = ?1`,
+        )
+        .get(domain) ?? {};
+    if (Number(n) < (isConfirmed ? MOST_GROUPS : MOST_UNCONFIRMED)) return;
+    const { changes } = database
+      .prepare(
+        `DELETE FROM groups WHERE members < ?2 AND roomId = (
+           SELECT roomId FROM groups WHERE domain = ?1 ORDER BY members, updatedAt LIMIT 1)`,
+      )
+      .run(domain, members);
+    if (Number(changes) === 0) throw refused(429, 'Лимит групп для домена');
+  }
+
   function list(record: Dated): void {
-    const isListed = database.prepare('SELECT 1 FROM groups WHERE roomId = ?').get(record.roomId);
-    const listed = database
-      .prepare('SELECT count(*) AS n FROM groups WHERE domain = ?')
-      .get(record.domain)?.n;
-    if (!isListed && Number(listed) >= MAX_PER_DOMAIN) throw refused(429, 'Лимит групп для домена');
     // An honest homeserver has cut its texts already.
     const { name, description, members, type } = groupRecordFields(record);
+    makeRoom(record, members);
     database
       .prepare(
         `INSERT INTO groups

@@ -143,7 +143,7 @@ test('a domain belongs to the key that its own document shows', async (t) => {
 });
 
 test('nobody fills the registry or keeps it busy', async (t) => {
-  const { publish, call } = await openRegistry(t);
+  const { publish, call, find } = await openRegistry(t);
   const server = newServer();
   const of = (domain: string, n = 0) => server.record({ domain, roomId: `!${n}:${domain}` });
   const invented = [];
@@ -153,6 +153,9 @@ test('nobody fills the registry or keeps it busy', async (t) => {
   for (let n = 1; n < 200; n++) await publish(of('x0.org', n));
   assert.equal((await publish(of('x0.org', 200))).error, 'Лимит групп для домена');
   assert.equal((await publish(of('x0.org', 7))).status, 200);
+  const real = { domain: 'x0.org', roomId: '!real:x0.org', name: 'Хор', members: 12 };
+  assert.equal((await publish(server.record(real))).status, 200);
+  assert.deepEqual(await find('Хор'), ['Хор']);
 
   const asked = await Promise.all(
     Array.from({ length: 2000 }, () => call('/nothing', undefined, '203.0.113.5')),
