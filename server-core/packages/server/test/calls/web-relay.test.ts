@@ -63,7 +63,7 @@ test('a leg that does not join properly is closed', async (t) => {
 test('legs that never finish their frames hold a small part of a small machine', async (t) => {
   const home = await startLiveServer(t);
   const legs = await Promise.all(
-    Array.from({ length: 20 }, async (_, n) => {
+    Array.from({ length: 40 }, async (_, n) => {
       const callId = `${CALL}${n}`;
       return leg(home, { callId, ticket: home.tickets.relayTicket(callId) });
     }),
