@@ -9,6 +9,11 @@ import { openSqlite } from '@tarvesk/platform';
 const CHECKPOINT_MS = 250;
 /** Pages in the log that make it worth staying while there are more to come. */
 const BUSY_PAGES = 25;
+/**
+ * Under steady writes a checkpoint from outside never quite reaches the end of the log, so the log could not start
+ * anew. At this many pages the server's own connection is asked to do the small rest.
+ */
+const LOG_PAGES = 16_000;
 
 const database = openSqlite(String(workerData));
 // "Passive" never makes the server's own connection wait, nor waits for it.
@@ -29,7 +34,13 @@ function end(): void {
 const job = every('checkpoint', CHECKPOINT_MS, () => {
   const before = seen;
   seen = version.get()?.data_version;
-  const pages = Number(move.get()?.log);
+  const { log, checkpointed } = move.get() ?? {};
+  const pages = Number(log);
+  // Not while a snapshot reads: what has gathered until its end is moved here first.
+  if (pages >= LOG_PAGES && checkpointed === log) {
+    move.get();
+    parentPort?.postMessage('rest');
+  }
   const isBusy = seen !== before && pages >= BUSY_PAGES;
   if (isBusy && performance.now() - emptiedAt < HOUR_MS) return;
   // Whoever still reads from the log, such as a snapshot, is waited for.

@@ -4,10 +4,7 @@ import { Worker } from 'node:worker_threads';
 import { errorMessage, every, HOUR_MS } from '@tarvesk/basics';
 import type { Store } from '../index.ts';
 
-/**
- * Under steady writes a checkpoint from outside never quite reaches the end of the log, so the log could not start
- * anew. At this many pages the server's own connection does the small rest.
- */
+/** At this many pages in the log the server's own connection moves them, should no thread do it. */
 const LOG_PAGES = 16_000;
 const SQLITE_DEFAULT_PAGES = 1000;
 
@@ -32,13 +29,25 @@ export function startCheckpoints(
 
   function begin() {
     const worker = new Worker(new URL('checkpoint-worker.ts', import.meta.url), { workerData: store.dbPath });
+    worker.on('message', () => {
+      try {
+        store._once('PRAGMA wal_checkpoint(PASSIVE)').get();
+      } catch {
+        // The disk is full, for instance: the thread asks again.
+      }
+    });
+    // Nor by itself while the thread lives: after a snapshot there may be gigabytes to move.
+    worker.once('online', () => leaveUntil(0));
     worker.unref();
     const ended = once(worker, 'exit')
-      .catch((error: unknown) => {
-        job.stop();
-        log(`перенос журнала базы остановлен: ${errorMessage(error)}`);
-        leaveUntil(SQLITE_DEFAULT_PAGES);
-      })
+      .then(
+        () => leaveUntil(LOG_PAGES),
+        (error: unknown) => {
+          job.stop();
+          log(`перенос журнала базы остановлен: ${errorMessage(error)}`);
+          leaveUntil(SQLITE_DEFAULT_PAGES);
+        },
+      )
       .finally(() => {
         running = null;
       });
