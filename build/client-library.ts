@@ -33,6 +33,8 @@ function published(manifest: Manifest): object {
     description,
     engines,
     type,
+    // A bundler leaves out what a page doesn't use.
+    sideEffects: false,
     exports: Object.fromEntries(Object.entries(open).map(([path, file]) => [path, withTypes(file)])),
     imports: Object.fromEntries(
       Object.entries(imports).map(([path, targets]) => [path, conditions(targets)]),
@@ -81,6 +83,7 @@ export async function buildClientLibrary(): Promise<string> {
     );
   }
   cpSync(join(root, 'docs/client-library.md'), join(folder, 'README.md'));
+  cpSync(join(root, 'docs/messenger.ts'), join(folder, 'messenger.ts'));
   const pages = join(folder, 'page-scripts');
   mkdirSync(pages);
   await buildPageScripts(pages);

@@ -360,7 +360,7 @@ test('only the administrator and holders of a token are answered', async (t) => 
   assert.equal(await refused('ONE'), 'регистрация бота: такой бот уже есть');
   // Both would answer everything, with keys that drift apart.
   const second = startBotApi({ port: 0, dbPath: api.file, adminToken: 'secret', domain: DOMAIN });
-  await assert.rejects(second, { code: 'data-folder-in-use' });
+  await assert.rejects(second, { code: 'DATA_FOLDER_IN_USE' });
   assert.equal(statSync(api.file).mode & 0o777, 0o600);
   assert.equal(statSync(`${api.file}-wal`).mode & 0o777, 0o600);
 });

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { execFile, spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -10,7 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
@@ -125,17 +127,31 @@ test('the guide’s program talks, and shows after a restart only what is new', 
   await alice.reads('signed out');
 });
 
-test('its types hold in a strict project, and a bundler finds nothing of Node in it', async () => {
+/** As the guide says: what a page needs later only is a file of its own. */
+const bundle = (entry: string) =>
+  build({
+    absWorkingDir: project,
+    entryPoints: [entry],
+    bundle: true,
+    splitting: true,
+    minify: true,
+    format: 'esm',
+    outdir: 'chat',
+    write: false,
+  });
+
+test('its types hold in a strict project, and a page gets only what it uses', async () => {
   writeFileSync(
     join(project, 'app.ts'),
-    `import { type ClientEvent, TarveskClient } from '@tarvesk/client';
-     import { qrSvg } from '@tarvesk/client/qr';
+    `import { bytesToB64, TarveskClient } from '@tarvesk/client';
      const client = new TarveskClient({ name: 'a', userId: 'a:b', baseUrl: 'https://b' });
-     export const show = (event: ClientEvent): string => (event.kind === 'text' ? event.text : '');
      // @ts-expect-error a number is no recipient
      export const wrong = () => client.send(1, 'text');
-     console.log(qrSvg('text'));`,
+     // @ts-expect-error keys are nobody's business
+     export const keys = () => client.sessions;
+     console.log(bytesToB64(new Uint8Array()));`,
   );
+  writeFileSync(join(project, 'small.js'), `export { bytesToB64 } from '@tarvesk/client';`);
   const options = [
     '--noEmit',
     '--strict',
@@ -144,76 +160,89 @@ test('its types hold in a strict project, and a bundler finds nothing of Node in
     '--target',
     'esnext',
     '--lib',
-    'esnext,dom',
+    'esnext,dom,dom.iterable',
   ];
-  await run(process.execPath, [compiler, ...options, '--skipLibCheck', 'app.ts'], { cwd: project }).catch(
-    ({ stdout }) => assert.fail(stdout),
+  cpSync(join(project, 'node_modules/@tarvesk/client/messenger.ts'), join(project, 'messenger.ts'));
+  const files = ['--skipLibCheck', 'app.ts', 'messenger.ts'];
+  await run(process.execPath, [compiler, ...options, ...files], { cwd: project }).catch(({ stdout }) =>
+    assert.fail(stdout),
   );
-  const { errors } = await build({
-    absWorkingDir: project,
-    entryPoints: ['app.ts'],
-    bundle: true,
-    write: false,
-    platform: 'browser',
-    format: 'esm',
-  });
-  assert.deepEqual(errors, []);
+  const { outputFiles } = await bundle('small.js');
+  const size = outputFiles.find(({ path }) => path.endsWith('small.js'))?.contents.length ?? Infinity;
+  assert.ok(size < 1000, `${size} bytes`);
 });
 
-/** Runs in the page: what a browser's own program does with the library. */
-const PAGE_PROGRAM = `
-import { TarveskClient } from '@tarvesk/client';
-
-const hashOf = async (bytes) => Array.from(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)), Number).join();
-let client;
-let received;
-Object.assign(globalThis, {
-  async signUp(name) {
-    const userId = name + ':localhost';
-    client = new TarveskClient({ name, userId, baseUrl: location.origin, deviceId: name + '-browser' });
-    await client.init();
-    await client.register('a long password', { neverSendPassword: true });
-    await client.publishDevice();
-    received = new Promise((resolve) => client.connectRealtime((event) => event.kind === 'attachment' && resolve(event)));
-  },
-  async sendFile(peer, size) {
-    const bytes = new Uint8Array(size);
-    for (let at = 0; at < size; at += 65536) crypto.getRandomValues(bytes.subarray(at, at + 65536));
-    const { delivered } = await client.sendAttachment(peer, bytes, { filename: 'film.mp4', mime: 'video/mp4' });
-    return delivered && hashOf(bytes);
-  },
-  fetchFile: async () => hashOf(await client.fetchAttachmentProgress((await received).attachment)),
-});`;
-
-test('a page in a browser sends a large file, and another one fetches it', {
+test('the guide’s messenger works in a browser', {
   skip: CHROMIUM ? false : 'no Chromium on this machine',
 }, async (t) => {
-  writeFileSync(join(project, 'page.js'), PAGE_PROGRAM);
-  const { outputFiles } = await build({
-    absWorkingDir: project,
-    entryPoints: ['page.js'],
-    bundle: true,
-    write: false,
-    format: 'esm',
-  });
+  cpSync(join(project, 'node_modules/@tarvesk/client/messenger.ts'), join(project, 'messenger.ts'));
+  const { outputFiles } = await bundle('messenger.ts');
+  const scripts = new Map(outputFiles.map(({ path, text }) => [basename(path), text]));
   const server = homeserverProcess(t, 'localhost');
   await server.start(await freePort());
   const browser = await chromium.launch({ executablePath: CHROMIUM ?? '', args: ['--no-sandbox'] });
   t.after(() => browser.close());
 
-  const open = async (name: string) => {
-    const page = await browser.newPage();
+  const open = async (name: string, peer: string) => {
+    const page = await (await browser.newContext()).newPage();
+    page.setDefaultTimeout(100_000);
     // The page has to come from the homeserver's own address: it answers no others.
-    const body = `<script type="module">${outputFiles[0]?.text.replaceAll('</script', '<\\/script')}</script>`;
-    await page.route('**/app', (route) => route.fulfill({ contentType: 'text/html', body }));
-    await page.goto(`${server.base}/app`);
-    // What it asks for itself takes the direct way.
-    await page.unroute('**/app');
-    await page.evaluate(`signUp('${name}')`);
+    await page.route('**/chat/*', (route) => {
+      const body = scripts.get(basename(route.request().url()));
+      return body === undefined
+        ? route.fulfill({
+            contentType: 'text/html',
+            body: '<script type="module" src="messenger.js"></script>',
+          })
+        : route.fulfill({ contentType: 'text/javascript', body });
+    });
+    await page.goto(`${server.base}/chat/page`);
+    await page.fill('[name=name]', `${name}:localhost`);
+    await page.fill('[name=password]', 'a long password');
+    await page.click('button');
+    await page.fill('[name=peer]', `${peer}:localhost`);
+    await page.locator('[name=peer]').blur();
     return page;
   };
-  const [anna, boris] = await Promise.all([open('anna'), open('boris')]);
-  const sent = await anna.evaluate(`sendFile('boris:localhost', ${64 * MEBIBYTE})`);
-  assert.ok(sent);
-  assert.equal(await boris.evaluate('fetchFile()'), sent);
+  const [anna, boris] = await Promise.all([open('anna', 'boris'), open('boris', 'anna')]);
+  const line = (page: typeof anna, text: string) => page.locator('li', { hasText: text });
+
+  await anna.fill('[name=text]', 'Hello');
+  await anna.press('[name=text]', 'Enter');
+  await line(boris, 'anna:localhost: Hello').waitFor();
+  await line(anna, 'Hello read').waitFor();
+  anna.once('dialog', (dialog) => dialog.accept('Good morning'));
+  await line(anna, 'Hello').getByText('Edit').click();
+  await line(boris, 'Good morning').waitFor();
+
+  const film = randomBytes(64 * MEBIBYTE);
+  writeFileSync(join(project, 'film.mp4'), film);
+  await anna.setInputFiles('[name=file]', join(project, 'film.mp4'));
+  await anna.click('text=Send');
+  await line(boris, 'film.mp4').getByText('Open').click();
+  const saving = boris.waitForEvent('download');
+  await boris.getByText('Save').click();
+  assert.ok(film.equals(readFileSync(await (await saving).path())));
+
+  const phone = await open('boris', 'anna');
+  await phone.click('#older');
+  await line(phone, 'Good morning').waitFor();
+  await line(anna, 'Good morning').getByText('Delete').click();
+  for (const page of [anna, boris, phone]) await line(page, 'Good morning').waitFor({ state: 'detached' });
+
+  const caller = new TarveskClient({
+    name: 'eve',
+    userId: 'eve:localhost',
+    baseUrl: server.base,
+    deviceId: 'phone',
+  });
+  await caller.init();
+  await caller.register('a long password', { neverSendPassword: true });
+  await caller.publishDevice();
+  await caller.callOffer('anna:localhost', { callId: 'a'.repeat(16), mediaKey: 'b'.repeat(64) });
+  await anna.getByText('eve:localhost is calling').waitFor();
+  await server.kill();
+  await anna.fill('[name=text]', 'Anybody there?');
+  await anna.press('[name=text]', 'Enter');
+  await line(anna, 'Keine Verbindung').waitFor();
 });

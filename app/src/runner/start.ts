@@ -10,7 +10,7 @@ const AGAIN_MS = 1000;
  * What a process that is just ending leaves behind in a moment. A killed application's homeserver needs some seconds on a busy
  * computer, and holds the data folder until then; another program keeps its port, and the operator soon wants to know.
  */
-const PATIENCE_MS: Readonly<Record<string, number>> = { 'data-folder-in-use': 8000, 'no-port': 2000 };
+const PATIENCE_MS: Readonly<Record<string, number>> = { DATA_FOLDER_IN_USE: 8000, NO_PORT: 2000 };
 
 /** Started without any, as by hand, the homeserver has its own. */
 export function takeOverrides(env: NodeJS.ProcessEnv): Partial<Overrides> {
@@ -31,7 +31,7 @@ async function open(overrides: Partial<Overrides>): Promise<HomeserverHandle> {
   server.closeAll();
   await server.closed;
   const ports = overrides.ports ?? [server.port];
-  throw new AppError(`порт ${ports.join(', ')} занят другой программой или запрещён`, { code: 'no-port' });
+  throw new AppError(`порт ${ports.join(', ')} занят другой программой или запрещён`, { code: 'NO_PORT' });
 }
 
 export async function startServer(overrides: Partial<Overrides>): Promise<HomeserverHandle> {

@@ -1,11 +1,16 @@
+import type { ErrorCode } from './error-codes.ts';
+
+/** Those in capitals are between programs, and no user meets them. */
+export type AnyCode = ErrorCode | Uppercase<string>;
+
 /** A failure with a text for the user and, where a caller must act on it, a status and a code. */
 export class AppError extends Error {
   readonly status: number | undefined;
-  readonly code: string | undefined;
+  readonly code: AnyCode | undefined;
 
   constructor(
     message: string,
-    { status, code, cause }: { status?: number; code?: string; cause?: unknown } = {},
+    { status, code, cause }: { status?: number; code?: AnyCode; cause?: unknown } = {},
   ) {
     super(message, cause === undefined ? undefined : { cause });
     this.name = 'AppError';

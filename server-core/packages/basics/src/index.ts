@@ -3,6 +3,7 @@ export * from './address-try.ts';
 export * from './app-error.ts';
 export * from './bounded-map.ts';
 export * from './chunks.ts';
+export * from './error-codes.ts';
 export * from './every.ts';
 export * from './first-of.ts';
 export * from './held-bytes.ts';

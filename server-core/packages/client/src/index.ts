@@ -1,8 +1,9 @@
 /** What host apps and the bot API use of the client library. */
 
+export { ERROR_CODES, type ErrorCode } from '@tarvesk/basics';
 export { bytesToB64 } from '@tarvesk/crypto/base64';
 export * from './client/host-view.ts';
-export { RequestError } from './client/net/request-error.ts';
+export { errorCode, RequestError } from './client/net/request-error.ts';
 export {
   BANK_CHECK_CONFIRM_MS,
   BANK_CHECK_RETRY_MS,
@@ -17,7 +18,3 @@ export {
   trafficCatOfAtt,
   trafficCatOfMime,
 } from './traffic/metered-fetch.ts';
-
-// Later, a registration would break off half-way, with the name taken.
-if (!('withResolvers' in Promise))
-  throw new Error('@tarvesk/client needs Node.js 22, or a browser of 2024 or later');

@@ -1,4 +1,5 @@
 /** Moves a large file in parts over as many connections as the link bears. The worker does the requests. */
+import { AppError } from '@tarvesk/basics';
 import { sleep as realSleep } from './util/timers.ts';
 
 const KIB = 1024;
@@ -55,7 +56,8 @@ export const splitParts = (total: number, part: number = partSizeFor(total)): Pa
     return { index, off, len: Math.min(part, total - off) };
   });
 
-export const cancelledError = (): Error => Object.assign(new Error('Отменено'), { cancelled: true });
+export const cancelledError = (): Error =>
+  Object.assign(new AppError('Отменено', { code: 'cancelled' }), { cancelled: true });
 
 function isFinal(error: unknown): boolean {
   const { cancelled, fatal } = (error ?? {}) as FinalMarks;

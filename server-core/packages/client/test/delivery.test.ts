@@ -112,7 +112,7 @@ test('of what a new contact sent while the device connected, only the call is no
   message(10, envelope('m1'));
   message(11, envelope('c1'));
   const { decode } = client.inbound;
-  const call = { t: 'call', event: 'offer', callId: 'c', ts: Date.now() };
+  const call = { t: 'call', event: 'offer', callId: 'c', media: 'audio', ts: Date.now() } as const;
   client.inbound.decode = (env) =>
     env.msgId === 'c1' ? { kind: 'call', from: BORIS, msgId: 'c1', call } : decode(env);
   opened.set('m1', 'раз');

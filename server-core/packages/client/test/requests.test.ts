@@ -4,7 +4,7 @@ import { after, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { mayPassLater } from '@tarvesk/wire';
-import { listen } from '../../../../tests/ports.ts';
+import { freePort, listen } from '../../../../tests/ports.ts';
 import { enterSession } from '../src/client/account/login.ts';
 
 type Reply = Parameters<RequestListener>[1];
@@ -45,6 +45,22 @@ test('a refusal carries the status, the code and the text of the homeserver', as
     code: 'user-deleted',
     deletedAt: 5,
   });
+});
+
+test('every failure has a code, by its status where the homeserver names none', async () => {
+  const gone = new TarveskClient({
+    name: 'a',
+    userId: 'a:x.org',
+    baseUrl: `http://127.0.0.1:${await freePort()}`,
+  });
+  for (const [client, path, code] of [
+    [newClient(), '/signed-out', 'unauthorized'],
+    [newClient(), '/back-soon', 'server-error'],
+    [newClient(), '/broken-body', 'offline'],
+    [newClient(), '/sign-in-page', 'offline'],
+    [gone, '/fine', 'offline'],
+  ] as const)
+    await assert.rejects(client._get(path), { code }, path);
 });
 
 test('a web page is neither an answer nor a final refusal', async () => {

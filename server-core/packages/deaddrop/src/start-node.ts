@@ -105,7 +105,7 @@ export async function startNode(options: NodeOptions = {}, print: Log = console.
     service.closeAll();
     await service.closed;
     throw new AppError(`порт ${port} занят или запрещён, другой задаёт DD_PORT`, {
-      code: 'port-unavailable',
+      code: 'PORT_UNAVAILABLE',
     });
   }
 

@@ -181,14 +181,14 @@ test('a node listens on IPv6 as well, unless it is told otherwise', {
 });
 
 test('a second node does not start on the same data, nor on a taken port', async () => {
-  await assert.rejects(startNode({ ...options, port: port + 1 }), { code: 'data-folder-in-use' });
+  await assert.rejects(startNode({ ...options, port: port + 1 }), { code: 'DATA_FOLDER_IN_USE' });
   const elsewhere = { ...options, dataDir: join(root, 'other'), stealthPsk: '' };
   await assert.rejects(
     startNode(elsewhere, () => {}),
-    { code: 'port-unavailable' },
+    { code: 'PORT_UNAVAILABLE' },
   );
   await assert.rejects(
     startNode(elsewhere, () => {}),
-    { code: 'port-unavailable' },
+    { code: 'PORT_UNAVAILABLE' },
   );
 });

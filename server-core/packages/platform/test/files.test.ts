@@ -131,14 +131,14 @@ test('a data folder belongs to one process, until that ends in whatever way', as
     setInterval(() => release.name, 1e6);`;
   const holder = spawn(process.execPath, ['--input-type=module', '-e', script]);
   await once(holder.stdout, 'data');
-  assert.throws(() => lockDataFolder(folder), { code: 'data-folder-in-use' });
+  assert.throws(() => lockDataFolder(folder), { code: 'DATA_FOLDER_IN_USE' });
   holder.kill('SIGKILL');
   await once(holder, 'exit');
   const release = lockDataFolder(folder);
-  assert.throws(() => lockDataFolder(folder), { code: 'data-folder-in-use' });
+  assert.throws(() => lockDataFolder(folder), { code: 'DATA_FOLDER_IN_USE' });
   release();
   const shared = [lockDataFolder(folder, true), lockDataFolder(folder, true)];
-  assert.throws(() => lockDataFolder(folder), { code: 'data-folder-in-use' });
+  assert.throws(() => lockDataFolder(folder), { code: 'DATA_FOLDER_IN_USE' });
   for (const end of shared) end();
   lockDataFolder(folder)();
   writeFileSync(join(folder, '.lock'), 'damaged');

@@ -168,6 +168,7 @@ for (const [name, env, file, expected] of [
   ['an address in place of the domain', {}, { domain: 'https://a.org' }, [true]],
   ['a server whose address lacks its scheme', {}, { resolver: { 'b.org': '10.0.0.2:8801' } }, [false]],
   ['a port that is no number', { TARVESK_PORTS: '8801, x' }, {}, [false]],
+  ['a list without any port', { TARVESK_PORTS: 'abc' }, {}, [true]],
   ['a port and a period that are none', { TARVESK_PORT: '-3', TARVESK_RETENTION: '45x' }, {}, [true, false]],
   ['a folder in place of the database', { TARVESK_STORE: folder }, {}, [true]],
   ['a port that is not among the opened ones', {}, { port: 9000, ports: [8801] }, [false]],
@@ -199,8 +200,7 @@ test('a start says what is in force in the place of a value that can’t be read
   const texts = (env: object, file: object = {}) =>
     checkSettings({ ...env, TARVESK_CONFIG: settingsFile(JSON.stringify(file)) }).map(({ text }) => text);
   for (const [found, expected] of [
-    [texts({ TARVESK_PORTS: 'abc' }), /«abc»; действуют 8801, 443, 80, /],
-    [texts({ TARVESK_PORTS: 'abc' }, { ports: [5, 6] }), /«abc»; действуют 5, 6$/],
+    [texts({ TARVESK_PORTS: '5, abc, 6' }), /«abc»; действуют 5, 6$/],
     [texts({}, { deaddropRF: 'many' }), /"many"; действует 4$/],
   ] as const)
     assert.match(found.join('\n'), expected);

@@ -229,11 +229,12 @@ test('nobody is sent to an address that the site has not registered', async (t) 
 });
 
 test('one wrong number ends a login, and tries are counted', async (t) => {
-  const { createSite, openPage, start, status, answer, clock } = await provider(t);
+  const { createSite, openPage, start, status, answer, clock, store, anna } = await provider(t);
   const { client_id } = await createSite();
   const req = await openPage(client_id);
   const { num } = (await start(req)).body;
   assert.equal((await answer(req, num === 99 ? 10 : num + 1)).body.code, 'wrong-number');
+  assert.deepEqual(store.drainQueues(anna.userId).login, [], 'no device asks for it again');
   assert.equal((await answer(req, num)).status, 404);
   const denied = {
     status: 'denied',

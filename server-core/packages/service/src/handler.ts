@@ -1,7 +1,7 @@
 /** The one request handler of a program: makes the request, lets it in, finds the route, writes the answer. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { AppError, createHeldBytes, errorMessage } from '@tarvesk/basics';
+import { type AnyCode, AppError, createHeldBytes, errorMessage } from '@tarvesk/basics';
 import { vouchFor } from '@tarvesk/basics/connections';
 import { refuseCrumbs, sendJson } from '@tarvesk/platform';
 import { createClientIp } from './client-ip.ts';
@@ -29,7 +29,7 @@ export interface HandlerOptions<Request extends ServiceRequest, Access> {
   /** Hears how each request that was let in or refused has ended; a reply that its route wrote itself counts as 200. */
   readonly answered?: (request: Request, status: number) => void;
   /** The form of the frame's own refusals: unknown routes, bodies that are too large, and whatever a route throws. */
-  readonly refuse?: (status: number, error: string, code?: string) => Reply;
+  readonly refuse?: (status: number, error: string, code?: AnyCode) => Reply;
   /** What a caller learns of a failure that is no `AppError`; by default only that there was one. */
   readonly explain?: (error: unknown) => string;
   /** From `createClientIp`, for a program behind a proxy. */

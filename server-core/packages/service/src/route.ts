@@ -1,4 +1,5 @@
 /** A route is data: a method, a path, who may call it, and what answers. */
+import type { AnyCode } from '@tarvesk/basics';
 
 /** `Access` is the program's own list of words for who may call; its `admit` gives them their meaning. */
 export interface Route<Request, Access = 'open'> {
@@ -33,7 +34,7 @@ export class Reply {
   }
 }
 
-export const refuse = (status: number, error: string, code?: string): Reply =>
+export const refuse = (status: number, error: string, code?: AnyCode): Reply =>
   new Reply(status, code === undefined ? { error } : { error, code });
 
 type Listed = Pick<Route<never, unknown>, 'path'>;

@@ -47,7 +47,7 @@ const routes: Route<TestRequest, Access>[] = [
   }),
   route('GET', '/mine', ({ member }) => ({ member }), 'member'),
   route('GET', '/busy', () => {
-    throw new AppError('Позже', { status: 503, code: 'busy' });
+    throw new AppError('Позже', { status: 503, code: 'BUSY' });
   }),
   route('GET', '/broken', () => {
     throw new Error('/secret/path is missing');
@@ -83,7 +83,7 @@ const cases: [method: string, url: string, body: string | undefined, status: num
   ['GET', '/items/a%2Fb/c?d=1', undefined, 200, { rest: 'a%2Fb/c' }],
   ['GET', '/mine', undefined, 401, { error: 'кто там?' }],
   ['GET', '/mine?as=anna', undefined, 200, { member: 'anna' }],
-  ['GET', '/busy', undefined, 503, { error: 'Позже', code: 'busy' }],
+  ['GET', '/busy', undefined, 503, { error: 'Позже', code: 'BUSY' }],
   ['GET', '/broken', undefined, 500, { error: 'Внутренняя ошибка' }],
   ['GET', '/token/1:abc/read', undefined, 500, { error: 'Внутренняя ошибка' }],
   ['GET', '/echo', undefined, 404, { error: 'Неизвестный маршрут' }],

@@ -1,3 +1,4 @@
+import { AppError } from '@tarvesk/basics';
 /** Room ids and invite links as a person meets them. */
 
 /** Such a text is an identifier and is never shown as a name. */
@@ -33,6 +34,6 @@ export function parseJoinLink(link: string): { roomId: string; name: string | nu
   const text = String(link);
   const raw = /[?&]join=([^&#]+)/.exec(text)?.[1] ?? /join[/#]([^?&#]+)/.exec(text)?.[1];
   const roomId = raw && decodeURIComponent(raw).trim();
-  if (!roomId) throw new Error('Некорректная ссылка-приглашение');
+  if (!roomId) throw new AppError('Некорректная ссылка-приглашение', { code: 'bad-request' });
   return { roomId, name: linkName(text) };
 }

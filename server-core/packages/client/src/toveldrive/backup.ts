@@ -1,4 +1,5 @@
 /** Cuts data into sealed chunks, and puts it together again. Nodes see ciphertext only. */
+import { AppError } from '@tarvesk/basics';
 import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, concatBytes, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
@@ -51,7 +52,7 @@ async function putSealed(
 ): Promise<Pick<DriveChunk, 'id' | 'nonce'>> {
   const { ciphertext, nonce } = encryptBlob(bytes, key);
   const id = await putChunk(ciphertext);
-  if (!id) throw new Error(failure);
+  if (!id) throw new AppError(failure, { code: 'no-drive' });
   return { id, nonce: bytesToHex(nonce) };
 }
 
@@ -89,11 +90,11 @@ export async function restoreBytes(
   key: Uint8Array,
   getChunk: GetChunk,
 ): Promise<Uint8Array> {
-  if (!Array.isArray(manifest?.chunks)) throw new Error('bad manifest');
+  if (!Array.isArray(manifest?.chunks)) throw new AppError('bad manifest', { code: 'damaged' });
   const parts: Uint8Array[] = [];
   for (const { id, nonce } of manifest.chunks) {
     const ciphertext = await getChunk(id);
-    if (!ciphertext) throw new Error(`missing chunk ${id}`);
+    if (!ciphertext) throw new AppError(`missing chunk ${id}`, { code: 'no-drive' });
     parts.push(decryptBlob(key, hexToBytes(nonce), new Uint8Array(ciphertext)));
   }
   return concatBytes(...parts);
@@ -114,7 +115,7 @@ export async function openManifest(
   getChunk: GetChunk,
 ): Promise<DriveFileManifest> {
   const ciphertext = await getChunk(pointer.id);
-  if (!ciphertext) throw new Error('manifest chunk missing');
+  if (!ciphertext) throw new AppError('manifest chunk missing', { code: 'no-drive' });
   return readJson(decryptBlob(key, hexToBytes(pointer.nonce), new Uint8Array(ciphertext)));
 }
 
@@ -140,7 +141,8 @@ export async function openBackup(
   slot?: BackupSlot,
 ): Promise<{ value: unknown; chunkIds: string[] }> {
   const manifest = await openManifest(pointer, key, getChunk);
-  if (slot && (manifest.slot ?? slot) !== slot) throw new Error('this is another backup');
+  if (slot && (manifest.slot ?? slot) !== slot)
+    throw new AppError('this is another backup', { code: 'damaged' });
   const value: unknown = readJson(await restoreBytes(manifest, key, getChunk));
   return { value, chunkIds: [...chunkIdsOf(manifest), pointer.id] };
 }

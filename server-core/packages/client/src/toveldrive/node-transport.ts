@@ -1,5 +1,5 @@
 /** Moves chunks over a list of addresses: nodes of the drive, and homeservers that pass requests on to them. */
-import { firstOf } from '@tarvesk/basics';
+import { AppError, firstOf } from '@tarvesk/basics';
 import { blake3 } from '@tarvesk/crypto/blake3';
 import { bytesToHex, isHex64 } from '@tarvesk/crypto/bytes';
 import { type Fields, nonEmpty } from '@tarvesk/wire';
@@ -66,7 +66,8 @@ function readChunk(response: Response): Promise<Uint8Array> {
       received += count;
     },
     check() {
-      if (Date.now() - began > ANSWER_MS + (1000 * received) / SLOWEST) throw new Error('слишком медленно');
+      if (Date.now() - began > ANSWER_MS + (1000 * received) / SLOWEST)
+        throw new AppError('слишком медленно', { code: 'timeout' });
     },
   });
 }

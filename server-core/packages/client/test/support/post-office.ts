@@ -1,7 +1,8 @@
 /** The routes that carry messages between clients, in memory: registry, bundles and one feed for each account. */
+import type { ErrorCode } from '@tarvesk/basics';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
-import { RequestError } from '../../src/client/net/request-error.ts';
+import { offline, type RequestError, refusal } from '../../src/client/net/request-error.ts';
 import type { ReceivedEnvelope } from '../../src/client/types/envelope.ts';
 import type { ClientEvent } from '../../src/client/types/events.ts';
 
@@ -161,5 +162,5 @@ export class PostOffice {
   }
 }
 
-export const refused = (status?: number, code?: string): RequestError =>
-  Object.assign(new RequestError(`: ${status}`), { status, code });
+export const refused = (status?: number, code?: ErrorCode): RequestError =>
+  status === undefined ? offline(new Error('fetch failed')) : refusal('', status, { code });

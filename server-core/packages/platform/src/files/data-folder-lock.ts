@@ -35,7 +35,7 @@ export function lockDataFolder(folder: string, shared = false, name = '.lock'): 
     const inUse = cause instanceof Error && 'errcode' in cause && cause.errcode === SQLITE_BUSY;
     if (!inUse) throw new AppError(`Папка данных ${folder}: ${errorMessage(cause)}`, { cause });
     throw new AppError(`Папка данных ${folder} занята другим процессом`, {
-      code: 'data-folder-in-use',
+      code: 'DATA_FOLDER_IN_USE',
       cause,
     });
   }

@@ -183,6 +183,7 @@ function send(
 
 function asAppError(error: unknown): AppError {
   if (error instanceof AppError) return error;
-  const code = error instanceof Error && 'code' in error ? String(error.code) : 'NETWORK';
+  // The system's own codes are in capitals.
+  const code = error instanceof Error && 'code' in error ? (error.code as Uppercase<string>) : 'NETWORK';
   return new AppError(errorMessage(error), { code, cause: error });
 }

@@ -1,5 +1,5 @@
 /** Deletes accounts: on request after time to think it over, at once by an administrator, and to the end after a crash. */
-import { AppError, errorMessage, joinedByName, within } from '@tarvesk/basics';
+import { AppError, type ErrorCode, errorMessage, joinedByName, within } from '@tarvesk/basics';
 import { asText, fieldsOf } from '@tarvesk/wire';
 import type { PendingDeletion } from '../store/index.ts';
 import type { Admins } from './admins.ts';
@@ -126,7 +126,7 @@ export function createDeletion(needs: DeletionNeeds) {
     /** An administrator removes a user at once. */
     async deleteNow(target: unknown, admin: string): Promise<EndResult & { readonly cfgAdmin?: true }> {
       const userId = asText(target);
-      const refuse = (text: string, status = 400, code?: string) => new AppError(text, { status, code });
+      const refuse = (text: string, status = 400, code?: ErrorCode) => new AppError(text, { status, code });
       if (!rules.isLocal(userId)) throw refuse('Нужен адрес пользователя этого сервера');
       if (userId === admin) {
         throw refuse('Свой аккаунт удаляется в Настройки → Аккаунт → «Удалить аккаунт»');

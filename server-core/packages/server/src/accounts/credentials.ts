@@ -47,7 +47,10 @@ export function readNewSecret({ newAuthKey, newPassword }: { newAuthKey?: unknow
 } {
   if (isKey64(newAuthKey)) return { secret: newAuthKey, authV: 2 };
   if (isLongEnough(newPassword)) return { secret: newPassword, authV: 1 };
-  throw new AppError('Новый пароль должен быть не короче 8 символов', { status: 400 });
+  throw new AppError('Новый пароль должен быть не короче 8 символов', {
+    status: 400,
+    code: 'password-too-short',
+  });
 }
 
 export const secretOf = (account: AccountRecord | null, { password, authKey }: Secrets): unknown =>
@@ -90,7 +93,8 @@ export function createCredentials({
     async proveOwner(userId: string, token: string, secrets: Secrets, { passwordNeeded, wrong }: ProofTexts) {
       assertUnlocked(ownGuess(userId));
       assertScheme(store.getAccount(userId), secrets, passwordNeeded);
-      if (!(await ownerKnows(userId, secrets))) throw new AppError(wrong, { status: 401 });
+      if (!(await ownerKnows(userId, secrets)))
+        throw new AppError(wrong, { status: 401, code: 'wrong-password' });
       assertLoginAlive({ store }, token);
     },
   };
@@ -107,5 +111,6 @@ export function assertStillOwner(
   { userId, token, hash, wrong }: { userId: string; token: string; hash: string | undefined; wrong: string },
 ): void {
   assertLoginAlive(needs, token);
-  if (needs.store.getAccount(userId)?.hash !== hash) throw new AppError(wrong, { status: 401 });
+  if (needs.store.getAccount(userId)?.hash !== hash)
+    throw new AppError(wrong, { status: 401, code: 'wrong-password' });
 }

@@ -56,7 +56,7 @@ export const isLongEnough = (password: unknown): password is string =>
 
 function assertLongEnough(password: unknown): asserts password is string {
   if (isLongEnough(password)) return;
-  throw new AppError('Пароль должен быть не короче 8 символов');
+  throw new AppError('Пароль должен быть не короче 8 символов', { status: 400, code: 'password-too-short' });
 }
 
 function isWhole(record: StoredCredential): record is CredentialRecord {

@@ -23,7 +23,7 @@ interface PhraseRecovery {
   newAuthKey?: unknown;
 }
 
-const wrongPassword = () => new AppError('Неверный пароль', { status: 401 });
+const wrongPassword = () => new AppError('Неверный пароль', { status: 401, code: 'wrong-password' });
 const passwordRequired = (text: string) => new AppError(text, { status: 403, code: 'password-required' });
 
 export function createRecovery(
@@ -92,7 +92,8 @@ export function createRecovery(
     async recover({ userId: claimed, seedAuth, ...chosen }: PhraseRecovery, ip: string) {
       const { localpart, domain } = parseUserId(claimed);
       const userId = `${localpart}:${domain}`;
-      if (!isOurDomain(domain)) throw new AppError('Домен не обслуживается этим сервером', { status: 403 });
+      if (!isOurDomain(domain))
+        throw new AppError('Домен не обслуживается этим сервером', { status: 403, code: 'other-domain' });
       const { secret, authV } = readNewSecret(chosen);
 
       const guess = guessFrom(ip, 'phrase', userId);
@@ -101,7 +102,7 @@ export function createRecovery(
       const phrase = () => store.getSeedCred(userId);
       const known = phrase()?.hash;
       if (!(await credentials.fits(seedAuth, phrase, guess))) {
-        throw new AppError('Неверная фраза восстановления', { status: 401 });
+        throw new AppError('Неверная фраза восстановления', { status: 401, code: 'wrong-phrase' });
       }
       const { from = 0 } = phrase() ?? {};
       // A clock that was set back keeps nobody out for longer.
@@ -115,7 +116,8 @@ export function createRecovery(
 
       const credential = await inTurn(guess.by, () => hashPasswordAsync(secret));
       assertNotEnded(userId);
-      if (phrase()?.hash !== known) throw new AppError('Неверная фраза восстановления', { status: 401 });
+      if (phrase()?.hash !== known)
+        throw new AppError('Неверная фраза восстановления', { status: 401, code: 'wrong-phrase' });
       const token = newToken();
       store._tx(() => {
         store.setPassword(userId, { ...credential, authV });

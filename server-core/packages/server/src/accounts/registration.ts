@@ -62,7 +62,10 @@ export function createRegistration({
 
   function assertOpen(userId: string, domain: string, ip: string, inviteCode: unknown): void {
     if (!isOurDomain(domain)) {
-      throw new AppError(`Домен ${domain} не обслуживается этим сервером`, { status: 403 });
+      throw new AppError(`Домен ${domain} не обслуживается этим сервером`, {
+        status: 403,
+        code: 'other-domain',
+      });
     }
     const expected = cfg.registrationInviteCode;
     if (!expected) return;
@@ -70,12 +73,12 @@ export function createRegistration({
     assertUnlocked(guess);
     if (!(typeof inviteCode === 'string' && textEqual(inviteCode, expected))) {
       lockout.fail(guess);
-      throw new AppError('Требуется корректный инвайт-код', { status: 403 });
+      throw new AppError('Требуется корректный инвайт-код', { status: 403, code: 'invite-needed' });
     }
   }
 
   function assertFree(userId: string): void {
-    if (store.hasAccount(userId)) throw new AppError('Имя уже занято', { status: 409 });
+    if (store.hasAccount(userId)) throw new AppError('Имя уже занято', { status: 409, code: 'name-taken' });
     if (store.getTombstone(userId)) {
       throw new AppError('Это имя занять нельзя: такой аккаунт был удалён', {
         status: 409,
@@ -86,7 +89,10 @@ export function createRegistration({
 
   return async ({ password, authKey, inviteCode, ...fields }: SignUp, ip: string): Promise<SignedUp> => {
     if (!cfg.registrationEnabled) {
-      throw new AppError('Регистрация на этом сервере отключена администратором', { status: 403 });
+      throw new AppError('Регистрация на этом сервере отключена администратором', {
+        status: 403,
+        code: 'sign-up-off',
+      });
     }
     const { localpart, domain } = parseUserId(fields.userId);
     const userId = `${localpart}:${domain}`;

@@ -1,5 +1,5 @@
 /** Signs users in with their credential, and moves accounts to the scheme that keeps the password from the server. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, type ErrorCode } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
 import {
@@ -21,7 +21,7 @@ type Needs = Pick<Services, 'store' | 'lockout' | 'presence'>;
 /** How the two ways to sign in word their refusals. */
 interface SignInTexts {
   passwordNeeded: string;
-  memorial: { text: string; code: string };
+  memorial: { text: string; code: ErrorCode };
 }
 
 export const DELETED = { text: 'Этот аккаунт удалён', code: 'user-deleted' } as const;
@@ -48,7 +48,8 @@ export function createCredentialSignIn(needs: Needs, texts: SignInTexts) {
     assertScheme(account, secrets, texts.passwordNeeded);
     assertNotEnded(userId);
     const known = await credentials.fits(secretOf(account, secrets), () => store.getAccount(userId), guess);
-    if (!account || !known) throw new AppError('Неверные логин или пароль', { status: 401 });
+    if (!account || !known)
+      throw new AppError('Неверные логин или пароль', { status: 401, code: 'wrong-password' });
     // The account may have ended while the credential was checked.
     assertNotEnded(userId);
     needs.presence.noteAlive(userId);
@@ -101,7 +102,8 @@ export function createSignIn(needs: Needs) {
       }
       assertWeight(keyBackup, 'ownCopy');
       const wrong = 'Неверный пароль';
-      if (!(await credentials.ownerKnows(userId, { password }))) throw new AppError(wrong, { status: 401 });
+      if (!(await credentials.ownerKnows(userId, { password })))
+        throw new AppError(wrong, { status: 401, code: 'wrong-password' });
       // The scheme changes and the password stays: a thief who knows it could otherwise put his own in its place at once.
       const isOfPassword =
         typeof password === 'string' &&

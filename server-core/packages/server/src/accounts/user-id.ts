@@ -7,6 +7,8 @@ const LOCAL_PART = /^[a-z0-9_.-]{1,64}$/;
 const MALFORMED = 'userId должен быть вида user:domain (например alice:example.org)';
 const BAD_LOCAL_PART = 'Недопустимое имя: разрешены a-z, 0-9, точка, дефис, подчёркивание';
 
+const BAD_NAME = { status: 400, code: 'bad-name' } as const;
+
 interface UserId {
   localpart: string;
   domain: string;
@@ -16,8 +18,8 @@ export function parseUserId(userId: unknown): UserId {
   // Exactly two pieces: a longer id must never be taken for the account that it begins with.
   const [localpart, domain, ...rest] = typeof userId === 'string' ? userId.split(':') : [];
   if (localpart === undefined || domain === undefined || rest.length > 0 || !DOMAIN.test(domain)) {
-    throw new AppError(MALFORMED);
+    throw new AppError(MALFORMED, BAD_NAME);
   }
-  if (!LOCAL_PART.test(localpart)) throw new AppError(BAD_LOCAL_PART);
+  if (!LOCAL_PART.test(localpart)) throw new AppError(BAD_LOCAL_PART, BAD_NAME);
   return { localpart, domain };
 }

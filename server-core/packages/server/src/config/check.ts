@@ -153,7 +153,7 @@ const checkJson = ({ env, file }: Sources): SettingsProblem[] =>
     })
     .map((name) => ({ text: `${name}: нужен список [ ] или объект { } в JSON; не действует`, stops: false }));
 
-/** Without a single readable port the server takes the usual ones, which may be those of another program. */
+/** Without a single readable port the server would open the usual ones: a typing error must open no doors. */
 const checkPorts = (sources: Sources): SettingsProblem[] =>
   (
     [
@@ -163,9 +163,13 @@ const checkPorts = (sources: Sources): SettingsProblem[] =>
       ['«tlsPorts»', 'tlsPorts', sources.file.tlsPorts],
     ] as const
   ).flatMap(([name, key, value]) => {
-    const wrong = blankList(value).filter((text) => !isPort(Number(text)));
-    const text = `${name}: нужны номера портов через запятую, а стоит «${wrong.join(', ')}»; действуют ${KEYS[key](sources, key).join(', ')}`;
-    return wrong.length === 0 ? [] : { text, stops: false };
+    const written = blankList(value);
+    const wrong = written.filter((text) => !isPort(Number(text)));
+    if (wrong.length === 0) return [];
+    const text = `${name}: нужны номера портов через запятую, а стоит «${wrong.join(', ')}»`;
+    return wrong.length === written.length
+      ? { text, stops: true }
+      : { text: `${text}; действуют ${KEYS[key](sources, key).join(', ')}`, stops: false };
   });
 
 /** Values that would quietly mean no port at all, or "for ever". */

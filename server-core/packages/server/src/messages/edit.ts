@@ -49,7 +49,7 @@ export function createEdit({
       }
       const isOwnNote = envelopes.every(({ to }) => to === userId);
       if (original && !isOwnNote && now() - original.at > EDIT_WINDOW_MS) {
-        throw new AppError('Окно редактирования (48ч) истекло', { status: 403 });
+        throw new AppError('Окно редактирования (48ч) истекло', { status: 403, code: 'edit-too-late' });
       }
 
       intake.records.take(userPays(userId), envelopes);

@@ -29,7 +29,8 @@ export function createSend({
       if (!isAddressed(fields)) throw new AppError('Неверный получатель', { status: 400 });
       fields.from = userId;
       assertRoutable(fields);
-      if (isBarred(rooms, fields, userId)) throw new AppError(NOT_IN_ROOM, { status: 403 });
+      if (isBarred(rooms, fields, userId))
+        throw new AppError(NOT_IN_ROOM, { status: 403, code: 'not-member' });
       intake.records.assertRoom(userPays(userId));
       return { envelope: fields, result: await delivery.deliver(fields).catch(notDelivered) };
     },

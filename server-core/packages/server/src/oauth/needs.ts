@@ -16,6 +16,7 @@ export interface OAuthNeeds {
     | 'oauthDelOfClient'
     | 'getProfile'
     | 'getPrivacy'
+    | 'forgetLogin'
     | 'pushLoginEv'
   >;
   readonly federation: Pick<Services['federation'], 'signFed' | 'fedFromOk' | 'federationAsk'>;

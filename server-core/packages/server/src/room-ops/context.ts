@@ -1,5 +1,5 @@
 /** What every room operation gets and gives. */
-import { AppError } from '@tarvesk/basics';
+import { type AnyCode, AppError } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import type { Intake } from '../accounts/intake.ts';
 import type { Config } from '../config/index.ts';
@@ -115,7 +115,7 @@ export interface RoomOpNeeds {
 export const ok = (data: object = { ok: true }): RoomOpResult => ({ status: 200, data });
 
 /** `extra` holds what a client needs to act on the refusal, such as the current `epoch`. */
-export const refuse = (status: number, error: string, code?: string, extra?: object): RoomOpResult => ({
+export const refuse = (status: number, error: string, code?: AnyCode, extra?: object): RoomOpResult => ({
   status,
   data: { error, ...(code !== undefined && { code }), ...extra },
 });

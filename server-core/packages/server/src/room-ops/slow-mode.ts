@@ -36,7 +36,7 @@ export function createSlowMode({ now }: { now: () => number }) {
       if (last && msgId && last.msgId === msgId) return null;
       const wait = last ? slowModeSec * 1000 - (now() - last.at) : 0;
       if (wait > 0) {
-        return refuse(429, 'Медленный режим: подождите', undefined, {
+        return refuse(429, 'Медленный режим: подождите', 'slow-mode', {
           retryAfterSec: Math.ceil(wait / 1000),
         });
       }

@@ -85,7 +85,7 @@ test('a user leaves for good after a week, and nothing of the account comes back
 
   for (const [secrets, expected] of [
     [{ authKey: 'a'.repeat(64) }, '409 auth-v1'],
-    [{ password: 'wrong-password' }, 401],
+    [{ password: 'wrong-password' }, '401 wrong-password'],
   ] as const) {
     assert.equal(await outcome(post('account/delete', ann.token, secrets)), expected);
   }

@@ -31,8 +31,14 @@ const publish = (token: string, deviceId: string) =>
 test('only a device that has been there for a day changes the password', async () => {
   const owner = server.user('owner');
   await publish(owner.token, 'laptop');
-  assert.equal(await change(owner.token, { deviceId: 'laptop', oldPassword: 'wrong-one' }), 401);
-  assert.equal(await change(owner.token, { deviceId: 'laptop', newPassword: 'short' }), 400);
+  assert.equal(
+    await change(owner.token, { deviceId: 'laptop', oldPassword: 'wrong-one' }),
+    '401 wrong-password',
+  );
+  assert.equal(
+    await change(owner.token, { deviceId: 'laptop', newPassword: 'short' }),
+    '400 password-too-short',
+  );
   assert.equal(await change(owner.token, { deviceId: 'phone' }), '403 device-unknown');
   const early = await post('change-password', owner.token, {
     oldPassword: PASSWORD,
@@ -50,7 +56,11 @@ test('only a device that has been there for a day changes the password', async (
     'a name taken over is not old',
   );
   assert.equal(await change(owner.token, { deviceId: 'laptop' }), 200);
-  assert.equal(await change(owner.token, { deviceId: 'laptop' }), 401, 'the old password is gone');
+  assert.equal(
+    await change(owner.token, { deviceId: 'laptop' }),
+    '401 wrong-password',
+    'the old password is gone',
+  );
 });
 
 test('revoking every device frees nobody from waiting', async () => {

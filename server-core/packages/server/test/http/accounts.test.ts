@@ -77,21 +77,21 @@ test('sign-ups are refused', async () => {
   server.user('taken');
   server.store.putTombstone(`retired:${DOMAIN}`);
   for (const [name, password, expected] of [
-    [`Bad Name:${DOMAIN}`, PASSWORD, 500],
-    ['ann:elsewhere.test', PASSWORD, 403],
-    [`taken:${DOMAIN}`, PASSWORD, 409],
+    [`Bad Name:${DOMAIN}`, PASSWORD, '400 bad-name'],
+    ['ann:elsewhere.test', PASSWORD, '403 other-domain'],
+    [`taken:${DOMAIN}`, PASSWORD, '409 name-taken'],
     [`retired:${DOMAIN}`, PASSWORD, '409 name-retired'],
-    [`short:${DOMAIN}`, '7 chars', 500],
+    [`short:${DOMAIN}`, '7 chars', '400 password-too-short'],
   ] as const) {
     assert.equal(await outcome(post('register', { userId: name, password })), expected, name);
   }
   const ann = { userId: `ann:${DOMAIN}`, password: PASSWORD };
   server.cfg.registrationInviteCode = 'invite';
-  assert.equal(await outcome(post('register', { ...ann, inviteCode: 'invitE' })), 403);
+  assert.equal(await outcome(post('register', { ...ann, inviteCode: 'invitE' })), '403 invite-needed');
   assert.equal(await outcome(post('register', { ...ann, inviteCode: 'invite' })), 200);
   server.cfg.registrationInviteCode = undefined;
   server.cfg.registrationEnabled = false;
-  assert.equal(await outcome(post('register', { ...ann, userId: `eve:${DOMAIN}` })), 403);
+  assert.equal(await outcome(post('register', { ...ann, userId: `eve:${DOMAIN}` })), '403 sign-up-off');
   server.cfg.registrationEnabled = true;
 });
 
@@ -109,7 +109,7 @@ test('a login says what is wrong before it looks at the credential', async () =>
     [`new:${DOMAIN}`, { password: PASSWORD }, '426 upgrade-required'],
     [memorial, { password: PASSWORD }, '410 user-memorial'],
     [`deleted:${DOMAIN}`, { password: PASSWORD }, '410 user-deleted'],
-    [`never:${DOMAIN}`, { authKey: KEY }, 401],
+    [`never:${DOMAIN}`, { authKey: KEY }, '401 wrong-password'],
     [old, { password: PASSWORD }, 200],
   ] as const) {
     assert.equal(await outcome(post('login', { userId, ...secrets })), expected, `${userId} ${expected}`);
@@ -120,7 +120,7 @@ test('guesses sent all at once get no more answers than ten in a row', async () 
   const { userId } = server.user('guessed');
   const guess = () => outcome(post('login', { userId, password: 'wrong-password' }));
   const outcomes = await Promise.all(Array.from({ length: 16 }, guess));
-  assert.equal(outcomes.filter((status) => status === 401).length, 10);
+  assert.equal(outcomes.filter((status) => status === '401 wrong-password').length, 10);
   assert.equal(outcomes.filter((status) => status === 429).length, 6);
   assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 429);
   const neighbour = server.user('neighbour').userId;
@@ -142,7 +142,10 @@ test('an account moves to the scheme that hides its password from the server', a
   const upgrade = { password: PASSWORD, authKey, keyBackup: 'v2:new' };
   assert.deepEqual((await server.request('GET', 'auth-status', { token })).body, { authV: 1 });
   assert.equal(await outcome(post('auth-upgrade', { ...upgrade, keyBackup: '' }, token)), 400);
-  assert.equal(await outcome(post('auth-upgrade', { ...upgrade, password: 'wrong' }, token)), 401);
+  assert.equal(
+    await outcome(post('auth-upgrade', { ...upgrade, password: 'wrong' }, token)),
+    '401 wrong-password',
+  );
   // A thief's own password, in place of the one that he knows.
   assert.equal(
     await outcome(post('auth-upgrade', { ...upgrade, authKey: KEY }, token)),
@@ -161,7 +164,7 @@ test('of two new credentials at once the second does not undo the first', async 
     outcome(post('auth-upgrade', { password: PASSWORD, authKey, keyBackup: 'k' }, token)),
     outcome(post('change-password', { oldPassword: PASSWORD, newPassword: 'another-password' }, token)),
   ]);
-  assert.deepEqual(outcomes.sort(), [200, 401]);
+  assert.deepEqual(outcomes.sort(), [200, '401 wrong-password']);
 });
 
 test('the VPN app gets a token that works once, and only with its own key', async () => {
@@ -186,11 +189,17 @@ test('a first recovery phrase needs the password or a login older than a day', a
   server.clock.now += 23 * HOUR;
   assert.equal(await outcome(post('seed-backup', phrase, token)), '403 password-required');
   server.clock.now += 2 * HOUR;
-  assert.equal(await outcome(post('seed-backup', { ...phrase, seedAuth: 'short' }, token)), 500);
+  assert.equal(
+    await outcome(post('seed-backup', { ...phrase, seedAuth: 'short' }, token)),
+    '400 password-too-short',
+  );
   assert.equal(server.store.getSeedBackup(userId), null);
   assert.equal(await outcome(post('seed-backup', phrase, token)), 200);
   assert.equal(await outcome(post('seed-backup', phrase, token)), '403 password-required');
-  assert.equal(await outcome(post('seed-backup', { ...phrase, password: 'wrong' }, token)), 401);
+  assert.equal(
+    await outcome(post('seed-backup', { ...phrase, password: 'wrong' }, token)),
+    '401 wrong-password',
+  );
   assert.equal(await outcome(post('seed-backup', { ...phrase, password: PASSWORD }, token)), 200);
 });
 
@@ -199,12 +208,12 @@ test('recovery by phrase replaces the password and ends every other login', asyn
   const newPassword = 'new-password';
   const recover = (fields: object) =>
     post('recover-seed', { userId, seedAuth: PHRASE, newPassword, ...fields });
-  assert.equal(await outcome(recover({})), 401);
+  assert.equal(await outcome(recover({})), '401 wrong-phrase');
   server.store.setSeedCred(userId, PHRASE_RECORD);
   assert.equal(await outcome(recover({})), 404);
   server.store.putSeedBackup(userId, 'sealed');
-  assert.equal(await outcome(recover({ newPassword: '7 chars' })), 400);
-  assert.equal(await outcome(recover({ seedAuth: 'wrong-phrase' })), 401);
+  assert.equal(await outcome(recover({ newPassword: '7 chars' })), '400 password-too-short');
+  assert.equal(await outcome(recover({ seedAuth: 'wrong-phrase' })), '401 wrong-phrase');
   await post('push/register', { deviceId: 'd', endpoint: 'https://push.test/d' }, token);
 
   const { body } = await recover({});
@@ -216,7 +225,7 @@ test('recovery by phrase replaces the password and ends every other login', asyn
   assert.equal(server.store.getToken(token), null);
   assert.deepEqual(pushed, [[userId, { type: 'account', event: 'session-revoked', at: server.now() }]]);
   assert.equal(server.store._meta(`wake:${userId}`), '[]');
-  assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 401);
+  assert.equal(await outcome(post('login', { userId, password: PASSWORD })), '401 wrong-password');
   assert.equal(await outcome(post('login', { userId, password: newPassword })), 200);
 
   server.store.putTombstone(userId);
@@ -225,7 +234,7 @@ test('recovery by phrase replaces the password and ends every other login', asyn
 
 test('a stolen token replaces neither the key backup nor the wallet key', async () => {
   const { userId, token } = server.user('robbed');
-  assert.equal(await outcome(post('key-backup', { keyBackup: 'mine' }, token)), 401);
+  assert.equal(await outcome(post('key-backup', { keyBackup: 'mine' }, token)), '401 wrong-password');
   assert.equal(await outcome(post('key-backup', { keyBackup: 'mine', password: PASSWORD }, token)), 200);
   assert.equal(server.store.getKeyBackup(userId), 'mine');
 
@@ -330,7 +339,7 @@ test('invite codes can’t be tried out', async () => {
   const signUp = (userId: string, inviteCode: string) =>
     outcome(post('register', { userId, password: PASSWORD, inviteCode }));
   const tries = await inParallel(names, 50, (userId) => signUp(userId, '0000'));
-  assert.equal(tries.filter((status) => status === 403).length, 300);
+  assert.equal(tries.filter((status) => status === '403 invite-needed').length, 300);
   assert.equal(await signUp(`guest:${DOMAIN}`, '4711'), 429);
   address++;
   assert.equal(await signUp(`guest:${DOMAIN}`, '4711'), 200);
@@ -356,9 +365,9 @@ test('strangers lock nobody out of his account, and a lock of theirs is not forg
   const guess = (path: string, name = userId) =>
     outcome(post(path, { userId: name, password: 'wrong', seedAuth: 'wrong', newPassword: PASSWORD }));
   for (let n = 0; n < 10; n++) {
-    assert.equal(await guess('login'), 401);
-    assert.equal(await guess('recover-seed'), 401);
-    assert.equal(await guess('login', `invented${n}:${DOMAIN}`), 401);
+    assert.equal(await guess('login'), '401 wrong-password');
+    assert.equal(await guess('recover-seed'), '401 wrong-phrase');
+    assert.equal(await guess('login', `invented${n}:${DOMAIN}`), '401 wrong-password');
   }
   for (const path of ['login', 'recover-seed', 'vpn-login'])
     assert.equal(

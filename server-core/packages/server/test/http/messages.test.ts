@@ -106,7 +106,7 @@ test('where a message may not go', async () => {
       'a room of this server',
       { to: bob.userId, roomId: HOME_ROOM },
       403,
-      { error: 'Вы не участник этой комнаты' },
+      { error: 'Вы не участник этой комнаты', code: 'not-member' },
     ],
     ['a silent server', { to: EVE }, 200, { delivered: false }],
   ] as const) {

@@ -78,7 +78,7 @@ test('a private room opens to its link, and not to its id', async (t) => {
   assert.equal(told('room-settings').length, 4);
   assert.ok(saved().members.includes(eve) && Object.keys(saved().gkJoin ?? {}).includes(eve));
   await does(owner, 'ban', { userId: eve });
-  await refused(eve, 'join', { roomId: `${id}~${joinToken}` }, 403);
+  await refused(eve, 'join', { roomId: `${id}~${joinToken}` }, 403, 'banned');
 });
 
 test('the id of an older private room admits until somebody who knows it has to stay out', async (t) => {
@@ -184,7 +184,7 @@ test('in a slow group a message may be repeated at once, and the next one waits'
   clock.now += 10_000;
   // Its answer was lost.
   await does(ann, 'send', sending('m1'));
-  for (const ids of [['m2'], ['m1', 'm2'], []]) await refused(ann, 'send', sending(...ids), 429);
+  for (const ids of [['m2'], ['m1', 'm2'], []]) await refused(ann, 'send', sending(...ids), 429, 'slow-mode');
   assert.equal(server.heldBy(bob).length, 1);
   clock.now += 50_000;
   await does(ann, 'send', sending('m2'));
@@ -256,7 +256,7 @@ test('comments: once each, in their thread, by who may write', async (t) => {
   assert.deepEqual(new Set(told('channel-comment')), new Set([owner, bob]));
   assert.deepEqual(await does(ann, 'comment-post', comment), { ...first, dup: true });
   await refused(bob, 'comment-post', comment, 409);
-  const early = await refused(ann, 'comment-post', { ...comment, msgId: 'c2' }, 429);
+  const early = await refused(ann, 'comment-post', { ...comment, msgId: 'c2' }, 429, 'slow-mode');
   assert.equal(early.retryAfterSec, 60);
   clock.now += 60_000;
   await does(ann, 'comment-post', { ...comment, msgId: 'c2' });
@@ -275,7 +275,7 @@ test('comments: once each, in their thread, by who may write', async (t) => {
 
   await does(ann, 'leave');
   await refused(ann, 'comment-edit', { msgId: 'c1', ...sealed }, 403);
-  await refused(eve, 'comment-list', { thread: 'p1' }, 403);
+  await refused(eve, 'comment-list', { thread: 'p1' }, 403, 'not-member');
 });
 
 test('an author edits for 48 hours and only while in the room, an admin at any time', async (t) => {
@@ -286,7 +286,7 @@ test('an author edits for 48 hours and only while in the room, an admin at any t
   assert.deepEqual(new Set(told('channel-edit')), new Set([owner, ann, bob]));
   assert.deepEqual(server.store.getChannelPost(id, 'p1')?.post.sigEp, undefined);
   clock.now += 49 * HOUR;
-  await refused(ann, 'channel-edit', { msgId: 'p1', ...sealed }, 403);
+  await refused(ann, 'channel-edit', { msgId: 'p1', ...sealed }, 403, 'edit-too-late');
   await does(owner, 'channel-edit', { msgId: 'p1', ...sealed, ct: 'newer' });
   assert.equal(server.store.getChannelPost(id, 'p1')?.post.from, owner);
   clock.now -= 49 * HOUR;
@@ -305,8 +305,8 @@ test("reactions stay within the room's limit and are anybody's text but not any 
   assert.deepEqual([summary.total, summary.mine], [3, ['👍']]);
   assert.equal((await does(bob, 'channel-react', { msgId: 'p1', emoji: '👍' })).total, 2);
   await refused(bob, 'channel-react', { msgId: 'p1', emoji: 'x'.repeat(65) }, 400);
-  await refused(eve, 'channel-react', { msgId: 'p1', emoji: '👍' }, 403);
-  await refused(bob, 'channel-react-paid', { msgId: 'p1', amount: 1 }, 403);
+  await refused(eve, 'channel-react', { msgId: 'p1', emoji: '👍' }, 403, 'not-member');
+  await refused(bob, 'channel-react-paid', { msgId: 'p1', amount: 1 }, 403, 'reactions-off');
   assert.deepEqual(Object.keys((await does(bob, 'channel-reactions')).reactions as object), ['p1']);
 });
 
@@ -422,7 +422,7 @@ test('marks: pinned for all, muted for oneself', async (t) => {
   const { owner, ann, eve, does, refused, saved } = await start(t);
   await does(ann, 'pin', { msgId: 'p1', from: owner });
   await refused(ann, 'keep', { msgId: 'p1' }, 403);
-  await refused(eve, 'sec-off', { secId: 's1', off: true }, 403);
+  await refused(eve, 'sec-off', { secId: 's1', off: true }, 403, 'not-member');
   await refused(ann, 'sec-off', { off: true }, 400);
   assert.deepEqual((await does(ann, 'sec-off', { secId: 's1', off: true })).secOff, ['s1']);
   assert.deepEqual((await does(ann, 'get')).secOffMine, ['s1']);

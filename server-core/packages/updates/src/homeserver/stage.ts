@@ -22,6 +22,8 @@ export interface Workshop {
   readonly log: (line: string) => void;
 }
 
+const FULL: ReadonlySet<unknown> = new Set(['ENOSPC', 'EDQUOT']);
+
 async function proveWritable(app: string, folder: string): Promise<void> {
   const probe = join(folder, '.w');
   try {
@@ -29,6 +31,7 @@ async function proveWritable(app: string, folder: string): Promise<void> {
     await writeFile(probe, '1');
     await rm(probe);
   } catch (error) {
+    if (FULL.has(Object(error).code)) throw new Error(`на диске нет места: ${errorMessage(error)}`);
     const user = process.env.USER || (process.getuid?.() ?? '?');
     throw new Error(
       `нет прав на запись в ${app} (сервис запущен от ${user}) — chown каталог пользователю сервиса или ReadWritePaths в unit: ${errorMessage(error)}`,

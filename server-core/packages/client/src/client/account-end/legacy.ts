@@ -1,4 +1,5 @@
 /** The digital legacy: settings of an owner, answers of trustees. Who has been silent for how long counts the homeserver. */
+import { AppError } from '@tarvesk/basics';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { type DrivePointer, openBackup } from '../../toveldrive/backup.ts';
@@ -45,11 +46,12 @@ export function legacy(c: Client) {
 
     async legacySeal(heirId, letter, { includeArchive = false } = {}) {
       const own = c.identity?.pgp;
-      if (!own) throw new Error(NO_KEYS);
+      if (!own) throw new AppError(NO_KEYS, { code: 'keys-missing' });
       const heirKey = (await c.fetchBundle(heirId))?.pgpPublicKey;
-      if (!heirKey) throw new Error('Не удалось получить ключ наследника');
+      if (!heirKey) throw new AppError('Не удалось получить ключ наследника', { code: 'no-keys' });
       // The archive's key opens all that was ever written, and somebody else may have taken the heir's place.
-      if (includeArchive && c.epoch.sharedSince(heirId) > 0) throw new Error(KEY_CHANGED);
+      if (includeArchive && c.epoch.sharedSince(heirId) > 0)
+        throw new AppError(KEY_CHANGED, { code: 'key-changed' });
       const driveKey = includeArchive ? bytesToHex(c.drive.key()) : null;
       const head = { from: c.userId, at: c.nowMs(), driveKey };
       const { blob, kept } = await sealLetter(letter, head, own, { userId: heirId, key: heirKey });
@@ -63,7 +65,7 @@ export function legacy(c: Client) {
       const blob = nonEmpty(fieldsOf(sealed).blob);
       if (!blob) return { letter: null, hasArchive: false };
       const key = c.identity?.pgp.privateKey;
-      if (!key) throw new Error(NO_KEYS);
+      if (!key) throw new AppError(NO_KEYS, { code: 'keys-missing' });
       const { from, driveKey, ...opened } = await openLetter(
         blob,
         { userId: c.userId, key },
@@ -79,7 +81,7 @@ export function legacy(c: Client) {
     async legacyRestoreArchive(owner) {
       if (!archives.has(owner)) await c.legacyOpenSealed(owner);
       const archive = archives.get(owner);
-      if (!archive) throw new Error('Архива переписки в наследстве нет');
+      if (!archive) throw new AppError('Архива переписки в наследстве нет', { code: 'not-found' });
       const { getChunk } = await c.drive.reach();
       return (await openBackup(archive.pointer, archive.key, getChunk, 'history')).value;
     },

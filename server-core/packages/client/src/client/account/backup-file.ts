@@ -10,7 +10,8 @@ export function openBackupBlob(
   filePassword: string,
   file: Partial<AccountBackupFile> | null | undefined,
 ): AccountSecret {
-  if (!file?.userId || !file.blob) throw new Error('Некорректный файл копии аккаунта');
+  if (!file?.userId || !file.blob)
+    throw new AppError('Некорректный файл копии аккаунта', { code: 'damaged' });
   const key = deriveKeyFromPassword(filePassword, file.userId);
   try {
     return openSecret(key, file.blob);

@@ -1,4 +1,5 @@
 /** The account's identity as one secret object, and the two sealed forms in which the homeserver keeps it. */
+import { AppError } from '@tarvesk/basics';
 import { deriveKeyFromPassword, openJSON, sealJSON } from '@tarvesk/crypto';
 import { fieldsOf } from '@tarvesk/wire';
 import { loadPrivateState, pairFromHex, saveKeys } from '../state/codec.ts';
@@ -11,14 +12,17 @@ const V2 = 'v2:';
 export function openSecret(key: Uint8Array, blob: string): AccountSecret {
   const secret = fieldsOf(openJSON(key, blob));
   for (const part of ['pgp', 'identityKey', 'publicBundle', 'privateState']) {
-    if (!secret[part]) throw new Error('Копия ключей аккаунта неполна');
+    if (!secret[part]) throw new AppError('Копия ключей аккаунта неполна', { code: 'damaged' });
   }
   return secret as unknown as AccountSecret;
 }
 
 /** For whatever stores a copy of the keys: it would take the place of the only good one. */
 export function assertOwnKeys(c: Client): void {
-  if (c._keysMissing) throw new Error('Сначала восстановите ключи аккаунта фразой или файлом копии');
+  if (c._keysMissing)
+    throw new AppError('Сначала восстановите ключи аккаунта фразой или файлом копии', {
+      code: 'keys-missing',
+    });
 }
 
 type BackupApi = Pick<
@@ -29,7 +33,8 @@ type BackupApi = Pick<
 export const keyBackup = (c: Client): BackupApi => ({
   exportSecret() {
     const { identity, preKeys } = c;
-    if (!identity || !preKeys) throw new Error('Нет ключей аккаунта: сначала вызовите init()');
+    if (!identity || !preKeys)
+      throw new AppError('Нет ключей аккаунта: сначала вызовите init()', { code: 'keys-missing' });
     return { pgp: identity.pgp, fingerprint: identity.fingerprint, ...saveKeys(identity, preKeys) };
   },
 

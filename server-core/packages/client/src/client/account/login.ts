@@ -21,7 +21,7 @@ export function assertPasswordMayTravel(options: PasswordOptions | undefined): v
 /** Takes over the session that a reply opens. A success without a token comes from something else on the way. */
 export function enterSession(c: Client, reply: Fields, account: 'new' | 'known'): void {
   const token = textOr(reply.token, '');
-  if (!token) throw new Error('Сервер не выдал сессию');
+  if (!token) throw new AppError('Сервер не выдал сессию', { code: 'server-error' });
   c.token = token;
   c.net.isAuthLost = false;
   c.isAdmin = reply.isAdmin === true;
@@ -124,7 +124,8 @@ export function login(c: Client) {
         if (c.account.hasAuthV2 !== undefined) return c.account.hasAuthV2;
         // A failure is raised, and an empty document is none: taken for "no", they would make the password travel.
         const config = await c._get(CONFIG_PATH);
-        if (Object.keys(config).length === 0) throw new Error('Сервер не отдал свою конфигурацию');
+        if (Object.keys(config).length === 0)
+          throw new AppError('Сервер не отдал свою конфигурацию', { code: 'server-error' });
         c.account.hasAuthV2 = Boolean(config.authV2);
         return c.account.hasAuthV2;
       },

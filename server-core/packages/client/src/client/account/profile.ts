@@ -1,18 +1,52 @@
 /** What others see of users, who is online, and how this device is woken. */
-import { CLIENT, type Fields, isFields, listOf, withQuery } from '@tarvesk/wire';
+import {
+  CLIENT,
+  type Fields,
+  fieldsOf,
+  isFields,
+  isUserId,
+  listOf,
+  numberOr,
+  textOr,
+  withQuery,
+} from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 
+export interface Profile {
+  /** The user's own choice of a name, and never a proof of who he is. */
+  displayName: string;
+  bio: string;
+  avatar: { mime: string; data: string } | null;
+  /** The account has ended. */
+  deleted: boolean;
+  [field: string]: unknown;
+}
+
+export interface Presence {
+  online: boolean;
+  /** 0: not known, or hidden by the user. */
+  lastSeen: number;
+  [field: string]: unknown;
+}
+
+export interface StoredChat {
+  peer: string;
+  lastAt: number;
+  /** Of its stored messages. */
+  count: number;
+}
+
 export interface ProfileMembers {
-  getProfile(userId: string): Promise<Fields>;
+  getProfile(userId: string): Promise<Profile>;
   setProfile(fields: Fields): Promise<Fields>;
-  presence(userId: string): Promise<Fields>;
+  presence(userId: string): Promise<Presence>;
   /**
    * Tell "active" now and then while the app is in the foreground: a device counts as active for 75 s. Null: it was not
    * told.
    */
   setPresence(state: string): Promise<Fields | null>;
   /** The people of the stored direct chats, newest first. */
-  listChats(): Promise<Fields[]>;
+  listChats(): Promise<StoredChat[]>;
   /** Links to a contact; without a user to oneself. */
   contactShare(userId?: string | null): Promise<Fields>;
   /** An HTTPS address that is called, without content, when something waits for this device. */
@@ -24,9 +58,22 @@ export function profile(c: Client): ProfileMembers {
   const get = (path: string, userId: string): Promise<Fields> => c._get(withQuery(CLIENT + path, { userId }));
 
   return {
-    getProfile: (userId) => get('profile', userId),
+    async getProfile(userId) {
+      const profile = await get('profile', userId);
+      const { mime, data } = fieldsOf(profile.avatar);
+      return {
+        ...profile,
+        displayName: textOr(profile.displayName, ''),
+        bio: textOr(profile.bio, ''),
+        avatar: typeof mime === 'string' && typeof data === 'string' ? { mime, data } : null,
+        deleted: Boolean(profile.deleted),
+      };
+    },
     setProfile: (fields) => c._post(`${CLIENT}profile`, fields),
-    presence: (userId) => get('presence', userId),
+    async presence(userId) {
+      const presence = await get('presence', userId);
+      return { ...presence, online: Boolean(presence.online), lastSeen: numberOr(presence.lastSeen, 0) };
+    },
 
     async setPresence(state) {
       const body = { state: state === 'away' ? 'away' : 'active', ...(c.deviceId && { device: c.deviceId }) };
@@ -35,7 +82,11 @@ export function profile(c: Client): ProfileMembers {
 
     async listChats() {
       const { chats } = await c._get(`${CLIENT}chats`);
-      return listOf(chats).filter(isFields);
+      return listOf(chats)
+        .filter(isFields)
+        .flatMap(({ peer, lastAt, count }) =>
+          isUserId(peer) ? [{ peer, lastAt: numberOr(lastAt, 0), count: numberOr(count, 0) }] : [],
+        );
     },
     contactShare: (userId) => get('contact/share', userId || c.userId),
 

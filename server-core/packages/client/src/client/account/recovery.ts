@@ -1,4 +1,5 @@
 /** The recovery phrase: a sealed copy of the identity on the homeserver, which never sees the phrase itself. */
+import { AppError } from '@tarvesk/basics';
 import {
   bytesToHex,
   deriveKeyFromPassword,
@@ -73,7 +74,8 @@ export function recovery(c: Client) {
     },
 
     async recoverBySeed(phrase, newPassword, options) {
-      if (!isValidMnemonic(phrase)) throw new Error('Неверная фраза восстановления');
+      if (!isValidMnemonic(phrase))
+        throw new AppError('Неверная фраза восстановления', { code: 'wrong-phrase' });
       assertPassword(newPassword);
       const keys = (await c.account.offersAuthV2()) ? derivePasswordKeys(newPassword, c.userId) : null;
       if (!keys) assertPasswordMayTravel(options);

@@ -43,7 +43,9 @@ export interface PasswordOptions {
 
 /** What hosts call. */
 export interface AccountMembers {
+  /** Makes the account that `userId` names. */
   register(password: string, options?: { inviteCode?: string } & PasswordOptions): Promise<Fields>;
+  /** Signs this device in to an account, and brings its keys. */
   login(password: string, options?: PasswordOptions): Promise<LoginReply>;
   needsAuthUpgrade(): Promise<boolean>;
   upgradeAuth(password: string): Promise<Fields>;

@@ -1,4 +1,5 @@
 /** Safety numbers: two users compare them by another way than this network, and trust the key from then on. */
+import { AppError } from '@tarvesk/basics';
 import { fingerprintOf } from '@tarvesk/crypto';
 import { KEY_CHANGED } from '../devices/key-pinning.ts';
 import { servedBundle } from '../devices/registry.ts';
@@ -40,9 +41,9 @@ export function verification(c: Client): VerificationMembers {
 
     async markVerified(userId) {
       const shown = c.comparing.get(userId);
-      if (!shown) throw new Error('Сначала сверьте код безопасности');
+      if (!shown) throw new AppError('Сначала сверьте код безопасности', { code: 'bad-request' });
       const fingerprint = await servedRoot(userId);
-      if (shown.some((fp) => fp !== fingerprint)) throw new Error(KEY_CHANGED);
+      if (shown.some((fp) => fp !== fingerprint)) throw new AppError(KEY_CHANGED, { code: 'key-changed' });
       // The known devices were chosen by the key that was trusted before.
       if (c.pins[userId] !== fingerprint) {
         c._devCache.delete(userId);

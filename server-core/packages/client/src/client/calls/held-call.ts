@@ -1,4 +1,5 @@
 /** A call that this device sets up or is in. Whoever ends it, its leg does not stay open. */
+import { AppError } from '@tarvesk/basics';
 import type { Call } from './leg/call.ts';
 
 export class HeldCall {
@@ -64,7 +65,7 @@ export class HeldCall {
       this.isUp = true;
       return result;
     } catch (error) {
-      this.end(error instanceof Error ? error : new Error(String(error)));
+      this.end(error instanceof Error ? error : new AppError(String(error), { code: 'failed' }));
       throw error;
     } finally {
       signal?.removeEventListener('abort', stop);

@@ -1,4 +1,5 @@
 /** Chat backgrounds: a user's own on all devices, and those that a room shows to everybody. */
+import { AppError } from '@tarvesk/basics';
 import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
@@ -94,7 +95,7 @@ export function backgrounds(c: Client): BackgroundMembers {
       let background: Fields | null = type ? { type: 'preset', id } : null;
       if (type === 'img') {
         const picture = media || (imgBytes && (await uploadForRoom(room, imgBytes)));
-        if (!picture) throw new Error('Нет картинки фона');
+        if (!picture) throw new AppError('Нет картинки фона', { code: 'bad-request' });
         background = { type: 'img', dim: numberOr(dim, 0), media: picture };
       }
       return c.setRoomProfile(roomId, { bg: background });

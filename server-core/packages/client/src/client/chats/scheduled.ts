@@ -1,4 +1,5 @@
 /** Texts that the homeserver sends later, sealed now: at a time, or when the peer comes online. */
+import { AppError } from '@tarvesk/basics';
 import { sealJSON } from '@tarvesk/crypto';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, isFields, listOf, mayPassLater, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
@@ -51,7 +52,8 @@ export async function heldEnvelopes(
   unstamped = false,
 ): Promise<{ msgId: string; envelopes: Envelope[] }> {
   const { msgId, envs } = await c.messages.envelopesFor(peerId, inner, 'message', { unstamped });
-  if (envs.length === 0) throw new Error('не удалось зашифровать (нет устройств собеседника)');
+  if (envs.length === 0)
+    throw new AppError('не удалось зашифровать (нет устройств собеседника)', { code: 'no-device' });
   const own = c.sync.envelope(
     { t: 'sync-sent', to: peerId, sched: true, inner },
     { ...c.sync.spOf(peerId), msgId },
@@ -80,7 +82,8 @@ export function scheduledTexts(c: Client): ScheduledMembers {
       const { at, mode = 'time', silent = false, preview, msgId: chosen, id, reply } = options;
       const when = Number(at) || 0;
       const isTimed = mode === 'time';
-      if (isTimed && when <= c.nowMs()) throw new Error('время отправки должно быть в будущем');
+      if (isTimed && when <= c.nowMs())
+        throw new AppError('время отправки должно быть в будущем', { code: 'bad-time' });
       const inner: TextInner = {
         ...textInner(text, { preview, silent, reply }),
         ...(chosen && { msgId: chosen }),

@@ -1,4 +1,5 @@
 /** Messages that nobody can open before their time: until then the text lies sealed at the sender's homeserver. */
+import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, textOr } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
@@ -29,8 +30,8 @@ export function timeLocks(c: Client): TimeLockMembers {
     async sealTimeLock(peerId, text, unlockAt, options = null) {
       const when = Number(unlockAt) || 0;
       const wait = when - c.nowMs();
-      if (wait <= SOONEST_MS) throw new Error('дата открытия должна быть в будущем');
-      if (wait > LATEST_MS) throw new Error('максимальный срок — 15 лет');
+      if (wait <= SOONEST_MS) throw new AppError('дата открытия должна быть в будущем', { code: 'bad-time' });
+      if (wait > LATEST_MS) throw new AppError('максимальный срок — 15 лет', { code: 'bad-time' });
 
       const msgId = randomHex(8);
       const createdAt = c.nowMs();

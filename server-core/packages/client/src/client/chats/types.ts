@@ -33,5 +33,9 @@ export interface ChatsMembers {
     limit?: number,
     options?: { quiet?: boolean; roomId?: string | null } | null,
   ): Promise<HistoryRow[]>;
+  /**
+   * One chat's stored messages, oldest first: the newest page, or the one before `before`, the first `seq` of the last page.
+   * `oldest`: nothing stands before it.
+   */
   getHistoryPage(query: HistoryPageQuery): Promise<HistoryPage>;
 }

@@ -1,16 +1,18 @@
 /** Turns records of the homeserver's queues into events, the same for the live link and the inbox. */
 import {
   type Fields,
-  fieldsOf,
+  isFields,
   isGoneCode,
-  listOf,
+  isRoomId,
   nonEmpty,
   numberOr,
   textOr,
   textsOf,
 } from '@tarvesk/wire';
+import { roomView } from '../rooms/room-view.ts';
+import { readLogin } from '../site-sign-in/login-request.ts';
 import type { Client } from '../types/client.ts';
-import type { EventOf } from '../types/events.ts';
+import type { ClientEvent, EventOf } from '../types/events.ts';
 import type { Delivery } from './types.ts';
 
 const FATES = ['gone', 'stale', 'expired'] as const;
@@ -42,10 +44,10 @@ export const convPurgeEvent = ({ peer, msgIds, mediaIds, at, seq, self }: Fields
   self: Boolean(self),
 });
 
-export const invitedEvent = (room: unknown): EventOf<'invited'> => ({
-  kind: 'invited',
-  room: fieldsOf(room),
-});
+export const invitedEvent = (room: unknown): ClientEvent =>
+  isFields(room) && isRoomId(room.id)
+    ? { kind: 'invited', room: roomView(room) }
+    : { kind: 'unknown', data: room, _ignore: true };
 
 export const kickedEvent = ({ roomId }: Fields): EventOf<'kicked'> => ({
   kind: 'kicked',
@@ -88,15 +90,6 @@ export const queueRecords = (c: Client): RecordsApi => ({
         domain: textOr(rec.domain, ''),
       };
     }
-    return {
-      kind: 'oauth-login',
-      provider: textOr(rec.provider, null),
-      reqId: textOr(rec.reqId, null),
-      client: fieldsOf(rec.client),
-      scopes: listOf(rec.scopes),
-      options: listOf(rec.options),
-      expiresAt: numberOr(rec.expiresAt, 0),
-      qr: Boolean(rec.qr),
-    };
+    return { kind: 'oauth-login', ...readLogin(rec) };
   },
 });

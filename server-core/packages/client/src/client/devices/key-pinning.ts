@@ -1,4 +1,5 @@
 /** Trust on first use: pins each user's root key, refuses a verified contact's changed key and tells the host. */
+import { AppError } from '@tarvesk/basics';
 import { fingerprintOf } from '@tarvesk/crypto';
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
@@ -56,7 +57,8 @@ export function keyPinning(c: Client) {
       const warnings = newFp ? [newFp] : (c._keyWarnings[userId] ?? []);
       const isCompared = warnings.length === 1 && warnings[0] === fp;
       // The homeserver chooses what it serves now: a verified contact's key is what the user has compared.
-      if (!isCompared && (!c.devices.isPinned(userId, root, null) || newFp)) throw new Error(KEY_CHANGED);
+      if (!isCompared && (!c.devices.isPinned(userId, root, null) || newFp))
+        throw new AppError(KEY_CHANGED, { code: 'key-changed' });
       delete c._keyWarnings[userId];
       if (isCompared || wasShown) c.epoch.trust(userId, !wasShown);
       c.strangers.delete(userId);

@@ -1,4 +1,5 @@
 /** The verified devices of any user, the own devices as the homeserver shows them, and the account's bundle. */
+import { AppError } from '@tarvesk/basics';
 import { hasSignedIdentity } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, mayPassLater, numberOr, textOr } from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
@@ -77,9 +78,12 @@ export function deviceLists(c: Client) {
 
     async fetchBundle(peerId) {
       const bundle = await servedBundle(c, peerId);
-      if (!c.devices.isPinned(peerId, bundle.pgpPublicKey, null)) throw new Error(KEY_CHANGED);
+      if (!c.devices.isPinned(peerId, bundle.pgpPublicKey, null))
+        throw new AppError(KEY_CHANGED, { code: 'key-changed' });
       if (bundle.identityKeySignature && !(await hasSignedIdentity(bundle))) {
-        throw new Error(`Подпись identity-ключа от ${peerId} НЕ прошла проверку — возможна атака MITM`);
+        throw new AppError(`Подпись identity-ключа от ${peerId} НЕ прошла проверку — возможна атака MITM`, {
+          code: 'untrusted',
+        });
       }
       return bundle;
     },

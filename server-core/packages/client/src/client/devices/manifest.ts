@@ -1,4 +1,5 @@
 /** The signed device list: which devices an account vouches for, so that a homeserver can neither add nor revive one. */
+import { AppError } from '@tarvesk/basics';
 import { pgpSign, pgpVerify, utf8 } from '@tarvesk/crypto';
 import { CLIENT, fieldsOf, listOf, numberOr } from '@tarvesk/wire';
 import { registryPath } from '../net/paths.ts';
@@ -60,7 +61,7 @@ export function deviceManifest(c: Client) {
       if (!deviceId || !identity || c._keysMissing) return null;
       // A list signed from a failed read would strike every other device.
       const reply = await c._get(registryPath(userId));
-      if (!Array.isArray(reply.devices)) throw new Error('devices: нет списка');
+      if (!Array.isArray(reply.devices)) throw new AppError('devices: нет списка', { code: 'server-error' });
 
       const root = identity.pgp;
       await c.devices.allowedIds(userId, reply.manifest, root.publicKey);

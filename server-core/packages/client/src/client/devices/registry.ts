@@ -1,4 +1,5 @@
 /** Reads the homeserver's device registry and checks that each device's keys are signed. */
+import { AppError } from '@tarvesk/basics';
 import { fingerprintOf, verifyPreKeyBundle } from '@tarvesk/crypto';
 import { listOf } from '@tarvesk/wire';
 import { bundlePath } from '../net/paths.ts';
@@ -13,7 +14,7 @@ export const identityKeyMark = (identityKey: string): string => `ik:${identityKe
 /** The account's keys as the homeserver shows them now. */
 export async function servedBundle(c: Client, userId: string): Promise<PublicBundle> {
   const bundle = readBundle(await c._get(bundlePath(userId)));
-  if (!bundle) throw new Error('Сервер не отдал ключ собеседника');
+  if (!bundle) throw new AppError('Сервер не отдал ключ собеседника', { code: 'no-keys' });
   return bundle;
 }
 

@@ -26,7 +26,7 @@ export function handshakeSenders(
       bundle.identityKey === identityKey && hasSignedIdentity(bundle);
     const devices = (await c.deviceList(from, { maxAgeMs: 0 })).map(({ bundle }) => bundle);
     for (const bundle of devices) if (await vouchesFor(bundle)) return true;
-    if (c._devCache.get(from)?.isUnknown) throw new RequestError('Список устройств не получен');
+    if (c._devCache.get(from)?.isUnknown) throw new RequestError('Список устройств не получен', 'offline');
     const account = await c.fetchBundle(from);
     if (await vouchesFor(account)) return true;
 

@@ -1,4 +1,5 @@
 /** Where the homeserver keeps the way to each backup. */
+import { AppError } from '@tarvesk/basics';
 import { type Fields, isFields, nonEmpty, withQuery } from '@tarvesk/wire';
 import type { DrivePointer } from '../../toveldrive/backup.ts';
 import type { Client } from '../types/client.ts';
@@ -19,7 +20,8 @@ export function readPointer(value: unknown): DrivePointer | null {
 export async function askPointer(c: Client, slot?: 'fav'): Promise<DrivePointer | null> {
   const { pointer } = await c._get(slot ? withQuery(MANIFEST, { slot }) : MANIFEST);
   const found = readPointer(pointer);
-  if (!found && pointer !== null) throw new Error('Сервер не ответил, есть ли бэкап на диске');
+  if (!found && pointer !== null)
+    throw new AppError('Сервер не ответил, есть ли бэкап на диске', { code: 'offline' });
   return found;
 }
 

@@ -1,4 +1,5 @@
 /** Moves files and values between this device and the drive. */
+import { AppError } from '@tarvesk/basics';
 import { CLIENT, textsOf } from '@tarvesk/wire';
 import {
   backupBytes,
@@ -29,7 +30,7 @@ export function driveTransfer(c: Client) {
 
   const reach: ReachDrive = async (bases = [], options = {}) => {
     const known = bases.length > 0 ? bases : await c.driveNodes();
-    if (known.length === 0) throw new Error('нет доступных drive-узлов');
+    if (known.length === 0) throw new AppError('нет доступных drive-узлов', { code: 'no-drive' });
     // The homeserver may not know under which address this device reaches it.
     const all = bases.length > 0 ? bases : [...known, c.baseUrl + CLIENT];
     const transport = chunkTransport(all, c.net.countedFetch('drive'), {
@@ -48,7 +49,7 @@ export function driveTransfer(c: Client) {
   };
 
   function key(): Uint8Array {
-    if (!c.identity) throw new Error('Ключи аккаунта не загружены');
+    if (!c.identity) throw new AppError('Ключи аккаунта не загружены', { code: 'keys-missing' });
     // With the stand-in keys of a login without the phrase no other device could open a backup.
     assertOwnKeys(c);
     return deriveBackupKey(c.identity.identityKey.priv);

@@ -1,5 +1,5 @@
 /** Opens messages under epoch keys, in whatever order they come. */
-import { errorMessage } from '@tarvesk/basics';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import { ekDecrypt } from '@tarvesk/crypto';
 import { isFields, parsePrintable } from '@tarvesk/wire';
 import { unbound } from '../inbound/binding.ts';
@@ -23,7 +23,7 @@ export const receiving = (c: Client): Pick<EpochKeys, 'decodeMessage'> => ({
       if (payload && 'ct' in payload) {
         opened = parsePrintable(ekDecrypt(key, msgId, `${from}|${msgId}|${id}`, payload));
       }
-      if (!isFields(opened)) throw new Error();
+      if (!isFields(opened)) throw new AppError('', { code: 'damaged' });
     } catch (error) {
       return { ...failed, error: `EK: ${errorMessage(error) || 'сбой'}`, _ekBad: true };
     }

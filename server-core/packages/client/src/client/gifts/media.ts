@@ -1,5 +1,5 @@
 /** The animations of gifts. Their hash names the content, so none is fetched twice. */
-import { BoundedMap } from '@tarvesk/basics';
+import { AppError, BoundedMap } from '@tarvesk/basics';
 import { bytesToB64 } from '@tarvesk/crypto/base64';
 import type { Client } from '../types/client.ts';
 import type { GiftFile, GiftMembers } from './types.ts';
@@ -11,7 +11,7 @@ const IMAGES: ReadonlyMap<string, string> = new Map([
 ]);
 
 async function readGift(response: Response): Promise<GiftFile> {
-  if (!response.ok) throw new Error(`gift media ${response.status}`);
+  if (!response.ok) throw new AppError(`gift media ${response.status}`, { code: 'not-found' });
   const mime = (response.headers.get('content-type') ?? '').split(';')[0]?.trim() ?? '';
   const type = response.headers.get('x-gift-type') || IMAGES.get(mime) || 'lottie';
   if (type === 'lottie') return { type, mime: 'application/json', text: await response.text() };
@@ -33,7 +33,7 @@ export function giftMedia(c: Client): Pick<GiftMembers, 'giftMedia'> {
 
   return {
     async giftMedia(h) {
-      if (!/^[0-9a-f]{40}$/.test(h)) throw new Error('bad gift media id');
+      if (!/^[0-9a-f]{40}$/.test(h)) throw new AppError('bad gift media id', { code: 'bad-request' });
       const file = kept.get(h) ?? fetchGift(h);
       kept.set(h, file);
       return file;

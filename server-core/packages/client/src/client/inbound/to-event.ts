@@ -5,7 +5,7 @@ import { otherKind } from '../event-kinds.ts';
 import { homeOf } from '../links.ts';
 import { attMediaKind } from '../media/kind.ts';
 import { wholeForm } from '../messages/edited-form.ts';
-import { fwdOut, giftOf, pinOut, tlMeta } from '../messages/references.ts';
+import { cardOf, fwdOut, giftOf, pinOut, replyRef, tlMeta, typed } from '../messages/references.ts';
 import { noteSentRetention, type Reader, readers, SELF_ONLY_T } from '../sync/self-objects.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
@@ -18,11 +18,11 @@ const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
 const readText: Reader = (obj) => ({
   kind: 'text',
   text: textOr(obj.body, ''),
-  preview: obj.preview ?? null,
+  preview: cardOf(obj.preview),
   editedAt: timeOf(obj.editedAt),
   sts: timeOf(obj.sts),
   silent: Boolean(obj.silent),
-  reply: obj.rt ?? null,
+  reply: replyRef(obj.rt),
   mentions: mentionsRef(obj.mn),
   tl: tlMeta(obj.tl),
   ...fwdOut(obj.fw),
@@ -31,15 +31,26 @@ const readText: Reader = (obj) => ({
 /** Notes about entries of one's own Favourites. From others they would keep the user from making a copy of the file. */
 const withoutOwnNotes = ({ favOwn, favSrc, drive, driveMiss, driveTries, ...att }: Fields): Fields => att;
 
+const ATTACHMENT = {
+  filename: 'string',
+  mime: 'string',
+  caption: 'string',
+  albumId: 'string',
+  size: 'number',
+  w: 'number',
+  h: 'number',
+  dur: 'number',
+} as const;
+
 const readAttachment: Reader = (obj, from) => ({
   ...(timeOf(obj.editedAt) && {
     editedAt: timeOf(obj.editedAt),
     text: textOr(obj.caption, ''),
-    preview: obj.preview ?? null,
+    preview: cardOf(obj.preview),
   }),
   kind: 'attachment',
   attachment: {
-    ...obj,
+    ...typed(obj, ATTACHMENT),
     mediaId: textOr(obj.mediaId, ''),
     key: textOr(obj.key, ''),
     nonce: textOr(obj.nonce, ''),
@@ -47,7 +58,7 @@ const readAttachment: Reader = (obj, from) => ({
   },
   sts: timeOf(obj.sts),
   silent: Boolean(obj.silent),
-  reply: obj.rt ?? null,
+  reply: replyRef(obj.rt),
   ...fwdOut(obj.fw),
 });
 
@@ -74,12 +85,20 @@ const READERS = readers({
     kind: 'tl-open',
     ref: nonEmpty(obj.ref),
     text: textOr(obj.body, ''),
-    preview: obj.preview ?? null,
+    preview: cardOf(obj.preview),
   }),
   att: readAttachment,
   gift: (obj) => ({ kind: 'gift', gift: giftOf(obj), sts: timeOf(obj.sts) }),
   sys: readSystemLine,
-  call: (obj) => ({ kind: 'call', call: obj }),
+  call: (obj) => ({
+    kind: 'call',
+    call: {
+      ...obj,
+      event: textOr(obj.event, ''),
+      callId: textOr(obj.callId, ''),
+      media: obj.media === 'video' ? 'video' : 'audio',
+    },
+  }),
   reaction: (obj) => ({
     kind: 'reaction',
     target: nonEmpty(obj.target),

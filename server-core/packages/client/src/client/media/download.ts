@@ -1,4 +1,5 @@
 /** Fetches a file's ciphertext from the own homeserver and opens it on this device. */
+import { AppError } from '@tarvesk/basics';
 import {
   BLOB_SEG,
   BLOB_TAG,
@@ -35,7 +36,8 @@ export const AWAY_MS = 5 * 60_000;
 const WRONG_LENGTH = 'range: не тот размер';
 
 function stopIfCancelled({ isCancelled }: TransferOptions): void {
-  if (isCancelled?.()) throw Object.assign(new Error('Скачивание отменено'), { cancelled: true });
+  if (isCancelled?.())
+    throw Object.assign(new AppError('Скачивание отменено', { code: 'cancelled' }), { cancelled: true });
 }
 
 /** The most ciphertext that a record's size allows: its sender may have stored any number of bytes. */
@@ -132,7 +134,8 @@ export function downloads(c: Client) {
       const limit = part.len - had;
       const reading = { stallMs: c.net.timeoutMs(), pulse, limit, check, onBytes, pieces };
       const bytes = await readBody(response, reading);
-      if (bytes.length !== part.len) throw Object.assign(new RequestError(WRONG_LENGTH), { status });
+      if (bytes.length !== part.len)
+        throw Object.assign(new RequestError(WRONG_LENGTH, 'damaged'), { status });
       begun.delete(part);
       await keep(bytes, part);
     }
@@ -249,13 +252,11 @@ export function downloads(c: Client) {
       const response = await getRaw(att, { range: [ctStart, ctEnd - 1], cat, behind: sizeOf(att) ?? 0 });
       if (response.status === 200) return clip(await open(att, await readWhole(att, response)), start, end);
       if (response.status !== 206) {
-        const { error } = await readJson(response, c.net.timeoutMs());
-        const text = textOr(error, '') || `range: ${response.status}`;
-        throw Object.assign(new Error(text), { status: response.status });
+        throw refusal('range', response.status, await readJson(response, c.net.timeoutMs()));
       }
       const sealed = await readBody(response, { stallMs: c.net.timeoutMs(), limit: ctEnd - ctStart });
       // Whole segments open also without those that should follow.
-      if (sealed.length !== ctEnd - ctStart) throw new Error(WRONG_LENGTH);
+      if (sealed.length !== ctEnd - ctStart) throw new AppError(WRONG_LENGTH, { code: 'damaged' });
       const bytes = decryptSegments(hexToBytes(att.key), hexToBytes(att.nonce), sealed, i0, segCount(size));
       return clip(bytes, Math.max(0, start) - ptStart, Math.min(size, end) - ptStart);
     },

@@ -1,4 +1,5 @@
 /** Which kinds of media people accept in direct chats: the peer before an upload, and this user on receipt. */
+import { AppError } from '@tarvesk/basics';
 import { CLIENT, fieldsOf, isFields, listOf, textsOf, withQuery } from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
 import { isRoomId } from '../links.ts';
@@ -40,7 +41,7 @@ export function mediaPrivacy(c: Client) {
       const kind = attMediaKind(att);
       if (policy?.[kind] !== false) return;
       const text = `Собеседник не принимает ${mediaKindWordRu(kind)} в личных сообщениях`;
-      throw Object.assign(new Error(text), { code: 'media-blocked', kind });
+      throw Object.assign(new AppError(text, { code: 'media-blocked' }), { kind });
     },
 
     mediaRefused(from, att) {

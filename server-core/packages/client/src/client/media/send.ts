@@ -50,7 +50,7 @@ export function attachmentSending(c: Client) {
 
   async function sendDirect(peerId: string, inner: AttachmentInner): Promise<SendResult> {
     const result = await c.messages.sendObject(peerId, inner);
-    if (result.gone) throw goneError(result);
+    if (result.gone) throw goneError({ ...result, gone: result.gone });
     if (result.delivered || result.queued) await c.sync.copySent(peerId, inner);
     return result;
   }

@@ -1,4 +1,5 @@
 /** Tells the homeserver whose media a blob is, and so how long it lives. */
+import { AppError } from '@tarvesk/basics';
 import { numberOr } from '@tarvesk/wire';
 import { isRoomId } from '../links.ts';
 import type { RoomView } from '../rooms/room-view.ts';
@@ -17,7 +18,8 @@ export const dmTag = (peerId: string, me: string): MediaGroup | null =>
   peerId && peerId !== me && !isRoomId(peerId) ? { peer: peerId } : null;
 
 export function roomTag(roomId: string, room: RoomView): MediaGroup {
-  if (room.type === 'channel') throw new Error('Вложения в каналах — в следующем обновлении');
+  if (room.type === 'channel')
+    throw new AppError('Вложения в каналах — в следующем обновлении', { code: 'bad-request' });
   return uncheckedRoomTag(roomId, room);
 }
 

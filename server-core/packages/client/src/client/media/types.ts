@@ -116,6 +116,7 @@ export interface MediaMembers {
   /** The group for an upload by the host's own code. */
   mediaGroupFor(peerId: string): Promise<MediaGroup | null>;
 
+  /** `onProgress` of the options hears how far it is. */
   sendAttachment(peerId: string, bytes: Uint8Array, options?: AttachmentOptions): Promise<AttachmentSent>;
   sendUploadedAttachment(
     peerId: string,

@@ -1,4 +1,5 @@
 /** Uploads a file sealed on this device: small ones in one request, large ones in parts, slowly during a call. */
+import { AppError } from '@tarvesk/basics';
 import { bytesToHex, randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, mayPassLater, textOr, withQuery } from '@tarvesk/wire';
 import { type Part, runPump, splitParts } from '../../media-pump.ts';
@@ -44,7 +45,8 @@ interface Rest {
   readonly end: number;
 }
 
-const cancelled = (): Error => Object.assign(new Error('Загрузка отменена'), { cancelled: true });
+const cancelled = (): Error =>
+  Object.assign(new AppError('Загрузка отменена', { code: 'cancelled' }), { cancelled: true });
 
 function stopIfCancelled({ options }: Upload): void {
   if (options.isCancelled?.()) throw cancelled();

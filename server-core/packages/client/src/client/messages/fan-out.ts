@@ -1,4 +1,5 @@
 /** One inner object becomes the envelopes for every device of one user. */
+import { AppError } from '@tarvesk/basics';
 import { ekDeriveFor, ekEncrypt, randomHex } from '@tarvesk/crypto';
 import { assertOwnKeys } from '../account/key-backup.ts';
 import type { Device } from '../devices/types.ts';
@@ -37,7 +38,8 @@ export function fanOut(c: Client) {
     await c.epoch.ensure();
     await c.epoch.shareTo(to, capable);
     const current = c.epoch.current();
-    if (!current || current.createdAt < c.epoch.sharedSince(to)) throw new Error('нет ключа эпохи');
+    if (!current || current.createdAt < c.epoch.sharedSince(to))
+      throw new AppError('нет ключа эпохи', { code: 'keys-missing' });
     const { id, key } = ekDeriveFor(current, to);
     const payload = ekEncrypt(key, msgId, `${c.userId}|${msgId}|${id}`, plaintext);
     return { type, msgId, to, from: c.userId, ek: { id }, payload, ...fromDevice() };

@@ -1,4 +1,5 @@
 /** Pins and reactions in direct chats, and deletions for everyone. */
+import { AppError } from '@tarvesk/basics';
 import { CLIENT, type Fields } from '@tarvesk/wire';
 import { isRoomId } from '../links.ts';
 import { statusOf } from '../net/request-error.ts';
@@ -36,7 +37,7 @@ export const marking = (c: Client): MarkingMembers => ({
 
   async reactPaidDirect(peerId, target, amount) {
     const paid = Math.floor(Number(amount));
-    if (!(paid > 0)) throw new Error('bad amount');
+    if (!(paid > 0)) throw new AppError('bad amount', { code: 'bad-request' });
     const transfer = await c.sendTovels(peerId, paid);
     // The money has moved: a reaction that does not arrive must not look like a failed payment.
     const reaction = { t: 'reaction', target, paid } as const;

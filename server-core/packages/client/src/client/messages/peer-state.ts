@@ -1,10 +1,11 @@
 /** Whether a user still exists and whether its homeserver answers, with a cache for the host's chat list. */
-import { inChunks } from '@tarvesk/basics';
+import { AppError, inChunks } from '@tarvesk/basics';
 import {
   CLIENT,
   type Fields,
   fieldsOf,
   GONE_TEXT,
+  type GoneCode,
   isFields,
   isGoneCode,
   textOr,
@@ -19,18 +20,14 @@ import type { Messages, MessagesMembers, PeerState, SendResult } from './types.t
 
 export const GONE_CODES: readonly string[] = Object.keys(GONE_TEXT);
 
-type GoneError = Error & { code: unknown; gone: true; deletedAt?: unknown; diedOn?: unknown };
+type GoneResult = Pick<SendResult, 'deletedAt' | 'diedOn'> & { gone: GoneCode };
 
-export function goneError(result: Pick<SendResult, 'deletedAt' | 'diedOn'> & { gone?: unknown }): GoneError {
-  const { gone: code, deletedAt, diedOn } = result;
-  const error = new Error(isGoneCode(code) ? GONE_TEXT[code] : 'Получатель недоступен');
-  return Object.assign(error, {
-    code,
-    gone: true as const,
+export const goneError = ({ gone, deletedAt, diedOn }: GoneResult): AppError =>
+  Object.assign(new AppError(GONE_TEXT[gone], { code: gone }), {
+    gone: true,
     ...(deletedAt ? { deletedAt } : {}),
     ...(diedOn ? { diedOn } : {}),
   });
-}
 
 const MINUTE = 60_000;
 const LONG = 360 * MINUTE;
@@ -55,7 +52,7 @@ function stateOfRefusal(error: unknown): PeerState | null {
   const code = codeOf(error);
   const status = statusOf(error);
   if (isGoneCode(code)) return { state: code };
-  if (status === 404 && !code) return { state: 'no-such-user' };
+  if (status === 404 && code === 'not-found') return { state: 'no-such-user' };
   if (code === 'server-unreachable' || (status ?? 0) >= 500) return { state: 'unreachable' };
   return null;
 }
@@ -72,7 +69,7 @@ export function peerStates(c: Client) {
     try {
       return stateOf(await c._get(withQuery(`${CLIENT}peer-state`, { userId: peerId })));
     } catch (error) {
-      if (statusOf(error) !== 404 || codeOf(error)) throw error;
+      if (statusOf(error) !== 404 || codeOf(error) !== 'not-found') throw error;
     }
     // A homeserver without that route still tells by its bundles.
     try {

@@ -1,6 +1,7 @@
 /** Shapes what one message says about another: replies, forwards, time locks and gifts. */
 import { cutOr, type Fields, isFields, numberOr, textOr } from '@tarvesk/wire';
-import type { ForwardRef, Gift, GiftAnimation, ReplyRef, TimeLock } from '../types/inner.ts';
+import type { SentCopy } from '../types/events.ts';
+import type { ForwardRef, Gift, GiftAnimation, LinkPreviewCard, ReplyRef, TimeLock } from '../types/inner.ts';
 
 const REPLY_SNIPPET = 160;
 const MAX_GIFT_NAME = 64;
@@ -59,6 +60,27 @@ export const pinOut = ({ target, on, from, at }: Fields) => ({
 });
 
 /** The copy of an own sent message, with its forward reference in the form that events have. */
+interface Types {
+  string: string;
+  number: number;
+}
+
+/** Hosts rely on the types of these members, and the peer may have written anything: what is something else is left out. */
+export function typed<Shape extends Readonly<Record<string, keyof Types>>>(
+  obj: Fields,
+  shape: Shape,
+): Fields & { [Name in keyof Shape]?: Types[Shape[Name]] } {
+  const fits = ([name, value]: [string, unknown]): boolean =>
+    !Object.hasOwn(shape, name) || typeof value === shape[name];
+  return Object.fromEntries(Object.entries(obj).filter(fits)) as ReturnType<typeof typed<Shape>>;
+}
+
+export const cardOf = (card: unknown): LinkPreviewCard | null =>
+  isFields(card) ? typed(card, { url: 'string', title: 'string' }) : null;
+
+export const sentCopy = (inner: unknown): SentCopy | null =>
+  isFields(inner) ? typed(inner, { t: 'string', msgId: 'string', body: 'string', sts: 'number' }) : null;
+
 export function syncInnerFwd(inner: Fields): Fields {
   if (!inner.fw || inner.fwdFrom) return inner;
   const forwarded = fwdOut(inner.fw);

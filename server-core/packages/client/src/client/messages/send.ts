@@ -3,7 +3,7 @@ import { AppError, errorMessage } from '@tarvesk/basics';
 import { isGoneCode, mayPassLater } from '@tarvesk/wire';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
-import { codeOf, RequestError, statusOf } from '../net/request-error.ts';
+import { errorCode, RequestError } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
@@ -20,15 +20,18 @@ function innerOf(text: string, preview: unknown, options: SendOptions | null): T
 const PASSING: ReadonlySet<string> = new Set(['hs', 'call']);
 
 /** The host keeps the message queued and repeats it with the same id. */
-export const notSent = ({ unreachable }: Pick<SendResult, 'unreachable'>): Error =>
+export const notSent = ({
+  unreachable,
+  reason = 'offline',
+}: Pick<SendResult, 'unreachable' | 'reason'>): Error =>
   unreachable
     ? new AppError('Сервер получателя недоступен', { code: 'server-unreachable' })
-    : new Error('offline');
+    : new AppError('offline', { code: reason });
 
 /** Sends it to the peer and the own devices. Raises when it did not leave. */
 export async function sendOrRaise(c: Client, peerId: string, inner: Inner): Promise<SendResult> {
   const result = await c.messages.sendObject(peerId, inner);
-  if (result.gone) throw goneError(result);
+  if (result.gone) throw goneError({ ...result, gone: result.gone });
   if (!result.delivered && !result.queued) throw notSent(result);
   await c.sync.copySent(peerId, inner);
   return result;
@@ -48,7 +51,7 @@ export function sending(c: Client) {
         if (!(error instanceof RequestError) || !isGoneCode(error.code)) {
           // It concerns this one copy.
           if (mayPassLater(error)) failed.push(envelope);
-          result.reason = codeOf(error) ?? (statusOf(error) === undefined ? 'offline' : errorMessage(error));
+          Object.assign(result, { reason: errorCode(error), error: errorMessage(error) });
           continue;
         }
         const { code, deletedAt = null, diedOn = null } = error;
@@ -86,7 +89,10 @@ export function sending(c: Client) {
         const marked = options?.redeliver ? envs.map((env) => ({ ...env, redeliver: true as const })) : envs;
         const failed = await postEach(marked, result);
         const isOut = result.delivered || result.queued;
-        if (isOut) delete result.reason;
+        if (isOut) {
+          delete result.reason;
+          delete result.error;
+        }
         if (isOut || options?.mustArrive) {
           // Nobody else repeats these: to the sender the message is gone.
           if (!PASSING.has(obj.t))

@@ -1,4 +1,5 @@
 /** One ratchet session for each device address of a peer. */
+import { AppError } from '@tarvesk/basics';
 import { hasSignedIdentity, type PublicBundle, serializeMessage, startSession } from '@tarvesk/crypto';
 import type { Client } from '../types/client.ts';
 import type { Messages } from './types.ts';
@@ -42,7 +43,8 @@ export function sessions(c: Client) {
       const addr = c.messages.addressOf(userId, deviceId);
       const bundle = given ?? (await bundleOf(userId));
       if (!bundle) {
-        if (isClaim(c._peerIdk[addr])) throw new Error(`Ключ ${addr} не подтверждён`);
+        if (isClaim(c._peerIdk[addr]))
+          throw new AppError(`Ключ ${addr} не подтверждён`, { code: 'untrusted' });
         return;
       }
       const { identityKey } = bundle;
@@ -62,7 +64,7 @@ export function sessions(c: Client) {
 
     encrypt(addr, plaintext) {
       const session = c.sessions.get(addr);
-      if (!session) throw new Error(`Нет сессии с ${addr}`);
+      if (!session) throw new AppError(`Нет сессии с ${addr}`, { code: 'no-device' });
       const handshake = c.pendingHandshake.get(addr);
       return {
         type: 'message',

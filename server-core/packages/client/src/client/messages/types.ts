@@ -1,5 +1,6 @@
 /** Sending: sessions, fan-out, receipts, and whether a peer still exists. */
 
+import type { ErrorCode } from '@tarvesk/basics';
 import type { Fields, GoneCode } from '@tarvesk/wire';
 import type { Device } from '../devices/types.ts';
 import type { Envelope, OuterType } from '../types/envelope.ts';
@@ -16,7 +17,9 @@ export interface SendTarget {
 
 export interface SendResult {
   msgId: string;
+  /** The recipient's homeserver has it. */
   delivered: boolean;
+  /** The own homeserver goes on trying; a `delivery-status` event comes when it gives up. */
   queued: boolean;
   stale?: true;
   gone?: GoneCode;
@@ -24,10 +27,12 @@ export interface SendResult {
   diedOn?: unknown;
   unreachable?: true;
   /**
-   * Neither delivered nor queued: "offline", the homeserver's code or text, the code in `gone`, "no-device" when the peer
-   * has none, or "key-changed" for an older message that is asked for again under a new root: the user has to accept it first.
+   * Why, when neither delivered nor queued. "key-changed" is for an older message that is asked for again under a new root:
+   * the user has to accept it first.
    */
-  reason?: string;
+  reason?: ErrorCode;
+  /** The system's own text beside the reason. */
+  error?: string;
 }
 
 export interface PeerState {
@@ -42,10 +47,10 @@ export type SendOptions = Pick<TextParts, 'silent' | 'reply' | 'fwd'>;
 /** What hosts call. */
 export interface MessagesMembers {
   /**
-   * Resolves also when nothing was sent: look at `delivered`, `queued` and `reason`; with `gone` no repeat will help. Only
-   * `sendTextWithId` raises then.
+   * Resolves also when nothing was sent: look at `delivered`, `queued` and `reason`; with `gone` no repeat will help.
    */
   send(peerId: string, text: string, preview?: unknown, options?: SendOptions | null): Promise<SendResult>;
+  /** For repeated tries: the other side shows it once. Raises when nothing was sent. */
   sendTextWithId(
     peerId: string,
     msgId: string,
@@ -53,9 +58,11 @@ export interface MessagesMembers {
     preview?: unknown,
     options?: SendOptions | null,
   ): Promise<SendResult>;
+  /** "ok", "unreachable", "unknown", or why the account is gone. */
   peerState(peerId: string, options?: { fresh?: boolean }): Promise<PeerState>;
   peerStates(ids: readonly string[], options?: { fresh?: boolean }): Promise<Record<string, PeerState>>;
   sendReceipt(to: string, msgIds: readonly string[], status: 'received' | 'read'): Promise<Fields | null>;
+  /** Tells the sender that the user has read them. */
   markRead(peerId: string, msgIds: readonly string[], options?: { now?: boolean }): Promise<Fields | null>;
   flushReads(): Promise<void>;
 }

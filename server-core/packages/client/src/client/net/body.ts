@@ -2,7 +2,7 @@
 import { joinBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, isFields, mayPassLater, parseJson } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
-import { RequestError, timeoutError } from './request-error.ts';
+import { offline, RequestError, timeoutError } from './request-error.ts';
 
 /** `moreMs` is asked when the time is up: how much longer there is reason to wait. */
 export const within = <T>(promise: Promise<T>, ms: number, moreMs = (): number => 0): Promise<T> =>
@@ -46,6 +46,10 @@ export class OversizedBody extends Error {
   override readonly message = 'Файл больше, чем указано в сообщении';
 }
 
+const goOffline = (error: unknown): never => {
+  throw offline(error);
+};
+
 /** Reads a whole body. Whatever ends the reading early also ends the connection. */
 export async function readBody(response: Response, options: ReadOptions): Promise<Uint8Array> {
   const { stallMs, pulse = { at: 0 }, limit, check, onBytes, pieces = [] } = options;
@@ -58,7 +62,7 @@ export async function readBody(response: Response, options: ReadOptions): Promis
     if (Number(response.headers.get('content-length')) > limit) throw new OversizedBody();
     for (;;) {
       check?.();
-      const { done, value } = await within(reader.read(), stallMs, patience);
+      const { done, value } = await within(reader.read().catch(goOffline), stallMs, patience);
       pulse.at = performance.now();
       const [only] = pieces;
       if (done) return only && pieces.length === 1 ? only : joinBytes(pieces);
@@ -94,5 +98,5 @@ export async function readReply(response: Response, path: string, stallMs: numbe
   const { ok, status } = response;
   if (isFields(value)) return value;
   if (!ok && (mayPassLater({ status }) || status === TOO_LARGE)) return {};
-  throw new RequestError(`Ответил не сервер (${path}: ${status})`);
+  throw new RequestError(`Ответил не сервер (${path}: ${status})`, 'offline');
 }

@@ -1,4 +1,5 @@
 /** Addresses on the homeserver that more than one feature asks. */
+import { AppError } from '@tarvesk/basics';
 import { CLIENT, isUserId, withQuery } from '@tarvesk/wire';
 
 export const CONFIG_PATH = `${CLIENT}config`;
@@ -10,7 +11,7 @@ export const HISTORY_PATH = `${CLIENT}history`;
 
 /** Nobody else has keys: under another name a homeserver could have them filed where those of a user stand. */
 function keysOf(route: string, userId: string): string {
-  if (!isUserId(userId)) throw new Error(`Не имя пользователя: ${userId}`);
+  if (!isUserId(userId)) throw new AppError(`Не имя пользователя: ${userId}`, { code: 'bad-name' });
   return withQuery(CLIENT + route, { userId });
 }
 

@@ -20,5 +20,5 @@ export async function postEnvelope(c: Client, envelope: object): Promise<Fields>
   const reply = await c._post(SEND_PATH, envelope);
   const isAnswer = Object.keys(reply).length > 0;
   if (isAnswer && (reply.delivered !== false || reply.queued || reply.gone)) return reply;
-  throw Object.assign(new RequestError('Сервер не смог сохранить сообщение'), { code: 'not-stored' });
+  throw new RequestError('Сервер не смог сохранить сообщение', 'not-stored');
 }

@@ -1,11 +1,12 @@
 /** What every failed request to the homeserver raises. */
+import { codeOfStatus, type ErrorCode, errorMessage, isErrorCode } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 
 export class RequestError extends Error {
   override readonly name = 'RequestError';
+  readonly code: ErrorCode;
   /** Absent when nothing was answered: the device is offline or the time ran out. */
   status?: number;
-  code?: string;
   /** The time-out that expired, ms. */
   timeout?: number;
   deletedAt?: unknown;
@@ -13,23 +14,37 @@ export class RequestError extends Error {
   sec?: unknown;
   /** The root that an ended account has left behind. */
   pgpPublicKey?: unknown;
+
+  constructor(message: string, code: ErrorCode, cause?: unknown) {
+    super(message, cause === undefined ? undefined : { cause });
+    this.code = code;
+  }
 }
 
 export const timeoutError = (timeout: number): RequestError =>
-  Object.assign(new RequestError('Сервер не ответил вовремя'), { code: 'timeout', timeout });
+  Object.assign(new RequestError('Сервер не ответил вовремя', 'timeout'), { timeout });
 
-const COPIED = ['code', 'deletedAt', 'diedOn', 'sec', 'pgpPublicKey'] as const;
+export const offline = (cause: unknown): RequestError =>
+  new RequestError(errorMessage(cause), 'offline', cause);
+
+const COPIED = ['deletedAt', 'diedOn', 'sec', 'pgpPublicKey'] as const;
 
 /** Without the homeserver's own text the message ends with the status: an old homeserver shows as ": 404". */
 export function refusal(path: string, status: number, reply: Fields): RequestError {
   const text = typeof reply.error === 'string' && reply.error ? reply.error : `${path}: ${status}`;
-  const error = Object.assign(new RequestError(text), { status });
+  const code = isErrorCode(reply.code) ? reply.code : codeOfStatus(status);
+  const error = Object.assign(new RequestError(text, code), { status });
   for (const field of COPIED) if (reply[field] !== undefined) Object.assign(error, { [field]: reply[field] });
   return error;
 }
 
-/** The homeserver's code on a refusal, which decides what a caller tries next. */
-export const codeOf = (error: unknown): string | undefined =>
+export const codeOf = (error: unknown): ErrorCode | undefined =>
   error instanceof RequestError ? error.code : undefined;
 export const statusOf = (error: unknown): number | undefined =>
   error instanceof RequestError ? error.status : undefined;
+
+/** What to tell the user: every failure has a code. */
+export function errorCode(error: unknown): ErrorCode {
+  const code = error instanceof Error && 'code' in error ? error.code : undefined;
+  return isErrorCode(code) ? code : 'failed';
+}

@@ -94,11 +94,15 @@ export function roomFrames(c: Client) {
       kind: 'channel-reaction',
       roomId,
       msgId: textOr(msgId, null),
-      counts,
+      counts: Object.fromEntries(
+        Object.entries(fieldsOf(counts)).filter(
+          (entry): entry is [string, number] => typeof entry[1] === 'number',
+        ),
+      ),
       paid,
     })),
 
-    role: emits(({ role }, roomId) => ({ kind: 'role', roomId, role })),
+    role: emits(({ role }, roomId) => ({ kind: 'role', roomId, role: idOf(role) })),
     owner: emits((_frame, roomId) => ({ kind: 'owner', roomId })),
 
     'room-pruned'({ roomId, before, msgIds }) {
@@ -115,11 +119,10 @@ export function roomFrames(c: Client) {
 
     'room-settings'({ roomId, room }) {
       const id = idOf(roomId);
-      if (isFields(room) && room.id === id) {
-        c.rooms.viewOf(id, room);
-        if (c.rooms.withSections.has(id)) c.rooms.healSectionsSoon(id);
-      }
-      c.delivery.emit({ kind: 'room-settings', roomId: id, room });
+      if (!id || !isFields(room) || room.id !== id) return;
+      const view = c.rooms.viewOf(id, room);
+      if (c.rooms.withSections.has(id)) c.rooms.healSectionsSoon(id);
+      c.delivery.emit({ kind: 'room-settings', roomId: id, room: view });
     },
 
     'group-lock-req': emits(({ from, appPw }, roomId) => ({

@@ -54,7 +54,12 @@ function accountFrames(c: Client) {
     },
 
     tovels: ({ from, amount, note }) =>
-      void c.delivery.emit({ kind: 'tovels', from: textOr(from, null), amount, note }),
+      void c.delivery.emit({
+        kind: 'tovels',
+        from: textOr(from, null),
+        amount: numberOr(amount, 0),
+        note: textOr(note, ''),
+      }),
     ready({ ack }) {
       c.delivery.position.noteConfirmed(numberOr(ack, 0));
       c.delivery.emit({ kind: 'ready' });

@@ -37,9 +37,11 @@ export type OpenSocket = (url: string, handlers: SocketHandlers, options?: Socke
 /** What hosts call. */
 export interface RealtimeMembers {
   ws: LiveSocket | null;
+  /** Stays connected until `disconnectRealtime`, through breaks of the line too. */
   connectRealtime(onEvent: EventSink): Promise<LiveSocket | undefined>;
   disconnectRealtime(): void;
   connState(): { online: boolean; since: number };
+  /** Looks at once whether the line still works, for example when the app comes to the foreground. */
   pokeConnection(): void;
   forceReconnect(): void;
 }

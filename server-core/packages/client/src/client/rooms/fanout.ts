@@ -1,5 +1,5 @@
 /** Messages to groups without a key of their own: sealed for each participant alone. */
-import { inParallel } from '@tarvesk/basics';
+import { AppError, inParallel } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
@@ -33,7 +33,7 @@ export const roomFanOut = (c: Client): RoomFanOut => ({
     });
     const envelopes = made.flat();
     if (recipients.length > 0 && envelopes.length === 0) {
-      throw new Error('Не удалось зашифровать сообщение ни для одного участника');
+      throw new AppError('Не удалось зашифровать сообщение ни для одного участника', { code: 'no-device' });
     }
     return { envelopes, missed: recipients.filter((_, n) => made[n]?.length === 0) };
   },

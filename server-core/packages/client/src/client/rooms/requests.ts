@@ -1,13 +1,32 @@
 /** Reads and changes rooms, one request each. The own homeserver hands them on to the room's home server. */
 import { AppError } from '@tarvesk/basics';
 import type { GroupLockRecord } from '@tarvesk/crypto';
-import { CLIENT, type Fields, isFields, isRoomId, listOf, textsOf, withQuery } from '@tarvesk/wire';
+import {
+  CLIENT,
+  type Fields,
+  isFields,
+  isRoomId,
+  listOf,
+  numberOr,
+  textOr,
+  textsOf,
+  withQuery,
+} from '@tarvesk/wire';
 import type { PermKey } from '../../room-rights/index.ts';
 import { blobIds } from '../media/record.ts';
 import { wholeForm } from '../messages/edited-form.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
 import { type RoomView, roomView, withRights } from './room-view.ts';
+
+export interface FoundGroup {
+  readonly roomId: string;
+  readonly name: string;
+  readonly description: string;
+  readonly members: number;
+  readonly type: string;
+  readonly [field: string]: unknown;
+}
 
 export interface RoomRequests {
   getRoom(roomId: string): Promise<RoomView>;
@@ -33,7 +52,6 @@ export interface RoomRequests {
     msgId: string,
     options?: { unpin?: boolean; from?: string | null },
   ): Promise<RoomView>;
-  /** Excepts a message from deletion by age. */
   /**
    * The room's auto-delete then spares the message with its files. `mediaIds` names those of a group that has no journal, where
    * the library doesn't find them by itself.
@@ -49,7 +67,8 @@ export interface RoomRequests {
   setRoomProfile(roomId: string, fields: Fields): Promise<RoomView>;
   roomShare(roomId: string): Promise<Fields>;
   roomDiag(roomId: string): Promise<Fields>;
-  searchGroups(q: string): Promise<Fields[]>;
+  /** Public rooms of all homeservers that use the same registry. Take a result's `roomId` to `join`. */
+  searchGroups(q: string): Promise<FoundGroup[]>;
 
   // The password that members set for a group on their own devices: the homeserver only passes on requests to reset it
   lockRequestReset(roomId: string, appPw?: boolean): Promise<Fields>;
@@ -123,7 +142,18 @@ export function roomRequests(c: Client): RoomRequests {
       // Its empty list would say that there is no such group, also of those that live there.
       if (registry === null)
         throw new AppError('Сервер не подключён к реестру групп', { code: 'no-registry' });
-      return listOf(results).filter(isFields);
+      return listOf(results).flatMap((found) =>
+        isFields(found) && isRoomId(found.roomId)
+          ? {
+              ...found,
+              roomId: found.roomId,
+              name: textOr(found.name, ''),
+              description: textOr(found.description, ''),
+              members: numberOr(found.members, 0),
+              type: textOr(found.type, ''),
+            }
+          : [],
+      );
     },
 
     lockRequestReset: (roomId, appPw = false) =>

@@ -1,4 +1,5 @@
 /** A room as its home server shows it to this user. */
+import { AppError } from '@tarvesk/basics';
 import { type Fields, isFields, isRoomId, isUserId, listOf } from '@tarvesk/wire';
 import { type RightsRoom, type RightsSection, secById, secOpen } from '../../room-rights/index.ts';
 
@@ -34,7 +35,7 @@ const isSection = (value: unknown): value is SectionView => isFields(value) && t
  * is no room: it would be described anew, and its key handed out by that.
  */
 export function roomView(reply: Fields): RoomView {
-  if (!isRoomId(reply.id)) throw new Error('Сервер прислал не комнату');
+  if (!isRoomId(reply.id)) throw new AppError('Сервер прислал не комнату', { code: 'server-error' });
   const lists = USER_LISTS.filter((name) => name in reply).map((name) => [
     name,
     listOf(reply[name]).filter(isUserId),

@@ -1,4 +1,5 @@
 /** Reads the homeserver address that a person typed, and lists where that homeserver may answer. */
+import { AppError } from '@tarvesk/basics';
 import { HOMESERVER_PORTS } from '@tarvesk/wire';
 import { HTTPS_ONLY_HOSTS } from '../build.ts';
 
@@ -33,7 +34,8 @@ export function candidateUrls({ scheme, host, port }: ServerInput, domains = HTT
   const tlsOnly = httpsOnlyHost(host, domains);
   if (port !== null) {
     const chosen = scheme ?? (HTTPS_PORTS.includes(port) ? 'https' : 'http');
-    if (tlsOnly && chosen !== 'https') throw new Error(`Для ${host} допустим только https`);
+    if (tlsOnly && chosen !== 'https')
+      throw new AppError(`Для ${host} допустим только https`, { code: 'bad-request' });
     return [`${chosen}://${host}:${port}`];
   }
   const tls = HTTPS_PORTS.map((tlsPort) => `https://${host}:${tlsPort}`);

@@ -1,4 +1,5 @@
 /** Finds the address at which a homeserver answers, and moves old plain-HTTP addresses to TLS. */
+import { AppError } from '@tarvesk/basics';
 import { timeoutSignal } from '../../util/timeout-signal.ts';
 import { HTTPS_ONLY_HOSTS } from '../build.ts';
 import { CONFIG_PATH } from '../net/paths.ts';
@@ -31,8 +32,9 @@ export async function resolveBaseUrl(
   const answering = candidates.find((_, i) => answers[i]);
   if (answering) return answering;
   if (!httpsOnlyHost(server.host, domains)) return first;
-  throw new Error(
+  throw new AppError(
     `Сервер ${server.host} недоступен по TLS (порты ${HTTPS_PORTS.join(', ')}). По http к нему не подключаемся.`,
+    { code: 'offline' },
   );
 }
 

@@ -1,6 +1,7 @@
 /** Signing in to websites with this account, and the websites that its user has registered. */
 import { CLIENT, type Fields, isFields, listOf } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
+import { type LoginRequest, readLogin } from './login-request.ts';
 
 export interface LoginAnswer {
   allow?: boolean;
@@ -14,7 +15,7 @@ export interface LoginAnswer {
 /** Failures are the homeserver's or the provider's own, as `RequestError`. */
 export interface SiteSignInMembers {
   /** The logins that wait for an answer: what `oauth-login` events told, for an app that was closed meanwhile. */
-  oauthPending(): Promise<Fields[]>;
+  oauthPending(): Promise<LoginRequest[]>;
   /** A login takes one answer. A wrong number ends it as well. */
   oauthAnswer(provider: string, reqId: string, answer?: LoginAnswer): Promise<Fields>;
   /** Takes the login of a scanned page for this user, who then answers it like any other. */
@@ -30,7 +31,10 @@ export interface SiteSignInMembers {
 const OAUTH = `${CLIENT}oauth/`;
 
 export const siteSignIn = (c: Client): SiteSignInMembers => ({
-  oauthPending: async () => listOf((await c._get(`${OAUTH}pending`)).pending).filter(isFields),
+  oauthPending: async () =>
+    listOf((await c._get(`${OAUTH}pending`)).pending)
+      .filter(isFields)
+      .map(readLogin),
 
   oauthAnswer: (provider, reqId, { allow, choice, profile, remember } = {}) =>
     c._post(`${OAUTH}answer`, {

@@ -1,4 +1,5 @@
 /** The one writer and reader of the saved state. */
+import { AppError } from '@tarvesk/basics';
 import { bytesToHex, hexToBytesStrict } from '@tarvesk/crypto';
 import { textOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
@@ -92,7 +93,8 @@ function loadField({ state: name, first, load }: Row, state: ClientState): unkno
 
 export function serializeState(c: Client): ClientState {
   const { identity, preKeys } = c;
-  if (!identity || !preKeys) throw new Error('Нет ключей аккаунта: состояние сохранять рано');
+  if (!identity || !preKeys)
+    throw new AppError('Нет ключей аккаунта: состояние сохранять рано', { code: 'keys-missing' });
   return {
     v: 1,
     ...saveFields(c),
@@ -110,7 +112,8 @@ export function serializeState(c: Client): ClientState {
 /** Fills a new object. States of earlier versions may lack any field but the account's keys. */
 export function restoreState(c: Client, state: ClientState): void {
   const { name, userId, pgp } = state;
-  if (!pgp?.privateKey || !pgp.publicKey) throw new Error('В сохранённом состоянии нет ключей аккаунта');
+  if (!pgp?.privateKey || !pgp.publicKey)
+    throw new AppError('В сохранённом состоянии нет ключей аккаунта', { code: 'keys-missing' });
   setMembers(c, (row) => loadField(row, state));
   if (c.serverChoice) c.selectServer(c.serverChoice);
   if (state.deviceId) c.deviceId = state.deviceId;

@@ -4,7 +4,7 @@ import { attempt } from '../../util/attempt.ts';
 import { cleanChatBg } from '../chats/background-record.ts';
 import { otherKind } from '../event-kinds.ts';
 import { misplaced } from '../inbound/binding.ts';
-import { pinOut, syncInnerFwd } from '../messages/references.ts';
+import { pinOut, sentCopy, syncInnerFwd } from '../messages/references.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { cleanArchive } from './archive-map.ts';
@@ -23,14 +23,14 @@ export const SELF_ONLY_T = readers({
   'sync-sent': (obj) => ({
     kind: 'sync-sent',
     peer: nonEmpty(obj.to),
-    inner: isFields(obj.inner) ? syncInnerFwd(obj.inner) : null,
+    inner: isFields(obj.inner) ? sentCopy(syncInnerFwd(obj.inner)) : null,
     sched: Boolean(obj.sched),
   }),
   'sync-read': (obj) => ({ kind: 'sync-read', peer: nonEmpty(obj.peer), readAt: timeOf(obj) }),
   'sync-edit': (obj) => ({
     kind: 'sync-edit',
     peer: nonEmpty(obj.to),
-    inner: isFields(obj.inner) ? obj.inner : null,
+    inner: sentCopy(obj.inner),
   }),
   'sync-pin': (obj, me) => ({
     kind: 'pin',

@@ -80,7 +80,7 @@ export function storedSettings(c: Client) {
       async readSettings() {
         const { settings } = await c._get(PATH);
         // Taken for none at all, the settings and the keys in them would be overwritten.
-        if (settings === undefined) throw new RequestError('Сервер не прислал настройки');
+        if (settings === undefined) throw new RequestError('Сервер не прислал настройки', 'server-error');
         return isFields(settings) ? settings : null;
       },
 

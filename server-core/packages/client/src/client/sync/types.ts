@@ -15,6 +15,7 @@ export interface SelfEnvelopeExtra {
 
 /** What hosts call. */
 export interface SyncMembers {
+  /** The user's other devices get a `sync-read` event for this chat. */
   markReadSync(convId: string): Promise<void>;
   syncCmSeen(seen: object): Promise<void>;
   syncDraft(peer: string, text: string, roomId?: string | null): Promise<void>;

@@ -1,8 +1,10 @@
 /** The one record by which the library tells its host what happened: a union by `kind`. */
 import type { Fields, QueueKind } from '@tarvesk/wire';
 import type { MediaKind } from '../media/kind.ts';
+import type { RoomView } from '../rooms/room-view.ts';
+import type { LoginRequest } from '../site-sign-in/login-request.ts';
 import type { ReceivedEnvelope } from './envelope.ts';
-import type { AttachmentRecord, Gift, TimeLock } from './inner.ts';
+import type { AttachmentRecord, Gift, LinkPreviewCard, ReplyRef, TimeLock } from './inner.ts';
 import type { ArchiveMap } from './self-object.ts';
 
 /** Members that any event may carry. */
@@ -33,6 +35,26 @@ interface EventCommon {
   _coalesced?: boolean;
 }
 
+/** One step of a call. Pass an offer to `acceptCall` as it is. */
+export interface CallSignal {
+  /** "offer", "answer" or "hangup". Answers to earlier calls come too: the id tells. */
+  event: string;
+  callId: string;
+  media: 'audio' | 'video';
+  [field: string]: unknown;
+}
+
+/** A message as another device of the user has sent it. */
+export interface SentCopy {
+  /** "text", whose text is `body`; "att", an `AttachmentRecord`; others. Edits may lack it. */
+  t?: string;
+  /** By which everybody else knows it: the event's own may be another. */
+  msgId?: string;
+  body?: string;
+  sts?: number;
+  [field: string]: unknown;
+}
+
 /** Members that never reach the host's callback. */
 interface EventMarkers {
   _ignore?: boolean;
@@ -53,9 +75,9 @@ interface Forwarded {
 
 interface TextFields extends Forwarded {
   text: string;
-  preview?: unknown;
+  preview?: LinkPreviewCard | null;
   silent?: boolean;
-  reply?: unknown;
+  reply?: ReplyRef | null;
   mentions?: string[] | null;
   tl?: TimeLock | null;
 }
@@ -83,20 +105,20 @@ type None = {};
 interface EventFields {
   // Decoded messages
   text: TextFields;
-  'tl-open': { ref: string | null; text: string; preview?: unknown };
+  'tl-open': { ref: string | null; text: string; preview?: LinkPreviewCard | null };
   /** `text`: the caption of an edited one. */
   attachment: {
     attachment: AttachmentRecord;
     silent?: boolean;
-    reply?: unknown;
+    reply?: ReplyRef | null;
     text?: string;
-    preview?: unknown;
+    preview?: LinkPreviewCard | null;
   } & Forwarded;
   'media-refused': { mk: MediaKind; filename: string | null };
   gift: { gift: Gift };
   sys: { sys: string; ttl: string; by: string | null };
   call: {
-    call: Fields;
+    call: CallSignal;
     fromDevice?: string | null;
     /** An offer that came too late to be answered: a missed call, never ringing. */
     late?: true;
@@ -116,10 +138,10 @@ interface EventFields {
   unknown: { data: unknown };
 
   // Own devices
-  'sync-sent': { peer: string | null; inner: Fields | null; sched: boolean };
+  'sync-sent': { peer: string | null; inner: SentCopy | null; sched: boolean };
   /** Read until then, by the homeserver's clock: what came later is new. */
   'sync-read': { peer: string | null; readAt: number };
-  'sync-edit': { peer: string | null; inner: Fields | null };
+  'sync-edit': { peer: string | null; inner: SentCopy | null };
   'call-taken': {
     peer: string | null;
     callId: string | null;
@@ -163,6 +185,7 @@ interface EventFields {
   'rekey-rejected': { peer: string };
 
   // Feed
+  /** How far the user's own messages got at `from`: "received" or "read". */
   receipt: { msgIds: string[]; status: string; dev?: string };
   /** `peer`: the other side of a direct chat, or only its homeserver. */
   delete: { peer: string | null };
@@ -174,7 +197,11 @@ interface EventFields {
     fromMark?: boolean;
   };
   edit: Partial<TextFields> & { attachment?: AttachmentRecord };
-  invited: { room: Fields };
+  invited: { room: RoomView };
+  /**
+   * What became of messages that were only `queued`. "expired": given up after three days, and to be sent again under their
+   * ids; "stale": still waiting; "gone": the account has ended.
+   */
   'delivery-status': {
     peer: string | null;
     msgIds: string[];
@@ -192,18 +219,12 @@ interface EventFields {
     adminNote: unknown;
     why: unknown;
   };
-  'oauth-login': {
-    provider: string | null;
-    reqId: string | null;
-    client: Fields;
-    scopes: unknown[];
-    options: unknown[];
-    expiresAt: number;
-    qr: boolean;
-  };
+  /** A website asks whether this is the user: `oauthAnswer` tells it. */
+  'oauth-login': LoginRequest;
   'oauth-site': { event: string | null; client_id: string | null; name: string; domain: string };
   ready: None;
-  tovels: { amount?: unknown; note?: unknown };
+  /** Money has come. */
+  tovels: { amount: number; note: string };
   account: {
     event: string;
     deviceId: string | null;
@@ -218,16 +239,20 @@ interface EventFields {
   comment: CommentFields;
   'comment-edit': CommentFields;
   'comment-del': { thread: string; count?: number; cid?: unknown; del?: boolean };
-  'channel-reaction': { counts: unknown; paid: unknown };
-  role: { role: unknown };
+  'channel-reaction': { counts: Record<string, number>; paid: unknown };
+  /** The user's new role in the room. */
+  role: { role: string };
   owner: None;
   kicked: None;
+  /** Auto-delete has removed posts: those up to this number, or time, or with these ids. */
   'room-pruned': { upTo: number; before: number; msgIds: string[] | null };
-  'room-settings': { room: unknown };
+  /** The room as it is now. */
+  'room-settings': { room: RoomView };
   'group-lock-req': { appPw: boolean };
   'group-lock-reset': { by: string | null };
 
   // Noticed on this device
+  /** Whether the homeserver can be reached. */
   conn: { online: boolean; since: number };
   'chat-focus': { peer: string | null; until: number; device: string | null };
   'retention-state': { peer: string; ttl: string; owner: string | null };

@@ -27,6 +27,7 @@ export interface UnsavedFields extends NativeDecryption {
 
   // Host hooks and settings
   persistHook: PersistHook | null;
+  /** Lines for the host's diagnostics: never a secret. */
   onLog?: (line: string) => unknown;
   onAuthLost?: (event: { kind: 'session-revoked'; at: number }) => unknown;
   deviceInfo?: DeviceInfo;

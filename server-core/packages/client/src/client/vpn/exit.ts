@@ -1,6 +1,6 @@
 /** What an exit on this device tells the wallet service. */
 
-import { errorMessage } from '@tarvesk/basics';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import { timeoutSignal } from '../../util/timeout-signal.ts';
 import type { Client } from '../types/client.ts';
 import { asSent, bankOperations } from '../wallet/operations.ts';
@@ -21,7 +21,7 @@ export function vpnExit(c: Client) {
 
   async function transfer(name: string, path: string, options: RequestInit = {}): Promise<Response> {
     const response = await c.bank.fetch(path, { ...options, signal: timeoutSignal(SPEED_MS) ?? null });
-    if (!response.ok) throw new Error(`${name} ${response.status}`);
+    if (!response.ok) throw new AppError(`${name} ${response.status}`, { code: 'server-error' });
     return response;
   }
 

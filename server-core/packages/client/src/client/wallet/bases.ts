@@ -2,6 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { timeoutSignal } from '../../util/timeout-signal.ts';
 import { after } from '../../util/timers.ts';
+import { offline } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 
 /** A proxy's own answers when it could not reach the service. */
@@ -22,7 +23,7 @@ const withoutSlash = (base: string): string => base.replace(/\/$/, '');
 /** Raises when nobody answered. */
 export async function askBank(c: Client, path: string, options: RequestInit = {}): Promise<BankAnswer> {
   const bases = [...new Set([c.bankBase, ...c.bankBases])].filter(Boolean);
-  let failure: unknown = new Error('Банк недоступен');
+  let failure: unknown = new AppError('Банк недоступен', { code: 'offline' });
   for (const [index, base] of bases.entries()) {
     const isLast = index === bases.length - 1;
     // A caller with a signal of its own has its own idea of the time.
@@ -30,7 +31,7 @@ export async function askBank(c: Client, path: string, options: RequestInit = {}
     try {
       const reply = await fetchWithin(c, base, path, options, limit);
       if (isUnreached(reply) && !isLast) {
-        failure = new Error(`Банк недоступен (${reply.status})`);
+        failure = new AppError(`Банк недоступен (${reply.status})`, { code: 'offline' });
         void reply.body?.cancel().catch(() => {});
         continue;
       }
@@ -38,7 +39,7 @@ export async function askBank(c: Client, path: string, options: RequestInit = {}
       c.bank.noteClock(reply);
       return { reply, isRepeat: index > 0 };
     } catch (error) {
-      failure = error;
+      failure = error instanceof AppError ? error : offline(error);
     }
   }
   throw failure;

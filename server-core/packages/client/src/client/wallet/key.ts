@@ -1,4 +1,5 @@
 /** The key that signs at the wallet service: the same on every device that has the account's identity. */
+import { AppError } from '@tarvesk/basics';
 import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Public, ed25519Sign, sha256 } from '@tarvesk/crypto/primitives';
 import { assertOwnKeys } from '../account/key-backup.ts';
@@ -15,7 +16,7 @@ export function bankKey(c: Client) {
       key() {
         // The service keeps the first key it sees, so keys that stand in for the account's must never get there.
         assertOwnKeys(c);
-        if (!c.identity) throw new Error('Нет ключей аккаунта');
+        if (!c.identity) throw new AppError('Нет ключей аккаунта', { code: 'keys-missing' });
         if (known?.identity !== c.identity) {
           const priv = sha256(concatBytes(c.identity.identityKey.priv, utf8('tarvesk/tovel-key')));
           known = { identity: c.identity, pair: { priv, pub: ed25519Public(priv) } };

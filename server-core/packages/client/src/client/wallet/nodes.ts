@@ -1,4 +1,5 @@
 /** What the account earns: as an operator of nodes, exits and drives, and by referrals. */
+import { AppError } from '@tarvesk/basics';
 import { type Fields, isFields, listOf, parseJson } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import { asSent, bankOperations } from './operations.ts';
@@ -20,7 +21,7 @@ function readClaimCode(code: unknown): Fields {
     // No base64: refused below.
   }
   if (isFields(claim) && /^[0-9a-f]{64}$/i.test(String(claim.relayId)) && claim.sig) return claim;
-  throw new Error('Некорректный код привязки');
+  throw new AppError('Некорректный код привязки', { code: 'bad-request' });
 }
 
 export function earnings(c: Client) {
@@ -29,7 +30,8 @@ export function earnings(c: Client) {
   return {
     async bindNode(code) {
       const { relayId, userId, sig } = readClaimCode(code);
-      if (userId && userId !== c.userId) throw new Error(`Код выписан для другого аккаунта (${userId})`);
+      if (userId && userId !== c.userId)
+        throw new AppError(`Код выписан для другого аккаунта (${userId})`, { code: 'bad-request' });
       const reply = await order('/api/nodes/bind', { relayId, sig });
       return { ok: true, relayId: reply.relayId };
     },

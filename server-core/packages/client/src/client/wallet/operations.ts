@@ -1,4 +1,5 @@
 /** The two kinds of questions to the wallet service: signed ones by the account, and open ones. */
+import { AppError } from '@tarvesk/basics';
 import { type Fields, nonEmpty, withQuery } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import { readReply } from './transport.ts';
@@ -8,7 +9,7 @@ export const asSent = (value: unknown): string => String(value ?? '');
 export function wholeAmount(amount: unknown): number {
   const whole = Math.floor(Number(amount));
   if (Number.isSafeInteger(whole) && whole > 0) return whole;
-  throw new Error('Некорректная сумма');
+  throw new AppError('Некорректная сумма', { code: 'bad-request' });
 }
 
 export function bankOperations(c: Client) {
@@ -31,7 +32,9 @@ export function bankOperations(c: Client) {
       const response = await c.bank.fetch(withQuery(path, query));
       const reply = await readReply(response);
       if (response.ok && reply) return reply;
-      throw new Error(nonEmpty(reply?.error) ?? `${path.replace('/api/', '')}: ${response.status}`);
+      throw new AppError(nonEmpty(reply?.error) ?? `${path.replace('/api/', '')}: ${response.status}`, {
+        code: 'payment-refused',
+      });
     },
   };
 }

@@ -32,7 +32,7 @@ export function bankTransport(c: Client) {
 
   function post(path: string, fields: Fields): Promise<BankAnswer> {
     // Nothing has been sent then, which an error from further on could not tell.
-    if (!c.bankBase && c.bankBases.length === 0) throw new Error('Банк недоступен');
+    if (!c.bankBase && c.bankBases.length === 0) throw new AppError('Банк недоступен', { code: 'offline' });
     const { userId } = c;
     // A proxy may be among the addresses: what is signed for one operation must not do for another.
     const body = JSON.stringify({ ...fields, path, userId, ts: c.bank.now(), nonce: randomHex(8) });
@@ -55,10 +55,10 @@ export function bankTransport(c: Client) {
     // Whatever stands between may answer with a page of its own after the service has paid.
     if (isPayment && (!refusal || response.ok || isRepeat || isUnreached(response))) throw unknown();
     if (reply && isLate(response.status, reply)) {
-      if (isRetry || skew === null) throw new Error(LATE);
+      if (isRetry || skew === null) throw new AppError(LATE, { code: 'payment-refused' });
       return signed(path, fields, isPayment, true);
     }
-    throw new Error(refusal ?? `${path}: ${response.status}`);
+    throw new AppError(refusal ?? `${path}: ${response.status}`, { code: 'payment-refused' });
   }
 
   return {

@@ -104,10 +104,17 @@ export function createHome(needs: HomeNeeds) {
     async answer(user: string, body: Fields): Promise<Reply | object> {
       const key = pendingKey(asText(body.provider), asText(body.reqId));
       const request = pending.get(key);
-      if (request?._owner !== user) throw new AppError('Запрос не найден или устарел', { status: 404 });
+      if (request?._owner !== user)
+        throw new AppError('Запрос не найден или устарел', {
+          status: 404,
+          code: 'expired',
+        });
       // One answer, whatever becomes of it: two devices may answer at once.
       pending.remove(key);
-      if (now() > request.expiresAt) throw new AppError('Время на подтверждение вышло', { status: 410 });
+      // A device that connects now must not ask once more.
+      store.forgetLogin(user, request.provider, request.reqId);
+      if (now() > request.expiresAt)
+        throw new AppError('Время на подтверждение вышло', { status: 410, code: 'expired' });
 
       const allow = body.allow === true;
       const result: LoginResult = {

@@ -1,6 +1,6 @@
 /** Asks the user's devices to confirm a login, through the user's home server or straight from the page's QR code. */
 import { randomInt } from 'node:crypto';
-import { AppError } from '@tarvesk/basics';
+import { AppError, isErrorCode } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
 import { isSuccess, networkOf } from '@tarvesk/platform';
 import { asText, FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
@@ -77,7 +77,9 @@ export function createLoginStart(needs: StartNeeds) {
     }
     if (isSuccess(answer.status)) return;
     const { error, code } = fieldsOf(answer.data);
-    throw new AppError(asText(error).slice(0, 300) || 'Сервер пользователя отказал', { code: asText(code) });
+    throw new AppError(asText(error).slice(0, 300) || 'Сервер пользователя отказал', {
+      ...(isErrorCode(code) && { code }),
+    });
   }
 
   return {

@@ -135,7 +135,7 @@ export function commentOps({ store, fanout, slowMode, now }: RoomOpNeeds): Recor
     }),
 
     'comment-list': read((context) => {
-      if (!mayRead(context)) return refuse(403, 'Вы не участник');
+      if (!mayRead(context)) return refuse(403, 'Вы не участник', 'not-member');
       const { room, me, params } = context;
       const thread = asText(params.thread);
       const stored = thread ? store.getChannelPost(room.id, thread) : null;
@@ -158,7 +158,7 @@ export function commentOps({ store, fanout, slowMode, now }: RoomOpNeeds): Recor
     }),
 
     'comment-counts': read((context) => {
-      if (!mayRead(context)) return refuse(403, 'Вы не участник');
+      if (!mayRead(context)) return refuse(403, 'Вы не участник', 'not-member');
       const { room, me, params } = context;
       const threads = seenPosts(store, room, me, textsOf(params.threads, THREADS_MAX));
       const counts = store.commentCounts(room.id, threads);
@@ -174,7 +174,8 @@ export function commentOps({ store, fanout, slowMode, now }: RoomOpNeeds): Recor
       if (comment.from !== me || !isPart || isBanned(room, me)) {
         return refuse(403, 'Править комментарий может только автор');
       }
-      if (now() - at > EDIT_WINDOW_MS) return refuse(403, 'Окно редактирования (48ч) истекло');
+      if (now() - at > EDIT_WINDOW_MS)
+        return refuse(403, 'Окно редактирования (48ч) истекло', 'edit-too-late');
       const sealed = readSealed(room, params, TOO_LARGE);
       const sec = sectionOf(room.id, thread);
       const isMoved = !post?.sk && sec !== undefined && !secOpen(room, sec);

@@ -42,7 +42,7 @@ export function joinOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
     }),
 
     join: change(({ room, me, isPart, joinToken, after }) => {
-      if (isBanned(room, me)) return refuse(403, 'Вы забанены в этой комнате');
+      if (isBanned(room, me)) return refuse(403, 'Вы забанены в этой комнате', 'banned');
       const { joinSecret, privacy } = room;
       if (privacy !== 'public' && joinSecret && !isPart && !textEqual(joinToken ?? '', joinSecret)) {
         const text = 'Частная комната: вступить можно только по приглашению или по ссылке от администратора';

@@ -130,7 +130,7 @@ export function journalRead({ store }: RoomOpNeeds): Record<string, RoomOperatio
 
   return {
     'channel-history': read(({ room, me, isPart, params }) => {
-      if (!isPart) return refuse(403, 'Вы не участник');
+      if (!isPart) return refuse(403, 'Вы не участник', 'not-member');
       return modeOf(params)({ room, params, floor: floorOf(room, me), canRead: readableBy(me, room) });
     }),
   };

@@ -42,7 +42,7 @@ export const keyRequestOps = ({
   now,
 }: RoomOpNeeds): Record<string, RoomOperation> => ({
   'request-keys': change(({ room, me, isPart, params, after }) => {
-    if (!isPart) return refuse(403, 'Вы не участник');
+    if (!isPart) return refuse(403, 'Вы не участник', 'not-member');
     store.releaseChannelKeys(room.id, me);
     if (params.renewed === true && markRenewed(room, me, now())) store.saveRoom(room);
     const asked = new Set([room.owner, ...room.admins]);

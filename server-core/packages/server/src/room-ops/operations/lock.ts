@@ -22,7 +22,7 @@ export function lockOps({ store, events, now }: RoomOpNeeds): Record<string, Roo
     'lock-req': change((context) => {
       const { room, me, isPart, params } = context;
       if (!lockOn(room)) return LOCK_OFF;
-      if (!isPart) return refuse(403, 'Вы не участник');
+      if (!isPart) return refuse(403, 'Вы не участник', 'not-member');
       const appPw = Boolean(params.appPw);
       room.lockReqs = [...requestsOfOthers(room, me), { userId: me, at: now(), appPw }].slice(-LOCK_REQ_MAX);
       const managers = new Set([room.owner, ...room.admins]);

@@ -27,7 +27,7 @@ export function markOps({ store, events, now }: RoomOpNeeds): Record<string, Roo
       keepMessage(room, me, msgId, { off, mediaIds, now: now() }),
     ),
     'sec-off': change(({ room, me, isPart, params }) => {
-      if (!isPart) return refuse(403, 'Вы не участник');
+      if (!isPart) return refuse(403, 'Вы не участник', 'not-member');
       const secOff = fromModel(400, () => setSecOff(room, me, params.secId, params.off));
       store.saveRoom(room);
       return ok({ ok: true, secOff });

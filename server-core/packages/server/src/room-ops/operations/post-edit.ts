@@ -24,7 +24,7 @@ export const postEditOps = ({ store, fanout, now }: RoomOpNeeds): Record<string,
     }
     if (sec && !canReadSec(room, sec, me)) return refuse(403, 'Нет доступа к подпапке', 'sec-denied');
     if (author === me && found.at && now() - found.at > EDIT_WINDOW_MS) {
-      return refuse(403, 'Окно редактирования (48ч) истекло');
+      return refuse(403, 'Окно редактирования (48ч) истекло', 'edit-too-late');
     }
     const sealed = readSealed(room, params, 'Слишком большое сообщение');
     const place = keyPlace(room, sec, params, {

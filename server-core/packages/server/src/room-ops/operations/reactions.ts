@@ -16,7 +16,7 @@ import {
 import { seenPosts } from '../seen-posts.ts';
 import { ID_MAX } from './sealed.ts';
 
-const NOT_IN = refuse(403, 'Вы не участник');
+const NOT_IN = refuse(403, 'Вы не участник', 'not-member');
 const NO_POST = refuse(404, 'Публикация не найдена', 'post-gone');
 
 /**
@@ -56,7 +56,8 @@ export const reactionOps = ({ store, fanout }: RoomOpNeeds): Record<string, Room
 
     'channel-react': content((context) => {
       const { room, me, isPart, params, after } = context;
-      if (room.reactionsEnabled === false) return refuse(403, 'Реакции в этом канале отключены');
+      if (room.reactionsEnabled === false)
+        return refuse(403, 'Реакции в этом канале отключены', 'reactions-off');
       if (!isPart) return NOT_IN;
       const { emoji } = params;
       if (!isReaction(emoji)) return refuse(400, 'Нужен emoji');
@@ -80,7 +81,8 @@ export const reactionOps = ({ store, fanout }: RoomOpNeeds): Record<string, Room
      */
     'channel-react-paid': change((context) => {
       const { room, me, isPart, params, after } = context;
-      if (!room.paidReactionsEnabled) return refuse(403, 'Платные реакции в этом канале отключены');
+      if (!room.paidReactionsEnabled)
+        return refuse(403, 'Платные реакции в этом канале отключены', 'reactions-off');
       if (!isPart) return NOT_IN;
       const amount = Math.floor(Number(params.amount));
       if (!Number.isSafeInteger(amount) || amount <= 0) return refuse(400, 'Некорректная сумма');

@@ -26,7 +26,7 @@ const MAX_MISSING = 5000;
 const MAX_WRAPPED = 16 * 1024;
 const MAX_KEY_HEX = 1024;
 
-const NOT_IN = refuse(403, 'Вы не участник');
+const NOT_IN = refuse(403, 'Вы не участник', 'not-member');
 const isPublicChannel = ({ type, privacy }: RoomRecord): boolean =>
   type === 'channel' && privacy === 'public';
 

@@ -23,6 +23,8 @@ interface QueueRule {
   readonly undoes?: QueueKind;
 }
 
+const loginKey = (provider: unknown, reqId: unknown): string => `${provider}|${reqId}`;
+
 const RULES: Record<QueueKind, QueueRule> = {
   receipt: { cap: 1000, by: ({ from }) => [from] },
   /** A month of busy chats, with an edit for each device. */
@@ -48,7 +50,10 @@ const RULES: Record<QueueKind, QueueRule> = {
   dlv: { cap: 500 },
   /** News for the owner himself names none. */
   legacy: { cap: 300, by: ({ owner }) => [owner] },
-  login: { cap: 100 },
+  login: {
+    cap: 100,
+    key: ({ provider, reqId }) => (reqId ? loginKey(provider, reqId) : null),
+  },
 };
 
 const IS_STORED = `EXISTS (SELECT 1 FROM history INDEXED BY idx_hist_msg
@@ -224,6 +229,9 @@ export function queueOps(core: StoreCore) {
     pushEdit: push('edit'),
     pushLegacyEv: push('legacy'),
     pushLoginEv: push('login'),
+    /** The user has answered it. */
+    forgetLogin: (userId: string, provider: string, reqId: string): void =>
+      forget('login', userId, loginKey(provider, reqId)),
 
     /**
      * Deletions, purges, invitations and removals wait longer, and so do edits while their message is stored: nothing else

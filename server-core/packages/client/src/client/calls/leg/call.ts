@@ -1,5 +1,5 @@
 /** `Call`: one device's leg of one call. It moves sealed packets; what is in them is the host's affair. */
-import { BoundedMap } from '@tarvesk/basics';
+import { AppError, BoundedMap } from '@tarvesk/basics';
 import { randomBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { protectPacket, unprotectPacket } from '@tarvesk/transport';
 import { attempt } from '../../../util/attempt.ts';
@@ -95,7 +95,7 @@ export class Call {
   /** Joins the first relay that answers. UDP and the other relays follow on their own. */
   async connect(): Promise<this> {
     await this.#links.connect();
-    if (this.#hasEnded) throw new Error('звонок завершён');
+    if (this.#hasEnded) throw new AppError('звонок завершён', { code: 'call-over' });
     this.#isJoined = true;
     void this.#udp?.begin();
     const silence = silenceWatch(this.#now());
@@ -109,7 +109,7 @@ export class Call {
 
   /** The payload must not begin with the byte 7. */
   sendMedia(payload: Uint8Array): void {
-    if (!this.#isJoined) throw new Error('звонок не подключён');
+    if (!this.#isJoined) throw new AppError('звонок не подключён', { code: 'call-over' });
     const idx = this.idx++ >>> 0;
     const packet = protectPacket(this.#mediaKey, {
       idx,

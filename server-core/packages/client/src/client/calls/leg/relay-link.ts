@@ -1,5 +1,6 @@
 /** Opens one connection to a media relay: a WebSocket of a homeserver, or the stealth tunnel. */
 
+import { AppError } from '@tarvesk/basics';
 import { utf8 } from '@tarvesk/crypto/bytes';
 import { connectStealth } from '@tarvesk/transport';
 import { openSocket } from '#socket';
@@ -38,7 +39,7 @@ export function connectRelayWs(
         down(error) {
           if (isOpen) void attempt(() => onClose?.());
           isOpen = false;
-          reject(error?.message ? error : new Error('ws error'));
+          reject(error?.message ? error : new AppError('ws error', { code: 'no-relay' }));
         },
       },
       { compress: false, maxMessageBytes: MAX_FRAME_BYTES },
@@ -74,7 +75,7 @@ export function openRelayLink(
       reject(reason);
     };
     const onAbort = (): void => giveUp(signal.reason);
-    const timer = setTimeout(() => giveUp(new Error('relay timeout')), OPEN_MS);
+    const timer = setTimeout(() => giveUp(new AppError('relay timeout', { code: 'no-relay' })), OPEN_MS);
     if (signal.aborted) {
       onAbort();
       return;

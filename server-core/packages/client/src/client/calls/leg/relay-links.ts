@@ -2,6 +2,7 @@
  * The relay connections of one leg. The other side may reach another relay of the list than this one, so the leg listens
  * on all of them, and sends on all until it knows where the other side is.
  */
+import { AppError } from '@tarvesk/basics';
 import { after, type Timer } from '../../../util/timers.ts';
 import { parseRelay, relayName } from './relay-address.ts';
 import type { RelayAddress, RelayCandidate, RelayLink, RelayLinkEvents } from './types.ts';
@@ -125,7 +126,7 @@ export function relayLinks({ candidates, open, join, onFrame, log }: RelayLinksO
     },
 
     async connect() {
-      let failure: unknown = new Error('нет доступного relay');
+      let failure: unknown = new AppError('нет доступного relay', { code: 'no-relay' });
       for (const slot of slots) {
         try {
           await fill(slot);
@@ -158,7 +159,7 @@ export function relayLinks({ candidates, open, join, onFrame, log }: RelayLinksO
     },
 
     close() {
-      end.abort(new Error('звонок завершён'));
+      end.abort(new AppError('звонок завершён', { code: 'call-over' }));
       for (const slot of slots) {
         slot.retry?.stop();
         const { link } = slot;

@@ -30,7 +30,7 @@ function readPage(reply: Fields, mark: number): InboxPage {
   const rows = feedRows(page);
   // A position that the feed doesn't have yet would hide all that comes until it has.
   if (rows.some(({ seq }) => seq > Math.min(end, numberOr(reply.head, end)))) {
-    throw new RequestError('Сервер прислал входящие не по порядку');
+    throw new RequestError('Сервер прислал входящие не по порядку', 'server-error');
   }
   return {
     rows,
@@ -51,7 +51,7 @@ export function inboxPages(c: Client): { page(since: number): Promise<InboxPage>
     const query = { since, limit: ASKED_ROWS, device: c.deviceId || null, ack };
     const reply = await c._get(withQuery(INBOX_PATH, query));
     // Not the homeserver's word: taken for an empty inbox, it would have live rows overtake what still waits there.
-    if (!Array.isArray(reply.messages)) throw new RequestError('Сервер не прислал входящих');
+    if (!Array.isArray(reply.messages)) throw new RequestError('Сервер не прислал входящих', 'server-error');
     // What was deleted at the end of the feed had its positions all the same.
     c.delivery.position.fallTo(Math.max(numberOr(reply.head, since), numberOr(reply.ack, 0)));
     return readPage(reply, mark);

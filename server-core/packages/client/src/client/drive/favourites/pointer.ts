@@ -1,4 +1,5 @@
 /** Finds the backup of the Favourites, at the own homeserver or through its mirrors. */
+import { AppError } from '@tarvesk/basics';
 import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { FEDERATION, numberOr, withQuery } from '@tarvesk/wire';
@@ -93,7 +94,8 @@ export function favouritesPointer(c: Client): Pick<DriveMembers, 'driveFavPointe
 
     async driveFavPointer() {
       const { pointer, isSure } = await find();
-      if (!pointer && !isSure) throw new Error('не удалось узнать, есть ли бэкап Избранного');
+      if (!pointer && !isSure)
+        throw new AppError('не удалось узнать, есть ли бэкап Избранного', { code: 'no-drive' });
       return pointer;
     },
   };

@@ -1,5 +1,5 @@
 /** Keeps the Favourites of all devices together in one backup on the drive. */
-import { inTurn } from '@tarvesk/basics';
+import { AppError, inTurn } from '@tarvesk/basics';
 import { isFields, listOf, numberOr } from '@tarvesk/wire';
 import type { DrivePointer } from '../../../toveldrive/backup.ts';
 import { attempt } from '../../../util/attempt.ts';
@@ -30,7 +30,7 @@ export function favourites(c: Client) {
 
   async function open(pointer: DrivePointer): Promise<Remote> {
     const { value, chunkIds } = await c.drive.open('fav', pointer);
-    if (!isFields(value)) throw new Error('бэкап Избранного повреждён');
+    if (!isFields(value)) throw new AppError('бэкап Избранного повреждён', { code: 'damaged' });
     return { ...(value as unknown as FavBackupV2), _chunkIds: chunkIds };
   }
 
@@ -83,7 +83,7 @@ export function favourites(c: Client) {
 
   async function sync(local: FavDocument, force: boolean): Promise<SyncedFavourites> {
     const { remote, isSure, id } = await read();
-    if (!isSure) throw new Error('не удалось прочитать бэкап Избранного');
+    if (!isSure) throw new AppError('не удалось прочитать бэкап Избранного', { code: 'no-drive' });
     const { remoteChanged, localChanged, ...merged } = favMerge(withMoves(local), remote, c.nowMs());
     const { msgs, favFolders, deleted, deletedFolders } = merged;
     const mustWrite = remoteChanged || force;
@@ -105,7 +105,8 @@ export function favourites(c: Client) {
 
     async driveRestoreFav() {
       const { remote, isSure } = await read();
-      if (!remote && !isSure) throw new Error('не удалось прочитать бэкап Избранного');
+      if (!remote && !isSure)
+        throw new AppError('не удалось прочитать бэкап Избранного', { code: 'no-drive' });
       return remote;
     },
 

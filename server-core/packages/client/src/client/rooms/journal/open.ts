@@ -1,10 +1,11 @@
 /** Turns a journal post into an event. It never raises: what can't be opened or believed becomes an error event. */
+import { AppError } from '@tarvesk/basics';
 import { CLIENT, type Fields, fieldsOf, isFields, listOf, numberOr, textOr, withQuery } from '@tarvesk/wire';
 import { mentionsRef } from '../../../mentions.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import { correctTime } from '../../delivery/rows.ts';
 import { misplaced } from '../../inbound/binding.ts';
-import { fwdOut } from '../../messages/references.ts';
+import { cardOf, fwdOut, replyRef } from '../../messages/references.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent, EventOf } from '../../types/events.ts';
 import { openObject } from '../keys/sealed-object.ts';
@@ -155,11 +156,11 @@ export function postOpening(c: Client): PostOpening {
     return {
       kind: 'text',
       text: textOr(object.body, ''),
-      preview: object.preview ?? null,
+      preview: cardOf(object.preview),
       editedAt: timeOf(object.editedAt),
       mentions: mentionsRef(object.mn),
       ...{ from, roomId, seq, at, msgId, sec },
-      ...(object.rt ? { reply: object.rt } : {}),
+      ...(object.rt ? { reply: replyRef(object.rt) } : {}),
       ...fwdOut(object.fw),
     };
   }
@@ -172,7 +173,7 @@ export function postOpening(c: Client): PostOpening {
       if ('object' in opened) return opened.object;
       // Nobody takes over in his own name what nobody has signed.
       if (opened.unsigned !== undefined) return null;
-      throw new Error(opened.error);
+      throw new AppError(opened.error, { code: 'damaged' });
     },
 
     postObject: async (roomId, msgId) => c.rooms.rowObject(roomId, await findRow(roomId, msgId)),

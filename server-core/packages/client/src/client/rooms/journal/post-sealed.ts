@@ -36,8 +36,8 @@ export async function postSealed(c: Client, room: RoomView, text: SealedText): P
       const place = sec && { sec, sk };
       return await c._post(`${CLIENT}rooms/${path}`, { roomId: room.id, ...body, ...sealed, ...place });
     } catch (error) {
-      // Without a code it is not about keys: the id of the text is taken.
-      const isOtherKey = statusOf(error) === 409 && codeOf(error) !== undefined;
+      // Otherwise the id of the text is taken.
+      const isOtherKey = statusOf(error) === 409 && codeOf(error) !== 'conflict';
       if (!isOtherKey || retries === RETRIES) throw error;
       view = await c.getRoom(room.id);
       const told = error instanceof RequestError && path !== NEW_POST ? error.sec : undefined;

@@ -1,4 +1,5 @@
 /** Writes texts into a channel: one ciphertext for all readers. */
+import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
@@ -29,9 +30,10 @@ export function channelPosting(c: Client): ChannelPostMembers {
   async function withKey(room: RoomView): Promise<RoomView> {
     const key = await c.rooms.rootKey(room);
     if (key) return { ...room, keyEpoch: key.epoch };
-    if (!isManager(room, c.userId)) throw new Error(NO_CHANNEL_KEY);
+    if (!isManager(room, c.userId)) throw new AppError(NO_CHANNEL_KEY, { code: 'no-key' });
     const { epoch } = await c.rotateChannel(room.id);
-    if (!c.rooms.keys.get(room.id, epoch)) throw new Error('Не удалось перевыпустить ключ канала');
+    if (!c.rooms.keys.get(room.id, epoch))
+      throw new AppError('Не удалось перевыпустить ключ канала', { code: 'no-key' });
     return { ...room, keyEpoch: epoch };
   }
 

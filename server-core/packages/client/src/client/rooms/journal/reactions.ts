@@ -27,8 +27,9 @@ export function journalReactions(c: Client): ReactionMembers {
   /** What the room would refuse must be known before the money moves. */
   async function assertPaidAllowed(roomId: string, msgId: string): Promise<void> {
     const room = await c.getRoom(roomId);
-    if (!room.paidReactionsEnabled) throw new Error('Платные реакции в этом канале отключены');
-    if (!canReadSec(room, null, c.userId)) throw new Error('Вы не участник');
+    if (!room.paidReactionsEnabled)
+      throw new AppError('Платные реакции в этом канале отключены', { code: 'reactions-off' });
+    if (!canReadSec(room, null, c.userId)) throw new AppError('Вы не участник', { code: 'not-member' });
     // The user may still see what its author has deleted.
     const { gone } = await c._get(withQuery(REACTIONS_PATH, { roomId, msgId }));
     if (gone) throw new AppError('Публикация удалена', { code: 'post-gone' });
@@ -51,7 +52,7 @@ export function journalReactions(c: Client): ReactionMembers {
 
     async reactPaidChannel(roomId, msgId, paid, author) {
       const amount = Math.floor(Number(paid));
-      if (!(amount > 0)) throw new Error('Некорректная сумма');
+      if (!(amount > 0)) throw new AppError('Некорректная сумма', { code: 'bad-request' });
       const body = { roomId, msgId, id: randomHex(8), amount };
       if (!author || author === c.userId) return post('channel/react-paid', body);
 

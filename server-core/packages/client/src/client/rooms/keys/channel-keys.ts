@@ -1,4 +1,5 @@
 /** Loads the keys of a room: those that a public channel's server holds, and those wrapped for this user. */
+import { AppError } from '@tarvesk/basics';
 import { CLIENT, type Fields, fieldsOf, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
@@ -118,10 +119,12 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
       viewOf(roomId, reply) {
         const room = roomView(reply);
         // What is meant for one room must not be sealed for the readers of another.
-        if (room.id !== roomId.split('~', 1)[0]) throw new Error('Сервер прислал другую комнату');
+        if (room.id !== roomId.split('~', 1)[0])
+          throw new AppError('Сервер прислал другую комнату', { code: 'untrusted' });
         if (room.type === 'group') c.rooms.noteGroup(room.id);
         // It would be given the keys of a public channel, and need no signatures.
-        else if (c._groups.has(room.id)) throw new Error('Сервер выдаёт группу за канал');
+        else if (c._groups.has(room.id))
+          throw new AppError('Сервер выдаёт группу за канал', { code: 'untrusted' });
         c.rooms.noteKind(room);
         publicChannels.set(room.id, isPublicChannel(room));
         if (isSharedKeyGroup(room)) c._gkRooms.add(room.id);

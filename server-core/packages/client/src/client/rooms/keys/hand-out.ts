@@ -1,5 +1,5 @@
 /** Hands out the keys of channels, shared-key groups and closed sections: a new one to all readers, the held ones to one. */
-import { errorMessage, inChunks, inParallel, joinedByName } from '@tarvesk/basics';
+import { AppError, errorMessage, inChunks, inParallel, joinedByName } from '@tarvesk/basics';
 import { type Fields, mayPassLater, numberOr } from '@tarvesk/wire';
 import { canReadSec, isManager, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
@@ -59,7 +59,7 @@ export const NO_EPOCH = 'Сервер не назвал эпоху ключа';
 /** The epoch that a rotation has opened. A key under a wrong number would be lost. */
 function openedEpoch({ epoch }: Fields): number {
   const opened = numberOr(epoch, 0);
-  if (!Number.isSafeInteger(opened) || opened < 1) throw new Error(NO_EPOCH);
+  if (!Number.isSafeInteger(opened) || opened < 1) throw new AppError(NO_EPOCH, { code: 'server-error' });
   return opened;
 }
 
@@ -143,7 +143,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       try {
         const target = await (opened?.isRenewal ? c.rooms.wrapTarget(userId) : c.rooms.recentTarget(userId));
         // Only channels have readers from before identity keys.
-        if (!target.identityKey && !isChannel) throw new Error(NO_IDENTITY);
+        if (!target.identityKey && !isChannel) throw new AppError(NO_IDENTITY, { code: 'no-keys' });
         return await wrapAll(circle, userId, target, keys, opened && epoch);
       } catch (error) {
         fail(userId, errorMessage(error));
@@ -254,7 +254,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       async handOverKeys(room, userId) {
         if (room.type !== 'channel' && !isSharedKeyGroup(room)) return;
         const target = await c.rooms.wrapTarget(userId);
-        if (c.epoch.sharedSince(userId) > 0) throw new Error(KEY_CHANGED);
+        if (c.epoch.sharedSince(userId) > 0) throw new AppError(KEY_CHANGED, { code: 'key-changed' });
         const sections = secList(room).filter(({ id }) => canReadSec(room, id, c.userId));
         for (const sec of [null, ...sections.map(({ id }) => id)]) {
           const circle = c.rooms.circleOf(room.id, sec);

@@ -1,4 +1,5 @@
 /** The only writer of room keys: one for each epoch of a room or of a closed section. */
+import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import type { Client } from '../../types/client.ts';
 import type { ChannelKeys } from '../../types/state.ts';
@@ -137,7 +138,8 @@ export function keyStore(c: Client): KeyStore {
     },
 
     create(keyRoom, epoch, newUntil = Date.now()) {
-      if (c.channelKeys[keyRoom]?.[epoch]) throw new Error(`Ключ эпохи ${epoch} уже есть`);
+      if (c.channelKeys[keyRoom]?.[epoch])
+        throw new AppError(`Ключ эпохи ${epoch} уже есть`, { code: 'conflict' });
       const key = randomHex(32);
       keysOf(keyRoom)[epoch] = key;
       good.add(nameOf(keyRoom, epoch));

@@ -144,8 +144,8 @@ export function keyOrigin(c: Client): KeyOrigin {
       // Perhaps nobody holds it: then a manager opens the next epoch.
       if (sec) void attempt(() => c.secHeal(room.id));
       else if (isManager(room, c.userId)) void attempt(() => c.gkHeal(room.id));
-      const [code, what] = sec ? ['sec-nokey', 'подпапки'] : ['gk-nokey', 'группы'];
-      throw new AppError(`Ждём ключ ${what} от участников — попробуйте через минуту`, { code: code });
+      const [code, what] = sec ? (['sec-nokey', 'подпапки'] as const) : (['gk-nokey', 'группы'] as const);
+      throw new AppError(`Ждём ключ ${what} от участников — попробуйте через минуту`, { code });
     },
 
     async rootKey(room) {

@@ -48,7 +48,7 @@ export function keyRenewal(c: Client): KeyRenewal {
       try {
         const { epoch: opened } = await c.rooms.rotateKey(room.id, sec, epoch);
         if (!old.includes(opened)) return opened;
-        throw new Error(NO_EPOCH);
+        throw new AppError(NO_EPOCH, { code: 'server-error' });
       } catch (error) {
         const fresh = await c.getRoom(room.id);
         // Perhaps one more has left since it was changed.

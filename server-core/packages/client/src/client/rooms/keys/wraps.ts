@@ -1,5 +1,5 @@
 /** Room keys on their way to a participant: sealed so that the homeserver which stores them opens none. */
-import { errorMessage } from '@tarvesk/basics';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import { type EkBox, ekOpen, ekSeal, pgpDecrypt, pgpEncrypt } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, parseJson, textOr } from '@tarvesk/wire';
@@ -71,16 +71,17 @@ export function keyWraps(c: Client): KeyWraps {
   const known = new Map<string, { at: number; pin?: string; target: WrapTarget }>();
 
   function ownIdentity(): Identity {
-    if (!c.identity) throw new Error('Нет ключей аккаунта');
+    if (!c.identity) throw new AppError('Нет ключей аккаунта', { code: 'keys-missing' });
     return c.identity;
   }
 
   async function openBox(wrapped: string, place: Place): Promise<OpenedWrap> {
     const { x1, s, box } = fieldsOf(parseJson(wrapped));
-    if (x1 !== 1 || typeof s !== 'string' || !isBox(box)) throw new Error(UNKNOWN_FORMAT);
+    if (x1 !== 1 || typeof s !== 'string' || !isBox(box))
+      throw new AppError(UNKNOWN_FORMAT, { code: 'damaged' });
     const { priv, pub } = ownIdentity().identityKey;
     const object = fieldsOf(ekOpen(priv, pub, s, box));
-    if (misplaced(object, place)) throw new Error(OTHER_PLACE);
+    if (misplaced(object, place)) throw new AppError(OTHER_PLACE, { code: 'untrusted' });
     const maker = s.toLowerCase();
     const key = String(object.k);
     const bound = fieldsOf(object.ctx);
@@ -165,14 +166,14 @@ export function keyWraps(c: Client): KeyWraps {
     async wrapTo({ identityKey, pgpPublicKey }, key, place) {
       if (identityKey) return c.rooms.wrapToIdentity(identityKey, key, place);
       if (pgpPublicKey) return pgpEncrypt(pgpPublicKey, bytesToHex(key));
-      throw new Error(NO_IDENTITY);
+      throw new AppError(NO_IDENTITY, { code: 'no-keys' });
     },
 
     async openWrap(wrapped, place = {}) {
       const opened = wrapped.startsWith('{')
         ? await openBox(wrapped, place)
         : { key: await pgpDecrypt(ownIdentity().pgp.privateKey, wrapped), by: '' };
-      if (!/^[0-9a-f]{64}$/i.test(opened.key)) throw new Error(UNKNOWN_FORMAT);
+      if (!/^[0-9a-f]{64}$/i.test(opened.key)) throw new AppError(UNKNOWN_FORMAT, { code: 'damaged' });
       return opened;
     },
   };

@@ -1,4 +1,5 @@
 /** Moves messages between sections. What their new readers can't open is sealed anew, with the comments. */
+import { AppError } from '@tarvesk/basics';
 import { CLIENT, type Fields, isFields, listOf, numberOr, withQuery } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import { NOT_SIGNED } from '../journal/open.ts';
@@ -26,13 +27,15 @@ export function sectionMoving(c: Client): SectionMovingMembers {
     const post = readPost(roomId, row);
     const key = c.rooms.keys.get(post.keyRoom, post.epoch);
     const object = key && openObject(key, post.nonce, post.ct);
-    if (!object) throw new Error('Нет ключа, чтобы перенести это сообщение');
+    if (!object) throw new AppError('Нет ключа, чтобы перенести это сообщение', { code: 'no-key' });
     // A homeserver that answers with another text would have it shown to other readers.
-    if (object.msgId && object.msgId !== post.msgId) throw new Error('Сообщение не найдено');
+    if (object.msgId && object.msgId !== post.msgId)
+      throw new AppError('Сообщение не найдено', { code: 'not-found' });
     const author = authorOf(object);
     // Nobody can sign in the author's name: readers check the signature by the epoch that it was made for.
     const sigEp = author && (post.sigEp ?? post.epoch);
-    if (author && !isSignedBy(author.pub, roomId, sigEp ?? 0, object)) throw new Error(NOT_SIGNED);
+    if (author && !isSignedBy(author.pub, roomId, sigEp ?? 0, object))
+      throw new AppError(NOT_SIGNED, { code: 'untrusted' });
     return { ...sealObject(object, to), was: post.editedAt, ...(sigEp !== null && { sigEp }) };
   }
 
@@ -42,7 +45,7 @@ export function sectionMoving(c: Client): SectionMovingMembers {
     const found = listOf(posts)
       .filter(isFields)
       .find((post) => post.msgId === msgId);
-    if (!found) throw new Error('Сообщение не найдено');
+    if (!found) throw new AppError('Сообщение не найдено', { code: 'not-found' });
     return found;
   }
 

@@ -1,5 +1,5 @@
 /** The key with which this device signs what it writes into rooms, and the check of what others have signed. */
-import { BoundedMap, errorMessage, joined } from '@tarvesk/basics';
+import { AppError, BoundedMap, errorMessage, joined } from '@tarvesk/basics';
 import { pgpSign, pgpVerify } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Public } from '@tarvesk/crypto/primitives';
@@ -43,7 +43,7 @@ export interface AuthorKeys {
 export function authorKeys(c: Client): AuthorKeys {
   /** At the first signing. */
   const make = joined(async (): Promise<AuthorKey> => {
-    if (!c.identity) throw new Error('Нет ключей аккаунта');
+    if (!c.identity) throw new AppError('Нет ключей аккаунта', { code: 'keys-missing' });
     const pair = ed25519Pair();
     const pub = bytesToHex(pair.publicKey);
     const cert = await pgpSign(c.identity.pgp.privateKey, certifiedText(c.userId, pub));

@@ -1,0 +1,346 @@
+/**
+ * A messenger in one page, with direct chats and files. It keeps everything in IndexedDB, and nothing in the page's HTML but
+ * `<script type="module" src="messenger.js">`.
+ */
+import {
+  type AttachmentRecord,
+  type CallSignal,
+  type ClientEvent,
+  type ClientState,
+  ERROR_CODES,
+  type ErrorCode,
+  errorCode,
+  type LoginRequest,
+  TarveskClient,
+} from '@tarvesk/client';
+
+interface Message {
+  readonly msgId: string;
+  readonly chat: string;
+  readonly from: string;
+  readonly sts: number;
+  text: string;
+  file?: AttachmentRecord;
+  editedAt?: number;
+  /** Of the user's own: one of `UNDERWAY`, or why it did not arrive. */
+  state?: string;
+}
+
+const UNDERWAY = ['sending', 'queued', 'delivered', 'received', 'read'];
+
+interface Saved {
+  readonly state: ClientState;
+  readonly messages: Message[];
+  readonly signedIn: boolean;
+}
+
+/** In the reader's language; the library's English texts stand in for the rest. */
+const WORDS: Partial<Record<ErrorCode, string>> = {
+  offline: 'Keine Verbindung',
+  'bad-name': 'Namen bestehen aus Kleinbuchstaben und Ziffern',
+  'wrong-password': 'Name oder Passwort ist falsch',
+};
+const say = (code: ErrorCode): string => WORDS[code] ?? ERROR_CODES[code];
+
+// Storage: one record, written as a whole.
+
+const database = new Promise<IDBDatabase>((resolve, reject) => {
+  const opening = indexedDB.open('messenger', 1);
+  opening.onupgradeneeded = () => opening.result.createObjectStore('saved');
+  opening.onsuccess = () => resolve(opening.result);
+  opening.onerror = () => reject(opening.error);
+});
+
+async function load(): Promise<Saved | undefined> {
+  const request = (await database).transaction('saved').objectStore('saved').get('all');
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+}
+
+async function store(saved: Saved): Promise<void> {
+  const transaction = (await database).transaction('saved', 'readwrite', { durability: 'strict' });
+  transaction.objectStore('saved').put(saved, 'all');
+  return new Promise((resolve, reject) => {
+    transaction.oncomplete = () => resolve();
+    transaction.onabort = () => reject(transaction.error);
+  });
+}
+
+// The page
+
+function show<Name extends keyof HTMLElementTagNameMap>(
+  name: Name,
+  parent: Element,
+  properties: Partial<HTMLElementTagNameMap[Name]> = {},
+): HTMLElementTagNameMap[Name] {
+  const element = Object.assign(document.createElement(name), properties);
+  parent.append(element);
+  return element;
+}
+
+const notice = show('p', document.body, { id: 'notice' });
+const questions = show('div', document.body);
+
+/** Runs what the user has asked for, and tells him when it fails. */
+const attempt = (work: () => Promise<unknown>): void => {
+  notice.textContent = '';
+  work().catch((error: unknown) => {
+    notice.textContent = say(errorCode(error));
+  });
+};
+
+/** Asks until one of the answers was clicked. */
+function ask(question: string, answers: Record<string, () => Promise<unknown>>): void {
+  const box = show('p', questions, { textContent: question });
+  for (const [textContent, answer] of Object.entries(answers)) {
+    const onclick = () => {
+      box.remove();
+      attempt(answer);
+    };
+    show('button', box, { textContent, onclick });
+  }
+}
+
+// The account
+
+function messenger(client: TarveskClient, messages: Message[]): void {
+  const save = (signedIn = true) => store({ state: client.serializeState(), messages, signedIn });
+  client.persistHook = save;
+
+  const form = show('form', document.body);
+  const peer = show('input', form, { name: 'peer', placeholder: 'bob:example.org' });
+  const text = show('input', form, { name: 'text' });
+  const file = show('input', form, { name: 'file', type: 'file' });
+  show('button', form, { textContent: 'Send' });
+  const older = show('button', document.body, { textContent: 'Older messages', id: 'older' });
+  const list = show('ul', document.body);
+
+  const find = (chat: string, msgId: string | null | undefined) =>
+    messages.find((message) => message.chat === chat && message.msgId === msgId);
+
+  const forget = (isGone: (message: Message) => boolean): void =>
+    void messages.splice(0, messages.length, ...messages.filter((message) => !isGone(message)));
+
+  function draw(): void {
+    // Its chat was erased, or its time of auto-delete has come.
+    forget(({ chat, sts }) => !client.isRestorable(chat, sts));
+    const chat = messages.filter((message) => message.chat === peer.value).sort((a, b) => a.sts - b.sts);
+    list.replaceChildren();
+    for (const message of chat) {
+      const line = show('li', list, {
+        textContent: `${message.from}: ${message.text} ${message.state ?? ''}`,
+      });
+      const { file } = message;
+      if (file) show('button', line, { textContent: 'Open', onclick: () => attempt(() => open(file)) });
+      if (message.from !== client.userId) continue;
+      if (!file && !UNDERWAY.includes(message.state ?? 'read'))
+        show('button', line, { textContent: 'Repeat', onclick: () => attempt(() => send(message)) });
+      show('button', line, { textContent: 'Edit', onclick: () => attempt(() => edit(message)) });
+      show('button', line, { textContent: 'Delete', onclick: () => attempt(() => remove(message)) });
+    }
+    const unread = chat.filter(({ from }) => from !== client.userId).map(({ msgId }) => msgId);
+    if (document.hasFocus() && unread.length > 0) void client.markRead(peer.value, unread);
+  }
+
+  function add(message: Message): void {
+    if (!find(message.chat, message.msgId)) messages.push(message);
+  }
+
+  function changeState(msgIds: readonly string[], state: string): void {
+    // A receipt may overtake the answer to the message, and "received" one that it was read.
+    for (const message of messages)
+      if (msgIds.includes(message.msgId) && message.state !== 'read') message.state = state;
+  }
+
+  /** Also once more, under the same id: the other side shows it once. */
+  async function send(message: Message): Promise<void> {
+    message.state = 'sending';
+    draw();
+    try {
+      const { delivered } = await client.sendTextWithId(message.chat, message.msgId, message.text);
+      if (message.state === 'sending') message.state = delivered ? 'delivered' : 'queued';
+    } catch (error) {
+      message.state = say(errorCode(error));
+    }
+    draw();
+    await save();
+  }
+
+  async function sendFile(chat: string, chosen: File): Promise<void> {
+    const bytes = new Uint8Array(await chosen.arrayBuffer());
+    const { msgId, meta, delivered, queued, reason } = await client.sendAttachment(chat, bytes, {
+      filename: chosen.name,
+      mime: chosen.type,
+      onProgress: (percent) => {
+        notice.textContent = `${chosen.name}: ${percent} %`;
+      },
+    });
+    if (!msgId || !meta || (!delivered && !queued)) {
+      notice.textContent = say(reason ?? 'failed');
+      return;
+    }
+    const state = delivered ? 'delivered' : 'queued';
+    add({ msgId, chat, from: client.userId, sts: client.nowMs(), text: chosen.name, file: meta, state });
+    draw();
+    await save();
+  }
+
+  async function open(file: AttachmentRecord): Promise<void> {
+    const bytes = await client.fetchAttachmentProgress(file, {
+      onProgress: (percent) => {
+        notice.textContent = `${file.filename}: ${percent} %`;
+      },
+    });
+    const href = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: 'application/octet-stream' }));
+    show('a', notice, { href, download: file.filename ?? 'file', textContent: ' Save' });
+  }
+
+  async function edit(message: Message): Promise<void> {
+    const words = prompt('', message.text);
+    if (!words) return;
+    const { editedAt } = await client.editText(message.chat, message.msgId, words);
+    Object.assign(message, { text: words, editedAt });
+    draw();
+    await save();
+  }
+
+  async function remove(message: Message): Promise<void> {
+    await client.deleteMessage(message.msgId, message.chat);
+    forget((other) => other === message);
+    draw();
+    await save();
+  }
+
+  function ring(from: string, call: CallSignal): void {
+    ask(`${from} is calling`, {
+      // Sound and picture are the page's: the leg that `acceptCall` gives carries them.
+      Accept: async () => {
+        await client.acceptCall(from, call);
+        await client.callTaken(from, call.callId);
+      },
+      Decline: async () => {
+        await client.callTaken(from, call.callId, 'decline');
+        await client.hangupCall(from, call.callId);
+      },
+    });
+  }
+
+  function confirmLogin({ provider, reqId, client: site, options }: LoginRequest): void {
+    const pick = (choice: number) => () => client.oauthAnswer(provider, reqId, { allow: true, choice });
+    ask(`${site.domain} (${site.name}) asks who you are. Which number does it show?`, {
+      ...Object.fromEntries(options.map((number) => [`${number}`, pick(number)])),
+      'It was not me': () => client.oauthAnswer(provider, reqId, { allow: false }),
+    });
+  }
+
+  /** Live events and the rows of history alike. */
+  function take(event: ClientEvent): void {
+    const { from, msgId, roomId, sts, at } = event;
+    if (event.error || event._ignore || roomId) return;
+    const written = sts ?? at ?? client.nowMs();
+    if (event.kind === 'text' && from && msgId)
+      add({ msgId, chat: from, from, sts: written, text: event.text });
+    if (event.kind === 'attachment' && from && msgId) {
+      const { attachment } = event;
+      add({ msgId, chat: from, from, sts: written, text: attachment.filename ?? '', file: attachment });
+    }
+    if (event.kind === 'sync-sent' && event.peer && event.inner?.msgId) {
+      const { msgId, body = '' } = event.inner;
+      add({ msgId, chat: event.peer, from: client.userId, sts: event.inner.sts ?? written, text: body });
+    }
+    if (event.kind === 'edit' && from) {
+      const message = find(from, msgId);
+      if (message && event.editedAt && event.editedAt > (message.editedAt ?? 0))
+        Object.assign(message, { text: event.text ?? message.text, editedAt: event.editedAt });
+    }
+    if (event.kind === 'sync-edit' && event.peer) {
+      const message = find(event.peer, event.inner?.msgId);
+      if (message && event.inner?.body) message.text = event.inner.body;
+    }
+    if (event.kind === 'delete') forget((message) => message.msgId === msgId && message.chat === event.peer);
+    if (event.kind === 'conv-purge') {
+      forget((message) => message.chat === event.peer && event.msgIds.includes(message.msgId));
+      void client.applyPurge(event).then(draw);
+    }
+    if (event.kind === 'receipt') changeState(event.msgIds, event.status);
+    if (event.kind === 'delivery-status') changeState(event.msgIds, event.state);
+    if (event.kind === 'call' && event.call.event === 'offer' && !event.late && from) ring(from, event.call);
+    if (event.kind === 'oauth-login' && event.expiresAt > client.nowMs()) confirmLogin(event);
+    if (event.kind === 'conn') document.title = event.online ? client.name : `${client.name} (offline)`;
+    if (event.kind === 'session-revoked') void save(false).then(() => location.reload());
+    draw();
+  }
+
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    const [chosen] = file.files ?? [];
+    const chat = peer.value;
+    if (chosen) attempt(() => sendFile(chat, chosen));
+    if (text.value) {
+      const [msgId, from, sts] = [crypto.randomUUID(), client.userId, client.nowMs()];
+      const message = { msgId, chat, from, sts, text: text.value };
+      messages.push(message);
+      attempt(() => send(message));
+    }
+    text.value = '';
+    file.value = '';
+  };
+  peer.onchange = draw;
+  window.onfocus = draw;
+
+  const reached = new Map<string, number>();
+  older.onclick = () =>
+    attempt(async () => {
+      const { rows } = await client.getHistoryPage({
+        peer: peer.value,
+        before: reached.get(peer.value) ?? 0,
+      });
+      for (const row of rows) take(row);
+      const [first] = rows;
+      if (first) reached.set(peer.value, first.seq);
+      await save();
+    });
+  attempt(() => client.connectRealtime(take));
+}
+
+async function signIn(client: TarveskClient, password: string): Promise<void> {
+  const options = { neverSendPassword: true };
+  try {
+    await client.register(password, options);
+  } catch (error) {
+    if (errorCode(error) !== 'name-taken') throw error;
+    const { keysRestored } = await client.login(password, options);
+    if (keysRestored === false) throw error;
+  }
+  await client.publishDevice();
+}
+
+const saved = await load();
+const address = { baseUrl: location.origin, homeBase: location.origin };
+if (saved?.signedIn) messenger(TarveskClient.fromState({ ...saved.state, ...address }), saved.messages);
+else {
+  const form = show('form', document.body);
+  const name = show('input', form, { name: 'name', placeholder: 'alice:example.org' });
+  const password = show('input', form, { name: 'password', type: 'password' });
+  show('button', form, { textContent: 'Sign up or in' });
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    attempt(async () => {
+      const userId = name.value;
+      const client =
+        saved?.state.userId === userId
+          ? TarveskClient.fromState({ ...saved.state, ...address })
+          : await new TarveskClient({
+              name: userId,
+              userId,
+              deviceId: crypto.randomUUID(),
+              ...address,
+            }).init();
+      await signIn(client, password.value);
+      form.remove();
+      messenger(client, saved?.messages ?? []);
+    });
+  };
+}
