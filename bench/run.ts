@@ -17,6 +17,7 @@ const GROUPS: Record<string, () => Promise<{ run(): Promise<BenchRow[]> }>> = {
   federation: () => import('./homeserver/federation.ts'),
   media: () => import('./homeserver/media.ts'),
   drive: () => import('./drive.ts'),
+  'bad-lines': () => import('./bad-lines.ts'),
   'dead-drop-node': () => import('./dead-drop-node.ts'),
   calls: () => import('./calls/relays.ts'),
 };

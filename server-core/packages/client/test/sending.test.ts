@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import { person } from './support/people.ts';
-import { PostOffice, refused } from './support/post-office.ts';
+import { PostOffice, refused, until } from './support/post-office.ts';
 
 const ANNA = 'anna:x.org';
 const BORIS = 'boris:y.org';
@@ -48,6 +48,42 @@ test('one account-wide copy serves devices with epoch keys, others get their own
       [undefined, 'hs'],
     ],
   );
+});
+
+test('a text goes out by the known list of devices, and once more when the present one shows others', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  const boris = await office.device(BORIS);
+  await boris.deviceList(ANNA);
+  await anna.send(BORIS, 'раз');
+  const grow = () => Object.assign(anna._devCache.get(BORIS) ?? {}, { at: Date.now() - 60_000 });
+
+  grow();
+  const ask = anna._get;
+  const answer = Promise.withResolvers<void>();
+  anna._get = (path) => answer.promise.then(() => ask(path));
+  office.intercept = (path) => (path === 'send' ? { queued: true } : undefined);
+  assert.ok((await anna.send(BORIS, 'его сервера нет')).queued);
+  answer.resolve();
+  office.intercept = () => undefined;
+
+  const laptop = await office.device(BORIS, { deviceId: 'laptop' });
+  grow();
+  await anna.send(BORIS, 'два');
+  await until(() => anna.ek.sharedTo[`${BORIS}|laptop`]);
+  const old = await office.device(BORIS, { deviceId: 'old', caps: [] });
+  grow();
+  await anna.send(BORIS, 'три');
+  assert.equal(office.texts(old).at(-1), 'три');
+
+  anna.verified[BORIS] = anna.pins[BORIS] ?? '';
+  office.events.delete(boris);
+  office.accounts.delete(BORIS);
+  for (const client of [laptop, old]) office.events.delete(client);
+  await office.device(BORIS);
+  grow();
+  const { delivered, queued } = await anna.send(BORIS, 'кто это?');
+  assert.deepEqual([delivered, queued], [false, false], 'a verified contact has another root');
 });
 
 test('the handshake travels until the device has answered', async () => {

@@ -1,6 +1,8 @@
 /** One inner object becomes the envelopes for every device of one user. */
 import { AppError } from '@tarvesk/basics';
 import { ekDeriveFor, ekEncrypt, randomHex } from '@tarvesk/crypto';
+import { isRecent } from '../../util/throttle.ts';
+import { pause } from '../../util/timers.ts';
 import { assertOwnKeys } from '../account/key-backup.ts';
 import type { Device } from '../devices/types.ts';
 import { boundTo, placeOf } from '../inbound/binding.ts';
@@ -14,6 +16,11 @@ import type { Messages, SendTarget } from './types.ts';
 const TIMED: ReadonlySet<string> = new Set(['text', 'att', 'gift', 'sys']);
 
 const isEdit = (obj: Inner): boolean => 'edit' in obj && Boolean(obj.edit);
+
+/** A list that is older may lack whole devices. */
+const KNOWN_MS = 3_600_000;
+/** How long the list may hold up a message that could go without it. */
+export const LIST_MS = 2000;
 
 /** Whom the message itself was not for gets no more than the new words. */
 const withoutOldParts = ({ att: _file, rt: _quote, ...words }: Inner & Pick<TextInner, 'att' | 'rt'>) =>
@@ -53,6 +60,28 @@ export function fanOut(c: Client) {
     return { ...sealed, ...outside, ...(deviceId && { toDevice: deviceId }), ...fromDevice() };
   }
 
+  const rootOf = ([device]: readonly Device[]): string | undefined => device?.bundle.pgpPublicKey;
+
+  /**
+   * The known list serves at once, and the present one is asked for meanwhile: new devices get the keys. `isReadable` is false
+   * when somebody needs a copy of his own, or the root is another one.
+   */
+  async function knownTargets(
+    userId: string,
+  ): Promise<{ targets: Device[]; isReadable: Promise<boolean> } | null> {
+    const { devs = [], at = 0 } = c._devCache.get(userId) ?? {};
+    if (!c.epoch.canRead(devs)) return null;
+    const listed = c.deviceList(userId);
+    if (!isRecent(at, KNOWN_MS) && (await Promise.race([listed, pause(LIST_MS)]))) return null;
+    const isReadable = listed.then((now) => {
+      if (rootOf(now) !== rootOf(devs) || !c.epoch.canRead(now)) return false;
+      // The next message tries again.
+      c.epoch.shareTo(userId, now).catch(() => {});
+      return true;
+    });
+    return { targets: devs, isReadable };
+  }
+
   return {
     async targetsFor(userId, maxAgeMs = 0) {
       const devices = await c.deviceList(userId, maxAgeMs > 0 ? { maxAgeMs } : {}).catch(() => []);
@@ -65,8 +94,10 @@ export function fanOut(c: Client) {
       assertOwnKeys(c);
       const msgId = obj.msgId || randomHex(8);
       obj.msgId = msgId;
-      if (!obj.sts && !options?.unstamped && !isEdit(obj) && TIMED.has(obj.t))
-        obj.sts = c.messages.stamps.of(msgId);
+      // What has its time already was written earlier, perhaps for those only who were there then.
+      const isNew = !obj.sts && !isEdit(obj) && TIMED.has(obj.t);
+      if (isNew && !options?.unstamped) obj.sts = c.messages.stamps.of(msgId);
+      const known = isNew && options?.isNew ? await knownTargets(peerId) : null;
       const isOlder = isEdit(obj) && !(await mayHave(c, peerId, obj));
       const said = isOlder ? withoutOldParts(obj) : obj;
       const bound = boundTo(said, placeOf(c.userId, peerId, options?.roomId));
@@ -77,13 +108,17 @@ export function fanOut(c: Client) {
         plaintext: JSON.stringify(bound),
         ...(obj.t === 'hs' && { kind: obj.t }),
       };
-      const targets = await c.messages.targetsFor(peerId, options?.devMaxAgeMs);
+      const targets = known?.targets ?? (await c.messages.targetsFor(peerId, options?.devMaxAgeMs));
 
       const envs: Envelope[] = [];
       const capable = obj.t === 'hs' ? [] : targets.filter(readsEpochKeys);
       // Any failure here leaves the ratchet, which needs no epoch key.
       const shared = capable.length > 0 && (await underEpochKey(letter, capable).catch(() => null));
-      if (shared && capable.length === targets.length) return { msgId, envs: [shared] };
+      if (shared && capable.length === targets.length) {
+        return { msgId, envs: [shared], ...(known && { isReadable: known.isReadable }) };
+      }
+      // It has its time by now, and waits for the present list.
+      if (known) return c.messages.envelopesFor(peerId, obj, outerType, options);
       if (shared) envs.push(...capable.map(({ deviceId }) => ({ ...shared, toDevice: deviceId })));
 
       const others = shared ? targets.filter((target) => !readsEpochKeys(target)) : targets;

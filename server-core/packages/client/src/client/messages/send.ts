@@ -1,12 +1,14 @@
 /** Posts the envelopes of one message and tells what became of them. */
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { isGoneCode, mayPassLater } from '@tarvesk/wire';
+import { pause } from '../../util/timers.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
 import { errorCode, RequestError } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
+import { LIST_MS } from './fan-out.ts';
 import { goneError } from './peer-state.ts';
 import { textInner } from './text-inner.ts';
 import type { Messages, MessagesMembers, SendOptions, SendResult } from './types.ts';
@@ -84,7 +86,9 @@ export function sending(c: Client) {
 
     messages: {
       async sendObject(peerId, obj, outerType = 'message', options = null) {
-        const { msgId, envs } = await c.messages.envelopesFor(peerId, obj, outerType);
+        const { msgId, envs, isReadable } = await c.messages.envelopesFor(peerId, obj, outerType, {
+          isNew: true,
+        });
         const result: SendResult = { msgId, delivered: false, queued: false };
         const marked = options?.redeliver ? envs.map((env) => ({ ...env, redeliver: true as const })) : envs;
         const failed = await postEach(marked, result);
@@ -92,6 +96,14 @@ export function sending(c: Client) {
         if (isOut) {
           delete result.reason;
           delete result.error;
+        }
+        if (isOut && isReadable) {
+          const again = () =>
+            c.messages.sendObject(peerId, obj, outerType, { redeliver: true, mustArrive: true });
+          const sentAgain = isReadable.then((isFine) => (isFine ? null : again())).catch(() => null);
+          // Another homeserver that took the message answers soon; one that is away says nothing for long.
+          const other = await Promise.race([sentAgain, result.delivered ? pause(LIST_MS) : null]);
+          if (other) return other;
         }
         if (isOut || options?.mustArrive) {
           // Nobody else repeats these: to the sender the message is gone.

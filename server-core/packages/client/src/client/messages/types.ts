@@ -78,14 +78,15 @@ export interface Messages {
   encrypt(addr: string, plaintext: string): Pick<Envelope, 'type' | 'payload' | 'handshake'>;
   /**
    * Writes `msgId` and `sts` into the object. `unstamped`: no `sts`, since nobody knows yet when it will be sent.
-   * `roomId`: the group that the envelopes are sent to.
+   * `roomId`: the group that the envelopes are sent to. `isNew`: a message of this moment, which need not wait for the list of
+   * devices; `isReadable` then says whether the known one was good enough.
    */
   envelopesFor(
     peerId: string,
     obj: Inner,
     outerType: OuterType,
-    options?: { devMaxAgeMs?: number; unstamped?: boolean; roomId?: string } | null,
-  ): Promise<{ msgId: string; envs: Envelope[] }>;
+    options?: { devMaxAgeMs?: number; unstamped?: boolean; roomId?: string; isNew?: boolean } | null,
+  ): Promise<{ msgId: string; envs: Envelope[]; isReadable?: Promise<boolean> }>;
   sendObject(
     peerId: string,
     obj: Inner,
