@@ -84,13 +84,13 @@ test('damage replaces nothing that is whole, and is told', async (t) => {
   const times = () => backups.state().local.map(({ at }) => at);
   const first = clock.now;
   await backups.run({ fresh: false });
-  clock.now += HOUR - 1;
+  clock.now += HOUR / 2;
   await backups.run({ fresh: false });
   assert.deepEqual([times(), backups.problem()], [[first], null]);
 
   const saved = packed();
   damage(botsFile);
-  clock.now += 1;
+  clock.now += HOUR / 2;
   await backups.run({ fresh: false });
   assert.deepEqual([times(), packed()], [[first + HOUR, first], saved]);
   assert.match(backups.problem() ?? '', /^боты не скопированы: /);

@@ -75,6 +75,8 @@ export function createBackups(needs: BackupNeeds) {
   };
   /** What is wrong with the database, or with its snapshots. */
   let problem: string | null = null;
+  /** Of the last snapshot that was made after the drive had been given all files. */
+  let coveredAt = 0;
   let timer: NodeJS.Timeout | undefined;
 
   async function runLocal(): Promise<Snapshot> {
@@ -133,10 +135,10 @@ export function createBackups(needs: BackupNeeds) {
   /** Of a clock that was wrong too. */
   const hasPassed = (ms: number, at: number): boolean => Math.abs(now() - at) >= ms;
 
-  /** Copies on the drive are a day apart; one that failed is tried again with the same snapshot. */
+  /** A copy for the drive must know where all files are there; one that failed is tried again with the same snapshot. */
   const isOutdated = (newest: Snapshot, forDrive: boolean): boolean =>
-    hasPassed(pauseAfter(newest), newest.at) ||
-    (forDrive && Math.abs(newest.at - runState.lastDrive) < DAY_MS);
+    // The clock may have been set back by seconds since: the next look is an hour away.
+    hasPassed(pauseAfter(newest) - CATCH_UP_MS, newest.at) || (forDrive && newest.at !== coveredAt);
 
   /**
    * `drive`: true makes a copy on the drive, false none, null when a day has passed. `fresh`: also when the newest
@@ -156,6 +158,7 @@ export function createBackups(needs: BackupNeeds) {
       let local: Snapshot;
       try {
         local = fresh || !newest || isOutdated(newest, isWanted) ? await runLocal() : newest;
+        if (isWanted) coveredAt = local.at;
       } catch (error) {
         runState.lastError = errorMessage(error);
         problem = `снимок базы не удался: ${runState.lastError}`;
