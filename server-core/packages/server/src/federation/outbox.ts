@@ -6,17 +6,15 @@ import type { Envelope } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { retentionSeconds } from '../retention.ts';
-import { type FederationStore, lineOf, type MediaItem } from '../store/index.ts';
+import type { FederationStore, MediaItem } from '../store/index.ts';
 import { type Attempt, POST_TIMEOUT_MS, SEND, userOf } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import { type RoomsNow, roomEventNow } from './room-event-now.ts';
 import type { SecondRoad } from './second-road.ts';
 import type { Request, WaitingList } from './waiting-list.ts';
 
-/** Whoever has a request that takes longer waits for the rest of his alone. */
-const SLOW_MS = 500;
-/** Of each server; then others wait as well. */
-const MAX_SLOW = 20;
+/** For each server. */
+const AT_ONCE = 8;
 /** A pass does not wait longer for slow servers; their items go on by themselves. */
 const PASS_MS = 20_000;
 const SILENT_TIMEOUT_MS = 5000;
@@ -97,66 +95,47 @@ export function createOutbox(needs: OutboxNeeds) {
 
   /** A server that hides everything but the federation routes looks silent, so one item is tried in any case. */
   async function takesFirst(domain: string, end: number): Promise<boolean> {
-    const [first] = list.walk(domain, end);
-    return first !== undefined && (await retry(first, SILENT_TIMEOUT_MS)) !== 'silent';
+    const [line] = store.outboxLines(domain);
+    const first = line === undefined ? undefined : list.walk(domain, end, line).next().value;
+    return first ? (await retry(first, SILENT_TIMEOUT_MS)) !== 'silent' : false;
   }
 
-  const retryOne = async (item: Request): Promise<'done' | 'failed' | 'down'> => {
-    const result = await retry(item);
-    if (result !== 'silent') return result;
-    return (await isUp(item.domain)) ? 'failed' : 'down';
-  };
-
-  /** The users, by server, of whom it takes a request slowly: it may ask others in vain for each. */
-  const slowLines = new Map<string, Set<string>>();
-  function forgetSlow(domain: string): void {
-    if (!walking.has(domain) && slowLines.get(domain)?.size === 0) slowLines.delete(domain);
-  }
-
-  /** His requests behind the one that is on its way. */
-  async function walkSlow(item: Request, end: number, underway: Promise<unknown>): Promise<void> {
-    const items = list.walk(item.domain, end, { only: lineOf(item) });
-    for (let next = items.next(); !next.done && next.value.id !== item.id; ) next = items.next();
-    let result = await underway;
-    for (const next of items) {
-      if (result === 'down') return;
-      result = await retryOne(next);
+  /**
+   * Users take turns: neither a newsletter nor what the server takes slowly holds up what others have written. Gives how many
+   * are done with, and whether time was left for all; null when the server falls silent over them.
+   */
+  async function walkOnce(domain: string, end: number): Promise<{ done: number; isWhole: boolean } | null> {
+    const lines = store.outboxLines(domain).map((line) => list.walk(domain, end, line));
+    const until = performance.now() + PASS_MS;
+    let [done, isDown] = [0, false];
+    async function work(): Promise<void> {
+      while (!isDown && performance.now() < until) {
+        const line = lines.shift();
+        if (!line) return;
+        const next = line.next();
+        if (next.done) continue;
+        const result = await retry(next.value);
+        if (result === 'done') done++;
+        if (result === 'silent' && !(await isUp(domain))) isDown = true;
+        lines.push(line);
+      }
     }
-  }
-
-  /** One server's items in their order. Gives how many are done with, or null when it falls silent over them. */
-  async function walkOnce(domain: string, end: number): Promise<number | null> {
-    const slow = slowLines.get(domain) ?? new Set();
-    slowLines.set(domain, slow);
-    let done = 0;
-    for (const item of list.walk(domain, end, { without: slow })) {
-      const underway = retryOne(item);
-      const result = slow.size < MAX_SLOW ? await within(SLOW_MS, underway) : await underway;
-      if (result === 'down') return null;
-      if (result === 'done') done++;
-      if (result) continue;
-      const line = lineOf(item);
-      slow.add(line);
-      void walkSlow(item, end, underway)
-        .catch(report)
-        .finally(() => {
-          slow.delete(line);
-          forgetSlow(domain);
-        });
-    }
-    return done;
+    await Promise.all(Array.from({ length: AT_ONCE }, work));
+    return isDown ? null : { done, isWhole: lines.length === 0 };
   }
 
   /** Everything that waits for a server which has answered. False when it falls silent over it. */
   async function walkAll(domain: string, end: number): Promise<boolean> {
-    let done = await walkOnce(domain, end);
-    // Whoever writes meanwhile still queues behind these, so that nothing passes them.
-    while (done !== null && road.isBlocked(domain) && (done > 0 || list.isGrowing(domain))) {
+    let pass = await walkOnce(domain, end);
+    // Whoever has something waiting still queues behind it, so that nothing passes it.
+    const goesOn = ({ done, isWhole }: { done: number; isWhole: boolean }): boolean =>
+      done > 0 ? !isWhole || road.isBlocked(domain) : road.isBlocked(domain) && list.isGrowing(domain);
+    while (pass && goesOn(pass)) {
       await nextTurn();
-      done = await walkOnce(domain, Number.MAX_SAFE_INTEGER);
+      pass = await walkOnce(domain, Number.MAX_SAFE_INTEGER);
     }
-    if (done !== null) road.unblock(domain);
-    return done !== null;
+    if (pass) road.unblock(domain);
+    return pass !== null;
   }
 
   async function walk(domain: string, end: number): Promise<void> {
@@ -182,7 +161,6 @@ export function createOutbox(needs: OutboxNeeds) {
       report(error);
     } finally {
       walking.delete(domain);
-      forgetSlow(domain);
     }
   }
 

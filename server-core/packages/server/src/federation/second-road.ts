@@ -161,6 +161,8 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     /** Whether requests to this server take the second road at once, without a try at the direct one. */
     isBlocked: (domain: string): boolean =>
       deadDrops() !== null && blocked.has(domain) && !unreachable.has(domain),
+    /** Whether it answers again, and what waits for it goes out straight. */
+    isHeld: (domain: string): boolean => held.has(domain),
     blocked: (): string[] => (deadDrops() ? [...blocked.keys()] : []),
     block: (domain: string): void => void blocked.set(domain, true),
     unblock: (domain: string): void => void blocked.delete(domain),

@@ -30,7 +30,7 @@ interface SendingNeeds {
   list: WaitingList;
   limited: CallerLimit;
   peers: Pick<PeerAddress, 'exchange' | 'isFound' | 'isUp'>;
-  road: Pick<SecondRoad, 'isThere' | 'isBlocked' | 'block' | 'carry'>;
+  road: Pick<SecondRoad, 'isThere' | 'isBlocked' | 'isHeld' | 'block' | 'carry'>;
   attempt: Attempt;
   fedKeyOf: PeerKeys['fedKeyOf'];
   lookAgain: Outbox['lookAgain'];
@@ -105,7 +105,8 @@ export function createSending(needs: SendingNeeds) {
     const { from, to } = body;
     // Ahead of the news that its chat was erased, it would be erased with the rest.
     if (BRINGS_TEXT.has(path) && store.purgeWaits(domain, String(from), String(to))) return true;
-    if (!road.isBlocked(domain) && !(path === SEND && list.isHeldUp(request))) return false;
+    const isFree = !road.isBlocked(domain) || (road.isHeld(domain) && !list.hasWaiting(request));
+    if (isFree && !(path === SEND && list.isHeldUp(request))) return false;
     void lookAgain(domain);
     return true;
   }

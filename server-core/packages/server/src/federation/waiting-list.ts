@@ -7,7 +7,6 @@ import { type Intake, peerPays, userPays } from '../accounts/intake.ts';
 import {
   type ChatSetting,
   type FederationStore,
-  type Lines,
   lineOf,
   type MediaItem,
   type OutboxItem,
@@ -93,6 +92,10 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
       if (attempt) attempt.isOverdue = true;
     },
 
+    /** Whether something of its line waits, here or on nodes, or is about to. */
+    hasWaiting: (request: ChatSetting): boolean =>
+      [...arriving.values()].includes(request.domain) || store.isLineWaiting(request.domain, lineOf(request)),
+
     /** Whether an earlier message of its chat hangs on its way: this one would pass it as soon as the way is free. */
     isHeldUp: (message: ChatSetting): boolean =>
       [...underway.values()].some(
@@ -148,15 +151,12 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
      * once more before the next one for its user: that must not pass it, and when both attempts arrive its id tells.
      * So do those that lie on nodes, until they are confirmed.
      */
-    *walk(domain: string, end: number, lines: Lines = {}): Generator<Request> {
-      const { only, without } = lines;
-      const isMeant = (line: string): boolean => (only === undefined ? !without?.has(line) : line === only);
-      let placed = store.nextPlacedMessage(domain, 0);
-      for (; placed; placed = store.nextPlacedMessage(domain, placed.place))
-        if (isMeant(lineOf(placed))) yield placed;
+    *walk(domain: string, end: number, line: string): Generator<Request, undefined> {
+      let placed = store.nextPlacedMessage(domain, 0, line);
+      for (; placed; placed = store.nextPlacedMessage(domain, placed.place, line)) yield placed;
       let hanging: QueuedPost[] = [];
-      let item = store.nextOutbox(domain, 0, end, lines);
-      for (; item; item = store.nextOutbox(domain, item.place, end, lines)) {
+      let item = store.nextOutbox(domain, 0, end, line);
+      for (; item; item = store.nextOutbox(domain, item.place, end, line)) {
         const { id, path, body } = item;
         if (underway.has(id)) {
           if (path === SEND) hanging.push(item);

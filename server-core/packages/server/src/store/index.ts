@@ -49,7 +49,7 @@ export { startCheckpoints } from './database/checkpoints.ts';
 export { PAGE_BYTES, pageSize, ROOM_PAGE_BYTES, rowLimit } from './database/limits.ts';
 export { dbPathFor } from './database/path.ts';
 export type { QueuedRecord } from './events/queues.ts';
-export type { ChatSetting, Lines, MediaItem, OutboxItem, PostItem, QueuedPost } from './federation/outbox.ts';
+export type { ChatSetting, MediaItem, OutboxItem, PostItem, QueuedPost } from './federation/outbox.ts';
 export { lineOf } from './federation/outbox.ts';
 export type { PlacedItem } from './federation/placed.ts';
 export type { ChunkList } from './media/cold-chunks.ts';

@@ -253,6 +253,31 @@ test('much may wait while the disk has room, and on a full one a sender leaves t
   }
 });
 
+test('a letter does not wait behind a newsletter that has waited longer', async (t) => {
+  const { home, peer, bob, ann } = await twoServers(t);
+  await peer.goDark();
+  home.store._tx(() => {
+    for (let n = 0; n < 3000; n++) {
+      const body = { ...letter(`news${n}`), from: 'bot:home.test' };
+      const item = { id: `${n}`, domain: 'peer.test', path: `${FED}send`, body, at: START, attempts: 1 };
+      home.store.enqueueOutbox(item);
+    }
+  });
+  await home.deliver(letter('1'));
+  await peer.listen();
+  const pass = home.drainOutbox();
+  await until(() => peer.heldBy(bob).some((held) => held?.from === ann));
+  assert.ok(peer.heldBy(bob).length < 100);
+  await pass;
+  await until(() => peer.heldBy(bob).length === 3001);
+  const news = peer.heldBy(bob).flatMap((held) => (held?.from === ann ? [] : [held?.msgId]));
+  assert.deepEqual(
+    news,
+    Array.from({ length: 3000 }, (_, n) => `news${n}`),
+    'in its order',
+  );
+});
+
 test('whoever writes what another server takes slowly holds up himself alone', async (t) => {
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test', { patienceMs: 2000 });
@@ -274,7 +299,7 @@ test('whoever writes what another server takes slowly holds up himself alone', a
   network.resolver['peer.test'] = `http://127.0.0.1:${await listen(peer)}`;
   void home.drainOutbox();
   await until(() => taken.includes('2'));
-  assert.deepEqual(taken, ['eve0', '1', '2'], 'what has waited');
+  assert.deepEqual(taken.toSorted(), ['1', '2', 'eve0'], 'what has waited');
 
   for (let n = 0; n < 30; n++) void fromEve(100 + n);
   assert.equal((await home.deliver(letter('3'))).delivered, true);

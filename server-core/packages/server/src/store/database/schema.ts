@@ -4,6 +4,7 @@ import { CHAT_PEER, member, SENDER } from '../messages/envelope-fields.ts';
 import {
   DELETION_DUE,
   LEGACY,
+  LINE,
   PEER_DOMAIN,
   POST_HEAD,
   ROOM_OWNER,
@@ -139,12 +140,13 @@ const INDEXES: Record<string, string> = {
   // With the mark, so that counting the comments on a post reads none of them.
   idx_cm_thr: 'ON comments (roomId, thread, id, del)',
   idx_ob_domain: 'ON outbox (domain, place, path) WHERE path IS NOT NULL',
+  idx_ob_line: `ON outbox (domain, (${LINE}), place) WHERE path IS NOT NULL`,
   idx_ob_copy: 'ON outbox (domain, body) WHERE path IS NULL',
   idx_ob_payer: 'ON outbox (payer)',
   idx_ob_purge: "ON outbox (payer, domain) WHERE path LIKE '%/conv-purge'",
   idx_ob_at: 'ON outbox (at)',
   idx_ob_told: 'ON outbox (domain, at) WHERE staleSent = 0',
-  idx_pl_domain: 'ON placed (domain, path, place)',
+  idx_pl_domain: `ON placed (domain, (${LINE}), path, place)`,
   idx_pl_check: 'ON placed (checkAt)',
   idx_pl_payer: 'ON placed (payer)',
   idx_pl_at: 'ON placed (at)',

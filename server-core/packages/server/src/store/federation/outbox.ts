@@ -2,6 +2,7 @@
 import type { Row } from '@tarvesk/platform';
 import { FEDERATION, nonEmpty } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
+import { LINE } from '../database/record-fields.ts';
 import { raw, sql } from '../database/sql.ts';
 
 interface Waiting {
@@ -47,13 +48,7 @@ function payerOf(item: ChatSetting | MediaItem): string {
 }
 
 /** Requests of one user go out in their order, and so do the notices that name none. */
-const LINE = "substr(payer, 1, instr(payer || '>', '>') - 1)";
 export const lineOf = (item: ChatSetting): string => payerOf(item).split('>', 1)[0] ?? '';
-
-export interface Lines {
-  readonly only?: string;
-  readonly without?: ReadonlySet<string>;
-}
 
 function toItem(row: Row): QueuedPost | (MediaItem & { place: number }) {
   const waiting = {
@@ -114,21 +109,22 @@ export const outboxOps = (core: StoreCore) => ({
   /** The place of the newest item; 0 when there is none. */
   outboxEnd: (): number => core._number`SELECT max(place) FROM outbox`,
 
-  /** The first request for a server behind `after`, up to the place `end`; only of one line, or of all but some. */
-  nextOutbox(
-    domain: string,
-    after: number,
-    end: number,
-    { only, without = new Set() }: Lines = {},
-  ): QueuedPost | null {
-    const inLine =
-      only === undefined
-        ? sql`${raw(LINE)} NOT IN (SELECT value FROM json_each(${JSON.stringify([...without])}))`
-        : sql`${raw(LINE)} = ${only}`;
-    const row = core._get`SELECT ${raw(ITEM)} FROM outbox WHERE domain = ${domain} AND place > ${after}
-      AND place <= ${end} AND path IS NOT NULL AND ${inLine} ORDER BY place LIMIT 1`;
+  /** The first request for a server behind `after`, up to the place `end`, of one line or of all. */
+  nextOutbox(domain: string, after: number, end: number, line?: string): QueuedPost | null {
+    const inLine = line === undefined ? raw('TRUE') : sql`(${raw(LINE)}) = ${line}`;
+    const row = core._get`SELECT ${raw(ITEM)} FROM outbox WHERE domain = ${domain} AND ${inLine}
+      AND place > ${after} AND place <= ${end} AND path IS NOT NULL ORDER BY place LIMIT 1`;
     return toPost(row);
   },
+
+  /** Whose requests wait for a server, here or on nodes. */
+  outboxLines: (domain: string): string[] =>
+    core._texts`SELECT (${raw(LINE)}) FROM outbox WHERE domain = ${domain} AND path IS NOT NULL
+      UNION SELECT (${raw(LINE)}) FROM placed WHERE domain = ${domain}`,
+
+  isLineWaiting: (domain: string, line: string): boolean =>
+    core._has`SELECT 1 FROM outbox WHERE domain = ${domain} AND (${raw(LINE)}) = ${line} AND path IS NOT NULL` ||
+    core._has`SELECT 1 FROM placed WHERE domain = ${domain} AND (${raw(LINE)}) = ${line}`,
 
   /** When the first request to a server was queued; 0 when none waits. Media copies say nothing about it. */
   oldestOutbox: (domain: string): number =>

@@ -5,6 +5,7 @@
 import type { Row } from '@tarvesk/platform';
 import { FEDERATION, nonEmpty } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
+import { LINE } from '../database/record-fields.ts';
 import { raw, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import type { ChatSetting, PostItem } from './outbox.ts';
@@ -97,10 +98,10 @@ export const placedOps = (core: StoreCore) => ({
 
   placedDomains: (): string[] => core._texts`SELECT DISTINCT domain FROM placed`,
 
-  /** The messages for a server that it has not confirmed, in their order, behind the place `after`. */
-  nextPlacedMessage(domain: string, after: number): (PlacedItem & { place: number }) | null {
+  /** A line's messages for a server that it has not confirmed, in their order, behind the place `after`. */
+  nextPlacedMessage(domain: string, after: number, line: string): (PlacedItem & { place: number }) | null {
     const row = core._get`SELECT ${raw(ITEM)}, place FROM placed WHERE domain = ${domain}
-      AND place > ${after} AND path = ${SEND} ORDER BY place LIMIT 1`;
+      AND (${raw(LINE)}) = ${line} AND place > ${after} AND path = ${SEND} ORDER BY place LIMIT 1`;
     return row ? { ...toPlaced(row), place: num(row.place) } : null;
   },
 
