@@ -194,9 +194,59 @@ test('a leg notices that packets get lost, on its own way and on the other', () 
     ['every twentieth lost', numbers.filter((idx) => idx % 20), true],
     ['each twice: the other side misses some', numbers.flatMap((idx) => [idx, idx]), true],
   ] as const) {
-    const loss = lossWatch();
+    const loss = lossWatch(() => 0);
     for (const idx of arriving) loss.heard({ ssrc: 1, idx });
     assert.equal(loss.isHigh, expected, name);
+  }
+});
+
+/** Two people who speak all the time, over a line whose buffers hold a second. Gives each one's delay at the end, ms. */
+function delaysAfterLoss(kbits: readonly [number, number]): number[] {
+  let now = 0;
+  const sides = kbits.map((rate) => ({
+    rate,
+    watch: lossWatch(() => now),
+    freeAt: 0,
+    delay: 0,
+    line: [] as { at: number; idx: number }[],
+  }));
+  const FRAME_BITS = 1240;
+  let dice = 7;
+  const isLost = () => {
+    dice = (dice * 16_807) % 2_147_483_647;
+    return now > 20_000 && now < 34_000 && dice % 20 === 0;
+  };
+  for (let idx = 0; now < 90_000; idx++, now += 20) {
+    for (const [i, { rate, watch, line }] of sides.entries()) {
+      const side = sides[i] as (typeof sides)[number];
+      const peer = sides[1 - i] as (typeof sides)[number];
+      for (const number of watch.isHigh ? [idx, idx - 1] : [idx]) {
+        const start = Math.max(now, side.freeAt);
+        if (isLost() || start - now > 1000) continue;
+        side.freeAt = start + FRAME_BITS / rate;
+        side.delay = side.freeAt - now;
+        line.push({ at: side.freeAt + 80, idx: number });
+      }
+      const until = now;
+      for (let next = line[0]; next && next.at <= until + 20; next = line[0]) {
+        line.shift();
+        now = next.at;
+        peer.watch.heard({ ssrc: i, idx: next.idx });
+      }
+      now = until;
+    }
+  }
+  return sides.map(({ delay }) => delay);
+}
+
+test('after a spell of loss a call is as quick as before', () => {
+  for (const line of [
+    [100, 100],
+    [100, 5000],
+    [5000, 100],
+  ] as const) {
+    for (const delay of delaysAfterLoss(line))
+      assert.ok(delay < 50, `${line.join(' and ')} kbit/s: ${delay} ms`);
   }
 });
 

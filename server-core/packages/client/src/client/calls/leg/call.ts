@@ -5,6 +5,7 @@ import { protectPacket, unprotectPacket } from '@tarvesk/transport';
 import { attempt } from '../../../util/attempt.ts';
 import { repeat, type Timer } from '../../../util/timers.ts';
 import { CTRL, CTRL_ALIVE, CTRL_PLI, isControl } from './control.ts';
+import { FRAME_MS } from './loss.ts';
 import { type Playout, playout } from './playout.ts';
 import { openRelayLink } from './relay-link.ts';
 import { type RelayLinks, relayLinks } from './relay-links.ts';
@@ -13,7 +14,6 @@ import { countCallTraffic } from './traffic.ts';
 import type { CallOptions, CallPath, RelayCandidate, RelayLink, TransportInfo } from './types.ts';
 import { type UdpUpgrade, udpUpgrade } from './udp-upgrade.ts';
 
-const FRAME_MS = 20;
 const SILENCE_WATCH_MS = 500;
 const ALIVE_MS = 2000;
 /** Control packets that came over several relays are handed on once. */

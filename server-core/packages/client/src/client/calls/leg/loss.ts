@@ -5,38 +5,77 @@ const WINDOW = 100;
 const LOST = 3;
 /** The peer sends its packets twice: it misses some of ours. */
 const DOUBLED = 50;
+/** Windows without either, after which once is enough again. The peer needs some to notice that we send twice. */
+const CLEAN_WINDOWS = 4;
+
+export const FRAME_MS = 20;
+/** Nobody spoke: how long the next packet was on its way can't be told. */
+const PAUSE_MS = 200;
+/** What comes so much later than the quickest waits in a queue, where what is lost didn't fit in. */
+const LATE_MS = 300;
+const LATE_PACKETS = 50;
+const CALM_MS = 60_000;
 
 export interface LossWatch {
-  /** Stays: both sides would otherwise start and stop by each other. */
+  /** Sending twice helps. */
   readonly isHigh: boolean;
   heard(packet: Pick<MediaPacket, 'idx' | 'ssrc'>): void;
   /** What was not sent this way is not lost. */
   restart(): void;
 }
 
-export function lossWatch(): LossWatch {
+export function lossWatch(now: () => number): LossWatch {
   let isHigh = false;
   let stream: number | null = null;
   let first = 0;
   const seen = new Set<number>();
   let doubles = 0;
+  let clean = 0;
+
+  let last = 0;
+  let lastAt = Number.NEGATIVE_INFINITY;
+  /** How much later than the quickest the last packet came. */
+  let delay = 0;
+  let late = 0;
+  let calmUntil = Number.NEGATIVE_INFINITY;
+
+  /** Sending twice is what fills a queue. The peer, who hears everything once then, stops as well. */
+  function noteDelay(idx: number): void {
+    if (idx <= last) return;
+    const at = now();
+    const sinceLast = at - lastAt;
+    delay = sinceLast > PAUSE_MS ? 0 : Math.max(0, delay + sinceLast - (idx - last) * FRAME_MS);
+    [last, lastAt] = [idx, at];
+    late = delay > LATE_MS ? late + 1 : 0;
+    if (late < LATE_PACKETS) return;
+    isHigh = false;
+    calmUntil = at + CALM_MS;
+  }
+
+  function judgeWindow(): void {
+    const isBad = WINDOW + 1 - seen.size >= LOST || doubles >= DOUBLED;
+    clean = isBad ? 0 : clean + 1;
+    if (isBad) isHigh = now() > calmUntil;
+    else if (clean >= CLEAN_WINDOWS) isHigh = false;
+  }
 
   return {
     get isHigh() {
       return isHigh;
     },
     heard({ ssrc, idx }) {
-      if (isHigh) return;
       if (ssrc !== stream || idx - first >= 2 * WINDOW) {
         // Another stream, or a pause.
         [stream, first, doubles] = [ssrc, idx, 0];
+        [last, lastAt] = [idx - 1, Number.NEGATIVE_INFINITY];
         seen.clear();
       }
+      noteDelay(idx);
       if (idx < first) return;
       if (seen.has(idx)) doubles++;
       seen.add(idx);
       if (idx - first < WINDOW) return;
-      isHigh = WINDOW + 1 - seen.size >= LOST || doubles >= DOUBLED;
+      judgeWindow();
       [first, doubles] = [idx + 1, 0];
       seen.clear();
     },

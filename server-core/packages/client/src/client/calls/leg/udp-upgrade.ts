@@ -74,7 +74,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
   let renewals = 0;
   let candidates: Timer | null = null;
   let watchdog: Timer | null = null;
-  const loss = lossWatch();
+  const loss = lossWatch(now);
   let lastVoice: Uint8Array | null = null;
 
   function makeReady(): void {
