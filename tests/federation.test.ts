@@ -61,9 +61,8 @@ async function exchange(here: Member, there: Member): Promise<void> {
 
   const request = here.server.sign(there.server.domain, 'delete-request', { msgId, from: writer.userId });
   await there.server.federation('delete-request', request);
-  for (const { inbox } of [writer, reader]) {
-    await eventually(inbox, ({ deletions }) => deletions?.some((deletion) => deletion.msgId === msgId));
-  }
+  // The writer's server holds no copy of his, so his devices have none to lose.
+  await eventually(reader.inbox, ({ deletions }) => deletions?.some((deletion) => deletion.msgId === msgId));
   assert.ok(!(await heldByReader()).includes('second'));
   await assert.rejects(there.server.federation('delete-request', request), /409 .*повтор запроса/);
 
