@@ -11,6 +11,7 @@ const GROUPS: Record<string, () => Promise<{ run(): Promise<BenchRow[]> }>> = {
   'member-removal': () => import('./member-removal.ts'),
   messages: () => import('./homeserver/messages.ts'),
   retention: () => import('./homeserver/retention.ts'),
+  'quiet-chats': () => import('./homeserver/quiet-chats.ts'),
   rooms: () => import('./homeserver/rooms.ts'),
   sockets: () => import('./homeserver/sockets.ts'),
   start: () => import('./homeserver/start.ts'),

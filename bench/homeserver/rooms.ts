@@ -16,6 +16,7 @@ import {
 } from './process.ts';
 
 const MEMBERS = 1000;
+const MANY_MEMBERS = 10_000;
 const CONNECTED = 100;
 const WRITERS = 50;
 const FEW_POSTS = 1000;
@@ -47,10 +48,10 @@ function addPosts(store: Store, from: string, count: number): void {
   });
 }
 
-async function startRoom(posts: number): Promise<Room> {
+async function startRoom(posts: number, members = MEMBERS): Promise<Room> {
   const folder = temporaryFolder();
   const users = withStore(folder, (store) => {
-    const added = addUsers(store, MEMBERS);
+    const added = addUsers(store, members);
     addGroup(store, added);
     addPosts(store, added[0]?.userId ?? '', posts);
     return added;
@@ -107,17 +108,20 @@ const pageTime = ({ program: { port }, users }: Room): Promise<number> =>
 export async function run(): Promise<BenchRow[]> {
   const small = await startRoom(FEW_POSTS);
   const large = await startRoom(MANY_POSTS);
+  const crowded = await startRoom(FEW_POSTS, MANY_MEMBERS);
   const pages = await inTurn(PAGES, { small: () => pageTime(small), large: () => pageTime(large) });
   const rates = await inTurn(ROUNDS, {
     direct: () => directRate(small),
     small: () => postRate(small),
     large: () => postRate(large),
+    crowded: () => postRate(crowded),
   });
   const direct = 'posts to 1,000 members, 100 connected, beside direct messages';
   const page = 'newest page of 1,000,000 posts, beside that of 1,000';
   return [
     beside(direct, '/s', rates.small, rates.direct),
     beside('the same with 1,000,000 posts in the journal', '/s', rates.large, rates.small, '>= 0.9'),
+    beside('the same to 10,000 members, 100 connected', '/s', rates.crowded, rates.small, '>= 0.8'),
     beside(page, 'ms', pages.large, pages.small, '<= 1.2'),
   ];
 }
