@@ -1,7 +1,7 @@
 /** Safety numbers: two users compare them by another way than this network, and trust the key from then on. */
 import { AppError } from '@tarvesk/basics';
 import { fingerprintOf } from '@tarvesk/crypto';
-import { KEY_CHANGED } from '../devices/key-pinning.ts';
+import { KEY_CHANGED, pinRoot } from '../devices/key-pinning.ts';
 import { servedBundle } from '../devices/registry.ts';
 import type { Client } from '../types/client.ts';
 
@@ -44,17 +44,13 @@ export function verification(c: Client): VerificationMembers {
       if (!shown) throw new AppError('Сначала сверьте код безопасности', { code: 'bad-request' });
       const fingerprint = await servedRoot(userId);
       if (shown.some((fp) => fp !== fingerprint)) throw new AppError(KEY_CHANGED, { code: 'key-changed' });
-      // The known devices were chosen by the key that was trusted before.
-      if (c.pins[userId] !== fingerprint) {
-        c._devCache.delete(userId);
-        c.epoch.backupSoon();
-      }
       const pin = c.pins[userId];
+      if (pin !== fingerprint) c.epoch.backupSoon();
       c.epoch.trust(userId, pin !== undefined && pin !== fingerprint);
       delete c._keyWarnings[userId];
       c.strangers.delete(userId);
       c.verified[userId] = fingerprint;
-      c.pins[userId] = fingerprint;
+      pinRoot(c, userId, fingerprint);
       return fingerprint;
     },
 

@@ -8,6 +8,15 @@ import type { Devices, DevicesMembers, RootedDevice } from './types.ts';
 
 export const KEY_CHANGED = 'Ключ собеседника сменился — сверьте код безопасности';
 
+/** What was shown under another root says nothing of this one: neither its devices nor the list of them. */
+export function pinRoot(c: Client, userId: string, fp: string): void {
+  if (c.pins[userId] !== fp) {
+    c._devCache.delete(userId);
+    delete c._devMan[userId];
+  }
+  c.pins[userId] = fp;
+}
+
 /** A tie goes to the fingerprint that stands first in the list. */
 function mostCommon(fingerprints: readonly string[]): string {
   const counts = new Map<string, number>();
@@ -25,7 +34,7 @@ export function keyPinning(c: Client) {
     c.devices.reportKey({ kind: 'key-changed', userId, deviceId, oldFp, newFp, verified, blocked: verified });
     if (verified) c._keyWarnings[userId] = [...new Set([...(c._keyWarnings[userId] ?? []), newFp])];
     if (verified) return false;
-    c.pins[userId] = newFp;
+    pinRoot(c, userId, newFp);
     // Whoever restores his account keeps his root, so this may be somebody else.
     c.epoch.startAnew(userId);
     c.strangers.delete(userId);
@@ -62,7 +71,7 @@ export function keyPinning(c: Client) {
       delete c._keyWarnings[userId];
       if (isCompared || wasShown) c.epoch.trust(userId, !wasShown);
       c.strangers.delete(userId);
-      c.pins[userId] = fp;
+      pinRoot(c, userId, fp);
       c.epoch.backupSoon();
       if (userId in c.verified) c.verified[userId] = fp;
       return fp;
@@ -105,6 +114,11 @@ export function keyPinning(c: Client) {
         const pin = c.pins[userId];
         if (!pin) pinFirst(userId, fp);
         return !pin || pin === fp || rootChanged(userId, deviceId, pin, fp);
+      },
+
+      isRootOf(userId, pgpPublicKey) {
+        const root = userId === c.userId ? c.fingerprint : c.pins[userId];
+        return !root || fingerprintOf(pgpPublicKey) === root;
       },
 
       filterByRoot(userId, devices) {

@@ -42,6 +42,7 @@ export function deviceLists(c: Client) {
       const allowed = await c.devices.allowedIds(userId, reply.manifest, root ?? null);
       const devs = rooted
         .filter(({ deviceId }) => !allowed || allowed.includes(deviceId))
+        .filter(({ bundle }) => c.devices.isRootOf(userId, bundle.pgpPublicKey))
         .map(({ deviceId, bundle }) => ({ deviceId, bundle }));
       c._devCache.delete(userId);
       c._devCache.set(userId, { devs, at: Date.now() });
@@ -78,13 +79,13 @@ export function deviceLists(c: Client) {
 
     async fetchBundle(peerId) {
       const bundle = await servedBundle(c, peerId);
-      if (!c.devices.isPinned(peerId, bundle.pgpPublicKey, null))
-        throw new AppError(KEY_CHANGED, { code: 'key-changed' });
       if (bundle.identityKeySignature && !(await hasSignedIdentity(bundle))) {
         throw new AppError(`Подпись identity-ключа от ${peerId} НЕ прошла проверку — возможна атака MITM`, {
           code: 'untrusted',
         });
       }
+      if (!c.devices.isPinned(peerId, bundle.pgpPublicKey, null))
+        throw new AppError(KEY_CHANGED, { code: 'key-changed' });
       return bundle;
     },
 

@@ -23,7 +23,9 @@ export function handshakeSenders(
 
   async function ask(from: string, fromDevice: string | null, identityKey: string): Promise<boolean> {
     const vouchesFor = async (bundle: PublicBundle): Promise<boolean> =>
-      bundle.identityKey === identityKey && hasSignedIdentity(bundle);
+      bundle.identityKey === identityKey &&
+      (await hasSignedIdentity(bundle)) &&
+      c.devices.isRootOf(from, bundle.pgpPublicKey);
     const devices = (await c.deviceList(from, { maxAgeMs: 0 })).map(({ bundle }) => bundle);
     for (const bundle of devices) if (await vouchesFor(bundle)) return true;
     if (c._devCache.get(from)?.isUnknown) throw new RequestError('Список устройств не получен', 'offline');

@@ -53,6 +53,11 @@ export interface Devices {
   refreshSoon(userId: string, deviceId: string): void;
 
   isPinned(userId: string, pgpPublicKey: string, deviceId: string | null): boolean;
+  /**
+   * Ask it after each wait, before a key is used: the user may have compared another root meanwhile, and a homeserver chooses
+   * when it answers.
+   */
+  isRootOf(userId: string, pgpPublicKey: string): boolean;
   filterByRoot(userId: string, devices: RootedDevice[]): RootedDevice[];
   /** Ends the user's sessions: whoever begins one now has to prove whose he is. */
   forgetSenders(from: string): void;

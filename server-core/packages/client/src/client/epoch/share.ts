@@ -41,7 +41,7 @@ export function sharing(c: Client) {
     keys: EpochKey[],
     own: DhPair,
   ): Promise<boolean> {
-    if (!(await hasSignedIdentity(bundle))) return false;
+    if (!(await hasSignedIdentity(bundle)) || !c.devices.isRootOf(peer, bundle.pgpPublicKey)) return false;
     const content = boundTo({ owner: c.userId, keys }, { to: peer });
     const share = ekSeal(own.priv, own.pub, bundle.identityKey, content);
     try {
@@ -118,7 +118,7 @@ export function sharing(c: Client) {
       const bundle = fromDevice
         ? c._devCache.get(from)?.devs.find(({ deviceId }) => deviceId === fromDevice)?.bundle
         : c.epoch.bundles.get(from);
-      const key = signedIdentityKey(bundle);
+      const key = bundle && c.devices.isRootOf(from, bundle.pgpPublicKey) ? signedIdentityKey(bundle) : null;
       if (!key) void fetchSender(from, fromDevice);
       return key;
     },

@@ -56,7 +56,7 @@ export function sessions(c: Client) {
       if (!identity) return;
       const { ratchet, handshake } = await startSession(identity, bundle);
       // Another send may have set one up meanwhile.
-      if (leadsTo(addr, identityKey)) return;
+      if (leadsTo(addr, identityKey) || !c.devices.isRootOf(userId, bundle.pgpPublicKey)) return;
       c.sessions.set(addr, ratchet);
       c.pendingHandshake.set(addr, handshake);
       c._peerIdk[addr] = identityKey;
