@@ -197,6 +197,10 @@ test('invented partners fill no lists of a user, and his own chats keep their pl
   const bob = 'bob:honest.test';
   assert.equal(home.store.setDmRetention(ann, bob, { ttl: '1d', owner: bob }).ok, true, 'others have theirs');
   assert.deepEqual(lists(), [10_001, 2502]);
+  home.store.addPeer(ann, from);
+  await evil.postSigned('home.test', 'conv-purge', { to: ann, from, msgIds: [] });
+  await evil.postSigned('home.test', 'dm-retention', { to: ann, from, ttl: '1d' });
+  assert.deepEqual(lists(), [10_002, 2503], 'nor does anybody to whom the user has written');
 
   const msgIds = ['m1', 'x'.repeat(300), ...Array.from({ length: 6000 }, (_, n) => `r${n}`)];
   await evil.postSigned('home.test', 'receipt', { to: ann, from, msgIds, status: 'read' });

@@ -27,8 +27,9 @@ export function dmRetentionOps(core: StoreCore) {
   const find = (userId: string, peer: string) =>
     core._get`SELECT ttl, owner, at, peerAt, other FROM dm_retention WHERE userId = ${userId} AND peer = ${peer}`;
 
-  /** One homeserver, which could invent all partners, takes no more than a quarter. */
+  /** One homeserver, which could invent all partners, takes no more than a quarter. Whomever the user has written to is real. */
   function isFull(userId: string, peer: string): boolean {
+    if (core._has`SELECT 1 FROM peers WHERE userId = ${userId} AND peer = ${peer}`) return false;
     const { n, own } =
       core._get`SELECT count(*) AS n,
         count(*) FILTER (WHERE substr(peer, instr(peer, ':')) = ${peer.slice(peer.indexOf(':'))}) AS own
