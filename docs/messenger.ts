@@ -310,9 +310,10 @@ async function signIn(client: TarveskClient, password: string): Promise<void> {
   try {
     await client.register(password, options);
   } catch (error) {
-    if (errorCode(error) !== 'name-taken') throw error;
+    // Older homeservers tell only that there is a conflict.
+    if (!['name-taken', 'conflict'].includes(errorCode(error))) throw error;
     const { keysRestored } = await client.login(password, options);
-    if (keysRestored === false) throw error;
+    if (keysRestored === false) throw Object.assign(new Error('see recoverBySeed'), { code: 'keys-missing' });
   }
   await client.publishDevice();
 }

@@ -103,7 +103,7 @@ describe('an account and its homeserver', { concurrency: true }, () => {
     await write('after the phrase');
     await tablet.shows('after the phrase');
 
-    const { authKey } = derivePasswordKeys('new password', ANNA);
+    const { authKey } = await derivePasswordKeys('new password', ANNA);
     await tablet.call('_post', '/_tarvesk/client/v1/key-backup', { authKey, keyBackup: 'v2:damaged' });
     const login = (await desktop.call('login', 'new password')) as Json;
     assert.equal(login.keysRestored, false);

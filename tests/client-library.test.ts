@@ -202,6 +202,8 @@ test('the guide’s messenger works in a browser', {
     await page.click('button');
     await page.fill('[name=peer]', `${peer}:localhost`);
     await page.locator('[name=peer]').blur();
+    // What it asks for itself takes the direct way.
+    await page.unroute('**/chat/*');
     return page;
   };
   const [anna, boris] = await Promise.all([open('anna', 'boris'), open('boris', 'anna')]);

@@ -11,7 +11,7 @@ import { eventually, homeserverProcess, type Json, type User } from './homeserve
 import { freePort, listen } from './ports.ts';
 
 /** What apps show in place of the first password. */
-const KEY = derivePasswordKeys('password-1', 'old:here.test').authKey;
+const KEY = (await derivePasswordKeys('password-1', 'old:here.test')).authKey;
 const OTHER_KEY = 'b'.repeat(64);
 
 const server = homeserverProcess({ after }, 'here.test', {

@@ -1,6 +1,6 @@
 /** Keys made from what a person types. */
 import { bytesToHex, utf8 } from './bytes.ts';
-import { hkdf, scryptKey } from './primitives.ts';
+import { hkdf, scryptKey, scryptKeySoon } from './primitives.ts';
 
 const COST = { N: 32768, r: 8, p: 1 };
 
@@ -15,9 +15,9 @@ export interface PasswordKeys {
   readonly wrapKey: Uint8Array;
 }
 
-export function derivePasswordKeys(password: string, userId: string): PasswordKeys {
+export async function derivePasswordKeys(password: string, userId: string): Promise<PasswordKeys> {
   const { salt, cost, length } = masterKeyOf(userId);
-  return keysOfMaster(scryptKey(utf8(String(password)), salt, cost, length), userId);
+  return keysOfMaster(await scryptKeySoon(utf8(String(password)), salt, cost, length), userId);
 }
 
 /** How the password becomes the key that the other two come from: for a homeserver, which derives it in other threads. */

@@ -22,9 +22,9 @@ const pair = (value: number): DhPair => ({ priv: bytes(value), pub: x25519Public
 const NONCE = '000102030405060708090a0b';
 const ALICE = 'alice:example.org';
 
-test('keys from a password', () => {
+test('keys from a password', async () => {
   const password = 'пароль 1';
-  const { authKey, wrapKey } = derivePasswordKeys(password, ALICE);
+  const { authKey, wrapKey } = await derivePasswordKeys(password, ALICE);
   assert.equal(authKey, '040a79efe5770253bddf728ec23b95b46e54620ca4a7e815a47c196f89d35ec9');
   assert.equal(bytesToHex(wrapKey), '8e3ba4266e411960868a8bdbc5f301354c883b775c45fad28a735be984cc87f0');
   assert.equal(

@@ -74,7 +74,7 @@ for (const [name, set] of SETS) {
   });
 }
 
-test('both sets of primitives give the same bytes', () => {
+test('both sets of primitives give the same bytes', async () => {
   const [key, salt, nonce] = [randomBytes(32), randomBytes(80), randomBytes(12)];
   const outputs = ({ hmac, hkdf, ...set }: Primitives) => [
     ...[0, 1, 300].map((length) => hmac(salt, new Uint8Array(length))),
@@ -92,6 +92,9 @@ test('both sets of primitives give the same bytes', () => {
   ];
   const [fromNative, fromPortable] = [outputs(native), outputs(portable)];
   assert.deepEqual(fromNative, fromPortable);
+  const password = [utf8('пароль'), salt, { N: 1024, r: 8, p: 1 }, 32] as const;
+  for (const set of [native, portable])
+    assert.deepEqual(await set.scryptKeySoon(...password), native.scryptKey(...password));
   assert.ok(fromNative.every((bytes) => Object.getPrototypeOf(bytes) === Uint8Array.prototype));
 });
 

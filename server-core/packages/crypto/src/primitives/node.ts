@@ -1,5 +1,5 @@
 /** The primitives over node:crypto. */
-import { diffieHellman, hash, scryptSync, sign, verify } from 'node:crypto';
+import { diffieHellman, hash, scrypt, scryptSync, sign, verify } from 'node:crypto';
 import { concatBytes, utf8 } from '../bytes.ts';
 import { nodeKeys } from './node-keys.ts';
 import type { Primitives } from './types.ts';
@@ -47,9 +47,19 @@ export const hkdf: Primitives['hkdf'] = (input, salt, info, length) => {
   return output;
 };
 
+type Cost = Parameters<Primitives['scryptKey']>[2];
+/** Twice what the derivation needs: the runtime's own limit lies at exactly the cost of a password key. */
+const withRoom = (cost: Cost) => ({ ...cost, maxmem: 256 * cost.r * (cost.N + cost.p) });
+
 export const scryptKey: Primitives['scryptKey'] = (password, salt, cost, length) =>
-  // Twice what the derivation needs: the runtime's own limit lies at exactly the cost of a password key.
-  plain(scryptSync(password, salt, length, { ...cost, maxmem: 256 * cost.r * (cost.N + cost.p) }));
+  plain(scryptSync(password, salt, length, withRoom(cost)));
+
+export const scryptKeySoon: Primitives['scryptKeySoon'] = (password, salt, cost, length) =>
+  new Promise((resolve, reject) => {
+    scrypt(password, salt, length, withRoom(cost), (error, key) =>
+      error ? reject(error) : resolve(plain(key)),
+    );
+  });
 
 export const x25519Pair: Primitives['x25519Pair'] = x25519.generate;
 export const x25519Public: Primitives['x25519Public'] = x25519.publicOf;

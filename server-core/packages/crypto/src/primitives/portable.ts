@@ -2,7 +2,7 @@
 import { ed25519, x25519 } from '@noble/curves/ed25519.js';
 import { hkdf as nobleHkdf } from '@noble/hashes/hkdf.js';
 import { hmac as nobleHmac } from '@noble/hashes/hmac.js';
-import { scrypt } from '@noble/hashes/scrypt.js';
+import { scrypt, scryptAsync } from '@noble/hashes/scrypt.js';
 import { sha256 as nobleSha256 } from '@noble/hashes/sha2.js';
 import { utf8 } from '../bytes.ts';
 import type { KeyPair, Primitives } from './types.ts';
@@ -23,6 +23,9 @@ export const hkdf: Primitives['hkdf'] = (input, salt, info, length) =>
 
 export const scryptKey: Primitives['scryptKey'] = (password, salt, cost, length) =>
   scrypt(password, salt, { ...cost, dkLen: length });
+
+export const scryptKeySoon: Primitives['scryptKeySoon'] = (password, salt, cost, length) =>
+  scryptAsync(password, salt, { ...cost, dkLen: length });
 
 export const x25519Pair: Primitives['x25519Pair'] = () => pairOf(x25519.keygen());
 

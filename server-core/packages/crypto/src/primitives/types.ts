@@ -19,6 +19,8 @@ export interface Primitives {
   hmac(key: Uint8Array, data: Uint8Array): Uint8Array;
   hkdf(input: Uint8Array, salt: Uint8Array, info: Uint8Array | string, length: number): Uint8Array;
   scryptKey(password: Uint8Array, salt: Uint8Array, cost: ScryptCost, length: number): Uint8Array;
+  /** The same while a page goes on answering its user: it takes up to a second on a phone. */
+  scryptKeySoon(...input: Parameters<Primitives['scryptKey']>): Promise<Uint8Array>;
   /** ChaCha20-Poly1305: the ciphertext with its 16-byte tag appended. */
   aeadSeal(key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Array, aad?: Uint8Array): Uint8Array;
   /** Throws when the tag does not match. */

@@ -138,7 +138,7 @@ test('a password replaced while it is being checked opens nothing', async () => 
 
 test('an account moves to the scheme that hides its password from the server', async () => {
   const { userId, token } = server.user('mover');
-  const { authKey } = derivePasswordKeys(PASSWORD, userId);
+  const { authKey } = await derivePasswordKeys(PASSWORD, userId);
   const upgrade = { password: PASSWORD, authKey, keyBackup: 'v2:new' };
   assert.deepEqual((await server.request('GET', 'auth-status', { token })).body, { authV: 1 });
   assert.equal(await outcome(post('auth-upgrade', { ...upgrade, keyBackup: '' }, token)), 400);
@@ -159,7 +159,7 @@ test('an account moves to the scheme that hides its password from the server', a
 
 test('of two new credentials at once the second does not undo the first', async () => {
   const { userId, token } = server.user('hasty');
-  const { authKey } = derivePasswordKeys(PASSWORD, userId);
+  const { authKey } = await derivePasswordKeys(PASSWORD, userId);
   const outcomes = await Promise.all([
     outcome(post('auth-upgrade', { password: PASSWORD, authKey, keyBackup: 'k' }, token)),
     outcome(post('change-password', { oldPassword: PASSWORD, newPassword: 'another-password' }, token)),

@@ -19,7 +19,7 @@ export const deletion = (c: Client): Members => ({
     const knownV2 = c.authV === 2;
     if (await c.account.offersAuthV2()) {
       try {
-        return await request({ authKey: derivePasswordKeys(password, c.userId).authKey });
+        return await request({ authKey: (await derivePasswordKeys(password, c.userId)).authKey });
       } catch (error) {
         // Once the account has proven the newer scheme, nobody may ask for the password itself.
         if (knownV2 || codeOf(error) !== 'auth-v1') throw error;

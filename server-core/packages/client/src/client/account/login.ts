@@ -1,6 +1,6 @@
 /** Registration and login: every device of an account ends up with the same identity, from the stored key backup. */
 import { AppError } from '@tarvesk/basics';
-import { derivePasswordKeys } from '@tarvesk/crypto';
+import { derivePasswordKeys, type PasswordKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields, textOr } from '@tarvesk/wire';
 import { AUTH_UPGRADE_PATH, CONFIG_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
@@ -56,10 +56,7 @@ export function login(c: Client) {
     post(LOGIN, { password, keyBackup: c.account.makeBackup(password) });
 
   /** An account of the old scheme proves its password once and moves to the derived key. */
-  async function loginAndUpgrade(
-    password: string,
-    keys: ReturnType<typeof derivePasswordKeys>,
-  ): Promise<LoginReply> {
+  async function loginAndUpgrade(password: string, keys: PasswordKeys): Promise<LoginReply> {
     const reply = await loginByPassword(password);
     c.authV = 1;
     restoreKeys(reply, (blob) => c.account.openAnyBackup(blob, password, keys.wrapKey));
@@ -88,7 +85,7 @@ export function login(c: Client) {
         c.authV = 1;
         return reply;
       }
-      const { authKey, wrapKey } = derivePasswordKeys(password, c.userId);
+      const { authKey, wrapKey } = await derivePasswordKeys(password, c.userId);
       const reply = await post(REGISTER, { authKey, inviteCode, keyBackup: c.account.makeBackupV2(wrapKey) });
       c.authV = 2;
       return reply;
@@ -102,7 +99,7 @@ export function login(c: Client) {
         restoreKeys(reply, (blob) => c.account.openBackup(password, blob));
         return reply;
       }
-      const keys = derivePasswordKeys(password, c.userId);
+      const keys = await derivePasswordKeys(password, c.userId);
       try {
         const reply = await post(LOGIN, {
           authKey: keys.authKey,

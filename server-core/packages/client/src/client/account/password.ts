@@ -24,8 +24,8 @@ export async function askAuthV(c: Client): Promise<1 | 2 | undefined> {
 
 export function password(c: Client) {
   async function changeV2(oldPassword: string, newPassword: string, revokeOthers: boolean) {
-    const { authKey: oldAuthKey } = derivePasswordKeys(oldPassword, c.userId);
-    const { authKey: newAuthKey, wrapKey } = derivePasswordKeys(newPassword, c.userId);
+    const { authKey: oldAuthKey } = await derivePasswordKeys(oldPassword, c.userId);
+    const { authKey: newAuthKey, wrapKey } = await derivePasswordKeys(newPassword, c.userId);
     const keyBackup = c.account.makeBackupV2(wrapKey);
     const body = { newAuthKey, deviceId: c.deviceId, keyBackup, revokeOthers };
     const known = c.authV;
@@ -59,7 +59,7 @@ export function password(c: Client) {
 
     async upgradeAuth(current) {
       assertOwnKeys(c);
-      const { authKey, wrapKey } = derivePasswordKeys(current, c.userId);
+      const { authKey, wrapKey } = await derivePasswordKeys(current, c.userId);
       const reply = await c._post(AUTH_UPGRADE_PATH, {
         password: current,
         authKey,

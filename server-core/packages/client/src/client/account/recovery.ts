@@ -64,7 +64,7 @@ export function recovery(c: Client) {
         return phrase;
       }
       try {
-        await enable(derivePasswordKeys(password, c.userId).authKey);
+        await enable((await derivePasswordKeys(password, c.userId)).authKey);
       } catch (error) {
         // Mostly a mistyped password, which must not travel unless the account really is of the old scheme.
         if (statusOf(error) !== 401 || (c.authV ?? (await askAuthV(c))) !== 1) throw error;
@@ -77,7 +77,7 @@ export function recovery(c: Client) {
       if (!isValidMnemonic(phrase))
         throw new AppError('Неверная фраза восстановления', { code: 'wrong-phrase' });
       assertPassword(newPassword);
-      const keys = (await c.account.offersAuthV2()) ? derivePasswordKeys(newPassword, c.userId) : null;
+      const keys = (await c.account.offersAuthV2()) ? await derivePasswordKeys(newPassword, c.userId) : null;
       if (!keys) assertPasswordMayTravel(options);
       const reply = await c._post(
         `${CLIENT}recover-seed`,

@@ -47,6 +47,7 @@ export interface AccountMembers {
   register(password: string, options?: { inviteCode?: string } & PasswordOptions): Promise<Fields>;
   /** Signs this device in to an account, and brings its keys. */
   login(password: string, options?: PasswordOptions): Promise<LoginReply>;
+  /** Whether the homeserver still gets the password itself at each login. */
   needsAuthUpgrade(): Promise<boolean>;
   upgradeAuth(password: string): Promise<Fields>;
   changePassword(
@@ -62,7 +63,10 @@ export interface AccountMembers {
     newPassword: string,
     options?: PasswordOptions,
   ): Promise<Fields & { backupStored: boolean }>;
+  /** The account's keys as a file, for `loginWithSecret`. */
+  /** The account's keys as a file: `TarveskClient.openBackupBlob` opens it, for `loginWithSecret`. */
   exportBackupBlob(filePassword: string): AccountBackupFile;
+  /** For a device that has the keys from a backup file: `TarveskClient.openBackupBlob` opens it. */
   loginWithSecret(
     accountPassword: string,
     secret: AccountSecret,

@@ -11,6 +11,8 @@ export type SafetyNumber =
   | { readonly userId: string; readonly fingerprint: string; readonly pinned: string | null };
 
 export interface VerificationMembers {
+  /** What both users compare, by another way than this network. */
+  /** What both users compare, by another way than this network. */
   getSafetyNumber(userId: string): Promise<SafetyNumber>;
   /** Call it once the user has compared the number shown before, also before a restart. Raises when the key has changed since. */
   markVerified(userId: string): Promise<string>;

@@ -1,7 +1,8 @@
 /** The auto-delete period that both sides of a direct chat share. The homeservers hold it, and delete by it themselves. */
-import { errorMessage, joinedAfresh } from '@tarvesk/basics';
+import { type ErrorCode, errorMessage, joinedAfresh } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { told } from '../net/request-error.ts';
 import { DELETE_PATH, type KnownChat, listable } from '../purge/known-chat.ts';
 import type { Client } from '../types/client.ts';
 import type { DmRetention } from '../types/state.ts';
@@ -9,7 +10,7 @@ import type { DmRetention } from '../types/state.ts';
 export type RetentionResult =
   | ({ ok: true; peer: string; msgId?: string } & DmRetention)
   /** `denied`: the other side switched it on, and only they may change it. */
-  | { error: string; denied?: boolean };
+  | { error: string; code?: ErrorCode; denied?: boolean };
 
 export interface RetentionNotice {
   ttl?: unknown;
@@ -99,8 +100,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
       try {
         reply = await c._post(`${CLIENT}conversation/retention`, { peer, ttl });
       } catch (error) {
-        const text = errorMessage(error);
-        return { error: text, denied: /403|собеседник/i.test(text) };
+        return { ...told(error), denied: /403|собеседник/i.test(errorMessage(error)) };
       }
       const record = {
         ttl: textOr(reply.ttl, ''),
@@ -134,7 +134,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
         if (driveChunks.length > 0) await c.driveForget(driveChunks).catch(() => {});
         return reply;
       } catch (error) {
-        return { error: errorMessage(error) };
+        return told(error);
       }
     },
   };

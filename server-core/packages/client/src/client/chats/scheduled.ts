@@ -35,6 +35,8 @@ interface ScheduledText {
 }
 
 export interface ScheduledMembers {
+  /** The homeserver sends it, also when this device is off. */
+  /** The homeserver sends it, also when this device is off. */
   scheduleText(
     peerId: string,
     text: string,

@@ -1,8 +1,8 @@
 /** Looks whether stored files are still there, and how the drive is doing. Changes nothing. */
-import { errorMessage } from '@tarvesk/basics';
 import { listOf } from '@tarvesk/wire';
 import type { NodeHealthRecord } from '../../drive-health/collect.ts';
 import { ownerHash, summarizeDriveHealth } from '../../drive-health/index.ts';
+import { told } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { chunkIds, chunkIdsOfDrive, isChunkId } from './chunk-ids.ts';
 import { DRIVE } from './paths.ts';
@@ -50,7 +50,7 @@ export const driveChecks = (
       const mine = { ohs: [ownerHash(c.userId)], driveIds };
       return summarizeDriveHealth(listOf(nodes) as NodeHealthRecord[], { mine });
     } catch (error) {
-      return { error: errorMessage(error) };
+      return told(error);
     }
   },
 });

@@ -1,7 +1,7 @@
 /** Frees what the account no longer needs on the drive. Stops at the first doubt: what it releases is gone for good. */
-import { errorMessage } from '@tarvesk/basics';
 import { numberOr, textOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
+import { told } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { chunkIdsOfDrive } from './chunk-ids.ts';
 import { askPointer } from './pointers.ts';
@@ -19,7 +19,7 @@ export const driveCleanup = (c: Client): Pick<DriveMembers, 'driveKeepSet' | 'dr
       const favourites = pointer?.chunkIds ?? c.favChunks;
       return { keep: [...new Set([...files, ...favourites, ...(history?.chunkIds ?? [])])] };
     } catch (error) {
-      return { error: errorMessage(error) };
+      return told(error);
     }
   },
 

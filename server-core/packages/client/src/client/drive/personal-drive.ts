@@ -1,8 +1,8 @@
 /** A storage drive of the user's own, which holds a copy of everything that the account keeps on the drive. */
-import { errorMessage } from '@tarvesk/basics';
 import { randomBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, numberOr, textsOf, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
+import { told } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { isChunkId } from './chunk-ids.ts';
 import { DRIVE } from './paths.ts';
@@ -50,7 +50,7 @@ export function personalDrive(c: Client) {
         const { msgs, localChanged } = synced;
         return { ok: true, chunks, ...(cut > 0 && { cut }), msgs, localChanged };
       } catch (error) {
-        return { error: errorMessage(error) };
+        return told(error);
       }
     },
 
@@ -59,7 +59,7 @@ export function personalDrive(c: Client) {
       if (!pin) return { error: 'личный диск не задан' };
       const reply = await c
         ._get(withQuery(`${DRIVE}pin-check`, { pin }))
-        .catch((error: unknown): Fields => ({ error: errorMessage(error) }));
+        .catch((error: unknown): Fields => told(error));
       if (reply.error) return { error: reply.error, pin };
       const { resolved, held = null, kind, endpoint, drives, chunks: nodeChunks } = fieldsOf(reply);
       if (!resolved) return { pin, resolved: false, held, reason: UNSEEN };

@@ -1,6 +1,6 @@
 /** Gives chunks back that nothing names any more. The homeserver tells every node of the drive. */
-import { errorMessage } from '@tarvesk/basics';
 import { type Fields, numberOr, textOr } from '@tarvesk/wire';
+import { told } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { chunkIds } from './chunk-ids.ts';
 import { DRIVE } from './paths.ts';
@@ -17,8 +17,7 @@ function unheard(reply: Fields): string | undefined {
 }
 
 export function chunkRelease(c: Client) {
-  const post = (route: string, body: object): Promise<Fields> =>
-    c._post(DRIVE + route, body).catch((error: unknown) => ({ error: errorMessage(error) }));
+  const post = (route: string, body: object): Promise<Fields> => c._post(DRIVE + route, body).catch(told);
 
   const saveSoon = (): void => void c.delivery.commits.saved();
 

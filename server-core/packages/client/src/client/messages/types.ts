@@ -64,6 +64,8 @@ export interface MessagesMembers {
   sendReceipt(to: string, msgIds: readonly string[], status: 'received' | 'read'): Promise<Fields | null>;
   /** Tells the sender that the user has read them. */
   markRead(peerId: string, msgIds: readonly string[], options?: { now?: boolean }): Promise<Fields | null>;
+  /** Sends at once what `markRead` collects, for example before the app sleeps. */
+  /** Sends at once what `markRead` collects, for example before the app sleeps. */
   flushReads(): Promise<void>;
 }
 

@@ -48,3 +48,9 @@ export function errorCode(error: unknown): ErrorCode {
   const code = error instanceof Error && 'code' in error ? error.code : undefined;
   return isErrorCode(code) ? code : 'failed';
 }
+
+/** For answers that tell of a failure instead of raising it. */
+export const told = (error: unknown): { error: string; code: ErrorCode } => ({
+  error: errorMessage(error),
+  code: errorCode(error),
+});

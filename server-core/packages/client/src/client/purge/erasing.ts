@@ -1,7 +1,7 @@
 /** Erases a direct chat on all sides, and takes part when another device or the peer does. */
-import { errorMessage } from '@tarvesk/basics';
 import { type Fields, numberOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
+import { told } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { EventOf } from '../types/events.ts';
@@ -45,7 +45,7 @@ export function erasing(c: Client): ErasingMembers & { purge: Forgetting } {
     try {
       return await c._post(DELETE_PATH, body);
     } catch (error) {
-      return { error: errorMessage(error) };
+      return told(error);
     }
   }
 

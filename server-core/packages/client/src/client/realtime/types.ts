@@ -43,6 +43,8 @@ export interface RealtimeMembers {
   connState(): { online: boolean; since: number };
   /** Looks at once whether the line still works, for example when the app comes to the foreground. */
   pokeConnection(): void;
+  /** Connects anew, whatever the present line does. */
+  /** Connects anew, whatever the present line does. */
   forceReconnect(): void;
 }
 

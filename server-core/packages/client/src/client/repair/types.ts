@@ -4,6 +4,8 @@ import type { ReceivedEnvelope } from '../types/envelope.ts';
 
 /** What hosts call. */
 export interface RepairMembers {
+  /** When messages of a peer stay unreadable: starts all sessions with him anew. */
+  /** When messages of a peer stay unreadable: starts all sessions with him anew. */
   resetPeerSessions(peerId: string): Promise<boolean>;
 }
 

@@ -1,5 +1,6 @@
 /** Creates rooms and changes who is in them. Every such change also decides who holds the room's keys. */
 import { CLIENT, type Fields } from '@tarvesk/wire';
+import type { PermKey } from '../../room-rights/index.ts';
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
 import { epochOf, isSharedKeyGroup, type RoomView, roomView, withRights } from './room-view.ts';
@@ -7,17 +8,34 @@ import { epochOf, isSharedKeyGroup, type RoomView, roomView, withRights } from '
 /** The room after an invitation, with the number of keys that the invited user was given. */
 export type Invitation = RoomView & { readonly _keysGranted?: number };
 
+/** What the owner and admins may change; absent members stay as they are. */
+export interface RoomSettings {
+  readonly privacy?: 'public' | 'private';
+  /** The least time between two messages of a member: 0, 5, 10, 30, 60, 300, 900 or 3600. */
+  readonly slowModeSec?: number;
+  /** New members read what was written before. */
+  readonly historyVisible?: boolean;
+  readonly membersHidden?: boolean;
+  readonly comments?: boolean;
+  readonly sectionsOn?: boolean;
+  /** What all members may do; `setMemberPerms` makes exceptions. */
+  readonly perms?: Partial<Record<PermKey, boolean>>;
+  readonly [setting: string]: unknown;
+}
+
 export interface MembershipMembers {
   /** New groups share one key: set by the host. */
   largeGroups?: boolean;
 
+  /** `gk`: its members share one key, so that it may have any size. */
   createGroup(name: string, options?: { gk?: boolean }): Promise<RoomView>;
   createChannel(name: string): Promise<RoomView>;
   invite(roomId: string, userId: string): Promise<Invitation>;
+  /** He may come back; with `banMember` he may not. */
   kickMember(roomId: string, userId: string): Promise<RoomView>;
   banMember(roomId: string, userId: string): Promise<RoomView>;
   transferRoom(roomId: string, newOwner: string): Promise<RoomView>;
-  setRoomSettings(roomId: string, settings: Fields): Promise<RoomView>;
+  setRoomSettings(roomId: string, settings: RoomSettings): Promise<RoomView>;
 }
 
 export function membership(c: Client): MembershipMembers {

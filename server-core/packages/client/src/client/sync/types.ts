@@ -18,6 +18,7 @@ export interface SyncMembers {
   /** The user's other devices get a `sync-read` event for this chat. */
   markReadSync(convId: string): Promise<void>;
   syncCmSeen(seen: object): Promise<void>;
+  /** The rest of these tell the user's other devices, which get an event for each. */
   syncDraft(peer: string, text: string, roomId?: string | null): Promise<void>;
   setContactAlias(peer: string, name: string): Promise<void>;
   setContactAvatar(peer: string, uri: unknown): Promise<void>;

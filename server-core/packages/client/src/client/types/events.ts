@@ -18,6 +18,7 @@ interface EventCommon {
   at?: number | null;
   /** The sender's send time by the homeserver's clock. */
   sts?: number | null;
+  /** Why it can't be read, yet or at all: for diagnostics. */
   error?: string;
   /** With an error: what stands in a channel without its author's signature. It may be his or not, and is to be shown so. */
   unsigned?: string;

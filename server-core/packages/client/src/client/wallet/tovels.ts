@@ -1,6 +1,7 @@
 /** The in-app currency: balance, history, transfers and orders. */
 import { errorMessage } from '@tarvesk/basics';
 import { type Fields, isFields, listOf, numberOr } from '@tarvesk/wire';
+import { told } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { asSent, bankOperations, wholeAmount } from './operations.ts';
 import type { Bank, BankHistory, WalletMembers } from './types.ts';
@@ -26,7 +27,7 @@ export function tovels(c: Client) {
   const unknownHistory = (error: unknown): BankHistory => ({
     balance: c.bank.lastBalance,
     ops: [],
-    error: errorMessage(error),
+    ...told(error),
   });
 
   return {

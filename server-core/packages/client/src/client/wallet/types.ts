@@ -1,4 +1,6 @@
 /** The account's money at the network's wallet service. The homeserver's demonstration wallet is something else. */
+
+import type { ErrorCode } from '@tarvesk/basics';
 import type { KeyPair } from '@tarvesk/crypto/primitives';
 import type { Fields } from '@tarvesk/wire';
 import type { BankCheckRecord } from './roll-call.ts';
@@ -17,6 +19,7 @@ export interface BankHistory {
   readonly more?: boolean;
   /** Nothing is known then: `ops` is empty, and the balance is the last that was read. */
   readonly error?: string;
+  readonly code?: ErrorCode;
 }
 
 /** What hosts call. */
