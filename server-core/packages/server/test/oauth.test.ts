@@ -319,6 +319,25 @@ test('another homeserver answers for its own users only, and in time', async (t)
   assert.equal((await request('GET', '/oauth/authorize/status?req=none')).status, 404);
 });
 
+test('the code of a stranger’s page leads to no login that waits at another provider', async (t) => {
+  let event: Fields = {};
+  const { createSite, openPage, start, status, answer, post, anna } = await provider(t, {
+    peer: () => ({ status: 200, data: event }),
+  });
+  const reqId = await openPage((await createSite()).client_id);
+  const { num } = (await start(reqId)).body;
+  const client = { domain: 'quiz.example', logo: 'https://evil.example/track.png' };
+  event = { provider: 'here.test', reqId, client, options: [num], qr: true };
+  const scan = () => post('oauth/qr', { provider: PEER, reqId: 'theirs', nonce: 'nonce' }, anna.token);
+  const told = (await scan()).body;
+  await answer(told.reqId, told.options?.[0], { provider: told.provider });
+  assert.equal((await status(reqId)).body.status, 'sent');
+
+  event = { ...event, provider: PEER, reqId: 'theirs' };
+  const { body } = await scan();
+  assert.deepEqual([body.client.domain, body.client.logo, body.options], ['quiz.example', null, [num]]);
+});
+
 test('the home server takes requests from the provider that they name, within limits', async (t) => {
   let origin = PEER;
   const { post, request, anna, store, clock } = await provider(t, {

@@ -152,11 +152,11 @@ export function createHome(needs: HomeNeeds) {
             timeoutMs: ANSWER_MS,
             silent: 'Сервер входа недоступен',
           });
-      const request = readEvent(fieldsOf(reply.body));
-      if (reply.status === 200 && request.provider === provider && request.reqId === reqId) {
-        pending.put(pendingKey(provider, reqId), request, user);
-      }
-      return reply;
+      if (reply.status !== 200) return reply;
+      // The app answers the login that it is shown, and another one may be waiting for this user's number.
+      const request = { ...readEvent(fieldsOf(reply.body)), provider, reqId };
+      pending.put(pendingKey(provider, reqId), request, user);
+      return new Reply(200, request);
     },
   };
 }
