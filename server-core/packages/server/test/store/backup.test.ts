@@ -18,7 +18,7 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   const copy = join(folder, 'copy');
   mkdirSync(copy);
   const guide = readFileSync(GUIDE, 'utf8');
-  const [, backup = ''] = /bin\/node <<'END'\n(.+?)\nEND\n/s.exec(guide) ?? [];
+  const [, backup = ''] = /--input-type=module - .+? <<'END'\n(.+?)\nEND\n/s.exec(guide) ?? [];
   const [restore = ''] = /npm \S+ \S+ run after-restore \S+/.exec(guide) ?? [];
   const add = (store: Store, msgId: string) =>
     store.appendHistory('ann:x', { envelope: { msgId, from: 'bob:x', to: 'ann:x' } });
@@ -29,8 +29,11 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   live.pushEdit('ann:x', { msgId: 'kept' });
   live.appendChannelPost('room', { msgId: 'p1' });
   const group = live.createRoom(makeRoom({ type: 'group', creator: 'ann:x', domain: 'x', gk: true, now: 1 }));
-  const input = backup.replace('/var/lib/tarvesk', folder);
-  execFileSync(process.execPath, { cwd: copy, input, stdio: ['pipe', 'ignore', 'inherit'] });
+  execFileSync(process.execPath, ['--input-type=module', '-', folder, copy], {
+    cwd: ROOT,
+    input: backup,
+    stdio: ['pipe', 'ignore', 'inherit'],
+  });
   const seen = add(live, 'lost');
   live.saveRoom({ ...group, keyEpoch: 2 });
 
@@ -65,6 +68,7 @@ test('the guide’s script saves a server that has no files yet, and its command
     const here = script
       .replaceAll('/var/lib/tarvesk', from)
       .replaceAll('/opt/tarvesk/node_modules/.bin/node', process.execPath)
+      .replaceAll('/opt/tarvesk', ROOT)
       .replaceAll('/backup/', `${folder}/backup/`);
     return execFileSync('sh', ['-e'], {
       input: `exec 2>&1\n${here}`,
