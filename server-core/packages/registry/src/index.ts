@@ -1,6 +1,6 @@
 /** The group registry: homeservers list their public groups here, and their users find them by name. */
 import { AppError, createPace, HOUR_MS } from '@tarvesk/basics';
-import { createHttpClient, type Database, type HttpClient, networkOf } from '@tarvesk/platform';
+import { createHttpClient, type Database, type HttpClient, networkOf, runPaced } from '@tarvesk/platform';
 import {
   createClientIp,
   createHandler,
@@ -19,6 +19,7 @@ import { createSearch } from './search.ts';
 const MOST_CALLS = 12_000;
 const BODY_LIMIT = 65_536;
 const SHORTEST_WORDS = 2;
+const ROWS_A_STEP = 100;
 const RESULTS = { usual: 30, most: 50 };
 /** Only the proxy on this machine may say who the caller is. */
 const LOCAL_PROXY = ['127.0.0.1', '::1'];
@@ -44,6 +45,11 @@ function registryPart(database: Database, http: Pick<HttpClient, 'request'>, opt
   const assertKey = createKeyCheck({ database, http, wellKnownCheck, now });
   const publish = createPublisher({ database, assertKey, now });
 
+  let isEnding = false;
+  const stop = () => {
+    isEnding = true;
+  };
+
   const rows = (table: 'groups' | 'domains') =>
     Number(database.prepare(`SELECT count(*) AS n FROM ${table}`).get()?.n);
   const stats = () => ({
@@ -52,15 +58,19 @@ function registryPart(database: Database, http: Pick<HttpClient, 'request'>, opt
     domains: rows('domains'),
   });
 
-  function sweep(): void {
-    database.transaction(() => {
-      for (const table of ['groups', 'withdrawals'])
-        database.prepare(`DELETE FROM ${table} WHERE expiresAt < ?`).run(now());
-      // A name that nobody has confirmed and that lists nothing is free again.
-      database
-        .prepare('DELETE FROM domains WHERE verified = 0 AND domain NOT IN (SELECT domain FROM groups)')
-        .run();
-    });
+  /** After a long outage tens of thousands are over at once. */
+  function* removeExpired(): Generator<number> {
+    for (const table of ['groups', 'withdrawals']) {
+      const some = database.prepare(`DELETE FROM ${table} WHERE rowid IN (
+        SELECT rowid FROM ${table} WHERE expiresAt < ? LIMIT ${ROWS_A_STEP})`);
+      for (let removed = ROWS_A_STEP; removed === ROWS_A_STEP; yield removed)
+        removed = Number(some.run(now()).changes);
+    }
+    // A name that nobody has confirmed and that lists nothing is free again.
+    const { changes } = database
+      .prepare('DELETE FROM domains WHERE verified = 0 AND domain NOT IN (SELECT domain FROM groups)')
+      .run();
+    yield Number(changes);
   }
 
   function find({ query }: ServiceRequest): Answer {
@@ -103,7 +113,15 @@ function registryPart(database: Database, http: Pick<HttpClient, 'request'>, opt
       route('POST', '/api/publish', receive(false)),
       route('POST', '/api/unpublish', receive(true)),
     ],
-    jobs: [{ name: 'уборка', everyMs: HOUR_MS, firstAfterMs: 0, run: sweep }],
+    jobs: [
+      {
+        name: 'уборка',
+        everyMs: HOUR_MS,
+        firstAfterMs: 0,
+        run: () => runPaced(removeExpired(), undefined, () => isEnding),
+        stop,
+      },
+    ],
     close: () => database.close(),
   } satisfies Part<ServiceRequest>;
 }

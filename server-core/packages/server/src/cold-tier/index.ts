@@ -158,7 +158,7 @@ export function createColdTier(needs: TierNeeds) {
       stats.packedFiles += tally.packedFiles;
       stats.repacked += tally.repacked;
       stats.cacheDropped += tally.cacheDropped;
-      stats.groupPending = steps.groupPending();
+      stats.groupPending = await steps.groupPending();
       if (tally.moved > 0 || failures.isNews) {
         const seconds = Math.round(stats.lastDurationMs / 1000);
         log(

@@ -211,7 +211,7 @@ export function createSteps(parts: StepParts) {
       const { days, minBytes } = choices();
       return days === 0 ? 0 : storage.countColdCandidates({ olderThanMs: days * DAY_MS, minBytes });
     },
-    groupPending: (): number =>
+    groupPending: (): Promise<number> =>
       storage.countDriveCandidates({
         delayMsOf: delayMs,
         cacheGraceMs: choices().cacheHours * HOUR_MS,

@@ -1,4 +1,5 @@
 /** Files that also live on the drive fleet: letting their local copies go, and choosing the next ones. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { DAY_MS } from '@tarvesk/basics';
 import { blobFile, isLocalEntry, readAt, type StorageCore } from './core.ts';
 import type { ColdDescriptor, MediaIndexEntry } from './media-index.ts';
@@ -6,6 +7,8 @@ import { createOldest } from './oldest.ts';
 import type { Reserve } from './reserve.ts';
 import { deleteFile } from './space.ts';
 import { DRIVE_DAYS_MAX } from './tags.ts';
+
+const FILES_A_TURN = 500;
 
 interface DriveCandidates {
   daysOf?: (entry: MediaIndexEntry) => number;
@@ -126,10 +129,20 @@ export const coldOps = (core: StorageCore, reserve: Reserve) => {
       return oldest.items();
     },
 
-    countColdCandidates: (options: ColdCandidates): number =>
-      countOf(core, (entry) => isUnread(entry, options)),
-    countDriveCandidates: (options: DriveCandidates): number =>
-      countOf(core, (entry) => isDue(entry, options)),
+    countColdCandidates(options: ColdCandidates): number {
+      let count = 0;
+      for (const entry of core.index.values()) if (isUnread(entry, options)) count++;
+      return count;
+    },
+    /** In steps, since it may look at the room of every file. */
+    async countDriveCandidates(options: DriveCandidates): Promise<number> {
+      let [count, looked] = [0, 0];
+      for (const entry of core.index.values()) {
+        if (++looked % FILES_A_TURN === 0) await nextTurn();
+        if (isDue(entry, options)) count++;
+      }
+      return count;
+    },
 
     coldStats() {
       let [coldBytes, coldCount] = [0, 0];
@@ -142,9 +155,3 @@ export const coldOps = (core: StorageCore, reserve: Reserve) => {
     },
   };
 };
-
-function countOf(core: StorageCore, isOne: (entry: MediaIndexEntry) => boolean): number {
-  let count = 0;
-  for (const entry of core.index.values()) if (isOne(entry)) count++;
-  return count;
-}
