@@ -123,7 +123,10 @@ interface EventFields {
     fromDevice?: string | null;
     /** An offer that came too late to be answered: a missed call, never ringing. */
     late?: true;
-    /** Both sides called each other. The own call with this id is over: accept this one at once, without ringing. */
+    /**
+     * Both sides called each other. The own call with this id is over, and its `startCall` fails with "call-crossed" if it
+     * still runs: accept this one at once, without ringing.
+     */
     crossed?: string;
   };
   reaction: { target: string | null; emoji: string | null; on: boolean; paid: number };
