@@ -1,6 +1,6 @@
 /** Trying again what could not be handed to another homeserver, and telling senders what became of it. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { BoundedMap, errorMessage, within } from '@tarvesk/basics';
+import { BoundedMap, DAY_MS, errorMessage, HOUR_MS, within } from '@tarvesk/basics';
 import { createTurns } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
@@ -21,6 +21,8 @@ const SILENT_TIMEOUT_MS = 5000;
 /** While somebody writes to a blocked server, this often it is seen whether it is back. */
 const LOOK_AGAIN_MS = 3000;
 const MAX_PEERS = 10_000;
+/** As long as a sleeping device's queue keeps them: deletions and the like, which nobody tells the other server later. */
+const LASTING_MS = 180 * DAY_MS;
 /** So many requests are dropped before other work gets its turn. */
 const SLICE = 20;
 
@@ -167,11 +169,15 @@ export function createOutbox(needs: OutboxNeeds) {
   async function dropExpired(): Promise<void> {
     const keepMs = retentionSeconds(cfg.federationRetention) * 1000;
     if (!Number.isFinite(keepMs)) return;
+    const ends = [
+      [now() - keepMs, false],
+      [now() - Math.max(keepMs, LASTING_MS), true],
+    ] as const;
     let dropped = 0;
     for (;;) {
-      const placed = store.prunePlaced(now() - keepMs, SLICE);
+      const placed = ends.flatMap(([end, lasts]) => store.prunePlaced(end, SLICE, lasts));
       const undelivered = placed.filter(({ blob }) => blob !== '');
-      const items = [...store.pruneOutbox(now() - keepMs, SLICE), ...undelivered];
+      const items = [...ends.flatMap(([end, lasts]) => store.pruneOutbox(end, SLICE, lasts)), ...undelivered];
       if (items.length + placed.length === 0) break;
       dropped += items.length;
       for (const item of items) {
@@ -183,6 +189,18 @@ export function createOutbox(needs: OutboxNeeds) {
     log(
       `[federation ${cfg.domain}] отброшено недоставленных (сервер получателя не появился за ${cfg.federationRetention}): ${dropped}`,
     );
+  }
+
+  let roundAt = Number.NEGATIVE_INFINITY;
+  /** Servers that may be gone for good are looked for once an hour. */
+  function isDue(): (domain: string) => boolean {
+    const isRound = now() - roundAt >= HOUR_MS;
+    if (isRound) roundAt = now();
+    const since = now() - retentionSeconds(cfg.federationRetention) * 1000;
+    return (domain) => {
+      const newest = isRound ? 0 : store.newestWaiting(domain);
+      return newest === 0 || newest >= since;
+    };
   }
 
   return {
@@ -197,7 +215,7 @@ export function createOutbox(needs: OutboxNeeds) {
         needs.retryPushes(list.copies());
         const end = store.outboxEnd();
         const waiting = [...store.outboxDomains(), ...store.placedDomains(), ...road.blocked()];
-        const idle = [...new Set(waiting)].filter((domain) => !walking.has(domain));
+        const idle = [...new Set(waiting)].filter((domain) => !walking.has(domain)).filter(isDue());
         const walks = Promise.all(idle.map((domain) => walkAlone(domain, end)));
         await within(PASS_MS, Promise.all([walks, needs.lookAfterPlaced()]));
         await dropExpired();

@@ -118,6 +118,42 @@ test('a sender learns at once or later that the recipient is gone, and why nothi
   assert.deepEqual(outboxOf(home.store), []);
 });
 
+test('a server that was away for months learns what was deleted there meanwhile, and is looked for once an hour', async (t) => {
+  const { clock, home, peer, ann, bob } = await twoServers(t);
+  const eve = peer.user('eve');
+  for (const msgId of ['kept', 'deleted']) await home.deliver(letter(msgId));
+  await home.deliver(letter('erased', eve));
+  await peer.goDark();
+  await home.askToDelete(bob, 'deleted', ann);
+  await home.routeConvPurge(eve, ann, [], []);
+  const ev = { type: 'kicked', roomId: '!r:home.test', ban: false };
+  await home.federationPost('peer.test', `${FED}channel-evt`, { to: bob, ev, durable: true });
+  await home.deliver(letter('too late'));
+  clock.now += 3 * DAY + 1;
+  await home.drainOutbox();
+  assert.deepEqual(fates(home).at(-1), ['expired', undefined, 'too late']);
+  home.store.endAccount(ann);
+
+  clock.now += 170 * DAY;
+  await home.drainOutbox();
+  await peer.listen();
+  clock.now += DAY / 24 - 1;
+  await home.drainOutbox();
+  assert.equal(outboxOf(home.store).length, 3);
+  clock.now++;
+  await home.drainOutbox();
+  assert.deepEqual(outboxOf(home.store), []);
+  const held = [bob, eve].map((user) => peer.heldBy(user).map((envelope) => envelope?.msgId));
+  assert.deepEqual(held, [['kept'], []]);
+  assert.equal(peer.framesOf(bob, 'kicked').length, 1);
+
+  await peer.goDark();
+  await home.askToDelete(bob, 'kept', ann);
+  clock.now += 180 * DAY + 1;
+  await home.drainOutbox();
+  assert.deepEqual(outboxOf(home.store), []);
+});
+
 test('a notice that was judged is not tried again; one that met a wrong clock is', async (t) => {
   const { clock, home, peer, ann, bob } = await twoServers(t);
   peer.store.setDmRetention(bob, ann, { ttl: '1w', owner: ann, at: START });

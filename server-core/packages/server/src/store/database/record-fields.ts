@@ -1,4 +1,5 @@
 /** What the database itself reads in stored records: queries and indexes share these texts. */
+import { FEDERATION } from '@tarvesk/wire';
 import { member } from '../messages/envelope-fields.ts';
 
 /** In a room's record. */
@@ -24,3 +25,11 @@ export const PEER_DOMAIN = "lower(substr(peer, instr(peer, ':') + 1))";
  * Of a request that waits for another homeserver: those of one user go out in their order, and so do the notices that name none.
  */
 export const LINE = "substr(payer, 1, instr(payer || '>', '>') - 1)";
+
+const LASTING = ['delete', 'delete-request', 'conv-purge', 'media-purge', 'dm-retention', 'invite'];
+/**
+ * Whether a request that waits for another homeserver tells what nobody would tell it later: what is gone or goes one day, and who
+ * is in a room.
+ */
+export const LASTS = `CASE WHEN path IN (${LASTING.map((name) => `'${FEDERATION}${name}'`).join()}) THEN 1
+  WHEN path = '${FEDERATION}channel-evt' THEN body ->> '$.ev.type' IS 'kicked' ELSE 0 END`;

@@ -3,6 +3,7 @@ import type { Database } from '@tarvesk/platform';
 import { CHAT_PEER, member, SENDER } from '../messages/envelope-fields.ts';
 import {
   DELETION_DUE,
+  LASTS,
   LEGACY,
   LINE,
   PEER_DOMAIN,
@@ -144,12 +145,13 @@ const INDEXES: Record<string, string> = {
   idx_ob_copy: 'ON outbox (domain, body) WHERE path IS NULL',
   idx_ob_payer: 'ON outbox (payer)',
   idx_ob_purge: "ON outbox (payer, domain) WHERE path LIKE '%/conv-purge'",
-  idx_ob_at: 'ON outbox (at)',
+  idx_ob_at: `ON outbox ((${LASTS}), at)`,
   idx_ob_told: 'ON outbox (domain, at) WHERE staleSent = 0',
   idx_pl_domain: `ON placed (domain, (${LINE}), path, place)`,
   idx_pl_check: 'ON placed (checkAt)',
   idx_pl_payer: 'ON placed (payer)',
-  idx_pl_at: 'ON placed (at)',
+  idx_pl_at: `ON placed ((${LASTS}), at)`,
+  idx_pl_newest: 'ON placed (domain, at)',
   idx_cp_r: `ON channel_posts (roomId, rseq, seq, at, (${POST_HEAD}))`,
   // Here jobs find what is due without reading every record.
   idx_acc_deletion: `ON accounts ((${DELETION_DUE})) WHERE (${DELETION_DUE}) > 0`,

@@ -2,7 +2,7 @@
 import type { Row } from '@tarvesk/platform';
 import { FEDERATION, nonEmpty } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
-import { LINE } from '../database/record-fields.ts';
+import { LASTS, LINE } from '../database/record-fields.ts';
 import { raw, sql } from '../database/sql.ts';
 
 interface Waiting {
@@ -81,11 +81,11 @@ export function insertOutboxItem(core: StoreCore, item: OutboxItem): void {
     ${item.at}, ${item.attempts}, ${staleSent}, ${body})`;
 }
 
-/** Everything that goes out in the user's name; "?" is the character after ">". */
+/** What goes out in the user's name, but not the news of what he has deleted; "?" is the character after ">". */
 export function removeOutboxOf(core: StoreCore, userId: string): void {
   for (const table of ['outbox', 'placed']) {
-    core._run`DELETE FROM ${raw(table)} WHERE payer = ${userId} OR (payer >= ${`${userId}>`}
-      AND payer < ${`${userId}?`})`;
+    core._run`DELETE FROM ${raw(table)} WHERE (payer = ${userId} OR (payer >= ${`${userId}>`}
+      AND payer < ${`${userId}?`})) AND NOT (${raw(LASTS)})`;
   }
 }
 
@@ -130,6 +130,13 @@ export const outboxOps = (core: StoreCore) => ({
   oldestOutbox: (domain: string): number =>
     core._number`SELECT at FROM outbox WHERE domain = ${domain} AND path IS NOT NULL ORDER BY place LIMIT 1`,
 
+  /** When the newest request to a server was queued that waits here or on nodes; 0 when none does. */
+  newestWaiting: (domain: string): number =>
+    Math.max(
+      core._number`SELECT at FROM outbox WHERE domain = ${domain} AND path IS NOT NULL ORDER BY place DESC LIMIT 1`,
+      core._number`SELECT max(at) FROM placed WHERE domain = ${domain}`,
+    ),
+
   /** Whether the peer's server has yet to hear that the sender has erased the chat. */
   purgeWaits: (domain: string, from: string, to: string): boolean =>
     core._has`SELECT 1 FROM outbox WHERE payer = ${from} AND domain = ${domain} AND path LIKE '%/conv-purge'
@@ -163,10 +170,9 @@ export const outboxOps = (core: StoreCore) => ({
     return toPost(row);
   },
 
-  /** Removes items that were queued before `cutoffMs`, oldest first, and gives them; a few at a time. */
-  pruneOutbox: (cutoffMs: number, limit = 100): OutboxItem[] =>
+  /** Removes items that were queued before `cutoffMs`, oldest first, and gives them; a few at a time. Those that last are apart. */
+  pruneOutbox: (cutoffMs: number, limit = 100, lasts = false): OutboxItem[] =>
     core._all`DELETE FROM outbox WHERE place IN (
-      SELECT place FROM outbox WHERE at < ${cutoffMs} ORDER BY at LIMIT ${limit} + 0) RETURNING ${raw(ITEM)}`.map(
-      toItem,
-    ),
+      SELECT place FROM outbox WHERE (${raw(LASTS)}) = ${Number(lasts)} AND at < ${cutoffMs}
+        ORDER BY at LIMIT ${limit} + 0) RETURNING ${raw(ITEM)}`.map(toItem),
 });

@@ -5,7 +5,7 @@
 import type { Row } from '@tarvesk/platform';
 import { FEDERATION, nonEmpty } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
-import { LINE } from '../database/record-fields.ts';
+import { LASTS, LINE } from '../database/record-fields.ts';
 import { raw, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import type { ChatSetting, PostItem } from './outbox.ts';
@@ -125,12 +125,11 @@ export const placedOps = (core: StoreCore) => ({
         core._run`DELETE FROM ${raw(table)} WHERE payer = ${author} AND ${erased}`;
   },
 
-  /** Removes requests that were first sent before `cutoffMs`, and gives them; a few at a time. */
-  prunePlaced: (cutoffMs: number, limit = 100): PlacedItem[] =>
+  /** Removes requests that were first sent before `cutoffMs`, and gives them; a few at a time. Those that last are apart. */
+  prunePlaced: (cutoffMs: number, limit = 100, lasts = false): PlacedItem[] =>
     core._all`DELETE FROM placed WHERE place IN (
-      SELECT place FROM placed WHERE at < ${cutoffMs} ORDER BY at LIMIT ${limit} + 0) RETURNING ${raw(ITEM)}`.map(
-      toPlaced,
-    ),
+      SELECT place FROM placed WHERE (${raw(LASTS)}) = ${Number(lasts)} AND at < ${cutoffMs}
+        ORDER BY at LIMIT ${limit} + 0) RETURNING ${raw(ITEM)}`.map(toPlaced),
 
   /** Packets that were received and dealt with. */
   isPacketHandled: (id: string): boolean => core._has`SELECT 1 FROM handled_packets WHERE id = ${id}`,
