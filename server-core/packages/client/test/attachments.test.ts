@@ -108,6 +108,33 @@ test('lost and silent connections are tried again, a refusal ends the upload and
   assert.equal(server.uploads.size, 0);
 });
 
+test('a film goes up and down through a tunnel, and nothing of it twice', async (t) => {
+  const server = await mediaServer(t);
+  const { client } = server;
+  client.net.timeoutMs = () => 1e8;
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const bytes = fileOf(5 * MIB);
+  let left = 0;
+  server.fault = () => (--left >= 0 ? 'breaks off' : undefined);
+  const through = async <T>(transfer: Promise<T>): Promise<T> => {
+    let isOver = false;
+    const ended = transfer.finally(() => {
+      isOver = true;
+    });
+    while (server.log.length < 4) await turn();
+    left = 20;
+    while (!isOver) {
+      t.mock.timers.tick(100);
+      await turn();
+    }
+    return ended;
+  };
+  const blob = await through(client.uploadBlobChunked(bytes, 'video/mp4'));
+  assert.equal(server.log.length, 22 + 1 + 20);
+  server.log.length = 0;
+  same(await through(client.fetchAttachment({ ...blob, size: bytes.length })), bytes);
+});
+
 test('a download goes on where its connection broke', async (t) => {
   const server = await mediaServer(t);
   const { client } = server;
