@@ -77,7 +77,7 @@ export function createFromPeers(services: FromPeersNeeds) {
     if (typeof to !== 'string' || !isLocal(to)) throw refusal(400, 'Получатель не на этом сервере');
     assertRoutable(body);
     // Copies for the author's own devices never come from elsewhere, whatever room relays them.
-    const isForgedCopy = kind === 'selfsync' && isLocal(from);
+    const isForgedCopy = from === to || (kind === 'selfsync' && isLocal(from));
     if (isForgedCopy || !fedFromOk(origin, from, roomId))
       throw refusal(403, 'Отправитель не с сервера-подписанта');
     if (isBarred(rooms, body, String(from))) throw refusal(403, NOT_IN_ROOM);

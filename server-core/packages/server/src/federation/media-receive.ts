@@ -49,8 +49,8 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
   }
 
   /** Its sender may hear of the deletion later than this server. */
-  function assertNotRemoved(from: string, id: string): void {
-    if (!storage.wasRemoved(id)) return;
+  function assertNotRemoved(from: string, id: string, dm?: string[]): void {
+    if (!storage.wasRemoved(foreignId(id, from), dm)) return;
     drop(from, id);
     throw new AppError('Файл удалён', { status: 410 });
   }
@@ -99,7 +99,8 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
 
     /** Stores the copy as the blob. Fails, and forgets the copy, when it is not whole or finds no room. */
     async finishCopy(from: string, id: string, { nonce, rdd, room, dm, sha256 }: CopyTags) {
-      assertNotRemoved(from, id);
+      const users = dm?.split(' ');
+      assertNotRemoved(from, id, users);
       const key = foreignId(id, from);
       const { total = 0, sum } = copies.get(key) ?? {};
       copies.delete(key);
@@ -110,7 +111,7 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
         drop(from, id);
         throw new AppError('Файл повреждён в пути', { status: 400 });
       }
-      await storage.finishUpload(key, id, { nonce, rdd, room, dm: dm?.split(' ') }, serverOwner(from));
+      await storage.finishUpload(key, id, { nonce, rdd, room, dm: users }, serverOwner(from));
     },
   };
 }

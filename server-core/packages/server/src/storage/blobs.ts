@@ -123,7 +123,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
 
     /** Makes a complete file from the incoming folder of `path` the blob. Other work goes on while the disk is waited for. */
     async adoptFile(id: string, file: string, path: string, bytes: number, meta: MediaMeta): Promise<string> {
-      const isRemoved = core.removals.watch(id);
+      const isRemoved = core.removals.watch(id, meta);
       const entry = newEntry(id, path, bytes, meta);
       const staged = stagedFile(id, entry);
       renameSync(file, staged);

@@ -152,7 +152,7 @@ export class StorageManager extends StorageCore {
     const removed = ids.filter((id) => {
       const copies = this.copiesOf(id);
       const theirs = copies.filter((copy) => who === undefined || this.#mayRemove(copy, who));
-      if (copies.length === 0 || theirs.length > 0) this.removals.note(id);
+      if (copies.length === 0 || theirs.length > 0) this.removals.note(id, who);
       return theirs.filter((copy) => this._removeEntry(copy)).length > 0;
     });
     if (removed.length > 0) this.media.commitLater();
@@ -174,8 +174,9 @@ export class StorageManager extends StorageCore {
     return this.index.has(id) && !this.index.has(foreign) ? id : foreign;
   }
 
-  wasRemoved(id: string): boolean {
-    return this.removals.has(id);
+  /** Of a copy that another homeserver sends, `dm` is known at its end. */
+  wasRemoved(id: string, dm?: readonly string[]): boolean {
+    return this.removals.has(id, { dm });
   }
 
   addPath(path: string): string[] {

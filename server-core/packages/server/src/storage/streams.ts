@@ -43,7 +43,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     const path = space._pickPath();
     const file = blobs.newIncomingFile(path);
     const growth = new Growth();
-    const isRemoved = core.removals.watch(id);
+    const isRemoved = core.removals.watch(id, meta);
     const target = await open(file, 'wx', 0o600);
 
     async function writeAll(): Promise<number> {

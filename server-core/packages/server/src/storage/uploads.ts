@@ -133,7 +133,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
 
   /** Makes a whole upload the blob. Its part stays until then: the end of the process must not cost the client its file. */
   async function adopt(id: string, part: string, meta: MediaMeta, owner: string): Promise<string> {
-    const isRemoved = core.removals.watch(id);
+    const isRemoved = core.removals.watch(id, meta);
     const path = space._pickPath();
     const file = blobs.newIncomingFile(path);
     let isOver = true;

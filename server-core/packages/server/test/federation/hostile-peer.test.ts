@@ -45,7 +45,8 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
     ['invite', { userId: ann, room: { id: room } }, 403],
     ['edit', { to: ann, from: dan, msgId: 'direct', text: 'false' }, 403],
     ['edit', { to: ann, from: dan, msgId: 'direct', roomId: own, text: 'false' }, 200],
-    ['edit', { to: ann, from: ann, msgId: 'note', roomId: own, text: 'false' }, 200],
+    ['send', { to: ann, from: ann, msgId: 'note', roomId: own, text: 'false' }, 403],
+    ['edit', { to: ann, from: ann, msgId: 'note', roomId: own, text: 'false' }, 403],
     ['edit', { to: ann, from: 'eve:evil.test', msgId: 'post', text: 'false' }, 200],
     ['delete', { to: ann, msgId: 'direct' }, 403],
     ['delete', { to: ann, msgId: 'direct', roomId: own }, 403],
@@ -95,6 +96,18 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   assert.equal((await evil.postSigned('home.test', 'send', { ...post, roomId: own })).status, 200);
   await home.deliverLocal({ ...post, roomId: room });
   assert.deepEqual(home.heldBy(ann).at(-1)?.roomId, room);
+
+  // Nor may it take all the places that copies of it have.
+  for (let n = 0; n < 1300; n++)
+    home.store.appendHistory(ann, { envelope: { to: ann, from: `x${n}:evil.test`, msgId: 'next' } });
+  for (const [from, isKept] of [
+    ['one-more:evil.test', false],
+    ['dan:far.test', true],
+    [dan, true],
+  ] as const) {
+    await home.deliverLocal({ to: ann, from, msgId: 'next' });
+    assert.equal(home.heldBy(ann).at(-1)?.from === from, isKept, from);
+  }
 });
 
 test('no answer of a peer signs our clients out', async (t) => {

@@ -331,23 +331,30 @@ test('bytes that another server puts under an id are served for that server only
   }
 });
 
-test('a deletion ends what is on its way under that id', async (t) => {
+test('a deletion ends what is on its way under that id, for those who may take it away', async (t) => {
   const [network, one, two] = await twoServers(t);
-  const rest = Promise.withResolvers<void>();
+  let rest = Promise.withResolvers<void>();
   const slow = createServer(async (_req, res) => {
-    res.writeHead(200, { 'content-length': 4 }).write('ab');
+    res.writeHead(200, { 'content-length': 4, 'x-dm': DM.join(' ') }).write('ab');
     await rest.promise;
     res.end('cd');
   });
   network.resolver['slow.test'] = `http://127.0.0.1:${await listen(slow)}`;
   t.after(() => slow.close());
-  const reading = await download(network, two, 'id=film&origin=slow.test');
-  two.purgeMedia('bob:two.test', ['film']);
-  rest.resolve();
-  await assert.rejects(bytesOf(reading));
+  async function readWhile(who: string): Promise<string> {
+    rest = Promise.withResolvers();
+    const reading = await download(network, two, 'id=film&origin=slow.test');
+    two.purgeMedia(who, ['film']);
+    rest.resolve();
+    return String(await bytesOf(reading));
+  }
+  await assert.rejects(readWhile('bob:two.test'));
+  assert.equal(await readWhile('eve:two.test'), 'abcd', 'who only knows the id');
+  await until(() => two.storage.index.size === 1);
+  two.storage.removeAll(['film']);
 
   two.purgeMedia('bob:two.test', ['photo']);
-  one.storage.putRaw('photo', Buffer.from('late'));
+  one.storage.putRaw('photo', Buffer.from('late'), { dm: DM });
   one.startPush('two.test', 'photo');
   await until(() => one.pushProgress('photo')?.done);
   assert.equal(two.storage.index.size, 0);

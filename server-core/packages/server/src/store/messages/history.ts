@@ -1,4 +1,5 @@
 /** Each user's stored message copies: storing one, finding it again, replacing it by an edit, deleting it. */
+import { type Owner, OwnerTree, senderOf } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import { num, type StoreCore, safePosition } from '../database/core.ts';
@@ -31,12 +32,26 @@ interface HeldCopies {
   readonly any: boolean;
   /** It was deleted in this very chat. */
   readonly purged: boolean;
-  /** The user holds so many copies under this id that no honest sender can have more to add. */
+  /** The sender, or those around him, have so many copies under this id that no honest one can have more to add. */
   readonly full: boolean;
 }
 
 /** A copy for each device, and some that were sent again. */
 const MAX_COPIES = 300;
+/** Of all senders. Whoever reads an id can send under it too, and must leave room for the message that bears it. */
+const MAX_OF_ALL = 5000;
+
+const ownerOf = (sender: unknown): Owner => {
+  const userId = String(sender);
+  return senderOf(userId.slice(userId.indexOf(':') + 1), userId);
+};
+
+function isFull(senders: readonly unknown[], from: unknown): boolean {
+  if (senders.length < MAX_COPIES) return false;
+  const held = new OwnerTree();
+  for (const sender of senders) held.add(ownerOf(sender), 1);
+  return held.roomFor(ownerOf(from), MAX_OF_ALL - held.weight) < 1;
+}
 
 interface MessageMeta {
   readonly at: number;
@@ -51,7 +66,7 @@ const copies = (msgId: string | null): Sql =>
 /** Every message asks for it. */
 const HELD = `SELECT toDevice, roomId, ${SENDER} AS sender, 0 AS purged
     FROM history INDEXED BY idx_hist_msg WHERE msgId = ? AND userId = ?
-  UNION ALL SELECT NULL, NULL, NULL, 1 FROM purged WHERE ${IS_ENTRY} LIMIT ${MAX_COPIES}`;
+  UNION ALL SELECT NULL, NULL, NULL, 1 FROM purged WHERE ${IS_ENTRY} LIMIT ${MAX_OF_ALL}`;
 
 const textSize = (row: Row): number => (typeof row.envelope === 'string' ? row.envelope.length : 0);
 const toText = (row: Row): HistoryText => ({
@@ -143,7 +158,10 @@ export function historyOps(core: StoreCore) {
         repeat: same.some((row) => row.toDevice === (toDevice || null)),
         any: same.length > 0,
         purged: rows.some((row) => row.purged),
-        full: rows.length >= MAX_COPIES,
+        full: isFull(
+          rows.map(({ sender }) => sender),
+          from,
+        ),
       };
     },
 
