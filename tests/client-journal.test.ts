@@ -163,6 +163,27 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     assert.equal((await owner.client.getRoom(id)).keyEpoch, 3);
   });
 
+  test('an admin with an old screen lets nobody back in whom another one has removed', async (t) => {
+    const { owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Дом', { gk: true });
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    await owner.client.setRoomRole(id, ann.userId, 'admin');
+    await owner.client.setSectionsOn(id, true);
+    const both = [owner.userId, bob.userId];
+    const rule = { minRole: 'admin' as const, allow: both };
+    const sec = String((await owner.client.secCreate(id, { name: 'Совет', rule, owners: both })).id);
+    await owner.client.setRoomSettings(id, { editors: both });
+
+    const screen = await ann.client.getRoom(id);
+    const [left, more] = [[owner.userId], [...both, ann.userId]];
+    await owner.client.secUpdate(id, sec, { rule: { ...rule, allow: left }, owners: left });
+    await owner.client.setRoomSettings(id, { editors: left });
+    await ann.client.secUpdate(id, sec, { rule: { ...rule, allow: more }, owners: more }, screen);
+    const { editors, sections } = await ann.client.setRoomSettings(id, { editors: more }, screen);
+    const now = [owner.userId, ann.userId];
+    assert.deepEqual([editors, sections?.[0]?.own, sections?.[0]?.rule?.allow], [now, now, now]);
+  });
+
   test('a closed section: only its readers hold its keys, whoever comes and goes', async (t) => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createGroup('Дом', { gk: true });

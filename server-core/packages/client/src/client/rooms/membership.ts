@@ -2,6 +2,7 @@
 import { CLIENT, type Fields } from '@tarvesk/wire';
 import type { PermKey } from '../../room-rights/index.ts';
 import { attempt } from '../../util/attempt.ts';
+import { changesSince } from '../sync/with-changes.ts';
 import type { Client } from '../types/client.ts';
 import { epochOf, isSharedKeyGroup, type RoomView, roomView, withRights } from './room-view.ts';
 
@@ -35,7 +36,8 @@ export interface MembershipMembers {
   kickMember(roomId: string, userId: string): Promise<RoomView>;
   banMember(roomId: string, userId: string): Promise<RoomView>;
   transferRoom(roomId: string, newOwner: string): Promise<RoomView>;
-  setRoomSettings(roomId: string, settings: RoomSettings): Promise<RoomView>;
+  /** `read`: the room from which the settings were made. What others have changed in their lists since then stays. */
+  setRoomSettings(roomId: string, settings: RoomSettings, read?: RoomView): Promise<RoomView>;
 }
 
 export function membership(c: Client): MembershipMembers {
@@ -109,7 +111,8 @@ export function membership(c: Client): MembershipMembers {
       return change('transfer', { roomId, newOwner });
     },
 
-    async setRoomSettings(roomId, settings) {
+    async setRoomSettings(roomId, given, read) {
+      const settings = read ? changesSince(await c.getRoom(roomId), read, given) : given;
       const { historyVisible } = settings;
       const historyRule =
         typeof historyVisible === 'boolean' ? c.rooms.sealPastRule(roomId, historyVisible) : null;

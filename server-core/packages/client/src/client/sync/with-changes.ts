@@ -27,3 +27,12 @@ function joined(stored: Fields, before: Fields, after: Fields): Fields {
   const members = [...names].map((name) => [name, withChanges(stored[name], before[name], after[name])]);
   return Object.fromEntries(members.filter(([, member]) => member !== undefined));
 }
+
+/** The `changes` of whoever had `read` the record: lists hold what others have changed in it by `now`. */
+export const changesSince = (now: object, read: object, changes: Fields): Fields =>
+  Object.fromEntries(
+    Object.entries(changes).map(([name, value]) => [
+      name,
+      name in read ? withChanges(fieldsOf(now)[name], fieldsOf(read)[name], value) : value,
+    ]),
+  );

@@ -4,6 +4,7 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields, listOf, nonEmpty } from '@tarvesk/wire';
 import { canReadSec, type SectionRule, secById, secList, secSubtree } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
+import { changesSince } from '../../sync/with-changes.ts';
 import type { Client } from '../../types/client.ts';
 import { secKeyRoom } from '../keys/circle.ts';
 import { isClosedSection, type RoomView } from '../room-view.ts';
@@ -23,8 +24,16 @@ interface SectionChoice {
 
 export interface SectionManagingMembers {
   secCreate(roomId: string, section: SectionChoice): Promise<Fields>;
-  /** Changes only what is given. */
-  secUpdate(roomId: string, sec: string, changes: SectionChoice & { order?: number }): Promise<Fields>;
+  /**
+   * Changes only what is given. `read`: the room from which the lists were made. What others have changed in them since then
+   * stays.
+   */
+  secUpdate(
+    roomId: string,
+    sec: string,
+    changes: SectionChoice & { order?: number },
+    read?: RoomView,
+  ): Promise<Fields>;
   /** With everything below it, and with all posts there. */
   secDelete(roomId: string, sec: string): Promise<Fields>;
   secDeleteAll(roomId: string): Promise<Fields>;
@@ -46,6 +55,11 @@ function openedBy(before: RoomView, sec: string, change: Fields): string[] {
     isClosedSection(before, id) && !isClosedSection({ ...before, sections }, id);
   return secSubtree(before, sec).filter(isOpened);
 }
+
+const peopleOf = (room: RoomView, sec: string): Fields => {
+  const { rule, own = [] } = secById(room, sec) ?? {};
+  return { rule, owners: own };
+};
 
 export function sectionManaging(c: Client): SectionManagingMembers {
   /** A change may have let readers in or shut them out. */
@@ -96,8 +110,13 @@ export function sectionManaging(c: Client): SectionManagingMembers {
       return reply;
     },
 
-    async secUpdate(roomId, sec, { name, icon, owners, comments, write, rule, parentId, order }) {
+    async secUpdate(roomId, sec, changes, read) {
+      const { name, icon, comments, write, parentId, order } = changes;
       const before = await c.getRoom(roomId);
+      const { rule, owners } = changesSince(peopleOf(before, sec), read ? peopleOf(read, sec) : {}, {
+        rule: changes.rule,
+        owners: changes.owners,
+      });
       const meta = name !== undefined && (await c.rooms.sealSectionName(before, sec, { name, icon }));
       const given = definedOf({ rule, parentId, order });
       const reply = await c.rooms.sectionRequest(roomId, 'sec-update', {
