@@ -18,10 +18,12 @@ export function roleOf(room: MaybeRoom, user: MaybeUser): Role {
 
 export const rankOf = (room: MaybeRoom, user: MaybeUser): number => RANKS[roleOf(room, user)];
 
-export const isManager = (room: MaybeRoom, user: MaybeUser): boolean => rankOf(room, user) >= RANKS.admin;
+/** These two don't look through the members: a homeserver asks them for every reader of a large room. */
+export const isManager = (room: MaybeRoom, user: MaybeUser): boolean =>
+  Boolean(room && user) && (user === (room?.owner || room?.creator) || listed(room?.admins, user));
 
 export const isModerator = (room: MaybeRoom, user: MaybeUser): boolean =>
-  rankOf(room, user) >= RANKS.moderator;
+  isManager(room, user) || (listed(room?.moderators, user) && !listed(room?.banned, user));
 
 export const isEditor = (room: MaybeRoom, user: MaybeUser): boolean => listed(room?.editors, user);
 

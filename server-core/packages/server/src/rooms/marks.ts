@@ -1,8 +1,7 @@
 /** Pinned messages, and those that the room's auto-delete period spares. Their texts are with the clients alone. */
 import { AppError } from '@tarvesk/basics';
 import { textsOf } from '@tarvesk/wire';
-import { canPin } from './perms.ts';
-import { canManage } from './roles.ts';
+import { canManage, canPin } from './roles.ts';
 import type { KeepEntry, PinEntry, RoomRecord } from './types.ts';
 
 export const PIN_MAX = 50;

@@ -1,10 +1,6 @@
-/** What participants may do: the room's rights, a user's exceptions from them, and who posts and pins. */
-import { ALL_PERMS, participantPerms } from '@tarvesk/client/room-rights';
-import { canManage, isBanned, takesPart } from './roles.ts';
-import type { PermKey, Perms, RoomRecord } from './types.ts';
-
-export const effectivePerms = (room: RoomRecord, user: string): Perms =>
-  canManage(room, user) ? { ...ALL_PERMS } : participantPerms(room, user);
+/** Who posts and invites, and why somebody may not. */
+import { canManage, effectivePerms, isBanned } from './roles.ts';
+import type { PermKey, RoomRecord } from './types.ts';
 
 export const memberCan = (room: RoomRecord, user: string, key: PermKey): boolean =>
   effectivePerms(room, user)[key];
@@ -36,12 +32,6 @@ export function postRefusal(room: RoomRecord, user: string): PostRefusal | null 
   if (isBanned(room, user)) return refuse('banned');
   if (room.readOnly) return refuse('readonly');
   return refuse(room.members.includes(user) ? 'no-send' : 'not-member');
-}
-
-export function canPin(room: RoomRecord, user: string): boolean {
-  if (!user || isBanned(room, user)) return false;
-  if (room.type === 'channel') return canManage(room, user);
-  return takesPart(room, user) && memberCan(room, user, 'pinMessages');
 }
 
 /** Who adds participants and hands out the link into a private room. */
