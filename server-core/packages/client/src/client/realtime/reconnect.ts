@@ -4,6 +4,8 @@ import type { Client } from '../types/client.ts';
 import type { LiveLink, RealtimeMembers } from './types.ts';
 
 const DELAY_MS = 5000;
+/** Everybody comes back to a homeserver that was busy or restarted, but not in the same moment. */
+const SPREAD_MS = 1000;
 
 export function reconnecting(c: Client) {
   async function connectAgain(): Promise<void> {
@@ -38,7 +40,9 @@ export function reconnecting(c: Client) {
           // Stopped or connected by someone else while the nodes were asked.
           if (!c.link.isStopped && generation === c.link.generation) await connectAgain();
         };
-        c.link.reconnectTimer = after(hasStood ? 0 : DELAY_MS, reconnect, { keepAlive: true });
+        c.link.reconnectTimer = after(hasStood ? Math.random() * SPREAD_MS : DELAY_MS, reconnect, {
+          keepAlive: true,
+        });
       },
     },
   } satisfies Partial<RealtimeMembers> & { link: Partial<LiveLink> };
