@@ -31,12 +31,23 @@ const { peopleRoutes } = await import('../../src/http/people/index.ts');
 const { roomRoutes } = await import('../../src/http/rooms/index.ts');
 const { walletRoutes } = await import('../../src/http/wallet/index.ts');
 
-/** Every row but those that the next sign of a user corrects. */
+/**
+ * Every row but those that the next sign of a user corrects. Who is told of a deletion gets his record after the answer: that
+ * he is to be told is stored with the deletion.
+ */
+const SELECTED: Record<string, string> = {
+  last_seen: "SELECT ''",
+  sqlite_sequence: "SELECT ''",
+  queues: `SELECT kind, userId, rec FROM queues WHERE kind <> 'deletion'
+    UNION SELECT kind, '', rec ->> 'msgId' FROM queues WHERE kind = 'deletion'`,
+};
+
 function contentOf(db: DatabaseSync): string {
   const tables = db.prepare("SELECT name FROM sqlite_master WHERE type = 'table' ORDER BY name").all();
-  const rows = tables
-    .filter(({ name }) => name !== 'last_seen')
-    .map(({ name }) => [name, db.prepare(`SELECT * FROM "${name}"`).all()]);
+  const rows = tables.map(({ name }) => [
+    name,
+    db.prepare(SELECTED[String(name)] ?? `SELECT * FROM "${name}"`).all(),
+  ]);
   return JSON.stringify(rows);
 }
 
