@@ -175,7 +175,7 @@ test('a confidential site proves itself, by header or form, until it is blocked'
 
 test('a site keeps no access to an account that has ended, here or elsewhere', async (t) => {
   let state = '';
-  const { createSite, code, token, store, accountEnd, anna, request } = await provider(t, {
+  const { createSite, code, token, store, accountEnd, anna, request, clock } = await provider(t, {
     peer: () => (state ? { status: 200, data: { state } } : null),
   });
   const { client_id } = await createSite({ public: true });
@@ -186,8 +186,11 @@ test('a site keeps no access to an account that has ended, here or elsewhere', a
   const { refresh_token } = await refresh('far');
   assert.ok(refresh_token, 'a silent homeserver changes nothing');
   state = 'ok';
-  const next = await refresh(refresh_token);
+  const living = await refresh(refresh_token);
   state = 'user-deleted';
+  const next = await refresh(living.refresh_token);
+  assert.ok(next.refresh_token, 'one answer may be forged');
+  clock.now += 3 * 86_400_000;
   assert.equal((await refresh(next.refresh_token)).error_description, 'Аккаунт удалён');
   assert.equal((await request('GET', '/oauth/userinfo', { token: next.access_token })).status, 401);
 

@@ -1,11 +1,14 @@
 /** Accounts that have ended, here or on another homeserver, keep no sign-ins at websites and no rooms on this one. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { DAY_MS } from '@tarvesk/basics';
 import { isGoneCode } from '@tarvesk/wire';
 import type { AccountCloser } from './close.ts';
 import type { RoomHandover } from './rooms.ts';
 import type { AccountEndNeeds } from './types.ts';
 
 const PATIENCE_MS = 3000;
+/** The answer bears no signature, and over plain HTTP anybody on the way can give it once: nothing brings back what it ends. */
+const SURE_AFTER_MS = 3 * DAY_MS;
 
 export function createEverywhere({
   store,
@@ -14,6 +17,7 @@ export function createEverywhere({
   federation,
   handover,
   closer,
+  now,
 }: AccountEndNeeds & { handover: RoomHandover; closer: AccountCloser }) {
   /** Only the user's own homeserver knows. Undefined when it is silent. */
   async function stateOf(userId: string): Promise<unknown> {
@@ -22,10 +26,19 @@ export function createEverywhere({
     return answer?.data.state;
   }
 
+  /** Whether the user's homeserver has said the same for days. */
+  function isSure(userId: string, isGone: boolean): boolean {
+    if (rules.isLocal(userId)) return isGone;
+    const key = `ended:${userId}` as const;
+    const since = Number(store._meta(key));
+    if (isGone !== since > 0) store._meta(key, isGone ? String(now()) : '');
+    return isGone && since > 0 && now() - since >= SURE_AFTER_MS;
+  }
+
   async function endOf(userId: string): Promise<'ended' | 'lives' | 'silent'> {
     const state = await stateOf(userId);
     if (state === undefined) return 'silent';
-    if (!isGoneCode(state)) return 'lives';
+    if (!isSure(userId, isGoneCode(state))) return 'lives';
     store.endSignIns(userId);
     if (state === 'user-deleted') await handover.leaveLocal(userId, { wish: () => undefined });
     return 'ended';

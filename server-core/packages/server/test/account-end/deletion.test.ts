@@ -272,6 +272,9 @@ test('whoever was deleted elsewhere, or here before, owns no group any more', as
   const owners = ['gone:far.test', 'lives:far.test', before];
   const groups = owners.map((owner) => roomOf(owner, { members: [heir] }));
   await accountEnd.lookForEnded();
+  assert.equal(store.getRoom(groups[0] ?? '')?.owner, 'gone:far.test', 'one answer may be forged');
+  server.clock.now += 3 * 86_400_000;
+  await accountEnd.lookForEnded();
   const rooms = groups.map((id) => store.getRoom(id));
   assert.deepEqual(
     rooms.map((room) => room?.owner),

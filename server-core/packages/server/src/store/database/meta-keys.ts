@@ -47,6 +47,8 @@ const PREFIXES = {
   ],
   /** Tables of an ended account of which rows are left. */
   ended: ['erase:'],
+  /** Since when the homeserver of a user elsewhere has said that the account has ended; empty when it said otherwise since. */
+  elsewhere: ['ended:'],
   room: [
     /** The highest number of a room's journal, which outlives the room. */
     'rseq:',
