@@ -48,11 +48,11 @@ export function verification(c: Client): VerificationMembers {
       if (shown.some((fp) => fp !== fingerprint)) throw new AppError(KEY_CHANGED, { code: 'key-changed' });
       const pin = c.pins[userId];
       if (pin !== fingerprint) c.epoch.backupSoon();
+      pinRoot(c, userId, fingerprint);
       c.epoch.trust(userId, pin !== undefined && pin !== fingerprint);
       delete c._keyWarnings[userId];
       c.strangers.delete(userId);
       c.verified[userId] = fingerprint;
-      pinRoot(c, userId, fingerprint);
       return fingerprint;
     },
 

@@ -59,7 +59,6 @@ export function keyPinning(c: Client) {
 
   return {
     async acceptKeyChange(userId, newFp) {
-      c._devCache.delete(userId);
       const { pgpPublicKey: root } = await servedBundle(c, userId);
       const fp = fingerprintOf(root);
       const wasShown = c.pins[userId] === fp;
@@ -69,9 +68,9 @@ export function keyPinning(c: Client) {
       if (!isCompared && (!c.devices.isPinned(userId, root, null) || newFp))
         throw new AppError(KEY_CHANGED, { code: 'key-changed' });
       delete c._keyWarnings[userId];
+      pinRoot(c, userId, fp);
       if (isCompared || wasShown) c.epoch.trust(userId, !wasShown);
       c.strangers.delete(userId);
-      pinRoot(c, userId, fp);
       c.epoch.backupSoon();
       if (userId in c.verified) c.verified[userId] = fp;
       return fp;

@@ -3,6 +3,7 @@ import { BoundedMap, joinedByName } from '@tarvesk/basics';
 import { hasSignedIdentity } from '@tarvesk/crypto';
 import { mayPassLater } from '@tarvesk/wire';
 import { mayRun } from '../../util/throttle.ts';
+import { claimOf } from '../messages/sessions.ts';
 import { RequestError } from '../net/request-error.ts';
 import { dropSession } from '../repair/rebuild.ts';
 import type { Client } from '../types/client.ts';
@@ -67,7 +68,13 @@ export function handshakeSenders(
   return {
     forgetSenders(from) {
       for (const name of [...verdicts.keys()]) if (name.startsWith(`${from}|`)) verdicts.delete(name);
-      for (const addr of [...c.sessions.keys()]) if (`${addr}|`.startsWith(`${from}|`)) dropSession(c, addr);
+      const devices = c._devCache.get(from)?.devs ?? [];
+      const signed = devices.flatMap(({ bundle: { identityKey, identityKeySignature } }) =>
+        identityKeySignature ? [identityKey, claimOf(identityKey)] : [],
+      );
+      for (const addr of [...c.sessions.keys()])
+        if (`${addr}|`.startsWith(`${from}|`) && !signed.includes(c._peerIdk[addr] ?? ''))
+          dropSession(c, addr);
     },
 
     isSender(from, fromDevice, identityKey) {

@@ -63,7 +63,7 @@ export interface Devices {
    */
   isRootOf(userId: string, pgpPublicKey: string): boolean;
   filterByRoot(userId: string, devices: RootedDevice[]): RootedDevice[];
-  /** Ends the user's sessions: whoever begins one now has to prove whose he is. */
+  /** Ends the user's sessions but those of his known, signed devices: whoever begins one now has to prove whose he is. */
   forgetSenders(from: string): void;
   /** Null while nobody has said whose the key is: what waits for that is tried again with the answer. */
   isSender(from: string, fromDevice: string | null, identityKey: string): boolean | null;

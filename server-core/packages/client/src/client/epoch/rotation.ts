@@ -76,10 +76,9 @@ export function rotation(c: Client) {
     },
 
     trust(peer, hadOthers) {
-      if (hadOthers || c.newRoots.has(peer)) {
-        c.devices.forgetSenders(peer);
+      c.devices.forgetSenders(peer);
+      if (hadOthers || c.newRoots.has(peer))
         c.rooms.settleAuthor(peer, hadOthers ? null : (c.pins[peer] ?? null));
-      }
       const hasKey = (c.newRoots.get(peer) ?? 0) > (c.epoch.current()?.createdAt ?? 0);
       if (hadOthers || hasKey) {
         forgetShared(peer);
