@@ -56,8 +56,8 @@ export const splitParts = (total: number, part: number = partSizeFor(total)): Pa
     return { index, off, len: Math.min(part, total - off) };
   });
 
-export const cancelledError = (): Error =>
-  Object.assign(new AppError('Отменено', { code: 'cancelled' }), { cancelled: true });
+export const cancelledError = (text = 'Отменено'): Error =>
+  Object.assign(new AppError(text, { code: 'cancelled' }), { cancelled: true });
 
 function isFinal(error: unknown): boolean {
   const { cancelled, fatal } = (error ?? {}) as FinalMarks;

@@ -1,5 +1,5 @@
-import { AppError } from '@tarvesk/basics';
 /** Room ids and invite links as a person meets them. */
+import { AppError } from '@tarvesk/basics';
 
 /** Such a text is an identifier and is never shown as a name. */
 export const looksLikeRoomId = (value: unknown): boolean =>

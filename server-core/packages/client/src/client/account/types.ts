@@ -63,7 +63,6 @@ export interface AccountMembers {
     newPassword: string,
     options?: PasswordOptions,
   ): Promise<Fields & { backupStored: boolean }>;
-  /** The account's keys as a file, for `loginWithSecret`. */
   /** The account's keys as a file: `TarveskClient.openBackupBlob` opens it, for `loginWithSecret`. */
   exportBackupBlob(filePassword: string): AccountBackupFile;
   /** For a device that has the keys from a backup file: `TarveskClient.openBackupBlob` opens it. */

@@ -12,7 +12,6 @@ export type SafetyNumber =
 
 export interface VerificationMembers {
   /** What both users compare, by another way than this network. */
-  /** What both users compare, by another way than this network. */
   getSafetyNumber(userId: string): Promise<SafetyNumber>;
   /** Call it once the user has compared the number shown before, also before a restart. Raises when the key has changed since. */
   markVerified(userId: string): Promise<string>;

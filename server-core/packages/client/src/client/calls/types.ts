@@ -31,7 +31,6 @@ export interface OwnOffer {
 
 export interface CallMembers {
   /** Rings the peer's devices. Wait for the "answer" with the `callId` of the result. */
-  /** Rings the peer's devices. Wait for the "answer" with the `callId` of the result. */
   startCall(peer: string, options?: CallSetup & { readonly video?: boolean }): Promise<StartedCall>;
   /** `offer` is the event's `call`. */
   acceptCall(peer: string, offer: Fields, options?: CallSetup): Promise<Call>;

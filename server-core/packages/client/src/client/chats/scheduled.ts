@@ -36,7 +36,6 @@ interface ScheduledText {
 
 export interface ScheduledMembers {
   /** The homeserver sends it, also when this device is off. */
-  /** The homeserver sends it, also when this device is off. */
   scheduleText(
     peerId: string,
     text: string,

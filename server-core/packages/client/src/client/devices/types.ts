@@ -26,7 +26,6 @@ type KeyEvent = Omit<EventOf<'key-changed'>, 'at'> | Omit<EventOf<'key-unverifie
 /** What hosts call. */
 export interface DevicesMembers {
   /** Lists this device, so that others write to it too. Call it after each sign-in. */
-  /** Lists this device, so that others write to it too. Call it after each sign-in. */
   publishDevice(): Promise<DeviceBundle | null>;
   ensureDeviceListed(): Promise<boolean>;
   publishDeviceManifest(): Promise<DeviceManifest | null>;
@@ -34,7 +33,6 @@ export interface DevicesMembers {
   deviceList(userId: string, options?: { maxAgeMs?: number }): Promise<Device[]>;
   myDevices(): Promise<OwnDevice[]>;
   /** Signs a device out, and ends what it can read. */
-  /** Signs another device out. */
   revokeDevice(deviceId: string): Promise<Fields>;
   /** The account's bundle after the pin check, which raises when a verified contact's key has changed. */
   fetchBundle(peerId: string): Promise<PublicBundle>;

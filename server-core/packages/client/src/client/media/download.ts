@@ -13,7 +13,7 @@ import {
 } from '@tarvesk/crypto';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { fieldsOf, listOf, mayPassLater, textOr } from '@tarvesk/wire';
-import { type Part, partSizeFor, runPump, splitParts } from '../../media-pump.ts';
+import { cancelledError, type Part, partSizeFor, runPump, splitParts } from '../../media-pump.ts';
 import type { DriveFileManifest } from '../../toveldrive/backup.ts';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { trafficCatOfAtt } from '../../traffic/metered-fetch.ts';
@@ -36,8 +36,7 @@ export const AWAY_MS = 5 * 60_000;
 const WRONG_LENGTH = 'range: не тот размер';
 
 function stopIfCancelled({ isCancelled }: TransferOptions): void {
-  if (isCancelled?.())
-    throw Object.assign(new AppError('Скачивание отменено', { code: 'cancelled' }), { cancelled: true });
+  if (isCancelled?.()) throw cancelledError('Скачивание отменено');
 }
 
 /** The most ciphertext that a record's size allows: its sender may have stored any number of bytes. */

@@ -22,7 +22,7 @@ export function attachmentSending(c: Client) {
   ): Promise<void> {
     if (peerId === c.userId) return;
     const peer = await c.peerState(peerId).catch(() => null);
-    if (isGoneCode(peer?.state)) throw goneError({ ...peer, gone: peer.state });
+    if (isGoneCode(peer?.state)) throw goneError(peer.state, peer);
     await c.assertMediaAllowed(peerId, { mime, voice, videoNote });
   }
 
@@ -50,7 +50,7 @@ export function attachmentSending(c: Client) {
 
   async function sendDirect(peerId: string, inner: AttachmentInner): Promise<SendResult> {
     const result = await c.messages.sendObject(peerId, inner);
-    if (result.gone) throw goneError({ ...result, gone: result.gone });
+    if (result.gone) throw goneError(result.gone, result);
     if (result.delivered || result.queued) await c.sync.copySent(peerId, inner);
     return result;
   }

@@ -119,7 +119,6 @@ export interface MediaMembers {
   /** `onProgress` of the options hears how far it is. */
   sendAttachment(peerId: string, bytes: Uint8Array, options?: AttachmentOptions): Promise<AttachmentSent>;
   /** For a file that `uploadBlobChunked` has brought up before. */
-  /** For a file that `uploadBlobChunked` has brought up before. */
   sendUploadedAttachment(
     peerId: string,
     blob: UploadedBlob,
@@ -141,7 +140,6 @@ export interface MediaMembers {
   mediaRawUrl(att: AttachmentRecord): string;
   fetchAttachment(att: AttachmentRecord): Promise<Uint8Array>;
   /** The same, with progress, and to be cancelled. */
-  /** The same, with progress, and to be cancelled. */
   fetchAttachmentProgress(att: AttachmentRecord, options?: TransferOptions): Promise<Uint8Array>;
   /** A part of a file, for players that start before the file is complete. */
   fetchRange(
@@ -152,7 +150,6 @@ export interface MediaMembers {
   ): Promise<Uint8Array>;
   /** Null: the homeserver cannot tell. */
   mediaExists(att: AttachmentRecord | null): Promise<boolean | null>;
-  /** Whether the file is still to be had, without loading it. */
   /** Whether the file is still to be had, without loading it. */
   attachmentAvailable(att: AttachmentRecord): Promise<Availability>;
 

@@ -1,8 +1,7 @@
 /** Uploads a file sealed on this device: small ones in one request, large ones in parts, slowly during a call. */
-import { AppError } from '@tarvesk/basics';
 import { bytesToHex, randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, mayPassLater, textOr, withQuery } from '@tarvesk/wire';
-import { type Part, runPump, splitParts } from '../../media-pump.ts';
+import { cancelledError, type Part, runPump, splitParts } from '../../media-pump.ts';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { trafficCatOfMime } from '../../traffic/metered-fetch.ts';
 import { readReply } from '../net/body.ts';
@@ -45,11 +44,8 @@ interface Rest {
   readonly end: number;
 }
 
-const cancelled = (): Error =>
-  Object.assign(new AppError('Загрузка отменена', { code: 'cancelled' }), { cancelled: true });
-
 function stopIfCancelled({ options }: Upload): void {
-  if (options.isCancelled?.()) throw cancelled();
+  if (options.isCancelled?.()) throw cancelledError('Загрузка отменена');
 }
 
 /** The last percent is the homeserver's word that it has the whole file. */

@@ -31,7 +31,6 @@ type EditRoom = (
 
 export interface EditingMembers {
   /** In a direct chat; `editMessage` is for all chats. Homeservers allow it for 48 hours. */
-  /** In a direct chat; `editMessage` is for all chats. Homeservers allow it for 48 hours. */
   editText(peerId: string, msgId: string, newText: string, preview?: unknown): Promise<Edited>;
   editRoom: EditRoom;
   editChannel: EditRoom;
@@ -83,7 +82,7 @@ export function editing(c: Client): EditingMembers {
 
   async function whyUnreachable(peerId: string): Promise<Error> {
     const peer = await c.peerState(peerId, { fresh: true });
-    return isGoneCode(peer.state) ? goneError({ ...peer, gone: peer.state }) : notSent({ unreachable: true });
+    return isGoneCode(peer.state) ? goneError(peer.state, peer) : notSent({ unreachable: true });
   }
 
   /** Replaces a post of the room's journal. */

@@ -20,10 +20,11 @@ import type { Messages, MessagesMembers, PeerState, SendResult } from './types.t
 
 export const GONE_CODES: readonly string[] = Object.keys(GONE_TEXT);
 
-type GoneResult = Pick<SendResult, 'deletedAt' | 'diedOn'> & { gone: GoneCode };
-
-export const goneError = ({ gone, deletedAt, diedOn }: GoneResult): AppError =>
-  Object.assign(new AppError(GONE_TEXT[gone], { code: gone }), {
+export const goneError = (
+  code: GoneCode,
+  { deletedAt, diedOn }: Pick<SendResult, 'deletedAt' | 'diedOn'>,
+): AppError =>
+  Object.assign(new AppError(GONE_TEXT[code], { code }), {
     gone: true,
     ...(deletedAt ? { deletedAt } : {}),
     ...(diedOn ? { diedOn } : {}),

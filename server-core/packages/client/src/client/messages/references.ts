@@ -59,7 +59,6 @@ export const pinOut = ({ target, on, from, at }: Fields) => ({
   at: numberOr(at, 0) || Date.now(),
 });
 
-/** The copy of an own sent message, with its forward reference in the form that events have. */
 interface Types {
   string: string;
   number: number;
@@ -81,6 +80,7 @@ export const cardOf = (card: unknown): LinkPreviewCard | null =>
 export const sentCopy = (inner: unknown): SentCopy | null =>
   isFields(inner) ? typed(inner, { t: 'string', msgId: 'string', body: 'string', sts: 'number' }) : null;
 
+/** The copy of an own sent message, with its forward reference in the form that events have. */
 export function syncInnerFwd(inner: Fields): Fields {
   if (!inner.fw || inner.fwdFrom) return inner;
   const forwarded = fwdOut(inner.fw);

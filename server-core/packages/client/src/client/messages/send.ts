@@ -33,7 +33,7 @@ export const notSent = ({
 /** Sends it to the peer and the own devices. Raises when it did not leave. */
 export async function sendOrRaise(c: Client, peerId: string, inner: Inner): Promise<SendResult> {
   const result = await c.messages.sendObject(peerId, inner);
-  if (result.gone) throw goneError({ ...result, gone: result.gone });
+  if (result.gone) throw goneError(result.gone, result);
   if (!result.delivered && !result.queued) throw notSent(result);
   await c.sync.copySent(peerId, inner);
   return result;

@@ -65,7 +65,6 @@ export interface MessagesMembers {
   /** Tells the sender that the user has read them. */
   markRead(peerId: string, msgIds: readonly string[], options?: { now?: boolean }): Promise<Fields | null>;
   /** Sends at once what `markRead` collects, for example before the app sleeps. */
-  /** Sends at once what `markRead` collects, for example before the app sleeps. */
   flushReads(): Promise<void>;
 }
 

@@ -44,7 +44,6 @@ export interface RealtimeMembers {
   /** Looks at once whether the line still works, for example when the app comes to the foreground. */
   pokeConnection(): void;
   /** Connects anew, whatever the present line does. */
-  /** Connects anew, whatever the present line does. */
   forceReconnect(): void;
 }
 

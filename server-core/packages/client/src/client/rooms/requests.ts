@@ -30,9 +30,7 @@ export interface FoundGroup {
 
 export interface RoomRequests {
   /** As the user sees it now. */
-  /** As the user sees it now. */
   getRoom(roomId: string): Promise<RoomView>;
-  /** Those of the own homeserver only. */
   /** Those of the own homeserver only. */
   listRooms(): Promise<RoomView[]>;
   /** The id may carry the join token of a private room's link. */
@@ -67,7 +65,6 @@ export interface RoomRequests {
   ): Promise<RoomView>;
   /** Hides a section from this user alone. */
   setSecOff(roomId: string, secId: string, off?: boolean): Promise<Fields>;
-  /** Auto-delete: the name of a period, or "forever". */
   /** Auto-delete: the name of a period, or "forever". */
   setRoomRetention(roomId: string, retention: string): Promise<Fields>;
   setRoomProfile(roomId: string, fields: Fields): Promise<RoomView>;

@@ -72,6 +72,7 @@ export interface ReadingPosition {
 }
 
 type Own = { -readonly [K in keyof PositionFields]: PositionFields[K] };
+
 /**
  * Homeservers number the messages of all users together, so honest positions leap, too: behind a longer one than this only the
  * inbox can tell where the feed ends.
@@ -79,7 +80,6 @@ type Own = { -readonly [K in keyof PositionFields]: PositionFields[K] };
 export const LEAP = 1_000_000;
 
 /** The homeserver sends no more of one queue at once, and an older one does not say when there is more. */
-
 const PUSH_MAX = 300;
 const NO_CEILING: Positions = { seq: Number.POSITIVE_INFINITY, q: {} };
 

@@ -25,6 +25,8 @@ type Opened =
   { readonly object: Fields } | { readonly error: string; readonly _ek?: true; readonly unsigned?: string };
 
 export interface PostOpening {
+  /** The post as the journal has it. `seq` is its position, as far as that is known. */
+  findRow(roomId: string, msgId: string, seq?: number): Promise<Fields | undefined>;
   /** The object of a post or comment, for who changes it; null when it is no longer there. Raises when it can't be read. */
   rowObject(roomId: string, row: Fields | undefined, thread?: string): Promise<Fields | null>;
   /** The same for a post, also where it has been moved. */
@@ -119,15 +121,6 @@ export function postOpening(c: Client): PostOpening {
     return why;
   }
 
-  async function findRow(roomId: string, msgId: string): Promise<Fields | undefined> {
-    const query = { roomId, msgId, since: 0, limit: 1 };
-    const { posts } = await c._get(withQuery(`${CLIENT}rooms/channel/history`, query));
-    // Older homeservers answer with the first post of all.
-    return listOf(posts)
-      .filter(isFields)
-      .find((post) => post.msgId === msgId);
-  }
-
   async function read(roomId: string, post: JournalPost, thread: string): Promise<Opened> {
     const object = open(post);
     if (typeof object === 'string') return { error: object };
@@ -166,6 +159,15 @@ export function postOpening(c: Client): PostOpening {
   }
 
   return {
+    async findRow(roomId, msgId, seq = 1) {
+      const query = { roomId, msgId, since: Math.max(0, seq - 1), limit: 1 };
+      const { posts } = await c._get(withQuery(`${CLIENT}rooms/channel/history`, query));
+      // Older homeservers go by the position alone.
+      return listOf(posts)
+        .filter(isFields)
+        .find((post) => post.msgId === msgId);
+    },
+
     async rowObject(roomId, row, thread = '') {
       if (!row || row.del) return null;
       await c.rooms.loadKeysFor(roomId, [row]);
@@ -176,10 +178,10 @@ export function postOpening(c: Client): PostOpening {
       throw new AppError(opened.error, { code: 'damaged' });
     },
 
-    postObject: async (roomId, msgId) => c.rooms.rowObject(roomId, await findRow(roomId, msgId)),
+    postObject: async (roomId, msgId) => c.rooms.rowObject(roomId, await c.rooms.findRow(roomId, msgId)),
 
     async keySectionOf(roomId, msgId) {
-      const row = await findRow(roomId, msgId);
+      const row = await c.rooms.findRow(roomId, msgId);
       const isRead = await c.rooms.rowObject(roomId, row).catch(() => null);
       return row && isRead ? closedSection(row) : undefined;
     },

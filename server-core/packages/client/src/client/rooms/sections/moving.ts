@@ -39,16 +39,6 @@ export function sectionMoving(c: Client): SectionMovingMembers {
     return { ...sealObject(object, to), was: post.editedAt, ...(sigEp !== null && { sigEp }) };
   }
 
-  async function findPost(roomId: string, msgId: string, seq: number): Promise<Fields> {
-    const query = { roomId, since: Math.max(0, seq - 1), limit: 1 };
-    const { posts } = await c._get(withQuery(`${CLIENT}rooms/channel/history`, query));
-    const found = listOf(posts)
-      .filter(isFields)
-      .find((post) => post.msgId === msgId);
-    if (!found) throw new AppError('Сообщение не найдено', { code: 'not-found' });
-    return found;
-  }
-
   /** The comments that only readers of the old section can open. */
   async function closedComments(roomId: string, thread: string): Promise<Fields[]> {
     const found: Fields[] = [];
@@ -70,7 +60,8 @@ export function sectionMoving(c: Client): SectionMovingMembers {
   return {
     async moveToSection(roomId, msgId, seq, sec) {
       const room = await c.getRoom(roomId);
-      const found = await findPost(roomId, msgId, seq);
+      const found = await c.rooms.findRow(roomId, msgId, seq);
+      if (!found) throw new AppError('Сообщение не найдено', { code: 'not-found' });
       await c.rooms.loadKeysFor(roomId, [found], { force: true });
       const { sk, ...key } = await c.rooms.contentKey(room, sec, 'Нет ключа подпапки');
       const post = await sealAnew(roomId, found, key);
