@@ -239,6 +239,38 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     );
   });
 
+  test('a section that was opened is open to all, also to who has lost it before', async (t) => {
+    const { owner, ann } = await people(t);
+    const rooms = [
+      await owner.client.createChannel('Новости'),
+      await owner.client.createGroup('Дом', { gk: true }),
+    ];
+    const sections: string[] = [];
+    for (const { id } of rooms) {
+      await owner.client.invite(id, ann.userId);
+      await owner.client.setRoomRole(id, ann.userId, 'admin');
+      await owner.client.setSectionsOn(id, true);
+      const { id: sec } = await owner.client.secCreate(id, { name: 'Совет', rule: { minRole: 'admin' } });
+      sections.push(String(sec));
+      await say(ann, id, `тайна ${id}`, { sec });
+    }
+    const [channel = '', group = ''] = rooms.map(({ id }) => id);
+    const [news = '', home = ''] = sections;
+    const rule = { minRole: 'member' as const };
+
+    // Of the channel she has read nothing else.
+    await ann.client.secUpdate(channel, news, { rule });
+    await eventually(
+      () => owner.client.sectionsOf(channel),
+      ([section]) => section?.rule?.minRole === 'member',
+    );
+
+    await owner.client.setRoomRole(group, ann.userId, 'member');
+    await say(owner, group, 'без неё', { sec: home });
+    await owner.client.secUpdate(group, home, { rule });
+    await say(ann, group, 'снова', { sec: home });
+  });
+
   test('a room keeps what was written, whoever owns it and wherever its texts are moved', async (t) => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createGroup('Дом', { gk: true });

@@ -357,7 +357,6 @@ test('who was removed gets nothing when the homeserver names him again, until th
   // Another admin lets him in again.
   for (const room of groups) await admin.client.invite(room, bob.userId);
   await owner.client.sendToRoom(old, 'с возвращением');
-  await owner.client.rooms.sendOwed();
   await eventually(
     async () => bob.texts(),
     (texts) => texts.includes('с возвращением'),

@@ -84,6 +84,9 @@ test('a homeserver passes nothing off as a message of somebody else, or as a new
   ] as const) {
     assert.partialDeepStrictEqual(await reader.rooms.openPost(ROOM, record), expected, name);
   }
+  // The clock of the comment's homeserver is ahead of the author's.
+  const edit = { ...(await post({ t: 'text', body: 'x', editedAt: 9 })), editedAt: 600_000 };
+  assert.partialDeepStrictEqual(await reader.rooms.openContent(ROOM, edit, 'p1'), { text: 'x' });
 });
 
 test('a message whose signature would be lost on the way is not moved', async () => {

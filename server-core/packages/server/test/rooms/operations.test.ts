@@ -395,6 +395,10 @@ test('a closed section: its keys, its posts and who loses sight of them', async 
   );
   await refused(ann, 'sec-update', { id: sec, meta }, 403);
 
+  await does(owner, 'role', { userId: bob, role: 'admin' });
+  await does(owner, 'sec-update', { id: sec, rule: { minRole: 'owner' } });
+  await refused(bob, 'sec-update', { id: sec, rule: { minRole: 'owner', allow: [bob] } }, 403);
+
   const { deleted, posts } = await does(owner, 'sec-delete', { id: sec });
   assert.deepEqual([deleted, posts, saved().sections], [[sec], 1, []]);
   assert.deepEqual(server.store.getChannelKeys(`${id}/${sec}`, owner), {});

@@ -1,6 +1,7 @@
 /** Sends texts to rooms. The kind of room decides how they travel. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, ownCopyOfPost } from '@tarvesk/wire';
+import { attempt } from '../../util/attempt.ts';
 import { type TextParts, textInner } from '../messages/text-inner.ts';
 import type { Client } from '../types/client.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
@@ -53,8 +54,9 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
     const { envelopes, missed } = await c.rooms.envelopesFor(room.id, recipients, inner);
     await c._post(SEND_PATH, { roomId: room.id, envelopes });
-    // Whom the homeserver names again gets it once that is certain.
+    // Whom the homeserver names again gets it now that the host has been shown him.
     await c.rooms.owe(room.id, [...missed, ...(room.removed ?? [])], inner);
+    if (room.removed) void attempt(() => c.rooms.sendOwed());
   }
 
   async function sendText(

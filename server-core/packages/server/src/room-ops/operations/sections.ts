@@ -1,10 +1,12 @@
 /** Making, changing and deleting sections. */
-import type { Fields } from '@tarvesk/wire';
+import { asText, type Fields } from '@tarvesk/wire';
 import { canManage, isBanned, viewFor } from '../../rooms/index.ts';
 import {
+  canReadSec,
   createSection,
   deleteSection,
   isSecOwner,
+  secById,
   secKeyRoom,
   secList,
   updateSection,
@@ -25,9 +27,14 @@ const MANAGERS_ONLY = ['rule', 'owners', 'parentId'];
 
 const NOT_ALLOWED = refuse(403, 'Подпапками управляют владелец и админы');
 
+/** What decides who reads it: an admin whom the owner keeps out doesn't let himself in. */
+const READERS_ONLY = ['rule', 'parentId'];
+
 function mayUpdate({ room, me, isPart, params }: RoomOpContext): boolean {
-  if (canManage(room, me)) return true;
-  const ownsIt = typeof params.id === 'string' && isSecOwner(room, params.id, me);
+  const id = asText(params.id);
+  const isKeptOut = secById(room, id) !== null && !canReadSec(room, id, me);
+  if (canManage(room, me)) return !isKeptOut || !READERS_ONLY.some((key) => given(params, key));
+  const ownsIt = isSecOwner(room, id, me);
   return ownsIt && isPart && !isBanned(room, me) && !MANAGERS_ONLY.some((key) => given(params, key));
 }
 

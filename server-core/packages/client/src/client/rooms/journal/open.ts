@@ -50,8 +50,8 @@ export interface PostOpening {
 /** By then all devices sign what they post to channels. */
 const ALL_SIGN_AT = Date.UTC(2027, 6, 1);
 const DEVICES_MAX_AGE_MS = 60_000;
-/** The home stamps the edit of a comment when it comes, by its own clock. */
-const COMMENT_WAY_MS = 120_000;
+/** The home stamps the edit of a comment by its own clock: homeservers whose clocks differ by ten minutes still talk. */
+const COMMENT_WAY_MS = 11 * 60_000;
 
 const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
 

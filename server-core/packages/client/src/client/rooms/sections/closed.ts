@@ -77,7 +77,9 @@ export function closedSections(c: Client): ClosedSections {
     }
     const rule = c.closedSections.get(keyRoom) ?? (hasKeys ? seen.get(keyRoom) : undefined);
     if (!rule || ruleOpen(rule)) return section;
-    if (!isOpened(room, section)) return { ...section, rule };
+    // Who read there once, and may again as the homeserver says, gets today's key, and by that the proof.
+    const allow = [...new Set([...(rule.allow ?? []), c.userId])];
+    if (!isOpened(room, section)) return { ...section, rule: { ...rule, allow } };
     c.rooms.letOpen(keyRoom);
     return section;
   }

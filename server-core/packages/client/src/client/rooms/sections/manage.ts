@@ -66,7 +66,8 @@ export function sectionManaging(c: Client): SectionManagingMembers {
   async function followUp(before: RoomView, sec: string, opened: readonly string[]): Promise<void> {
     const roomId = before.id;
     const room = await c.getRoom(roomId);
-    // The other readers believe it of the name alone.
+    // The other readers believe it of the name alone, which this device may not have read yet.
+    if (opened.length > 0) await c.ensureChannelKeys(roomId);
     for (const id of opened) {
       const section = secById(room, id);
       const label = section && c.secMeta(roomId, section);
