@@ -66,13 +66,16 @@ test('a state with a damaged key fails as a whole', () => {
 test('a new login takes over what an older state knows, but not what it knows better', async () => {
   const fresh = new TarveskClient({ name: 'Анна', userId: 'anna:x.org', baseUrl: 'https://x.org:443' });
   await fresh.init();
-  fresh.pins = { 'bob:y.org': 'new' };
-  const old = clone({ pins: { 'bob:y.org': 'old', 'eve:y.org': 'e' }, qack: { edit: 4 }, seen: ['m|d|'] });
+  fresh._post = async () => ({});
+  fresh.pins = { 'bob:y.org': 'new', 'carol:y.org': 'another' };
+  const pins = { 'bob:y.org': 'old', 'carol:y.org': 'compared', 'eve:y.org': 'e' };
+  const verified = { 'carol:y.org': 'compared' };
+  const old = clone({ pins, verified, qack: { edit: 4 }, seen: ['m|d|'] });
 
   assert.equal(fresh.adoptSessionsFrom({ ...old, userId: 'eve:x.org' }), false);
   assert.equal(fresh.sessions.size, 0);
   assert.equal(fresh.adoptSessionsFrom(old), true);
-  assert.deepEqual(fresh.pins, { 'bob:y.org': 'new', 'eve:y.org': 'e' });
+  assert.deepEqual(fresh.pins, { ...pins, 'bob:y.org': 'new' });
   assert.deepEqual([fresh.cursor, fresh.ackSeq, fresh.qack.edit], [600, 600, 4]);
   assert.equal(fresh.deviceId, 'd1');
   assert.equal(fresh.deviceIdentity?.pgp, fresh.identity?.pgp);

@@ -2,6 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { bytesToHex, hexToBytesStrict } from '@tarvesk/crypto';
 import { textOr } from '@tarvesk/wire';
+import { pinRoot } from '../devices/key-pinning.ts';
 import type { Client } from '../types/client.ts';
 import type { AccountOptions } from '../types/host.ts';
 import type { DeviceIdentity, DhPair, HexPair, PgpKeyPair, PreKeyState, PreKeys } from '../types/keys.ts';
@@ -145,6 +146,12 @@ function adopt(c: Client, state: ClientState): void {
   c.delivery.position.adopt(state);
   addSeen(c, state.seen);
   c.epoch.load(state.ek);
+  // What the user has compared stands, whoever was shown to this login meanwhile.
+  for (const [userId, root] of Object.entries(c.verified)) {
+    if (c.pins[userId] === root) continue;
+    pinRoot(c, userId, root);
+    c.epoch.trust(userId, true);
+  }
 }
 
 export function adoptSessionsFrom(c: Client, state: ClientState | null | undefined): boolean {
