@@ -80,6 +80,42 @@ test('a page of one chat shows nothing from another', async () => {
   assert.deepEqual(await shown({}), [5, 6, 7]);
 });
 
+test('own copies of what a room has deleted, by its age or with its section, are shown no more', async () => {
+  const copies = [
+    ['new', 99, undefined],
+    ['old', 1, undefined],
+    ['kept', 1, undefined],
+    ['in a section', 99, 'here'],
+    ['in a deleted section', 99, 'gone'],
+  ] as const;
+  const messages = copies.map(([msgId, day, sec], n) => {
+    const envelope = {
+      from: 'anna:x.org',
+      msgId: `own-${msgId}`,
+      roomId: '!r:y',
+      selfsync: JSON.stringify({ msgId, sec }),
+    };
+    return { envelope, seq: 10 + n, at: day * 86_400_000 };
+  });
+  const { client } = reader({ messages, oldest: true });
+  client.nowMs = () => 100 * 86_400_000;
+  client.inbound.decode = ({ from, roomId = null, selfsync }) => ({
+    kind: 'sync-sent',
+    from,
+    roomId,
+    peer: null,
+    inner: JSON.parse(selfsync ?? ''),
+    sched: false,
+  });
+  const shown = async () =>
+    (await client.getHistoryPage({})).rows.flatMap((row) =>
+      row._ignore || row.kind !== 'sync-sent' ? [] : [row.inner?.msgId],
+    );
+  const room = { id: '!r:y', members: ['anna:x.org'], retention: '1w', keep: [{ msgId: 'kept' }] };
+  client.getRoom = async () => ({ ...room, sections: [{ id: 'here' }] });
+  assert.deepEqual(await shown(), ['new', 'kept', 'in a section']);
+});
+
 const page = { messages, oldest: false, newest: true, found: true, seq: 5, head: 9 };
 for (const [name, query, sent, reply, result] of [
   [

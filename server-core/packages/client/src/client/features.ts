@@ -107,6 +107,7 @@ import { keyWraps } from './rooms/keys/wraps.ts';
 import { roomLinks } from './rooms/links.ts';
 import { membership } from './rooms/membership.ts';
 import { missedNews } from './rooms/missed.ts';
+import { outlivedCopies } from './rooms/outlived.ts';
 import { owedMessages } from './rooms/owed.ts';
 import { removals } from './rooms/removals.ts';
 import { roomRequests } from './rooms/requests.ts';
@@ -240,6 +241,7 @@ export const features = [
       ownDeviceKeys,
       roomFanOut,
       missedNews,
+      outlivedCopies,
       owedMessages,
       removals,
       livePosts,

@@ -34,10 +34,14 @@ export function history(c: Client) {
     return { ...event, seq, ...(envelope.kind === 'ek-share' && { _ignore: true }) };
   }
 
-  function decode(row: FeedRow, quiet: boolean): HistoryRow {
-    const event = { ...open(row, quiet), at: row.at };
-    correctTime(event);
-    return c.isPurgedEvent(event) ? { ...event, _ignore: true } : event;
+  async function decode(messages: unknown, quiet: boolean): Promise<HistoryRow[]> {
+    const rows = feedRows(messages);
+    const isOutlived = await c.rooms.outlivedIn(rows);
+    return rows.map((row) => {
+      const event = { ...open(row, quiet), at: row.at };
+      correctTime(event);
+      return c.isPurgedEvent(event) || isOutlived(event) ? { ...event, _ignore: true } : event;
+    });
   }
 
   return {
@@ -49,7 +53,7 @@ export function history(c: Client) {
     async getHistoryBefore(beforeSeq, limit = 40, options) {
       const query = { before: below(beforeSeq), limit, device: c.deviceId, roomId: options?.roomId || null };
       const { messages } = await c._get(withQuery(HISTORY_PATH, query));
-      return feedRows(messages).map((row) => decode(row, Boolean(options?.quiet)));
+      return decode(messages, Boolean(options?.quiet));
     },
 
     async getHistoryPage(query) {
@@ -59,11 +63,10 @@ export function history(c: Client) {
       // It sent its newest rows: they say nothing about the point that was asked for.
       if (legacy && (around || after > 0)) return { rows: [], found: false, seq: 0, head: 0, legacy };
       const chat = query.roomId || query.peer;
-      const rows = feedRows(reply.messages).map((row) => {
-        const event = decode(row, quiet);
-        // A host shows them all in the chat that it asked for; an older homeserver sends the whole feed.
-        return !chat || legacy || chatOf(event) === chat ? event : { ...event, _ignore: true };
-      });
+      // A host shows them all in the chat that it asked for; an older homeserver sends the whole feed.
+      const rows = (await decode(reply.messages, quiet)).map((event) =>
+        !chat || legacy || chatOf(event) === chat ? event : { ...event, _ignore: true },
+      );
       return {
         rows: rows.sort((one, other) => one.seq - other.seq),
         ...(!legacy && { oldest: Boolean(reply.oldest), newest: Boolean(reply.newest) }),

@@ -65,7 +65,7 @@ export function feedItems(c: Client): Pick<Delivery, 'takeRow' | 'takeEdit'> {
   const editsTaken = new BoundedMap<number, true>({ max: EDITS_MAX });
 
   return {
-    takeRow(row, { history = false, inOrder = true } = {}) {
+    takeRow(row, { history = false, inOrder = true, isOutlived = () => false } = {}) {
       const { envelope, seq } = row;
       if (inOrder) c.delivery.position.advance(seq);
       if (c.envelopes.isSeen(envelope) || c.delivery.givenUp.has(seq)) {
@@ -73,6 +73,7 @@ export function feedItems(c: Client): Pick<Delivery, 'takeRow' | 'takeEdit'> {
         return repeated(seq);
       }
       const item = decodeRow(c, row, { history, restored: c.delivery.position.isRestored(seq) });
+      if (isOutlived(item)) item._ignore = true;
       if (!item.error) c.envelopes.markSeen(envelope);
       if (!item.error && spendsKey(envelope)) c.delivery.commits.batch().spent++;
       const p = c.delivery.ingest(item);

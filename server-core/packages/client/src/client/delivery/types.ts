@@ -45,6 +45,8 @@ interface RowOptions {
   history?: boolean;
   /** False while rows before this one may still be missing. */
   inOrder?: boolean;
+  /** Whether its room has deleted it. */
+  isOutlived?: (event: ClientEvent) => boolean;
 }
 
 /** What hosts call. */

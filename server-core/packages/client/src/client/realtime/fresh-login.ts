@@ -40,10 +40,11 @@ export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
     }
     c.delivery.position.noteHead(head);
     const rows = await newestRows(head);
+    const isOutlived = await c.rooms.outlivedIn(rows);
     // Nothing more is for a host that has signed out; a later connect begins anew.
     if (c.link.isStopped) return;
     // Rows that wait for a key go to the undecrypted buffer like any others.
-    for (const row of rows) c.delivery.takeRow(row, { history: true });
+    for (const row of rows) c.delivery.takeRow(row, { history: true, isOutlived });
     c.delivery.position.startAt(head);
     c.delivery.track({ seq: head });
     c._log(`[sync] свежий вход: голова ленты ${head}, cursor/ack = ${head}`);

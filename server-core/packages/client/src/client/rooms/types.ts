@@ -20,6 +20,7 @@ import type { KeyWraps } from './keys/wraps.ts';
 import type { RoomLinkMembers } from './links.ts';
 import type { MembershipMembers } from './membership.ts';
 import type { MissedNews } from './missed.ts';
+import type { OutlivedCopies } from './outlived.ts';
 import type { OwedMessages } from './owed.ts';
 import type { Removals } from './removals.ts';
 import type { RoomRequests } from './requests.ts';
@@ -58,6 +59,7 @@ export interface RoomMembers
 export interface Rooms
   extends RoomFanOut,
     MissedNews,
+    OutlivedCopies,
     OwedMessages,
     Removals,
     LivePosts,
