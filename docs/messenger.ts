@@ -148,10 +148,11 @@ function messenger(client: TarveskClient, messages: Message[]): void {
     if (!find(message.chat, message.msgId)) messages.push(message);
   }
 
-  function changeState(msgIds: readonly string[], state: string): void {
+  function changeState(chat: string | null | undefined, msgIds: readonly string[], state: string): void {
     // A receipt may overtake the answer to the message, and "received" one that it was read.
     for (const message of messages)
-      if (msgIds.includes(message.msgId) && message.state !== 'read') message.state = state;
+      if (message.chat === chat && msgIds.includes(message.msgId) && message.state !== 'read')
+        message.state = state;
   }
 
   /** Also once more, under the same id: the other side shows it once. */
@@ -259,13 +260,15 @@ function messenger(client: TarveskClient, messages: Message[]): void {
       const message = find(event.peer, event.inner?.msgId);
       if (message && event.inner?.body) message.text = event.inner.body;
     }
-    if (event.kind === 'delete') forget((message) => message.msgId === msgId && message.chat === event.peer);
+    if (event.kind === 'delete')
+      // Older homeservers name his domain alone, or nothing.
+      forget(({ msgId: id, chat }) => id === msgId && `:${chat}`.endsWith(`:${event.peer ?? chat}`));
     if (event.kind === 'conv-purge') {
       forget((message) => message.chat === event.peer && event.msgIds.includes(message.msgId));
       void client.applyPurge(event).then(draw);
     }
-    if (event.kind === 'receipt') changeState(event.msgIds, event.status);
-    if (event.kind === 'delivery-status') changeState(event.msgIds, event.state);
+    if (event.kind === 'receipt') changeState(event.from, event.msgIds, event.status);
+    if (event.kind === 'delivery-status') changeState(event.peer, event.msgIds, event.state);
     if (event.kind === 'call' && event.call.event === 'offer' && !event.late && from) ring(from, event.call);
     if (event.kind === 'oauth-login' && event.expiresAt > client.nowMs()) confirmLogin(event);
     if (event.kind === 'conn') document.title = event.online ? client.name : `${client.name} (offline)`;

@@ -36,9 +36,9 @@ export function createPurge({
   const purgeMedia = (who: string, mediaIds: readonly unknown[]): number =>
     storage.removeAll(textsOf(mediaIds.slice(0, MAX_MEDIA)), who);
 
-  /** What is still here was not the user's to take away, and others are told of the rest alone. */
-  const goneOf = (mediaIds: readonly string[]): string[] =>
-    mediaIds.slice(0, MAX_MEDIA).filter((id) => storage.copiesOf(id).length === 0);
+  /** Others believe this server about its own files: those that are still here were not the user's to take away. */
+  const toldOf = (mediaIds: readonly string[]): string[] =>
+    mediaIds.slice(0, MAX_MEDIA).filter((id) => !storage.has(id));
 
   /** Others get their turn between the steps. Gives the id of each copy that is gone, and which are left. */
   async function thin(userId: string, peer: string, until: number) {
@@ -92,7 +92,7 @@ export function createPurge({
       const record = {
         peer: from,
         msgIds: listed.slice(0, MAX_QUEUED_IDS),
-        mediaIds: goneOf(mediaIds),
+        mediaIds: mediaIds.slice(0, MAX_MEDIA).filter((id) => storage.copiesOf(id).length === 0),
         at,
         seq,
         self,
@@ -123,7 +123,7 @@ export function createPurge({
         to,
         from,
         msgIds: [...new Set([...waitingFor(to, from, writtenAt), ...msgIds])].slice(0, MAX_MESSAGES),
-        mediaIds: goneOf(mediaIds),
+        mediaIds: toldOf(mediaIds),
         waitedMs: now() - writtenAt,
       };
       const sent = await routeAway(to, 'conv-purge', body, { verify: true });
@@ -132,7 +132,7 @@ export function createPurge({
     },
     async routeMediaPurge(to: string, from: string, mediaIds: readonly string[]) {
       if (!Array.isArray(mediaIds) || mediaIds.length === 0) return;
-      const body = { to, from, mediaIds: goneOf(mediaIds) };
+      const body = { to, from, mediaIds: toldOf(mediaIds) };
       if (!(await routeAway(to, 'media-purge', body))) purgeMedia(from, mediaIds);
     },
     async routeDmRetention(to: string, from: string, { ttl, at }: { ttl: string; at: number }) {

@@ -44,6 +44,6 @@ export class Removals {
   /** Tells later whether the file was deleted since this call. */
   watch(id: string, file: Coming): () => boolean {
     const before = this.#count;
-    return () => this.#last(id, file) > before;
+    return () => this.#count > before && this.#last(id, file) > before;
   }
 }

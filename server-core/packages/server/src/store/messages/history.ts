@@ -38,8 +38,11 @@ interface HeldCopies {
 
 /** A copy for each device, and some that were sent again. */
 const MAX_COPIES = 300;
-/** Of all senders. Whoever reads an id can send under it too, and must leave room for the message that bears it. */
-const MAX_OF_ALL = 5000;
+/**
+ * Of all senders, so that the share of one is that many. Whoever reads an id can send under it too, and must leave room for the
+ * message that bears it.
+ */
+const MAX_OF_ALL = 16 * MAX_COPIES;
 
 const ownerOf = (sender: unknown): Owner => {
   const userId = String(sender);
