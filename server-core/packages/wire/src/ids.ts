@@ -3,10 +3,13 @@
 /** The longest of a user; names of rooms are shorter. */
 export const LONGEST_ID = 64 + 1 + 253;
 
-/** Devices, sections, links and lists are written behind an id with these signs, so none may stand inside one. */
-const PART = '[^\\s:|/~,]+';
-const USER = new RegExp(`^(?!!)${PART}:${PART}$`);
-const ROOM = new RegExp(`^!${PART}:${PART}$`);
+/**
+ * Devices, sections, links and lists are written behind an id with these signs, so none may stand inside one. Nor may signs that
+ * nobody sees: they turn the order round in which a name is read, or make two names look alike.
+ */
+const PART = '[^\\s\\p{Cc}\\p{Cf}:|/~,]+';
+const USER = new RegExp(`^(?!!)${PART}:${PART}$`, 'u');
+const ROOM = new RegExp(`^!${PART}:${PART}$`, 'u');
 
 const isShort = (value: unknown): value is string => typeof value === 'string' && value.length <= LONGEST_ID;
 
