@@ -1,7 +1,6 @@
 /** Sends texts to rooms. The kind of room decides how they travel. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, ownCopyOfPost } from '@tarvesk/wire';
-import { attempt } from '../../util/attempt.ts';
 import { type TextParts, textInner } from '../messages/text-inner.ts';
 import type { Client } from '../types/client.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
@@ -54,9 +53,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
     const { envelopes, missed } = await c.rooms.envelopesFor(room.id, recipients, inner);
     await c._post(SEND_PATH, { roomId: room.id, envelopes });
-    // Whom the homeserver names again gets it now that the host has been shown him.
-    await c.rooms.owe(room.id, [...missed, ...(room.removed ?? [])], inner);
-    if (room.removed) void attempt(() => c.rooms.sendOwed());
+    await c.rooms.owe(room.id, missed, inner);
   }
 
   async function sendText(
@@ -99,7 +96,9 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
         await c.sync.broadcast({ t: 'sync-sent', roomId: room.id, inner }, { roomId: room.id, msgId });
       },
 
-      async sendInner(room, inner, extra = {}) {
+      async sendInner(view, inner, extra = {}) {
+        // Whom the homeserver names again the host has been shown by now.
+        const room = view.removed ? await c.getRoom(view.id) : view;
         const recipients = recipientsOf(room, c.userId);
         const msgId = inner.msgId || randomHex(8);
         inner.msgId = msgId;
