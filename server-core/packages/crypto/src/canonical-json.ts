@@ -33,7 +33,7 @@ const sharedBytes = new WeakMap<object, Uint8Array>();
  * Writes a value once for all documents that have it as a member, and gives its length. The value must not change any more.
  */
 export function shareCanonicalBytes(value: object): number {
-  const bytes = utf8(canonicalJson(value));
+  const bytes = sharedBytes.get(value) ?? utf8(canonicalJson(value));
   sharedBytes.set(value, bytes);
   return bytes.length;
 }

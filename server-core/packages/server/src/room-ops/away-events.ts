@@ -1,4 +1,5 @@
 /** Room events for users of other homeservers: one request for each, a few at a time to every server. */
+import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { createTurns } from '@tarvesk/platform';
 import { FEDERATION } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
@@ -66,6 +67,7 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
       const { to, event } = told;
       const { bytes, durable } = event;
       const ev = event.eventFor?.(to) ?? event.ev;
+      shareCanonicalBytes(ev);
       const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;
       const request = { to, ev, ...(durable && { durable }) };
       const result = await federationPost(domain, CHANNEL_EVENT, request, {

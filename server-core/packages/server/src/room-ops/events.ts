@@ -3,8 +3,9 @@ import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
 import type { Live } from '../realtime/index.ts';
-import { hidesReaders, type RoomRecord, viewsOf } from '../rooms/index.ts';
+import { type RoomRecord, type RoomView, viewsOf } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
+import type { Store } from '../store/index.ts';
 import { type Audience, createAudiences, splitByHome } from './audience.ts';
 import { createAwayEvents } from './away-events.ts';
 import { createHereEvents } from './here-events.ts';
@@ -13,6 +14,7 @@ interface EventNeeds {
   rules: Pick<Rules, 'isOurDomain' | 'domainOf'>;
   live: Pick<Live, 'notifyEvent' | 'openAmong'>;
   federation: Pick<Federation, 'federationPost'>;
+  store: Pick<Store, 'getChannelPost'>;
 }
 
 interface Telling {
@@ -28,7 +30,7 @@ function stateOf(event: RealtimeFrame): string | undefined {
   return event.type === 'channel-reaction' ? JSON.stringify([event.roomId, event.msgId]) : undefined;
 }
 
-export function createRoomEvents({ rules, live, federation }: EventNeeds) {
+export function createRoomEvents({ rules, live, federation, store }: EventNeeds) {
   const { sendAway, settled } = createAwayEvents(federation);
   const tellHere = createHereEvents(live);
 
@@ -67,14 +69,16 @@ export function createRoomEvents({ rules, live, federation }: EventNeeds) {
       notifyAudience(audienceOf(room), event, { except }),
     /** The room's current view to every participant. */
     broadcastRoomSettings(room: RoomRecord): void {
-      const viewOf = viewsOf(room);
-      const eventFor = (userId: string): RealtimeFrame => ({
-        type: 'room-settings',
-        roomId: room.id,
-        room: viewOf(userId, true),
-      });
-      const own = hidesReaders(room) ? eventFor : undefined;
-      notifyAudience(audienceOf(room), eventFor(room.owner), { eventFor: own });
+      const viewOf = viewsOf(room, store);
+      // The same event for all who see the same: a large one is written once.
+      const events = new WeakMap<RoomView, RealtimeFrame>();
+      function eventFor(userId: string): RealtimeFrame {
+        const view = viewOf(userId, true);
+        const event = events.get(view) ?? { type: 'room-settings', roomId: room.id, room: view };
+        events.set(view, event);
+        return event;
+      }
+      notifyAudience(audienceOf(room), eventFor(room.owner), { eventFor });
     },
     /** Resolves when all events for users elsewhere are sent, or wait in the outbox. */
     eventsSettled: settled,

@@ -2,7 +2,7 @@
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { DeliveredCounter } from '../delivery/index.ts';
 import { isSecOff, type RoomRecord } from '../rooms/index.ts';
-import { BEFORE_JOURNAL, type PostPlace, postReaders } from '../sections/index.ts';
+import { BEFORE_JOURNAL, isForAll, type PostPlace, postReaders } from '../sections/index.ts';
 import type { ChannelPost, PostFields, Store } from '../store/index.ts';
 import type { RoomOpContext } from './context.ts';
 import type { RoomEvents } from './events.ts';
@@ -12,9 +12,6 @@ interface FanoutNeeds {
   delivered: Pick<DeliveredCounter, 'bumpDelivered'>;
   events: Pick<RoomEvents, 'notifyUsers' | 'notifyRoom'>;
 }
-
-const isForAll = ({ gkJoin = {} }: RoomRecord, { seq, sec }: PostPlace): boolean =>
-  !sec && Object.values(gkJoin).every((floor) => floor < seq);
 
 export const createRoomFanout = ({ store, delivered, events }: FanoutNeeds) => {
   /** Whatever is told of a post goes through here. Gives how many heard it on this server. */

@@ -25,5 +25,5 @@ export const createSectionKeysDue =
     store.saveRoom(room);
     after(() => events.broadcastRoomSettings(room));
     const showsRoom = 'id' in result.data && result.data.id === room.id;
-    return showsRoom ? { ...result, data: viewFor(room, me) } : result;
+    return showsRoom ? { ...result, data: viewFor(room, me, store) } : result;
   };

@@ -2,7 +2,8 @@
 
 import { basePerms } from '@tarvesk/client/room-rights';
 import { textEqual } from '@tarvesk/crypto/bytes';
-import { sectionsView } from '../sections/index.ts';
+import { BEFORE_JOURNAL, isForAll, type PostPlace, sectionsView, sightOf } from '../sections/index.ts';
+import type { Store } from '../store/index.ts';
 import { DEFAULT_REACTIONS, defaultName, MAX_REACTIONS, mediaDriveDaysOf } from './make-room.ts';
 import { oldGroupMax } from './membership.ts';
 import { canModerate, takesPart } from './roles.ts';
@@ -75,20 +76,49 @@ const outsidersView = (room: RoomRecord): RoomView => ({
   memberCount: memberCount(room),
 });
 
-export const hidesReaders = ({ type, membersHidden }: RoomRecord): boolean =>
+const hidesReaders = ({ type, membersHidden }: RoomRecord): boolean =>
   type === 'channel' && Boolean(membersHidden);
 
-/** For many viewers of one room. Where readers are hidden, each finds only himself among them. */
-export function viewsOf(room: RoomRecord): (viewer: string, isPart?: boolean) => RoomView {
+type Posts = Pick<Store, 'getChannelPost'>;
+
+/** The pinned and kept posts that not everybody may see, each with its place. */
+function limitedMarks({ pinned, keep }: RoomView, room: RoomRecord, posts: Posts): Map<string, PostPlace> {
+  if (!room.sections?.length && !room.gkJoin) return new Map();
+  const placeOf = (msgId: string) => posts.getChannelPost(room.id, msgId)?.post ?? BEFORE_JOURNAL;
+  const places = [...pinned, ...keep].map(({ msgId }) => [msgId, placeOf(msgId)] as const);
+  return new Map(places.filter(([, place]) => !isForAll(room, place)));
+}
+
+/**
+ * For many viewers of one room; those who see the same get the same object. Where readers are hidden, each finds only himself
+ * among them, and nobody finds the marks of posts that he may not see.
+ */
+export function viewsOf(room: RoomRecord, posts: Posts): (viewer: string, isPart?: boolean) => RoomView {
   const whole = wholeView(room);
+  const limited = limitedMarks(whole, room, posts);
+  const views = new Map([['', whole]]);
+
+  function withoutHidden(viewer: string): RoomView {
+    const sees = limited.size > 0 ? sightOf(room, viewer) : () => true;
+    const hidden = new Set([...limited].flatMap(([msgId, place]) => (sees(place) ? [] : msgId)));
+    const isShown = ({ msgId }: { msgId: string }): boolean => !hidden.has(msgId);
+    const name = [...hidden].join();
+    const { pinned, keep } = whole;
+    const view = views.get(name) ?? { ...whole, pinned: pinned.filter(isShown), keep: keep.filter(isShown) };
+    views.set(name, view);
+    return view;
+  }
+
   return (viewer, isPart = takesPart(room, viewer)) => {
     if (!isPart && room.privacy !== 'public') return outsidersView(room);
-    if (!hidesReaders(room) || canModerate(room, viewer)) return whole;
-    return { ...whole, subscribers: isPart ? [viewer] : [] };
+    const view = withoutHidden(viewer);
+    if (!hidesReaders(room) || canModerate(room, viewer)) return view;
+    return { ...view, subscribers: isPart ? [viewer] : [] };
   };
 }
 
-export const viewFor = (room: RoomRecord, viewer: string): RoomView => viewsOf(room)(viewer);
+export const viewFor = (room: RoomRecord, viewer: string, posts: Posts): RoomView =>
+  viewsOf(room, posts)(viewer);
 
 /** What a link shows before anybody joins by it; null when it no longer leads into the room. */
 export function previewOf(room: RoomRecord, joinToken: string | null) {

@@ -21,9 +21,24 @@ function isInHisTime(room: RoomRecord, user: string, { seq }: PostPlace): boolea
   return floor === 0 || seq > floor;
 }
 
-/** Of somebody who may read the room's main chat. */
+/** Of somebody who may read the room's main chat. For many posts: whether he reads a section is found out once. */
+export function sightOf(room: RoomRecord, user: string): (post: PostPlace) => boolean {
+  const sections = new Map<string, boolean>();
+  return (post) => {
+    if (!isInHisTime(room, user, post)) return false;
+    if (!post.sec) return true;
+    const reads = sections.get(post.sec) ?? canReadSec(room, post.sec, user);
+    sections.set(post.sec, reads);
+    return reads;
+  };
+}
+
 export const seesPost = (room: RoomRecord, user: string, post: PostPlace): boolean =>
-  isInHisTime(room, user, post) && (!post.sec || canReadSec(room, post.sec, user));
+  sightOf(room, user)(post);
+
+/** Whether all members see it for certain. */
+export const isForAll = ({ gkJoin = {} }: RoomRecord, { seq, sec }: PostPlace): boolean =>
+  !sec && Object.values(gkJoin).every((floor) => floor < seq);
 
 export const seesAllPosts = (room: RoomRecord, user: string): boolean =>
   floorOf(room, user) === 0 && (room.sections ?? []).every(({ id }) => canReadSec(room, id, user));

@@ -10,6 +10,7 @@ const DOMAIN = 'home.test';
 test('the view of a large room goes out in steps, the newest to everybody, and to nobody who has left', async () => {
   const told = new Map<string, unknown[]>();
   const events = createRoomEvents({
+    store: { getChannelPost: () => null },
     rules: createRules({ domain: DOMAIN, admins: [], trustedProxies: [] }, [], { getAccount: () => null }),
     live: {
       openAmong: (users) => new Set(users),

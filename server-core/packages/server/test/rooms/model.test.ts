@@ -24,6 +24,8 @@ import {
   viewFor,
 } from '../../src/rooms/index.ts';
 
+const NO_POSTS = { getChannelPost: () => null };
+
 const make = (type: 'group' | 'channel', gk = false): RoomRecord => {
   const room = makeRoom({ type, creator: 'o:x', domain: 'x.org', gk, now: 1 });
   for (const user of ['a:x', 'b:x']) addParticipant(room, user);
@@ -162,7 +164,7 @@ test('a user mutes at most 200 sections, and only for himself', () => {
   for (let n = 0; n <= 200; n++) setSecOff(room, 'a:x', `s${n}`, true);
   assert.equal(setSecOff(room, 'a:x', 's200', false).length, 199);
   assert.throws(() => setSecOff(room, 'a:x', 's'.repeat(65), true), /Неверная подпапка/);
-  assert.ok(!('secOff' in viewFor(room, 'o:x')));
+  assert.ok(!('secOff' in viewFor(room, 'o:x', NO_POSTS)));
 });
 
 test('the view shows defaults for what is missing or odd, and no secrets', () => {
@@ -174,13 +176,13 @@ test('the view shows defaults for what is missing or odd, and no secrets', () =>
     joinSecret: 'ab',
     gkJoin: { 'a:x': 1 },
   };
-  const view = viewFor(room, 'o:x');
+  const view = viewFor(room, 'o:x', NO_POSTS);
   assert.deepEqual(
     [view.name, view.mediaDriveDays, view.maxReactions, view.maxMembers],
     ['Группа', 7, 11, 1000],
   );
   assert.ok(!('joinSecret' in view) && !('gkJoin' in view));
-  assert.ok(!('maxMembers' in viewFor(make('group', true), 'o:x')));
+  assert.ok(!('maxMembers' in viewFor(make('group', true), 'o:x', NO_POSTS)));
 });
 
 test('a role is changed only to one that exists', () => {

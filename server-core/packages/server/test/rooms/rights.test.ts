@@ -6,6 +6,8 @@ import * as client from '@tarvesk/client/room-rights';
 import * as home from '../../src/rooms/index.ts';
 import { viewFor } from '../../src/rooms/index.ts';
 
+const NO_POSTS = { getChannelPost: () => null };
+
 const USERS = ['owner', 'admin', 'admin2', 'mod', 'mod2', 'muted', 'plain', 'banned', 'outsider'] as const;
 type User = (typeof USERS)[number];
 
@@ -76,7 +78,7 @@ for (const [right, [atHome, byView, expected]] of Object.entries(RIGHTS)) {
     for (const [name, record] of Object.entries(ROOMS)) {
       const having = USERS.filter((user) => atHome(record, user));
       assert.deepEqual(
-        USERS.filter((user) => byView(viewFor(record, record.owner), user)),
+        USERS.filter((user) => byView(viewFor(record, record.owner, NO_POSTS), user)),
         having,
         name,
       );
@@ -121,7 +123,7 @@ for (const [deed, [atHome, byView, may, mayNot]] of Object.entries(DEEDS)) {
   test(`both sides agree who may ${deed}`, () => {
     const pairs = USERS.flatMap((actor) => USERS.map((target) => [actor, target] as const));
     for (const [name, record] of Object.entries(ROOMS)) {
-      const view = viewFor(record, record.owner);
+      const view = viewFor(record, record.owner, NO_POSTS);
       for (const [actor, target] of pairs) {
         const decided = atHome(record, actor, target);
         assert.equal(byView(view, actor, target), decided, `${name}: ${actor}>${target}`);

@@ -38,7 +38,7 @@ export function joinOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
     get: read(async ({ room, me, isPart }) => {
       const isShown = isPart || room.privacy === 'public';
       const online = isShown ? await presence.roomOnlineCountFresh(room) : 0;
-      return ok({ ...viewFor(room, me), online, secOffMine: secOffOf(room, me) });
+      return ok({ ...viewFor(room, me, store), online, secOffMine: secOffOf(room, me) });
     }),
 
     join: change(({ room, me, isPart, joinToken, after }) => {
@@ -53,7 +53,7 @@ export function joinOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
       enter(store, room, me);
       // Of a channel's readers only the owner's side needs to know, and it reads the room when it looks.
       if (!isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));
-      return ok(viewFor(room, me));
+      return ok(viewFor(room, me, store));
     }),
 
     leave: change(({ room, me, isPart, after }) => {
@@ -82,9 +82,9 @@ export function joinOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
 
       enter(store, room, invitee);
       // A bot that was away reads on from here.
-      const card = { ...viewFor(room, invitee), headR: store.channelHead(room.id) };
+      const card = { ...viewFor(room, invitee, store), headR: store.channelHead(room.id) };
       after(() => notices.routeInvite(invitee, card, me));
-      return ok(viewFor(room, me));
+      return ok(viewFor(room, me, store));
     }),
   };
 }

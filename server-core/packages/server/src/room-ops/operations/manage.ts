@@ -37,7 +37,7 @@ export function manageOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
       }
       events.broadcastRoomSettings(room);
     });
-    return ok(viewFor(room, me));
+    return ok(viewFor(room, me, store));
   }
 
   /** A change of one user's standing. */

@@ -16,7 +16,7 @@ export function markOps({ store, events, now }: RoomOpNeeds): Record<string, Roo
     change((context) => {
       const room = store.saveRoom(fromModel(403, () => apply(context)));
       context.after(() => events.broadcastRoomSettings(room));
-      return ok(viewFor(room, context.me));
+      return ok(viewFor(room, context.me, store));
     });
 
   return {

@@ -88,6 +88,6 @@ export const profileOps = ({ store, events, registry, now }: RoomOpNeeds): Recor
     store.saveRoom(changed);
     after(() => events.broadcastRoomSettings(changed));
     if (room.privacy === 'public') after(() => registry.registryPublishRoom(room));
-    return ok(viewFor(changed, me));
+    return ok(viewFor(changed, me, store));
   }),
 });

@@ -96,7 +96,7 @@ export const reactionOps = ({ store, fanout }: RoomOpNeeds): Record<string, Room
     }),
 
     'reactions-settings': change(({ room, me, params }) =>
-      ok(viewFor(store.saveRoom(fromModel(403, () => setRoomReactions(room, me, params))), me)),
+      ok(viewFor(store.saveRoom(fromModel(403, () => setRoomReactions(room, me, params))), me, store)),
     ),
   };
 };

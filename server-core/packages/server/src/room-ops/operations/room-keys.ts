@@ -136,7 +136,7 @@ export const roomKeys = ({ store, events, now }: RoomOpNeeds): Record<string, Ro
     if (room.gk) return ok({ ok: true, epoch: room.keyEpoch || 1, already: true });
     const converted = store.saveRoom({ ...room, gk: true, keyEpoch: 1, keyStale: false });
     after(() => events.broadcastRoomSettings(converted));
-    return ok({ ok: true, epoch: 1, room: viewFor(converted, me) });
+    return ok({ ok: true, epoch: 1, room: viewFor(converted, me, store) });
   }),
 
   'gk-missing': read(({ room, isPart }) => {

@@ -44,7 +44,7 @@ export function sectionOps({ store, events, now }: RoomOpNeeds): Record<string, 
   function saved({ room, me, after }: RoomOpContext, reply: object = {}) {
     store.saveRoom(room);
     after(() => events.broadcastRoomSettings(room));
-    return ok({ ok: true, ...reply, room: viewFor(room, me) });
+    return ok({ ok: true, ...reply, room: viewFor(room, me, store) });
   }
 
   /** Posts become stubs that keep their numbers. Clients learn from the room's new view that the sections are gone. */
