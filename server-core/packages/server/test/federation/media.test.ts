@@ -363,6 +363,21 @@ test('a deletion ends what is on its way under that id, for those who may take i
   assert.equal((await download(network, two, 'id=photo&origin=one.test')).status, 200);
 });
 
+test('who may not take a file away here has its copies deleted nowhere', async (t) => {
+  const [, one, two] = await twoServers(t);
+  one.storage.putRaw('photo', Buffer.from('true'), { owner: 'ann:one.test', room: '!room:one.test' });
+  one.startPush('two.test', 'photo');
+  await until(() => two.storage.index.size === 1);
+  for (const [who, left] of [
+    ['eve:one.test', 1],
+    ['ann:one.test', 0],
+  ] as const) {
+    one.purgeMedia(who, ['photo']);
+    await one.routeMediaPurge('bob:two.test', who, ['photo']);
+    assert.equal(two.storage.index.size, left, who);
+  }
+});
+
 test('only the origin itself can say that a file is gone', async (t) => {
   const [network, one, two] = await twoServers(t);
   const status = async () => (await download(network, two, 'id=none&origin=one.test')).status;
