@@ -83,10 +83,11 @@ test('what was written before a group shared one key is edited and deleted as be
   });
   const [bob, dan] = members;
   for (const author of [bob, dan]) {
-    const envelopes = [ann, bob, dan].map(({ userId: to }) => ({ to, msgId: author.userId, text: 'old' }));
+    const readers = [ann, bob, dan].filter((member) => member !== author);
+    const envelopes = readers.map(({ userId: to }) => ({ to, msgId: author.userId, text: 'old' }));
     await author.run('send', { envelopes });
   }
-  await until(() => dan.server.heldBy(dan.userId).length === 2);
+  await until(() => dan.server.heldBy(dan.userId).length === 1);
   await ann.run('gk-convert');
   for (const author of [bob, dan]) {
     const msgId = author.userId;
