@@ -138,8 +138,9 @@ export function createDeletion({ store, live, delivery, rules, routeAway, rooms 
       const held = store.copiesOf(userId, msgId);
       const isMeant = (copy: HistoryEntry) =>
         (!author || copy.envelope?.from === author) && mayStandIn(chat, userId, copy);
+      const isPostHere = () => store.roomIdsOf(userId).some((id) => store.hasChannelPostId(id, msgId));
       // Devices of older releases go by the id alone, and would lose what the user has of another chat.
-      if (held.length > 0 && !held.some(isMeant)) return false;
+      if (held.length > 0 ? !held.some(isMeant) : isPostHere()) return false;
       // Otherwise the next device that reads the history would show it again.
       store.takeAway(userId, msgId, chat, author);
       // What never came here is on no device. Posts of rooms elsewhere don't pass through here.

@@ -20,6 +20,9 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   await home.deliverLocal({ from: ann, to: ann, msgId: 'note', kind: 'selfsync', sp: dan, text: 'true' });
   await home.deliverLocal({ from: ann, to: ann, msgId: 'mine', kind: 'selfsync', text: 'true' });
   await home.deliverLocal({ from: ann, to: dan, msgId: 'mine', roomId: room, text: 'true' });
+  const staff = makeRoom({ type: 'group', creator: ann, domain: 'home.test', gk: true, now: START });
+  home.store.createRoom(staff);
+  home.store.appendChannelPost(staff.id, { msgId: 'journal', from: dan, epoch: 1, ct: 'c', nonce: 'n' });
   home.store.setDmRetention(ann, dan, { ttl: '1d', owner: dan, at: START });
   const state = () =>
     JSON.stringify([
@@ -52,6 +55,7 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
     ['delete', { to: ann, msgId: 'direct', roomId: own }, 403],
     ['delete', { to: ann, msgId: 'post', roomId: own }, 403],
     ['delete', { to: ann, msgId: 'mine', roomId: own }, 403],
+    ['delete', { to: ann, msgId: 'journal', roomId: own }, 403],
     ['delete-request', { msgId: 'direct', from: dan }, 403],
     ['delete-request', { msgId: 'direct', from: 'eve:evil.test' }, 403],
     ['delete-request', { msgId: 'direct', requester: 'eve:evil.test' }, 403],
