@@ -150,6 +150,21 @@ test('what nodes have lost is placed anew, and goes directly when the path is ba
   assert.equal(peer.received.at(-1), `POST ${FED}send`);
 });
 
+test('while a server is away for months, a deletion for it always lies on the nodes', async (t) => {
+  const { clock, nodes, home, peer, ann, bob, block } = await twoServers(t);
+  block();
+  await home.askToDelete(bob, 'first', ann);
+  await until(() => nodes.every((node) => node.held.size > 0));
+  for (let day = 0; day < 40; day++) {
+    clock.now += DAY;
+    // They keep nothing for longer than a week.
+    if (day === 33) for (const node of nodes) node.held.clear();
+    await home.drainOutbox();
+  }
+  assert.ok((await poll(peer)) > 0);
+  assert.deepEqual(idsOf(peer, bob), []);
+});
+
 test('through a proxy that lets only federation through, messages on nodes still go before those that wait here', async (t) => {
   const { resolver, nodes, home, peer, bob, block } = await twoServers(t);
   const way = resolver['peer.test'];
