@@ -170,7 +170,8 @@ for (const [kind, { rank, onlyRankWrites }] of Object.entries(KINDS))
         assert.equal(read.length, expected.length, userId);
         // What was shown while it came in, was shown once.
         const live = device.events.filter((event) => event.roomId === room && event.rseq);
-        assert.equal(new Set(live.map(({ rseq }) => rseq)).size, live.length, userId);
+        const twice = live.filter(({ rseq }, n) => live.findIndex((event) => event.rseq === rseq) !== n);
+        assert.deepEqual(twice.map(shownAs), [], userId);
       }
     }
 

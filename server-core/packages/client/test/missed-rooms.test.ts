@@ -1,7 +1,7 @@
 /** What a device makes of its homeserver's answer about all rooms. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ClientEvent } from '@tarvesk/client/inside';
+import { type ClientEvent, type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import type { Fields } from '@tarvesk/wire';
 import { person } from './support/people.ts';
 import { until } from './support/post-office.ts';
@@ -50,3 +50,64 @@ for (const [name, reply, expected, mark] of [
       expected,
     );
   });
+
+type Post = ClientEvent & { readonly rseq: number };
+const post = (rseq: number, more: Fields = {}): Post =>
+  ({ kind: 'text', from: 'ann:x.org', roomId: ROOM, msgId: `m${rseq}`, rseq, text: '', ...more }) as Post;
+
+test('posts and edits that cross the comparison, a failing host and a restart are told once and in order', async () => {
+  let journal = [6, 7, 8, 9].map((rseq) => post(rseq));
+  const told: string[] = [];
+  let state: ClientState | undefined;
+  const run = async (client: TarveskClient): Promise<TarveskClient> => {
+    client.link.onEvent = ({ kind, msgId, editedAt }) => {
+      told.push(`${kind} ${msgId}${editedAt ? ` of ${editedAt}` : ''}`);
+      if (told.length === 2) throw new Error('the disk is full');
+    };
+    client.link.isStopped = false;
+    client._post = async () => ({ silent: [], rooms: { [ROOM]: [journal.at(-1)?.rseq, 10, 50, 1] } });
+    client.getJournal = async (_room, options) => {
+      const posts = journal.filter(({ rseq }) => rseq > (options?.afterR ?? 0));
+      return { posts: posts.slice(0, options?.limit), more: false, headR: 0, minR: 0 };
+    };
+    client.getJournalIds = async () => {
+      const isThere = { del: false, hidden: false };
+      const items = journal.map(({ rseq, msgId = null, editedAt }) => ({
+        ...isThere,
+        rseq,
+        msgId,
+        editedAt: editedAt ?? 0,
+      }));
+      return { items, more: false, headR: 0, minR: 0 };
+    };
+    // One function that writes texts and state together.
+    client.persistHook = () => {
+      state = structuredClone(client.serializeState());
+    };
+    client.rooms.connected();
+    return client;
+  };
+  const first = await person('reader');
+  first.roomMarks = new Map([[ROOM, KNOWN]]);
+  const client = await run(first);
+  client.rooms.showPost(post(8));
+  // Its post is still to come: the homeserver's answer has the old form.
+  client.rooms.showEdit(post(6, { editedAt: 60 }));
+  client.rooms.showPost(post(9));
+  await until(() => told.length >= 4);
+  assert.deepEqual(told, ['text m6 of 60', 'text m7', 'text m8', 'text m9']);
+
+  // Behind a gap that the comparison has not closed yet.
+  client.rooms.showPost(post(11));
+  client.rooms.showEdit(post(8, { editedAt: 80 }));
+  await until(() => client.commit({ force: true }));
+  client.disconnectRealtime();
+  journal = [post(6, { editedAt: 60 }), post(7), post(8, { editedAt: 80 }), post(9), post(10), post(11)];
+  told.splice(0, 4);
+  const again = await run(TarveskClient.fromState(structuredClone(state as ClientState)));
+  again.delivery.repeatUnhandled();
+  await until(() => told.length >= 4);
+  await until(async () => (await again.commit({ force: true })) && again.roomMarks?.get(ROOM)?.head === 11);
+  again.disconnectRealtime();
+  assert.deepEqual(told, ['text m11', 'edit m8 of 80', 'text m7', 'text m10']);
+});

@@ -36,8 +36,8 @@ export interface Tracked {
   qid?: number;
   /** What the host's callback returned. */
   p?: unknown;
-  /** Called once the host has stored what belongs to this item. */
-  stored?: () => unknown;
+  /** Called once the host has stored what belongs to this item. Returns the way back, should the state's write fail. */
+  stored?: () => (() => unknown) | undefined;
 }
 
 interface RowOptions {

@@ -56,7 +56,11 @@ export function waitingEnvelopes(c: Client) {
     } as ClientEvent;
     // The homeserver has forgotten it, so the state keeps it until the host has stored the text.
     c.epoch.opened.add(entry);
-    c.delivery.track({ seq, p: c.delivery.emit(shown), stored: () => c.epoch.opened.delete(entry) });
+    const stored = () => {
+      c.epoch.opened.delete(entry);
+      return () => c.epoch.opened.add(entry);
+    };
+    c.delivery.track({ seq, p: c.delivery.emit(shown), stored });
   }
 
   /** False when the entry is gone already: a share that opens retries the list itself. */

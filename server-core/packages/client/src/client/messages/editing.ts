@@ -86,12 +86,13 @@ export function editing(c: Client): EditingMembers {
   }
 
   /** Replaces a post of the room's journal. */
-  const replacePost = async (room: RoomView, edit: Edit): Promise<unknown> => {
+  const replacePost = async (room: RoomView, edit: Edit): Promise<void> => {
     const { msgId, editedAt, sec } = edit;
     const sent = isSharedKeyGroup(room) && (await sentForm(c, msgId, ownCopyOfPost(msgId)));
     const old = sent || (await c.rooms.postObject(room.id, msgId));
     const inner = { ...objectOf(edit, old), ...(sec && { sec }) };
-    return postSealed(c, room, { path: 'edit', body: { msgId, editedAt }, inner, sec, thread: '' });
+    await postSealed(c, room, { path: 'edit', body: { msgId, editedAt }, inner, sec, thread: '' });
+    c.rooms.noteOwn(room.id, { msgId, editedAt });
   };
 
   async function editPairwise(room: RoomView, edit: Edit, old: Fields | null): Promise<void> {

@@ -10,8 +10,6 @@ const DEVICE_CHECK_MS = 3000;
 const GROUP_KEYS_MS = 8000;
 /** A link that breaks sooner may do so again. */
 const STOOD_MS = 20_000;
-/** What waits in the queues comes first: invitations among them. */
-const ROOMS_MS = 1000;
 
 const ignore = (): void => {};
 
@@ -36,7 +34,7 @@ export function connecting(c: Client) {
       c.link.isAlive = true;
       c.link.startHeartbeat();
       c.link.setOnline(true);
-      c.rooms.lookForNews(ROOMS_MS);
+      c.rooms.connected();
       groupKeys.stop();
       groupKeys.set(GROUP_KEYS_MS, () => (c.link.isStopped ? undefined : c.gkHealAll()));
     },

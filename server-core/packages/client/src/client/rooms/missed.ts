@@ -9,6 +9,9 @@ import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { isKeyMissing } from './journal/open.ts';
 
+/** `form`: the time of the last edit, 0 for a post as it was written, and below that an error. */
+type ToldPost = readonly [rseq: number, form: number];
+
 /** What the host has of a room: its posts up to `head`, and the room and its edits as they were at these times. */
 export interface RoomMark {
   /** Below 0 where the user has only just come: what was written before, the host reads as it likes. */
@@ -17,8 +20,8 @@ export interface RoomMark {
   readonly editedAt: number;
   /** The lowest number that is still there: what was before it has outlived its time. */
   readonly first: number;
-  /** Posts whose key, or whose author's homeserver, was missing. */
-  readonly unread?: readonly number[];
+  /** By their ids, posts of which the head doesn't tell how the host has them: those after it, edited ones, unread ones. */
+  readonly told?: Readonly<Record<string, ToldPost>>;
   /** Sections that the user has muted, to the last number before that. */
   readonly muted?: Readonly<Record<string, number>>;
 }
@@ -33,11 +36,13 @@ export interface RoomMarks {
 export interface MissedNews {
   marksOf(roomIds: readonly string[]): Promise<RoomMarks>;
   lookForNews(ms: number): void;
+  /** Until the rooms are compared, what comes behind a gap waits for what was missed. */
+  connected(): void;
   /** A post or an edit for the host, which gets each once, by whatever road it comes. */
   showPost(event: ClientEvent): void;
   showEdit(event: ClientEvent): void;
   /** The host knows of it already. */
-  noteOwnPost(roomId: string, rseq: unknown): void;
+  noteOwn(roomId: string, post: Fields): void;
   noteJoined(room: Fields, applied?: unknown): void;
   leaving<Reply>(roomId: string, request: () => Promise<Reply>): Promise<Reply>;
   /** What the other own devices are told, when the user has left a room here. */
@@ -51,7 +56,7 @@ const ASKED_AT_ONCE = 100;
 const PAGE = 150;
 const MAX_EDITED = 5000;
 const EDITED_AT_ONCE = 30;
-const MAX_UNREAD = 100;
+const MAX_TOLD = 500;
 /** So long authors may edit. */
 const EDITABLE_MS = 2 * DAY_MS;
 /** A post that nobody could open for so long won't be opened. */
@@ -61,6 +66,12 @@ const GAP_MS = 30_000;
 const SILENT_MS = 5000;
 const LONGEST_PAUSE_MS = 600_000;
 const REMEMBERED = 20_000;
+/** What waits in the queues comes first: invitations among them. */
+const CONNECTED_MS = 1000;
+
+const FAILED = -1;
+/** The key, or the author's homeserver, was missing. */
+const UNREAD = -2;
 
 const UNKNOWN: RoomMark = { head: -1, changedAt: 0, editedAt: 0, first: 0 };
 
@@ -71,8 +82,25 @@ const markFrom = (value: unknown): RoomMark => {
   return { head, changedAt, editedAt, first };
 };
 
+const idOf = ({ msgId, rseq }: ClientEvent): string => String(msgId || rseq);
+
+/** Moves the head on to the next gap, and forgets what it tells. */
+function settled(mark: RoomMark): RoomMark {
+  const { told, ...rest } = mark;
+  const posts = Object.entries(told ?? {});
+  const numbers = new Set(posts.map(([, [rseq]]) => rseq));
+  let { head } = mark;
+  while (head >= 0 && numbers.has(head + 1)) head++;
+  const editableFrom = Math.max(0, mark.editedAt - EDITABLE_MS);
+  const kept = posts.filter(([, [rseq, form]]) => rseq > head || form === UNREAD || form > editableFrom);
+  return { ...rest, head, ...(kept.length > 0 && { told: Object.fromEntries(kept.slice(-MAX_TOLD)) }) };
+}
+
 export function missedNews(c: Client): MissedNews {
-  const shown = new BoundedMap<string, true>({ max: REMEMBERED });
+  /** Room and post to its form, which may not be stored yet. */
+  const shown = new BoundedMap<string, number>({ max: REMEMBERED });
+  /** Null once the rooms have been compared since the last connect. */
+  let held: Map<string, (() => void)[]> | null = null;
   /** Rooms of which the host has heard, and may not have stored that yet. */
   const told = new Map<string, RoomMark>();
   const left = new Set<string>();
@@ -81,61 +109,93 @@ export function missedNews(c: Client): MissedNews {
   let due: { readonly at: number; readonly timer: Timer } | null = null;
   const again = retries(SILENT_MS, LONGEST_PAUSE_MS, () => compare());
 
+  function setMark(roomId: string, mark: RoomMark | undefined): () => void {
+    const before = c.roomMarks?.get(roomId);
+    if (mark) c.roomMarks?.set(roomId, mark);
+    else c.roomMarks?.delete(roomId);
+    return () => void (before ? c.roomMarks?.set(roomId, before) : c.roomMarks?.delete(roomId));
+  }
+
   /** The mark moves once the host has stored what it stands for. */
   function update(roomId: string, change: (mark: RoomMark) => Partial<RoomMark>, applied?: unknown): void {
     const stored = () => {
       const mark = c.roomMarks?.get(roomId);
-      if (mark) c.roomMarks?.set(roomId, { ...mark, ...change(mark) });
+      return mark && setMark(roomId, settled({ ...mark, ...change(mark) }));
     };
     c.delivery.track({ p: applied, stored });
   }
 
-  function moveTo(roomId: string, rseq: number, applied?: unknown): void {
+  const headOf = (roomId: string): number =>
+    Math.max(reached.get(roomId) ?? 0, c.roomMarks?.get(roomId)?.head ?? 0);
+
+  function moveTo(roomId: string, rseq: number): void {
     reached.set(roomId, rseq);
-    update(roomId, ({ head }) => ({ head: Math.max(head, rseq) }), applied);
+    update(roomId, ({ head }) => ({ head: Math.max(head, rseq) }));
   }
 
-  function follow(roomId: string, rseq: number, applied?: unknown): void {
-    const last = Math.max(reached.get(roomId) ?? 0, c.roomMarks?.get(roomId)?.head ?? 0);
-    if (rseq === last + 1) moveTo(roomId, rseq, applied);
+  function note(event: ClientEvent, form: number, applied?: unknown): void {
+    const { rseq = 0 } = event;
+    const roomId = event.roomId || '';
+    shown.set(`${roomId} ${idOf(event)}`, form);
+    update(roomId, ({ told }) => ({ told: { ...told, [idOf(event)]: [rseq, form] } }), applied);
+  }
+
+  function follow(roomId: string, rseq: number): void {
+    const last = headOf(roomId);
+    if (rseq === last + 1) reached.set(roomId, rseq);
     else if (rseq > last) c.rooms.lookForNews(GAP_MS);
   }
 
-  function noteUnread(roomId: string, { rseq = 0, error, _ek, at, ...event }: ClientEvent): void {
-    const mayOpen = isKeyMissing({ error, ...event } as ClientEvent) || _ek === true;
-    const isWaiting = mayOpen && (at ?? 0) > c.nowMs() - UNREADABLE_MS;
-    if (!isWaiting && !c.roomMarks?.get(roomId)?.unread?.includes(rseq)) return;
-    update(roomId, ({ unread = [] }) => {
-      const others = unread.filter((number) => number !== rseq);
-      return { unread: isWaiting ? [...others, rseq].slice(-MAX_UNREAD) : others };
-    });
+  const isWaiting = (event: ClientEvent): boolean => isKeyMissing(event) || event._ek === true;
+
+  function formOf(event: ClientEvent): number {
+    if (!event.error) return event.editedAt ?? 0;
+    return isWaiting(event) && (event.at ?? 0) > c.nowMs() - UNREADABLE_MS ? UNREAD : FAILED;
   }
 
-  /** Null: the host has it. */
-  function emitOnce(event: ClientEvent): unknown {
-    const { roomId, msgId, editedAt, error } = event;
-    const name = `${roomId} ${msgId} ${editedAt ?? ''} ${error ?? ''}`;
-    if (msgId && shown.has(name)) return null;
-    shown.set(name, true);
-    return c.delivery.emit(event);
+  const toldForm = (roomId: string, id: string): number | undefined =>
+    shown.get(`${roomId} ${id}`) ?? c.roomMarks?.get(roomId)?.told?.[id]?.[1];
+
+  /** The host gets each form of a post once, and none after a later one. `isThere`: it has the post in some form. */
+  function tell(event: ClientEvent, isThere = false): void {
+    const known = toldForm(event.roomId || '', idOf(event)) ?? (isThere ? 0 : undefined);
+    const form = formOf(event);
+    if (known !== undefined && (form <= known || isWaiting(event))) {
+      // An edit that can't be read yet, or a post that never will be.
+      if (isWaiting(event) && form !== known) note(event, form);
+      return;
+    }
+    const isEdit = known !== undefined && known >= 0;
+    note(event, form, c.delivery.emit(isEdit ? ({ ...event, kind: 'edit' } as ClientEvent) : event));
   }
+
+  function inOrder(roomId: string, rseq: number, show: () => void): void {
+    if (held && rseq > headOf(roomId) + 1) held.set(roomId, [...(held.get(roomId) ?? []), show]);
+    else show();
+  }
+
+  function release(roomId: string): void {
+    const waiting = held?.get(roomId) ?? [];
+    held?.delete(roomId);
+    for (const show of waiting) show();
+  }
+
+  const isOwn = (post: ClientEvent): boolean => ('author' in post ? post.author : post.from) === c.userId;
 
   /** Own posts come as copies from the device that wrote them, and their edits not always. */
-  function showMissed(roomId: string, post: ClientEvent): unknown {
-    if (post._ignore) return null;
-    const author = 'author' in post ? post.author : post.from;
-    if (author === c.userId) return post.editedAt ? emitOnce({ ...post, kind: 'edit' } as ClientEvent) : null;
-    noteUnread(roomId, post);
-    return emitOnce({ ...post, _catchup: true });
+  function showMissed(post: ClientEvent): void {
+    if (post._ignore) return;
+    if (!isOwn(post)) tell({ ...post, _catchup: true });
+    else if (post.editedAt) tell(post, true);
   }
 
   async function readPosts(roomId: string, from: number, head: number): Promise<void> {
     for (let afterR = from; ; ) {
       const { posts, more } = await c.getJournal(roomId, { afterR, limit: PAGE });
-      const applied = Promise.all(posts.map((post) => showMissed(roomId, post)));
+      for (const post of posts) showMissed(post);
       const last = posts.at(-1)?.rseq ?? afterR;
       const isEnd = !more || last <= afterR;
-      moveTo(roomId, isEnd ? Math.max(last, head) : last, applied);
+      moveTo(roomId, isEnd ? Math.max(last, head) : last);
       if (isEnd) return;
       afterR = last;
     }
@@ -145,7 +205,7 @@ export function missedNews(c: Client): MissedNews {
   async function readUnmuted(roomId: string, sec: string, from: number, head: number): Promise<void> {
     for (let afterR = from; afterR < head; ) {
       const { posts, more } = await c.getJournal(roomId, { afterR, limit: PAGE });
-      for (const post of posts) if (post.sec === sec) showMissed(roomId, post);
+      for (const post of posts) if (post.sec === sec) showMissed(post);
       if (!more) return;
       afterR = posts.at(-1)?.rseq ?? head;
     }
@@ -171,36 +231,45 @@ export function missedNews(c: Client): MissedNews {
     const { items } = await c.getJournalIds(roomId, { sinceAt, limit: MAX_EDITED });
     let read = 0;
     for (const { rseq, msgId, editedAt } of items) {
-      if (!editedAt || rseq <= read || rseq > head || shown.has(`${roomId} ${msgId} ${editedAt} `)) continue;
+      if (!editedAt || rseq <= read || rseq > head || (toldForm(roomId, String(msgId)) ?? 0) >= editedAt)
+        continue;
       const { posts } = await c.getJournal(roomId, { afterR: rseq - 1, limit: EDITED_AT_ONCE });
       for (const post of posts) if (post.editedAt && (post.rseq ?? 0) <= head) c.rooms.showEdit(post);
       read = posts.at(-1)?.rseq ?? rseq;
     }
   }
 
-  async function readUnread(roomId: string, unread: readonly number[]): Promise<void> {
-    for (const rseq of unread) {
+  async function readUnread(roomId: string, told: RoomMark['told'] = {}): Promise<void> {
+    for (const [id, [rseq, form]] of Object.entries(told)) {
+      if (form !== UNREAD) continue;
       const post = await readOne(roomId, rseq);
-      if (post) showMissed(roomId, post);
-      if (!post || post._ignore) noteUnread(roomId, { kind: 'gk-del', del: true, rseq });
+      if (post && !post._ignore) showMissed(post);
+      else update(roomId, (mark) => ({ told: { ...mark.told, [id]: [rseq, 0] } }));
     }
   }
 
   async function catchUp(roomId: string, known: RoomMark, now: RoomMark): Promise<void> {
-    const { head, changedAt, editedAt, unread = [] } = known;
+    const { head, changedAt, editedAt, told } = known;
     const muted = now.changedAt === changedAt ? known.muted : await takeView(roomId, known);
     if (head >= 0) {
       if (now.editedAt !== editedAt) await readEdits(roomId, known);
       if (now.head > head) await readPosts(roomId, head, now.head);
-      await readUnread(roomId, unread);
+      await readUnread(roomId, told);
     }
     // A homeserver that was restored may go on from an earlier number.
-    const isElse = head < 0 || now.head < head;
+    const isRestored = now.head < head;
+    const isElse = head < 0 || isRestored;
+    if (isRestored) reached.delete(roomId);
     const isPruned = changedAt > 0 && now.first > known.first;
     if (isPruned)
       c.delivery.emit({ kind: 'room-pruned', roomId, upTo: now.first - 1, before: 0, msgIds: null });
     if (isElse || isPruned || now.changedAt !== changedAt || now.editedAt !== editedAt)
-      update(roomId, (mark) => ({ ...now, ...(muted && { muted }), head: isElse ? now.head : mark.head }));
+      update(roomId, (mark) => ({
+        ...now,
+        ...(muted && { muted }),
+        ...(isRestored && { told: {} }),
+        head: isElse ? now.head : mark.head,
+      }));
   }
 
   async function show(roomId: string, now: RoomMark): Promise<void> {
@@ -220,7 +289,7 @@ export function missedNews(c: Client): MissedNews {
   function forget(roomId: string, applied?: unknown): void {
     told.delete(roomId);
     reached.delete(roomId);
-    c.delivery.track({ p: applied, stored: () => c.roomMarks?.delete(roomId) });
+    c.delivery.track({ p: applied, stored: () => setMark(roomId, undefined) });
   }
 
   async function ask(body: Fields): Promise<RoomMarks> {
@@ -254,11 +323,19 @@ export function missedNews(c: Client): MissedNews {
         silent.add(id);
         c._log(`[rooms] ${id}: ${errorMessage(error)}`);
       });
+      release(id);
     }
     if (silent.size > 0) again.later();
     else again.reset();
   }
-  const compare = joinedAfresh(() => look().catch(() => again.later()));
+  const compare = joinedAfresh(() =>
+    look()
+      .catch(() => again.later())
+      .finally(() => {
+        for (const roomId of held?.keys() ?? []) release(roomId);
+        held = null;
+      }),
+  );
 
   return {
     async marksOf(roomIds) {
@@ -280,16 +357,35 @@ export function missedNews(c: Client): MissedNews {
       due = { at, timer: after(ms, () => (c.link.isStopped ? undefined : compare())) };
     },
 
-    showPost(event) {
-      const { roomId, rseq } = event;
-      const applied = emitOnce(event);
-      if (!roomId || !rseq) return;
-      noteUnread(roomId, event);
-      follow(roomId, rseq, applied);
+    connected() {
+      held ??= new Map();
+      c.rooms.lookForNews(CONNECTED_MS);
     },
 
-    showEdit: (event) => void emitOnce({ ...event, kind: 'edit' } as ClientEvent),
-    noteOwnPost: (roomId, rseq) => follow(roomId, numberOr(rseq, 0)),
+    showPost(event) {
+      const { rseq = 0 } = event;
+      const roomId = event.roomId || '';
+      inOrder(roomId, rseq, () => {
+        tell(event);
+        if (rseq) follow(roomId, rseq);
+      });
+    },
+
+    showEdit(event) {
+      const { rseq = 0 } = event;
+      const roomId = event.roomId || '';
+      inOrder(roomId, rseq, () => {
+        const { head = -1 } = c.roomMarks?.get(roomId) ?? {};
+        // The first that the host sees of a post may be its new form.
+        tell(event, isOwn(event) || head < 0 || rseq <= headOf(roomId));
+      });
+    },
+
+    noteOwn(roomId, { msgId, rseq, editedAt }) {
+      const number = numberOr(rseq, 0);
+      note({ kind: 'text', roomId, msgId, rseq: number } as ClientEvent, numberOr(editedAt, 0));
+      if (number) follow(roomId, number);
+    },
 
     noteJoined({ id, headR }, applied) {
       const roomId = nonEmpty(id);
@@ -298,8 +394,8 @@ export function missedNews(c: Client): MissedNews {
       const mark = { ...UNKNOWN, head: numberOr(headR, UNKNOWN.head) };
       told.set(roomId, mark);
       const stored = () => {
-        if (c.roomMarks && !c.roomMarks.has(roomId)) c.roomMarks.set(roomId, mark);
         told.delete(roomId);
+        return c.roomMarks?.has(roomId) ? undefined : setMark(roomId, mark);
       };
       c.delivery.track({ p: applied, stored });
     },

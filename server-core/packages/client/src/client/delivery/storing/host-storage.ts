@@ -41,10 +41,12 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
   /** One function writes texts and state together, so the state must hold the new positions already. */
   async function storeAtOnce(hook: () => unknown, batch: PendingBatch, ceiling: Positions): Promise<void> {
     const takeBack = confirm(batch, ceiling);
+    const waysBack = batch.stored.map((done) => done());
     try {
       await hook();
     } catch (error) {
       takeBack();
+      for (const back of waysBack.reverse()) back?.();
       throw error;
     }
   }
@@ -56,7 +58,6 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
     const hook = c.persistHook;
     if (typeof hook === 'function') {
       await storeAtOnce(hook, batch, ceiling);
-      callAll(batch.stored);
     } else {
       await hook?.saveMessages();
       confirm(batch, ceiling);

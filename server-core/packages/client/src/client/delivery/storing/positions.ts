@@ -11,8 +11,8 @@ export interface PendingBatch {
   seenPend: string[];
   /** Messages whose key opens them only once. */
   spent: number;
-  /** To call once the host has stored the texts of the batch. */
-  stored: (() => unknown)[];
+  /** To call once the host has stored the texts of the batch. Each returns the way back. */
+  stored: (() => (() => unknown) | undefined)[];
   /** To call once the state is saved as well. */
   saved: (() => unknown)[];
 }

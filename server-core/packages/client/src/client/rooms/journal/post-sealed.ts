@@ -61,5 +61,5 @@ export async function postMessage(
 ): Promise<void> {
   const text = { path: NEW_POST, body: { msgId: inner.msgId }, inner, sec: inner.sec, thread: '' } as const;
   const { rseq } = await postSealed(c, room, text);
-  c.rooms.noteOwnPost(room.id, rseq);
+  c.rooms.noteOwn(room.id, { msgId: inner.msgId, rseq });
 }
