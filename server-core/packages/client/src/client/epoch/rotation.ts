@@ -30,8 +30,7 @@ export function rotation(c: Client) {
   }
 
   /** Somebody else may be there now. After a second change the one between has also written in rooms, and got their keys. */
-  function forgetShared(peer: string): void {
-    const since = c.newRoots.get(peer);
+  function forgetShared(peer: string, since = c.newRoots.get(peer)): void {
     if (since !== undefined) c.rooms.renewKeysSince(since);
     for (const device of Object.keys(c.ek.sharedTo))
       if (device.startsWith(`${peer}|`)) delete c.ek.sharedTo[device];
@@ -76,12 +75,14 @@ export function rotation(c: Client) {
     },
 
     trust(peer, hadOthers) {
+      const compared = c.verified[peer];
+      const wasCompared = compared !== undefined && compared !== c.pins[peer];
       c.devices.forgetSenders(peer);
-      if (hadOthers || c.newRoots.has(peer))
-        c.rooms.settleAuthor(peer, hadOthers ? null : (c.pins[peer] ?? null));
+      c.rooms.settleAuthor(peer);
       const hasKey = (c.newRoots.get(peer) ?? 0) > (c.epoch.current()?.createdAt ?? 0);
       if (hadOthers || hasKey) {
-        forgetShared(peer);
+        // Whom the homeserver has shown from the beginning has had every key of the peer's rooms.
+        forgetShared(peer, c.newRoots.get(peer) ?? (hadOthers && !wasCompared ? 0 : undefined));
         c.epoch.rotate(true);
       }
       c.newRoots.delete(peer);

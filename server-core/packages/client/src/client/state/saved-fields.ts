@@ -104,6 +104,8 @@ export const savedFields = {
 
   /** User id to the fingerprint that the user compared by hand. */
   verified: field<Record<string, string>>({ first: () => ({}), adopt: ownWins }),
+  /** User id to when the user accepted the root that stands in `verified`. */
+  comparedAt: mapField<number>(),
   /** User id to the fingerprints that the user may be comparing: the homeserver chooses the key that it serves next. */
   comparing: mapField<string[]>(),
   /** User id to the pinned root fingerprint. */
@@ -183,6 +185,8 @@ export const savedFields = {
   gkRooms: field<Set<string>, string[]>({ ...setField(), save: (rooms) => [...rooms] }),
   /** "user|author key" of those whom the user's account has certified: it may be deleted by the next start. */
   certified: setField(),
+  /** "user|author key|root" of those whom a root has certified that the user had compared. */
+  comparedAuthors: { ...setField(), adopt: eitherHas },
   /** Rooms that were seen to be groups: none of them ever becomes a channel. */
   groups: { ...setField(), adopt: eitherHas },
   /** Rooms and sections from which this user has shut somebody out while the key could not be changed yet. */

@@ -116,7 +116,8 @@ export function postOpening(c: Client): PostOpening {
     if (object.a && numberOr(object.editedAt, 0) + way < post.editedAt) return 'старше последней правки';
     const isAllowed = !object.a && (await isUnsignedAllowed(roomId, post));
     if (isAllowed !== false) return isAllowed ? null : NO_PASSPORT;
-    const why = await c.rooms.whyForged(roomId, sigEp ?? epoch, object, from);
+    const at = Math.max(post.at ?? c.nowMs(), numberOr(object.sts, 0), post.editedAt);
+    const why = await c.rooms.whyForged(roomId, sigEp ?? epoch, object, from, at);
     if (!why) await noteSigning(roomId, post, object);
     return why;
   }

@@ -17,6 +17,8 @@ export const AK_RETRY_MS = 60_000;
 const MAX_CHECKED = 10_000;
 /** Each costs a hundred bytes in every saved state. */
 const MAX_SAVED = 2000;
+/** Before that, nobody noted when a contact was compared, nor which root had certified a key. */
+const ROOTS_NAMED_AT = Date.UTC(2027, 0, 1);
 
 /** The author's homeserver was not reached: not a word against the author. */
 export const NO_PASSPORT = 'паспорт автора не получен';
@@ -27,17 +29,23 @@ export interface AuthorKeys {
   /** "user|author key" to whether the user's account has certified the key. */
   certified: BoundedMap<string, boolean>;
   /**
-   * The user has accepted this root of the author, or null: another one than was known. What others have certified since his
-   * root changed counts no more; what is older stays readable.
+   * The user has accepted the author's pinned root. What others have certified since his root changed counts no more; what
+   * is older stays readable. Once he has compared it, nobody else's certificates count for what is new.
    */
-  settleAuthor(userId: string, root: string | null): void;
+  settleAuthor(userId: string): void;
   /** Signs the object in the user's name and seals it. */
   sealSigned(roomId: string, key: RoomKey, inner: object): Promise<SealedObject>;
   /**
    * Null when `sender`, whom the room's homeserver names, wrote the object; else why it counts as forged. `epoch`: the one
-   * under which it was signed, `sigEp` for moved posts.
+   * under which it was signed, `sigEp` for moved posts. `at`: when it was written; absent: now.
    */
-  whyForged(roomId: string, epoch: number, object: unknown, sender: string): Promise<string | null>;
+  whyForged(
+    roomId: string,
+    epoch: number,
+    object: unknown,
+    sender: string,
+    at?: number,
+  ): Promise<string | null>;
 }
 
 export function authorKeys(c: Client): AuthorKeys {
@@ -69,23 +77,32 @@ export function authorKeys(c: Client): AuthorKeys {
     const [userId = ''] = name.split('|');
     // By a root that the user has not accepted yet.
     if (c.newRoots.has(userId)) c._certified.add(`${name}|${c.pins[userId]}`);
-    keepNewest(c._certified, MAX_SAVED);
+    if (userId in c.verified) c.comparedAuthors.add(`${name}|${c.verified[userId]}`);
+    for (const saved of [c._certified, c.comparedAuthors]) keepNewest(saved, MAX_SAVED);
     c.delivery.track({});
   }
 
+  function isCertifiedFor(userId: string, name: string, at: number): boolean {
+    const root = c.verified[userId];
+    if (!root) return c._certified.has(name);
+    const isOld = at < (c.comparedAt.get(userId) ?? ROOTS_NAMED_AT);
+    return c.comparedAuthors.has(`${name}|${root}`) || (isOld && c._certified.has(name));
+  }
+
   /** Null when the user's account has certified the key, else why it counts as none. */
-  async function whyUncertified(sender: string, { pub, cert }: { pub: string; cert: string }) {
+  async function whyUncertified(sender: string, { pub, cert }: { pub: string; cert: string }, at: number) {
     const refusal = `сертификат ключа автора не подписан паспортом ${sender}`;
     if (!/^[0-9a-f]{64}$/i.test(pub)) return refusal;
     const name = `${sender}|${pub}`;
     const known = c.rooms.certified.get(name);
-    if (known || c._certified.has(name)) return null;
+    if (known || isCertifiedFor(sender, name, at)) return null;
     if (known === false) {
       return 'сертификат ключа автора не сходится (повтор проверки через минуту)';
     }
 
-    const isCertified = (passport: string): Promise<boolean> =>
-      pgpVerify(passport, certifiedText(sender, pub), cert).catch(() => false);
+    const isCertified = async (passport: string): Promise<boolean> =>
+      (await pgpVerify(passport, certifiedText(sender, pub), cert).catch(() => false)) &&
+      c.devices.isRootOf(sender, passport);
     let passport: string | null;
     try {
       passport = await passportOf(sender);
@@ -105,7 +122,9 @@ export function authorKeys(c: Client): AuthorKeys {
   return {
     certified: new BoundedMap({ max: MAX_CHECKED }),
 
-    settleAuthor(userId, root) {
+    settleAuthor(userId) {
+      const root = c.pins[userId];
+      if (c.verified[userId] !== root) c.comparedAt.set(userId, c.nowMs());
       for (const mark of [...c._certified]) {
         const [author, pub, by] = mark.split('|');
         if (author !== userId || !by) continue;
@@ -122,11 +141,11 @@ export function authorKeys(c: Client): AuthorKeys {
       return sealObject(signObject(roomId, key.epoch, inner, { ...own, pub, from: c.userId }), key);
     },
 
-    async whyForged(roomId, epoch, object, sender) {
+    async whyForged(roomId, epoch, object, sender, at = c.nowMs()) {
       const author = isFields(object) && object.s ? authorOf(object) : null;
       if (!isFields(object) || !author) return NO_SIGNATURE;
       if (object.from !== sender) return `автор внутри (${asText(object.from)}) ≠ отправитель (${sender})`;
-      const why = await whyUncertified(sender, author);
+      const why = await whyUncertified(sender, author, at);
       if (why) return why;
       return isSignedBy(author.pub, roomId, epoch, object)
         ? null
