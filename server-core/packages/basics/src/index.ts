@@ -1,6 +1,7 @@
 /** Small tools that run everywhere. */
 export * from './address-try.ts';
 export * from './app-error.ts';
+export * from './at-random.ts';
 export * from './bounded-map.ts';
 export * from './chunks.ts';
 export * from './error-codes.ts';

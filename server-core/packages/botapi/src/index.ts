@@ -1,5 +1,7 @@
 /** The bot API: outside programs talk as bots of one homeserver, over plain HTTP with JSON. */
+
 import { createHandler, openServiceAt, ServiceRequest } from '@tarvesk/service';
+import { homeOf } from '@tarvesk/wire';
 import { createBots } from './bots.ts';
 import { createDialogue } from './father/dialogue.ts';
 import { createFather, FATHER_LOGIN, FATHER_NAME } from './father/index.ts';
@@ -122,7 +124,7 @@ export async function startBotApi(options: BotApiOptions) {
       }),
   });
   const userDomains = options.userDomains ?? [domain];
-  const isOwn = (sender: string) => userDomains.includes(sender.slice(sender.indexOf(':') + 1));
+  const isOwn = (sender: string) => userDomains.includes(homeOf(sender));
   const answer = createDialogue({
     bots,
     store,

@@ -1,5 +1,4 @@
 /** What every Node program needs from the machine. */
-export * from '@tarvesk/basics/address-block';
 export { createHostLookup, type HostLookup } from './addresses/host-lookup.ts';
 export * from './addresses/loopback.ts';
 export * from './addresses/public.ts';
@@ -18,7 +17,7 @@ export * from './http/peer-client.ts';
 export { isSuccess } from './http/reply.ts';
 export * from './http/server.ts';
 export * from './process/garbage.ts';
+export * from './process/loop-turns.ts';
 export * from './process/main-module.ts';
 export * from './process/pace.ts';
 export * from './process/spare-memory.ts';
-export * from './process/turns.ts';

@@ -1,6 +1,7 @@
 /** The group registry: homeservers list their public groups here, and their users find them by name. */
 import { AppError, createPace, HOUR_MS } from '@tarvesk/basics';
-import { createHttpClient, type Database, type HttpClient, networkOf, runPaced } from '@tarvesk/platform';
+import { networkOf } from '@tarvesk/basics/address-block';
+import { createHttpClient, type Database, type HttpClient, runPaced } from '@tarvesk/platform';
 import {
   createClientIp,
   createHandler,

@@ -347,7 +347,7 @@ test('the home server takes requests from the provider that they name, within li
     cfg: { oauthProvider: false },
     replace: {
       federation: {
-        fedGate: async (_request, _path, _url, readBody) => ({
+        fedGate: async (_request, _path, readBody) => ({
           ok: true,
           origin,
           body: fieldsOf(await readBody()),

@@ -16,4 +16,7 @@ const isShort = (value: unknown): value is string => typeof value === 'string' &
 /** Users of other servers too, whose names may have a form that is not given out here. */
 export const isUserId = (value: unknown): value is string => isShort(value) && USER.test(value);
 
+/** The domain of a user's or a room's homeserver, which may be named by that alone. */
+export const homeOf = (name: string): string => name.slice(name.indexOf(':') + 1);
+
 export const isRoomId = (value: unknown): value is string => isShort(value) && ROOM.test(value);

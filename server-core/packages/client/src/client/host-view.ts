@@ -7,11 +7,12 @@ import type { ClientFields } from './types/fields.ts';
 import type { ClientOptions } from './types/host.ts';
 import type { ClientState } from './types/state.ts';
 
+export { displayRoomName, looksLikeRoomId } from '../room-rights/index.ts';
 export type { Presence, Profile, StoredChat } from './account/profile.ts';
 export type { AccountBackupFile, AccountSecret, LoginReply } from './account/types.ts';
 export type { StartedCall } from './calls/types.ts';
 export type { HistoryPage, HistoryPageQuery, HistoryRow } from './chats/types.ts';
-export { displayRoomName, looksLikeRoomId, parseJoinLink } from './links.ts';
+export { parseJoinLink } from './links.ts';
 export type { AttachmentOptions, AttachmentSent } from './media/types.ts';
 export type { SendResult } from './messages/types.ts';
 export type { FoundGroup } from './rooms/requests.ts';

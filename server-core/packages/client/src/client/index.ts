@@ -1,5 +1,7 @@
 /** `TarveskClient`: one account on one device, composed of the features of the folders beside this file. */
+
 import { BLOB_SEG, groupLockCheck, groupLockRecord } from '@tarvesk/crypto';
+import { isRoomId } from '@tarvesk/wire';
 import { openBackupBlob } from './account/backup-file.ts';
 import { provide } from './area.ts';
 import { cleanChatBg } from './chats/background-record.ts';
@@ -11,7 +13,6 @@ import { mirrorsInUse, setMirrors } from './drive/favourites/mirrors.ts';
 import { EK_KEEP_MS } from './epoch/keyring.ts';
 import { EK_ACTIVE_MS, EK_ROTATE_MS } from './epoch/rotation.ts';
 import { features } from './features.ts';
-import { isRoomId } from './links.ts';
 import { attMediaKind, mediaKindWordRu } from './media/kind.ts';
 import { mediaTagBody } from './media/tag.ts';
 import { SHAPE_PART, V2_MIN } from './media/upload.ts';

@@ -1,22 +1,6 @@
-/** Room ids and invite links as a person meets them. */
+/** Invite links. */
 import { AppError } from '@tarvesk/basics';
-
-/** Such a text is an identifier and is never shown as a name. */
-export const looksLikeRoomId = (value: unknown): boolean =>
-  typeof value === 'string' && /^![0-9a-f]{8,}(:|$)/i.test(value.trim());
-
-/** Tells a chat with a room from one with a user. */
-export const isRoomId = (id: unknown): boolean =>
-  typeof id === 'string' && id.startsWith('!') && id.includes(':');
-
-/** The domain of a user's homeserver. */
-export const homeOf = (userId: string): string => userId.slice(userId.indexOf(':') + 1);
-
-export function displayRoomName(room: { name?: unknown; type?: unknown } | null | undefined): string {
-  const name = typeof room?.name === 'string' ? room.name.trim() : '';
-  if (name && !looksLikeRoomId(name)) return name;
-  return room?.type === 'channel' ? 'Канал' : 'Группа';
-}
+import { looksLikeRoomId } from '../room-rights/index.ts';
 
 function linkName(link: string): string | null {
   const raw = /[?&]n=([^&#]*)/.exec(link)?.[1];

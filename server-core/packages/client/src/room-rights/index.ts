@@ -5,6 +5,7 @@
 export * from './composer.ts';
 export { entryOf } from './listed.ts';
 export * from './members.ts';
+export * from './names.ts';
 export * from './perms.ts';
 export { canEditAny, isEditor, isManager, isModerator, type Role, rankOf, roleOf } from './roles.ts';
 export * from './section-access.ts';

@@ -1,5 +1,5 @@
 /** How many copies a chunk gets, and how long an absent drive stays listed: set by the network's wallet service. */
-import { MINUTE_MS } from '@tarvesk/basics';
+import { type Fields, MINUTE_MS } from '@tarvesk/basics';
 import { SmallFile } from './records/small-file.ts';
 import type { Log } from './types.ts';
 
@@ -13,8 +13,6 @@ export interface EconomyNeeds {
   /** After a change, with whether the number of copies changed. */
   changed: (rfChanged: boolean) => void;
 }
-
-type Fields = Readonly<Record<string, unknown>>;
 
 const rfOf = (value: unknown): number | undefined =>
   Number(value) >= 1 ? Math.min(MAX_RF, Math.trunc(Number(value))) : undefined;

@@ -1,6 +1,6 @@
 /** The drive's part of a node: each route reads its request and calls one method of the hub. */
 
-import { AppError } from '@tarvesk/basics';
+import { AppError, type Fields, isFields, listOf, textOr } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { type Answer, type Part, Reply, type ServiceRequest } from '@tarvesk/service';
 import { type Access, open, senderOf } from '../http/request.ts';
@@ -16,8 +16,6 @@ const MIB = 1024 * KIB;
 /** As many ids as fit into the longest list of them. */
 const MAX_PARTS = 300_000;
 
-type Fields = Readonly<Record<string, unknown>>;
-
 /** Users' names are shorter. */
 const MAX_OWNER = 320;
 
@@ -26,8 +24,7 @@ const badRequest = (): Reply => refusal(400, 'bad-req');
 const answered = (answer: { ok: boolean }): Reply => new Reply(answer.ok ? 200 : 503, answer);
 
 const header = ({ req }: ServiceRequest, name: string): string => String(req.headers[name] ?? '');
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
 /** For whom a request speaks; nothing without a name that fits. */
 function ownerIn(request: ServiceRequest): string | undefined {
   const owner = header(request, 'x-drive-owner');
@@ -35,7 +32,7 @@ function ownerIn(request: ServiceRequest): string | undefined {
 }
 
 /** Nothing for what is missing or empty. */
-const given = (value: unknown): string | undefined => textOf(value) || undefined;
+const given = (value: unknown): string | undefined => textOr(value, '') || undefined;
 
 /** The key of the homeserver that speaks for the owner. */
 function keyIn(request: ServiceRequest): string | undefined {
@@ -50,7 +47,7 @@ const chunkIds = (value: unknown): string[] => listOf(value).filter(isHex64);
 async function fieldsIn(request: ServiceRequest, limit: number): Promise<Fields | undefined> {
   try {
     const value = await request.readJson(limit, MAX_PARTS);
-    return typeof value === 'object' && value !== null ? (value as Fields) : undefined;
+    return isFields(value) ? value : undefined;
   } catch (error) {
     if (error instanceof AppError && error.status === 413) throw error;
     return undefined;
@@ -78,7 +75,7 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
 
   async function replicate(request: ServiceRequest): Promise<Answer> {
     const body = await fieldsIn(request, MAX_CHUNK_BYTES);
-    const [id, data] = [textOf(body?.id), textOf(body?.data)];
+    const [id, data] = [textOr(body?.id, ''), textOr(body?.data, '')];
     if (!id || !data) return badRequest();
     return answered(
       await hub.acceptReplica(
@@ -103,7 +100,7 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
 
   async function pull(request: ServiceRequest): Promise<Answer> {
     const body = await fieldsIn(request, 64 * KIB);
-    const id = textOf(body?.id);
+    const id = textOr(body?.id, '');
     const from = listOf(body?.from);
     if (!id || from.length === 0) return badRequest();
     return answered(await hub.pullReplica(id, from, given(body?.driveId), body?.note, senderOf(request)));
@@ -149,7 +146,7 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
 
   async function deleteReplica(request: ServiceRequest): Promise<Answer> {
     const body = await fieldsIn(request, 256 * KIB);
-    const id = textOf(body?.id);
+    const id = textOr(body?.id, '');
     return id ? hub.deleteReplica(id, given(body?.driveId), body?.note) : badRequest();
   }
 

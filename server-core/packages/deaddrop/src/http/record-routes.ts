@@ -1,5 +1,5 @@
 /** The lists of nodes and of homeservers: who is new announces himself, everybody gets to see a part. */
-import { createPace, createTokenBuckets, HOUR_MS } from '@tarvesk/basics';
+import { atRandom, createPace, createTokenBuckets, HOUR_MS } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { Reply, type ServiceRequest } from '@tarvesk/service';
 import type { Directory } from '../records/directory.ts';
@@ -51,11 +51,11 @@ export function recordRoutes({ registry, directory, listPageMax, listRate }: Rec
       if (!mayList(`${key}:${callerOf(request)}`)) return new Reply(429, { ok: false, reason: 'rate' });
       const { list: records, wanted, size: total } = book;
       // Thousands of invented ones would else hide those that are there.
-      const first = total > listPageMax ? sampleSubset(wanted, listPageMax) : [];
+      const first = total > listPageMax ? atRandom(wanted, listPageMax) : [];
       const others = records.filter((record) => !first.includes(record));
       return {
         ok: true,
-        records: [...first, ...sampleSubset(others, listPageMax - first.length)],
+        records: [...first, ...atRandom(others, listPageMax - first.length)],
         total,
         partial: total > listPageMax,
       };
@@ -68,16 +68,4 @@ export function recordRoutes({ registry, directory, listPageMax, listRate }: Rec
     ...routesOf('/directory', 'dir', directory, 'domain'),
     ...routesOf('/registry', 'reg', registry, 'relayId'),
   ];
-}
-
-/** So many items at random; the whole list in its own order when it is no longer. */
-function sampleSubset<Item>(list: readonly Item[], most: number): Item[] {
-  const items = [...list];
-  if (items.length <= most) return items;
-  // Only the places that are shown are shuffled: the rest may be fifty thousand.
-  for (let i = 0; i < most; i++) {
-    const j = i + Math.floor(Math.random() * (items.length - i));
-    [items[i], items[j]] = [items[j] as Item, items[i] as Item];
-  }
-  return items.slice(0, most);
 }

@@ -1,6 +1,6 @@
 /** What the node's routes see of a caller, and what strangers see of the node. */
 import { AppError, errorMessage } from '@tarvesk/basics';
-import { addressBlock } from '@tarvesk/platform';
+import { addressBlock } from '@tarvesk/basics/address-block';
 import {
   type Answer,
   createClientIp,

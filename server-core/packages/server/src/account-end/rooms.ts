@@ -1,7 +1,7 @@
 /** Hands on the rooms of somebody whose account ends. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage, inParallel, within } from '@tarvesk/basics';
-import { asText, fieldsOf, textsOf } from '@tarvesk/wire';
+import { asText, fieldsOf, homeOf, textsOf } from '@tarvesk/wire';
 import { addParticipant, isBanned, isParticipant } from '../rooms/index.ts';
 import type { AccountEndNeeds, LeavePlan, RoomOutcome } from './types.ts';
 
@@ -125,7 +125,7 @@ export function createRoomHandover({ store, rooms, isGone }: RoomHandoverNeeds) 
     async leaveRemote(userId: string, roomIds: readonly string[], plan: LeavePlan): Promise<RoomOutcome[]> {
       const known = new Set([...roomIds, ...store.awayRoomsOf(userId)]);
       const remote = readRemoteRooms([...known]).filter((id) => !rooms.isRoomLocal(id));
-      const byServer = Map.groupBy(remote, (id) => id.slice(id.indexOf(':') + 1));
+      const byServer = Map.groupBy(remote, homeOf);
       const outcomes: RoomOutcome[] = [];
       let isOver = false;
       const leave = (roomId: string) => leaveRemoteRoom(userId, roomId, plan);

@@ -2,7 +2,8 @@
  * The dead-drop nodes that this homeserver uses: the operator's seeds and bridges, and those that nodes tell of.
  * Anybody can invent nodes, so one that is told of counts only once it answers under its own key.
  */
-import { DAY_MS, HOUR_MS, MINUTE_MS, tryEach, within } from '@tarvesk/basics';
+import { atRandom, DAY_MS, HOUR_MS, MINUTE_MS, tryEach, within } from '@tarvesk/basics';
+import { addressBlock } from '@tarvesk/basics/address-block';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import {
   groupOf,
@@ -13,7 +14,7 @@ import {
   verifyRecord,
   webEndpoint,
 } from '@tarvesk/network';
-import { addressBlock, type HostLookup, isPublicAddress } from '@tarvesk/platform';
+import { type HostLookup, isPublicAddress } from '@tarvesk/platform';
 import { isFields } from '@tarvesk/wire';
 import type { CacheFile } from './cache-file.ts';
 import type { NodeApi } from './node-api.ts';
@@ -64,12 +65,6 @@ interface NodeSetNeeds {
   cache: CacheFile;
   now: () => number;
 }
-
-const shuffled = <T>(items: readonly T[]): T[] =>
-  items
-    .map((item) => ({ item, key: Math.random() }))
-    .sort((a, b) => a.key - b.key)
-    .map(({ item }) => item);
 
 export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeSetNeeds) {
   const known = new Map<string, Known>();
@@ -187,7 +182,7 @@ export function createNodeSet({ api, lookup, seeds, bridges, cache, now }: NodeS
   }
 
   async function refreshNow(): Promise<number> {
-    const others = shuffled(nodes.map(({ endpoint }) => endpoint)).slice(0, MAX_SOURCES);
+    const others = atRandom(nodes.map(({ endpoint }) => endpoint)).slice(0, MAX_SOURCES);
     const sources = [...new Set([...seeds, ...others])];
     const visits: Visits = new Map();
     // Told of, but not there, or a source that is silent: neither keeps the others.

@@ -1,8 +1,8 @@
 /** Chunks of users on their way to the nodes and back: many devices reach their homeserver only. */
 
 import { AppError, createTurns } from '@tarvesk/basics';
+import { networkOf } from '@tarvesk/basics/address-block';
 import { DRIVE_TARGET } from '@tarvesk/network';
-import { networkOf } from '@tarvesk/platform';
 import { asText, type Fields, listOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { type FleetChunks, isChunkId } from './chunks.ts';

@@ -1,6 +1,6 @@
 /** What every post from another homeserver passes before a route sees it. */
 import type { IncomingMessage } from 'node:http';
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
 import { asText, FEDERATION, type Fields, isFields } from '@tarvesk/wire';
 import { isShortName } from '../delivery/routing-fields.ts';
@@ -12,10 +12,11 @@ const under = (...names: string[]): ReadonlySet<string> => new Set(names.map((na
 
 /** Bodies of bytes, signed in a header. */
 const FED_MEDIA = under('media-recv', 'media-recv-init', 'media-recv-chunk', 'media-recv-fin');
-/** Older servers do not sign these, but confirm them when asked back. */
+/**
+ * Older servers do not sign these, but confirm them when asked back: whoever overhears such a request can repeat it for two
+ * days.
+ */
 export const FED_DIALBACK = under('delete', 'delete-request', 'conv-purge', 'dm-retention');
-/** Whoever overhears such a request can repeat it for two days, so these servers have until then. */
-const ALL_SIGNED_FROM = Date.UTC(2027, 6, 1);
 
 /** Users and rooms: whatever a route does with the request, these names may stay in records of our users. */
 const NAMES = ['from', 'to', 'by', 'me', 'owner', 'roomId', 'requester', 'userId'];
@@ -44,7 +45,7 @@ export function createGate({ rules, fedCheck, now }: GateNeeds) {
       const result = await fedCheck({ claim, path, body, ...from, caller });
       return result.ok ? { ...result, body } : result;
     }
-    if (FED_DIALBACK.has(path) && body._vid && now() < ALL_SIGNED_FROM)
+    if (FED_DIALBACK.has(path) && body._vid && now() < OLD_RELEASES_UNTIL)
       return { ok: true, origin: null, body };
     return UNSIGNED;
   }
@@ -55,7 +56,6 @@ export function createGate({ rules, fedCheck, now }: GateNeeds) {
     async fedGate(
       request: IncomingMessage,
       path: string,
-      _url: URL,
       readBody: () => Promise<unknown>,
     ): Promise<GateResult> {
       const caller = rules.clientIp(request);

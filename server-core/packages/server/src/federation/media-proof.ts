@@ -1,14 +1,12 @@
 /** What a homeserver signs of a file that it has just handed to another one, which keeps no copy that differs. */
 import { createHash, type Hash } from 'node:crypto';
-import { AppError, BoundedMap, HOUR_MS } from '@tarvesk/basics';
+import { AppError, BoundedMap, HOUR_MS, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { isSignedText, signText } from '@tarvesk/network';
 import { FEDERATION, fieldsOf, nonEmpty, withQuery } from '@tarvesk/wire';
 import type { ServerIdentity } from '../identity.ts';
 import type { PeerKeys } from './peer-keys.ts';
 import type { Sending } from './send.ts';
 
-/** Until then files come from older homeservers too, which sign nothing of them. */
-const PROVEN_FROM = Date.UTC(2027, 6, 1);
 const MAX_PROOFS = 10_000;
 const ANSWER_MS = 10_000;
 
@@ -40,7 +38,8 @@ export function createMediaProof({ identity, fedKeyOf, ask, now }: ProofNeeds) {
   async function isProven(origin: string, id: string, text: string): Promise<boolean> {
     const answer = await ask(origin, withQuery(`${FEDERATION}media-proof`, { id }), ANSWER_MS);
     const proof = nonEmpty(fieldsOf(answer?.data).proof);
-    if (!proof) return now() < PROVEN_FROM;
+    // Older homeservers sign nothing of their files.
+    if (!proof) return now() < OLD_RELEASES_UNTIL;
     for (const isFresh of [false, true]) {
       const key = await fedKeyOf(origin, isFresh);
       if (key && isSignedText(key, proof, text)) return true;

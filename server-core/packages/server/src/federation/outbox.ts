@@ -1,7 +1,7 @@
 /** Trying again what could not be handed to another homeserver, and telling senders what became of it. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { BoundedMap, DAY_MS, errorMessage, HOUR_MS, within } from '@tarvesk/basics';
-import { createTurns } from '@tarvesk/platform';
+import { createLoopTurns } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
@@ -46,7 +46,7 @@ interface OutboxNeeds {
 export function createOutbox(needs: OutboxNeeds) {
   const { cfg, store, list, peers, road, attempt, dlvNotify, staleMs, log, now } = needs;
   /** All servers seem silent while this one's own line is down: each step with one of them leaves time to everybody else. */
-  const turn = createTurns();
+  const turn = createLoopTurns();
   const walking = new Set<string>();
   const lookedAt = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: LOOK_AGAIN_MS, now });
   const report = (error: unknown): void =>

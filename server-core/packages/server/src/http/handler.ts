@@ -35,7 +35,7 @@ export function createHandler(
   }
 
   async function checkPeer(frame: Frame, access: Access): Promise<Reply | null> {
-    const gate = await federation.fedGate(frame.req, frame.path, frame.url, () => frame.readJson());
+    const gate = await federation.fedGate(frame.req, frame.path, () => frame.readJson());
     if (!gate.ok) return refuse(gate.code ?? 403, gate.error);
     frame.fedOrigin = gate.origin;
     frame.ended = gate.ended;

@@ -1,7 +1,6 @@
 /** How many logins may begin in a minute, shared out by the paths of those who begin them. */
-import { BoundedMap, createPace, type Owner, type Pace } from '@tarvesk/basics';
+import { BoundedMap, createPace, MINUTE_MS, type Owner, type Pace } from '@tarvesk/basics';
 
-const MINUTE_MS = 60_000;
 /** Each is written down, before anybody has proven anything. */
 const VISITS = 20_000;
 /** Each may ask another homeserver. */

@@ -51,9 +51,7 @@ export function createRemotePresence({ rules, federation, now }: RemotePresenceO
     if (!domain) return null;
     const question = { userId, ...(viewer && { from: viewer }) };
     const reply = await federation.federationAsk(domain, PATH, question, timeoutMs);
-    // Older servers answer anybody, and only so.
-    const answer =
-      reply?.status === 404 ? await federation.askHome(userId, 'presence', { timeoutMs }) : reply;
+    const answer = reply?.status === 404 ? await askOpenly(userId, timeoutMs) : reply;
     return answer && isSuccess(answer.status) ? fieldsOf(answer.data) : null;
   }
 
@@ -74,8 +72,8 @@ export function createRemotePresence({ rules, federation, now }: RemotePresenceO
       await askEach(asked.slice(0, SINGLE_QUESTIONS));
       return;
     }
-    const presence = member(reply.data, 'presence');
-    for (const userId of asked) remember(userId, member(member(presence, userId), 'online') === true);
+    const presence = fieldsOf(fieldsOf(reply.data).presence);
+    for (const userId of asked) remember(userId, fieldsOf(presence[userId]).online === true);
   }
 
   /** Fills the cache for users of other servers; never throws. */
@@ -107,9 +105,3 @@ export function createRemotePresence({ rules, federation, now }: RemotePresenceO
 }
 
 export type RemotePresence = ReturnType<typeof createRemotePresence>;
-
-/** An own member of a peer's answer, whatever that is. */
-const member = (value: unknown, name: string): unknown =>
-  typeof value === 'object' && value !== null && Object.hasOwn(value, name)
-    ? Reflect.get(value, name)
-    : undefined;

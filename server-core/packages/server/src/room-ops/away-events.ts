@@ -1,6 +1,6 @@
 /** Room events for users of other homeservers: one request for each, a few at a time to every server. */
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
-import { createTurns } from '@tarvesk/platform';
+import { createLoopTurns } from '@tarvesk/platform';
 import { FEDERATION } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
 
@@ -37,7 +37,7 @@ interface Lane {
 export function createAwayEvents({ federationPost }: Pick<Federation, 'federationPost'>) {
   const lanes = new Map<string, Lane>();
   const runs = new Set<Promise<void>>();
-  const turn = createTurns();
+  const turn = createLoopTurns();
 
   /** The next user to be told, and of what. */
   function next(lane: Lane): { to: string; event: Waiting } | null {

@@ -1,5 +1,5 @@
 /** Room events for users of this server. Thousands of them are told in steps, of one event after the other in each room. */
-import { createTurns } from '@tarvesk/platform';
+import { createLoopTurns } from '@tarvesk/platform';
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { Live } from '../realtime/index.ts';
 
@@ -17,7 +17,7 @@ interface HereEvent {
 
 export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) {
   const lanes = new Map<string, HereEvent[]>();
-  const turn = createTurns();
+  const turn = createLoopTurns();
 
   function tellSome({ left, eventFor }: HereEvent, users: number): void {
     for (const userId of left.values().take(users)) {

@@ -3,7 +3,7 @@
  * or writes anything else. Refusals are thrown with their text; a refused record may be half changed and is not saved.
  */
 
-export { entryOf } from '@tarvesk/client/room-rights';
+export { displayRoomName, entryOf, looksLikeRoomId } from '@tarvesk/client/room-rights';
 export * from './make-room.ts';
 export { withEntry } from './maps.ts';
 export * from './marks.ts';

@@ -1,9 +1,9 @@
 /** The record of a new room, with what its kind starts with. */
 
 import { AppError } from '@tarvesk/basics';
-import { DEFAULT_PERMS } from '@tarvesk/client/room-rights';
+import { DEFAULT_PERMS, defaultRoomName } from '@tarvesk/client/room-rights';
 import { newJoinToken, newRoomId } from './room-id.ts';
-import type { RoomRecord, RoomType } from './types.ts';
+import type { RoomRecord } from './types.ts';
 
 /** Thumbs up, heart, fire, party, grin, tears, applause, folded hands. */
 export const DEFAULT_REACTIONS: readonly string[] = ['👍', '❤️', '🔥', '🎉', '😁', '😢', '👏', '🙏'];
@@ -17,8 +17,6 @@ export function mediaDriveDaysOf(value: unknown): number {
   const days = Math.floor(Number(value));
   return MEDIA_DRIVE_DAYS.includes(days) ? days : MEDIA_DRIVE_DEFAULT;
 }
-
-export const defaultName = (type: RoomType): string => (type === 'channel' ? 'Канал' : 'Группа');
 
 interface NewRoom {
   type: unknown;
@@ -36,7 +34,7 @@ export function makeRoom({ type, name, creator, domain, gk = false, now }: NewRo
   return {
     id: newRoomId(domain),
     type,
-    name: name || defaultName(type),
+    name: name || defaultRoomName(type),
     description: '',
     avatar: null,
     creator,

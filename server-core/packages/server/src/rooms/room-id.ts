@@ -12,7 +12,3 @@ export function splitJoin(text: unknown): { roomId: string; joinToken: string | 
   const [, roomId, joinToken] = LINK.exec(whole) ?? [];
   return roomId && joinToken ? { roomId, joinToken } : { roomId: whole, joinToken: null };
 }
-
-/** Older clients once stored a room's id as its name. */
-export const looksLikeRoomId = (text: unknown): boolean =>
-  typeof text === 'string' && /^![0-9a-f]{8,}(?::|$)/i.test(text.trim());

@@ -1,20 +1,14 @@
 /** What each reader sees of a room, never its secrets. Every reply and every event takes it from here. */
 
-import { basePerms } from '@tarvesk/client/room-rights';
+import { basePerms, displayRoomName } from '@tarvesk/client/room-rights';
 import { textEqual } from '@tarvesk/crypto/bytes';
 import { BEFORE_JOURNAL, isForAll, type PostPlace, sectionsView, sightOf } from '../sections/index.ts';
 import type { Store } from '../store/index.ts';
-import { DEFAULT_REACTIONS, defaultName, MAX_REACTIONS, mediaDriveDaysOf } from './make-room.ts';
+import { DEFAULT_REACTIONS, MAX_REACTIONS, mediaDriveDaysOf } from './make-room.ts';
 import { oldGroupMax } from './membership.ts';
 import { canModerate, takesPart } from './roles.ts';
-import { looksLikeRoomId } from './room-id.ts';
 import { commentsOn } from './settings.ts';
 import type { RoomRecord } from './types.ts';
-
-export function displayRoomName({ name, type }: Pick<RoomRecord, 'name' | 'type'>): string {
-  const shown = String(name ?? '').trim();
-  return shown && !looksLikeRoomId(shown) ? shown : defaultName(type);
-}
 
 const wholeView = (room: RoomRecord) => ({
   id: room.id,

@@ -1,6 +1,8 @@
 /** The homeserver's media files: encrypted blobs in several folders under one limit, behind one object. */
+
 import { readFileSync } from 'node:fs';
 import { every, type PeriodicJob } from '@tarvesk/basics';
+import { homeOf } from '@tarvesk/wire';
 import { arrivalOps } from './arrivals.ts';
 import { blobOps } from './blobs.ts';
 import { coldOps } from './cold.ts';
@@ -139,7 +141,7 @@ export class StorageManager extends StorageCore {
     const { dm, room, by } = this.index.get(id) ?? {};
     if (dm?.includes(who)) return true;
     const origin = originOfFile(id);
-    if (origin) return origin === originMark(who.slice(who.indexOf(':') + 1));
+    if (origin) return origin === originMark(homeOf(who));
     // Of what has no tags either, such as Favourites of older releases, others don't know the id.
     return by ? by === uploaderMark(who) : !room && !dm;
   }

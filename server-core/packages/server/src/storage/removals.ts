@@ -1,5 +1,7 @@
 /** Which files were deleted lately: what is still on its way under such an id must not bring the file back. */
+
 import { BoundedMap } from '@tarvesk/basics';
+import { homeOf } from '@tarvesk/wire';
 import { originMark, originOfFile, sharedName, uploaderMark } from './foreign.ts';
 import { isSafeId, tagOf } from './tags.ts';
 
@@ -26,7 +28,7 @@ export class Removals {
   /** Without `who` it counts for everybody's. */
   note(id: string, who?: string): void {
     if (!isSafeId(id)) return;
-    const marks = who === undefined ? [''] : [uploaderMark(who), originMark(who.slice(who.indexOf(':') + 1))];
+    const marks = who === undefined ? [''] : [uploaderMark(who), originMark(homeOf(who))];
     this.#count++;
     for (const mark of marks) this.#removed.set(`${sharedName(id)} ${mark}`, this.#count);
   }

@@ -57,7 +57,7 @@ function openServices(folder: string, { cfg: settings, peer = () => null, replac
   const intake = createIntake({ now, disk: () => ({ free: 2 ** 40, total: 2 ** 40 }) });
   const storage = new StorageManager({ intake: intake.files, paths: [join(folder, 'media')], now });
   const federation = {
-    fedGate: async (_request, _path, _url, readBody) => ({
+    fedGate: async (_request, _path, readBody) => ({
       ok: true,
       origin: 'peer.test',
       body: (await readBody()) as Record<string, unknown>,

@@ -2,8 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
-import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
-import { homeOf } from '../links.ts';
+import { type Fields, fieldsOf, homeOf, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import type { RoomKey } from '../rooms/keys/sealed-object.ts';
 import { isSharedKeyGroup, type RoomView } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';

@@ -3,7 +3,7 @@
  * road: none of them may bring the message back.
  */
 import { BoundedMap } from '@tarvesk/basics';
-import { type Fields, fieldsOf, nonEmpty } from '@tarvesk/wire';
+import { type Fields, fieldsOf, homeOf, nonEmpty } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { Delivery } from './types.ts';
@@ -45,10 +45,9 @@ const peerOf = (event: ClientEvent): string | null =>
   nonEmpty('peer' in event && event.peer) ?? nonEmpty(event.from);
 
 const entry = (msgId: unknown, chat: string): string => `${chat} ${msgId}`;
-const serverOf = (userId: string): string => userId.slice(userId.indexOf(':') + 1);
 /** Every name under which a deletion there may stand. */
 const namesOf = ({ roomId, peer }: Place): string[] =>
-  roomId ? [roomId] : ['', ...(peer ? [peer, serverOf(peer)] : [])];
+  roomId ? [roomId] : ['', ...(peer ? [peer, homeOf(peer)] : [])];
 
 export const deletedMessages = (c: Client): Pick<Delivery, 'deleted'> => {
   /** In the order of their deletion. */

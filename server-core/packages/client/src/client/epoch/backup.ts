@@ -1,4 +1,5 @@
 /** A sealed copy of all epoch keys among the account's settings on the homeserver, for new and reinstalled devices. */
+import { OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { sealJSON } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, isFields, listOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { alarm } from '../../util/timers.ts';
@@ -18,9 +19,6 @@ const idsIn = ({ mine, peers, groups }: Fields): string[] => [
     Object.keys(fieldsOf(keys)).map((id) => `${owner}|${id}`),
   ),
 ];
-
-/** Until then own devices may run releases that take a key without a root for the contact's own, whoever gave it. */
-const ROOTS_ONCE_AT = Date.UTC(2027, 6, 1);
 
 /** Puts back into each key the root that stands in `roots` alone. */
 const withRoots = ({ peers, roots }: Fields): Fields =>
@@ -44,7 +42,8 @@ export function backup(c: Client) {
   const withoutRoots = (): Fields =>
     Object.fromEntries(
       Object.entries(c.ek.peers).map(([owner, keys]) => {
-        if (owner in c.verified && c.epoch.now() < ROOTS_ONCE_AT) return [owner, keys];
+        // Own devices with an older release take a key without a root for the contact's own, whoever gave it.
+        if (owner in c.verified && c.epoch.now() < OLD_RELEASES_UNTIL) return [owner, keys];
         const light = Object.entries(keys).map(([id, { root, ...key }]) => [
           id,
           root === c.pins[owner] ? key : { ...key, root },

@@ -1,8 +1,7 @@
 /** Turns a decrypted message object into an event for the host. Every member of the object is the sender's word. */
-import { cutOr, type Fields, listOf, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { cutOr, type Fields, homeOf, listOf, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { mentionsRef } from '../../mentions.ts';
 import { otherKind } from '../event-kinds.ts';
-import { homeOf } from '../links.ts';
 import { attMediaKind } from '../media/kind.ts';
 import { wholeForm } from '../messages/edited-form.ts';
 import { cardOf, fwdOut, giftOf, pinOut, replyRef, tlMeta, typed } from '../messages/references.ts';

@@ -1,6 +1,5 @@
 /** Copies of files on the own homeserver: each belongs to one message, and stays when the chat it came from is erased. */
-import { CLIENT, type Fields, isFields, nonEmpty } from '@tarvesk/wire';
-import { homeOf } from '../links.ts';
+import { CLIENT, type Fields, homeOf, isFields, nonEmpty } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
 import { sizeOf } from './record.ts';

@@ -1,8 +1,7 @@
 /** Which kinds of media people accept in direct chats: the peer before an upload, and this user on receipt. */
 import { AppError } from '@tarvesk/basics';
-import { CLIENT, fieldsOf, isFields, listOf, textsOf, withQuery } from '@tarvesk/wire';
+import { CLIENT, fieldsOf, isFields, isRoomId, listOf, textsOf, withQuery } from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
-import { isRoomId } from '../links.ts';
 import type { Client } from '../types/client.ts';
 import { attMediaKind, MEDIA_KINDS, mediaKindWordRu } from './kind.ts';
 import type { Media, MediaMembers, MediaPolicy } from './types.ts';

@@ -1,7 +1,6 @@
 /** Sends files into chats: the upload first, then a message that names the file. */
 import type { Fields } from '@tarvesk/wire';
-import { isGoneCode } from '@tarvesk/wire';
-import { homeOf, isRoomId } from '../links.ts';
+import { homeOf, isGoneCode, isRoomId } from '@tarvesk/wire';
 import { goneError } from '../messages/peer-state.ts';
 import { replyRef } from '../messages/references.ts';
 import type { SendResult } from '../messages/types.ts';

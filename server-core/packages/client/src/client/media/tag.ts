@@ -1,7 +1,6 @@
 /** Tells the homeserver whose media a blob is, and so how long it lives. */
 import { AppError } from '@tarvesk/basics';
-import { numberOr } from '@tarvesk/wire';
-import { isRoomId } from '../links.ts';
+import { isRoomId, numberOr } from '@tarvesk/wire';
 import type { RoomView } from '../rooms/room-view.ts';
 import type { MediaGroup } from './types.ts';
 

@@ -1,6 +1,5 @@
 /** What a message is after an edit, for whatever sort of chat: all that the edit doesn't name stays. */
-import { type Fields, isFields, nonEmpty, numberOr } from '@tarvesk/wire';
-import { homeOf } from '../links.ts';
+import { type Fields, homeOf, isFields, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord, TextInner } from '../types/inner.ts';
 

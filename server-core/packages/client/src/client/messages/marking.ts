@@ -1,7 +1,6 @@
 /** Pins and reactions in direct chats, and deletions for everyone. */
 import { AppError } from '@tarvesk/basics';
-import { CLIENT, type Fields } from '@tarvesk/wire';
-import { isRoomId } from '../links.ts';
+import { CLIENT, type Fields, isRoomId } from '@tarvesk/wire';
 import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { SendResult } from './types.ts';

@@ -8,11 +8,11 @@ import {
   type GoneCode,
   isFields,
   isGoneCode,
+  isRoomId,
   textOr,
   withQuery,
 } from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
-import { isRoomId } from '../links.ts';
 import { bundlePath } from '../net/paths.ts';
 import { codeOf, statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';

@@ -1,5 +1,5 @@
 /** Sends messages again to whoever could not read them, under their old ids: the host of a device that has them drops the repeat. */
-import { homeOf } from '../links.ts';
+import { homeOf } from '@tarvesk/wire';
 import { resentRecord } from '../media/record.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord, Inner } from '../types/inner.ts';

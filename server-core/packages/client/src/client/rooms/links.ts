@@ -1,6 +1,7 @@
 /** Invite links: what they lead to, and joining by them. */
 
-import { displayRoomName, looksLikeRoomId, parseJoinLink } from '../links.ts';
+import { displayRoomName, looksLikeRoomId } from '../../room-rights/index.ts';
+import { parseJoinLink } from '../links.ts';
 import type { Client } from '../types/client.ts';
 import type { RoomView } from './room-view.ts';
 

@@ -1,6 +1,6 @@
 /** Requests to the drive hubs of other nodes: bounded, and only to addresses that this node may reach. */
 import { BlockList, isIP } from 'node:net';
-import { AppError, BoundedMap } from '@tarvesk/basics';
+import { AppError, BoundedMap, type Fields, fieldsOf } from '@tarvesk/basics';
 import { webEndpoint } from '@tarvesk/network';
 import {
   createHostLookup,
@@ -21,8 +21,6 @@ const REPLY_BYTES = 64 * 1024;
 const MIB = 1024 * 1024;
 const MARKS_KEPT_MS = 60 * 60 * 1000;
 const MAX_MARKS = 10_000;
-
-type Fields = Readonly<Record<string, unknown>>;
 
 /** `no-route`: an older node, which must be sent the bytes. */
 export type PullOutcome = { ok: boolean; bytes: number; driveId: string } | 'no-route';
@@ -48,11 +46,10 @@ function withoutLinkLocal(): HttpClient {
   });
 }
 
-function fieldsOf(reply: HttpReply | undefined): Fields {
+function answerIn(reply: HttpReply | undefined): Fields {
   if (!reply || !isSuccess(reply.status)) return {};
   try {
-    const value = parseOutsideJson(reply.body, 'слишком длинный ответ узла');
-    return typeof value === 'object' && value !== null ? (value as Fields) : {};
+    return fieldsOf(parseOutsideJson(reply.body, 'слишком длинный ответ узла'));
   } catch {
     return {};
   }
@@ -137,7 +134,7 @@ export function createDrivePeers({
       const data = bytes.toString('base64');
       reply = await post(endpoint, '/drive/replicate', { id, data, driveId, ...(note && { note }) });
     }
-    const { ok, driveId: taken } = fieldsOf(reply);
+    const { ok, driveId: taken } = answerIn(reply);
     return ok === true ? takerOf(taken, driveId, endpoint) : undefined;
   }
 
@@ -147,7 +144,7 @@ export function createDrivePeers({
     /** The peer's drive list; `message` tells it ours. Nothing when it didn't answer. */
     async gossip(endpoint: string, message: Fields): Promise<unknown[] | undefined> {
       const options = { timeoutMs: timing.GOSSIP_TIMEOUT, maxBytes: MAX_GOSSIP_ANSWER };
-      const { drives } = fieldsOf(await post(endpoint, GOSSIP, message, options));
+      const { drives } = answerIn(await post(endpoint, GOSSIP, message, options));
       return Array.isArray(drives) ? drives : undefined;
     },
 
@@ -165,7 +162,7 @@ export function createDrivePeers({
         noPull.set(endpoint, true);
         return 'no-route';
       }
-      const { ok, bytes, driveId: taken } = fieldsOf(reply);
+      const { ok, bytes, driveId: taken } = answerIn(reply);
       return { ok: ok === true, bytes: Number(bytes) || 0, driveId: takerOf(taken, driveId, endpoint) };
     },
 
@@ -176,7 +173,7 @@ export function createDrivePeers({
 
     /** Undefined when the node doesn't know or didn't answer. */
     async has(endpoint: string, chunkId: string): Promise<boolean | undefined> {
-      const { has } = fieldsOf(await ask(endpoint, `/drive/have/${chunkId}`));
+      const { has } = answerIn(await ask(endpoint, `/drive/have/${chunkId}`));
       return typeof has === 'boolean' ? has : undefined;
     },
 
@@ -184,7 +181,7 @@ export function createDrivePeers({
     async deleteReplica(endpoint: string, chunkId: string, driveId: string, note: string): Promise<boolean> {
       const command = { id: chunkId, driveId, ...(note && { note }) };
       const reply = silent.has(endpoint) ? undefined : await post(endpoint, '/drive/delete-replica', command);
-      return reply !== undefined && reply.status < 500 && fieldsOf(reply).reason !== 'away';
+      return reply !== undefined && reply.status < 500 && answerIn(reply).reason !== 'away';
     },
 
     /** Whether the last request to the node went unanswered. */

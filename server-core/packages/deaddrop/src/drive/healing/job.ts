@@ -1,5 +1,7 @@
 /** Carries out what was planned for one chunk: gives up surplus copies, and makes the missing ones. */
+
 import { isDeepStrictEqual } from 'node:util';
+import { atRandom } from '@tarvesk/basics';
 import type { ChunkAccess } from '../chunks/chunk-access.ts';
 import { dropCopy, sendCopy } from '../chunks/placement.ts';
 import type { CatalogRecord } from '../records/catalog.ts';
@@ -147,11 +149,7 @@ async function readCopy(
 
 /** Nodes that a copy can be fetched from, in random order, so that not all read from the same one. */
 const sourceUrls = (holders: readonly FleetCandidate[]): string[] =>
-  [...new Set(holders.map(({ endpoint }) => endpoint))]
-    .filter(Boolean)
-    .map((url) => ({ url, at: Math.random() }))
-    .sort((a, b) => a.at - b.at)
-    .map(({ url }) => url);
+  atRandom([...new Set(holders.map(({ endpoint }) => endpoint))].filter(Boolean));
 
 /** Holders that say for certain that they have no copy. */
 async function emptyHolders({ peers }: HealNeeds, chunkId: string, holders: readonly FleetCandidate[]) {

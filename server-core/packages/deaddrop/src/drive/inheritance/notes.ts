@@ -2,6 +2,7 @@
  * What a coordinator tells the holders of its chunks: who it is, for whom it keeps the chunk, and on which drives. With
  * that they can go on without it, and know whose word counts when a copy is to be deleted.
  */
+import { listOf, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { isSignedText } from '@tarvesk/network';
 import type { Attribution } from '../records/attribution.ts';
 import type { DriveHubOptions } from '../state.ts';
@@ -28,8 +29,6 @@ const OWNERS_BYTES = 3500;
 const FURTHER_OWNERS = '?';
 const MAX_DRIVES = 32;
 const MAX_NOTE = 8192;
-/** Until then an order to delete may leave the drive to the request around it, as older coordinators do. */
-const DRIVE_NAMED_AT = Date.UTC(2027, 6, 1);
 
 type Purpose = 'keep' | 'delete';
 
@@ -89,12 +88,11 @@ export function readNote(text: unknown, purpose: Purpose, chunkId: string): Note
   if (!(Math.abs(Date.now() - at) < VALID_MS)) return undefined;
   if (!isSignedText(node, signature, signedText(purpose, chunkId.toLowerCase(), payload))) return undefined;
   const drives = listOf(note.drives).filter(isDriveId).slice(0, MAX_DRIVES);
-  if (purpose === 'delete' && drives.length === 0 && Date.now() >= DRIVE_NAMED_AT) return undefined;
+  // Older coordinators leave the drive to the request around the order.
+  if (purpose === 'delete' && drives.length === 0 && Date.now() >= OLD_RELEASES_UNTIL) return undefined;
   const owners = listOf(note.owners).filter((owner) => typeof owner === 'string');
   return { node, owners: owners.slice(0, MAX_OWNERS), drives, at };
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 function fieldsOf(payload: string): Readonly<Record<string, unknown>> {
   try {

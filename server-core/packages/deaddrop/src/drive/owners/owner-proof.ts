@@ -2,16 +2,14 @@
  * For which chunks a request may speak: those that came under the key which signs it. What came without a key belongs to
  * the owner's domain, which has to show the key itself. Whom anybody else names counts for nothing here.
  */
+
 import { join } from 'node:path';
+import { type Fields, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { DRIVE_TARGET, type OpenedRequest, openRequest } from '@tarvesk/network';
 import { RecordTable } from '@tarvesk/platform';
 import type { Log } from '../types.ts';
 
 const VALID_MS = 5 * 60 * 1000;
-/** Until then requests of older homeservers count, whose signature doesn't cover the owner. */
-const OWNER_SIGNED_FROM = Date.UTC(2027, 6, 1);
-
-type Fields = Readonly<Record<string, unknown>>;
 
 /** "srv:example.org" and "alice:example.org" belong to example.org. */
 const domainOf = (owner: string): string => owner.slice(owner.lastIndexOf(':') + 1).toLowerCase();
@@ -67,7 +65,8 @@ export function createOwnerProof(needs: OwnerProofNeeds) {
       { _fsig: claim, ...body }: Fields,
       named: string | undefined,
     ): Promise<string[]> {
-      if (body.owner !== owner && (body.owner !== undefined || now() >= OWNER_SIGNED_FROM)) return [];
+      // The signatures of older homeservers don't cover the owner.
+      if (body.owner !== owner && (body.owner !== undefined || now() >= OLD_RELEASES_UNTIL)) return [];
       const domain = domainOf(owner);
       const receiver = { audiences: [DRIVE_TARGET], windowMs: VALID_MS, now: now() };
       const opened = openRequest(claim, { path, body }, receiver);

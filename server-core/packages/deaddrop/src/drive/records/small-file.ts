@@ -1,9 +1,7 @@
 /** A few values in one JSON file, which the hub can do without: what can't be read or written is told, and no more. */
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, type Fields } from '@tarvesk/basics';
 import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import type { Log } from '../types.ts';
-
-type Fields = Readonly<Record<string, unknown>>;
 
 export class SmallFile {
   readonly #path: string | undefined;

@@ -2,8 +2,8 @@
 import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
 import { BoundedMap, every, type PeriodicJob } from '@tarvesk/basics';
+import { networkOf } from '@tarvesk/basics/address-block';
 import { isSignedText, ownerHash, placeSignedAt, withoutMapping } from '@tarvesk/network';
-import { networkOf } from '@tarvesk/platform';
 import { createClientIp } from '@tarvesk/service';
 import {
   createSocketDoor,

@@ -1,12 +1,11 @@
 /** Reads for other homeservers: who is online, and whether a destructive request really came from here. */
+import { OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { asText } from '@tarvesk/wire';
 import { UNKNOWN } from '../../presence/index.ts';
 import type { Services } from '../../services.ts';
 import { fedGet, fedPost, type Route } from '../route.ts';
 
 const MAX_USERS = 500;
-/** Homeservers that don't sign this question are updated by then; until then anybody gets an answer. */
-const ONLY_SIGNED_AT = Date.UTC(2027, 6, 1);
 
 export const readRoutes = ({
   store,
@@ -25,9 +24,13 @@ export const readRoutes = ({
       ),
     };
   }),
+  // Older homeservers don't sign this question, so anybody gets an answer.
   fedGet('presence', ({ query }) => {
     const userId = query.get('userId') ?? '';
-    return { userId, ...(isLocal(userId) && now() < ONLY_SIGNED_AT ? presenceView(userId, null) : UNKNOWN) };
+    return {
+      userId,
+      ...(isLocal(userId) && now() < OLD_RELEASES_UNTIL ? presenceView(userId, null) : UNKNOWN),
+    };
   }),
   fedPost('presence', async ({ body, fedOrigin }) => {
     const { userId: asked, from } = await body();

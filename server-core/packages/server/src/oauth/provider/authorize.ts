@@ -1,5 +1,5 @@
 /** A site sends its visitor here to sign in. */
-import { networkOf } from '@tarvesk/platform';
+import { networkOf } from '@tarvesk/basics/address-block';
 import type { RouteRequest, WRITTEN } from '../../http/route.ts';
 import { OAUTH_REQ_TTL } from '../login-events.ts';
 import type { OAuthNeeds } from '../needs.ts';

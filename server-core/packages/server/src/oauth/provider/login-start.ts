@@ -1,8 +1,9 @@
 /** Asks the user's devices to confirm a login, through the user's home server or straight from the page's QR code. */
 import { randomInt } from 'node:crypto';
 import { AppError, isErrorCode } from '@tarvesk/basics';
+import { networkOf } from '@tarvesk/basics/address-block';
 import { textEqual } from '@tarvesk/crypto/bytes';
-import { isSuccess, networkOf } from '@tarvesk/platform';
+import { isSuccess } from '@tarvesk/platform';
 import { asText, FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
 import { ANSWER_MS, type LoginRequestEvent } from '../login-events.ts';
 import type { OAuthNeeds } from '../needs.ts';

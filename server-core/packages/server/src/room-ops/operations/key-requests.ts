@@ -1,4 +1,5 @@
 /** A participant who lacks the room's key asks those who hold it. */
+import { atRandom } from '@tarvesk/basics';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { canReadSec, secOpen } from '../../sections/index.ts';
 import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
@@ -8,16 +9,6 @@ const ONLINE_ASKED = 10;
 const AWAY_ASKED = 5;
 /** Clients give a key that was changed for one participant to those who get new keys within the next hour, too. */
 const RENEW_EVERY_MS = 10 * 60_000;
-
-/** Others at each request: the same few could keep a member without a key. */
-function someOf<T>(list: readonly T[], count: number): T[] {
-  const left = [...list];
-  const chosen: T[] = [];
-  while (chosen.length < count && left.length > 0) {
-    chosen.push(...left.splice(Math.floor(Math.random() * left.length), 1));
-  }
-  return chosen;
-}
 
 /** The key is changed for somebody who has new account keys, of which clients may not know yet. */
 export const isRenewal = ({ renewedAt = 0 }: Pick<RoomRecord, 'renewedAt'>, now: number): boolean =>
@@ -50,7 +41,9 @@ export const keyRequestOps = ({
       const others = room.members.filter((member) => member !== me && !asked.has(member));
       const online = others.filter((member) => rules.isLocal(member) && live.isOpen(member));
       const away = others.filter((member) => !rules.isLocal(member));
-      for (const member of [...someOf(online, ONLINE_ASKED), ...someOf(away, AWAY_ASKED)]) asked.add(member);
+      // Others at each request: the same few could keep a member without a key.
+      for (const member of [...atRandom(online, ONLINE_ASKED), ...atRandom(away, AWAY_ASKED)])
+        asked.add(member);
     }
     asked.delete(me);
 

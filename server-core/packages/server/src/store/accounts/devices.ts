@@ -90,9 +90,7 @@ export const deviceOps = (core: StoreCore) => {
       core._all`SELECT deviceId, bundle FROM devices WHERE userId = ${userId} AND revoked = 0`.map(toKeys),
 
     deviceIdsOf: (userId: string): string[] =>
-      core._all`SELECT deviceId FROM devices WHERE userId = ${userId} AND revoked = 0`.map((row) =>
-        String(row.deviceId),
-      ),
+      core._texts`SELECT deviceId FROM devices WHERE userId = ${userId} AND revoked = 0`,
 
     /** Whether the user has ever published a device: a revoked one keeps its row. */
     hadDevice: (userId: string): boolean => core._has`SELECT 1 FROM devices WHERE userId = ${userId} LIMIT 1`,

@@ -124,7 +124,7 @@ export const eraseOps = (core: StoreCore) => {
         core._run`DELETE FROM rooms WHERE id = ${roomId}`;
         core._run`DELETE FROM room_members WHERE roomId = ${roomId}`;
         const isLarge = (table: string) =>
-          core._get`SELECT 1 FROM ${raw(table)} WHERE roomId = ${roomId} LIMIT 1 OFFSET ${ROOM_ROWS_AT_ONCE}`;
+          core._has`SELECT 1 FROM ${raw(table)} WHERE roomId = ${roomId} LIMIT 1 OFFSET ${ROOM_ROWS_AT_ONCE}`;
         if (isRoom(roomId) && ROOM_TABLES.some(isLarge)) core._meta(restOf(roomId), '[]');
         else for (const table of ROOM_TABLES) core._run`DELETE FROM ${raw(table)} WHERE roomId = ${roomId}`;
         // Keys of closed sections stand under "room/section"; "0" is the character after "/".

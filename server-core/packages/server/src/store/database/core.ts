@@ -3,7 +3,7 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import {
   createLogSync,
-  createTurns,
+  createLoopTurns,
   Database,
   isNestedDeeper,
   type LogSync,
@@ -37,7 +37,7 @@ export class StoreCore {
   /** By the place in the program where they are written. */
   readonly #statements = new WeakMap<TemplateStringsArray, StatementSync>();
   /** Between the steps of a read that grows with what is stored: everybody else is served before it goes on. */
-  readonly turn = createTurns();
+  readonly turn = createLoopTurns();
   /** The last number handed out by the counter that history, room posts and the archive share. */
   seq = 0;
   /** The last number before each shared commit that the disk still works on. */

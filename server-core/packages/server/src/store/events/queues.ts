@@ -1,7 +1,7 @@
 /** Durable events that are no messages: one queue per user and kind, read by each device through its own cursor. */
 import { DAY_MS, type Owner, OwnerTree, senderOf } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
-import { asText, type Fields, fieldsOf, QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
+import { asText, type Fields, fieldsOf, homeOf, QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
 import { readWithin, rowLimit } from '../database/limits.ts';
 import { sql } from '../database/sql.ts';
@@ -80,8 +80,6 @@ interface DrainOptions {
 const LOOK_EVERY = 100;
 /** Of the cap. To find out who has caused what takes a while, so some more go at once. */
 const KEPT = 0.95;
-
-const serverOf = (name: unknown): string => asText(name).replace(/^[^:]*:/, '');
 
 /** Who caused a record, as its column `server` has it: those of older releases name the server alone. */
 const causeOf = (server: string, user: string): string => `${server} ${user}`;
@@ -190,7 +188,7 @@ export function queueOps(core: StoreCore) {
       const { key, by } = RULES[kind];
       const fields = record as Fields;
       const [name, user = name] = by?.(fields) ?? [];
-      const cause = by ? causeOf(server ?? serverOf(name), author ?? asText(user)) : null;
+      const cause = by ? causeOf(server ?? homeOf(asText(name)), author ?? asText(user)) : null;
       return insert(kind, userId, record, key?.(fields) ?? null, cause);
     };
 

@@ -54,7 +54,7 @@ export const coldPackOps = (core: StoreCore) => {
         const gone = core._get`DELETE FROM cold_packed WHERE pack = ${id} AND file = ${file} RETURNING len`;
         if (!gone) return null;
         core._run`UPDATE cold_packs SET live = live - ${num(gone.len)} WHERE id = ${id}`;
-        if (core._get`SELECT 1 FROM cold_packed WHERE pack = ${id} LIMIT 1`) return null;
+        if (core._has`SELECT 1 FROM cold_packed WHERE pack = ${id} LIMIT 1`) return null;
         const pack = getPack(id);
         dropPack(id);
         return pack;

@@ -40,9 +40,7 @@ export function archiveOps(core: StoreCore) {
   }
 
   const liveIds = (userId: string, chat: string): string[] =>
-    core._all`SELECT msgId FROM archive WHERE userId = ${userId} AND chat = ${chat} AND del = 0`.map((row) =>
-      String(row.msgId),
-    );
+    core._texts`SELECT msgId FROM archive WHERE userId = ${userId} AND chat = ${chat} AND del = 0`;
 
   /** All messages of one moment can be gigabytes, so each blob is read only when somebody looks at it. */
   const toLazyCopy = (userId: string, chat: string, row: Row): ArchiveCopy => ({

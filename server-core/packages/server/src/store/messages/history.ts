@@ -1,7 +1,9 @@
 /** Each user's stored message copies: storing one, finding it again, replacing it by an edit, deleting it. */
+
 import { type Owner, OwnerTree, senderOf } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
+import { homeOf } from '@tarvesk/wire';
 import { num, type StoreCore, safePosition } from '../database/core.ts';
 import { firstSince } from '../database/first-since.ts';
 import { readWithin, rowLimit } from '../database/limits.ts';
@@ -46,7 +48,7 @@ const MAX_OF_ALL = 16 * MAX_COPIES;
 
 const ownerOf = (sender: unknown): Owner => {
   const userId = String(sender);
-  return senderOf(userId.slice(userId.indexOf(':') + 1), userId);
+  return senderOf(homeOf(userId), userId);
 };
 
 function isFull(senders: readonly unknown[], from: unknown): boolean {

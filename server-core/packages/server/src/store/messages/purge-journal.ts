@@ -1,4 +1,5 @@
 /** Writing to the journal of deleted messages, which keeps late retries from bringing them back. */
+import { homeOf } from '@tarvesk/wire';
 import type { StoreCore } from '../database/core.ts';
 
 /**
@@ -7,14 +8,12 @@ import type { StoreCore } from '../database/core.ts';
  */
 const entryOf = (msgId: string, chat: string | null): string => (chat ? `${chat} ${msgId}` : msgId);
 
-const domainOf = (chat: string): string => chat.slice(chat.indexOf(':') + 1);
-
 /** The parameters are those of `entriesFor`. */
 export const IS_ENTRY = 'userId = ? AND (msgId IN (?, ?) OR (msgId = ? AND roomId IS ? AND server IS NULL))';
 
 /** An older homeserver deletes direct messages without naming the other side: that holds for all of its users. */
 export const entriesFor = (userId: string, msgId: string, chat: string, roomId?: string | null) =>
-  [userId, entryOf(msgId, chat), entryOf(msgId, domainOf(chat)), msgId, roomId || null] as const;
+  [userId, entryOf(msgId, chat), entryOf(msgId, homeOf(chat)), msgId, roomId || null] as const;
 
 /** An id that stands in the journal already gets the new time. */
 export function journalPurged(

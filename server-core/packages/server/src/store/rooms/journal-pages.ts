@@ -182,7 +182,7 @@ export const journalPageOps = (core: StoreCore) => {
     const forgotten = core._run`DELETE FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${msgId}
       AND seq = ${seq}`;
     const newer =
-      !forgotten && core._get`SELECT 1 FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${msgId}`;
+      !forgotten && core._has`SELECT 1 FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${msgId}`;
     if (!newer) core._run`DELETE FROM channel_reactions WHERE roomId = ${roomId} AND msgId = ${msgId}`;
   }
 };

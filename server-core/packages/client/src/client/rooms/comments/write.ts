@@ -1,7 +1,6 @@
 /** Writes comments on posts: signed by their author and sealed with the key that the post's readers hold. */
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { CLIENT, type Fields, numberOr } from '@tarvesk/wire';
-import { homeOf } from '../../links.ts';
+import { CLIENT, type Fields, homeOf, numberOr } from '@tarvesk/wire';
 import { attachmentRecord, chosenId } from '../../media/record.ts';
 import { uncheckedRoomTag } from '../../media/tag.ts';
 import type { AttachmentOptions } from '../../media/types.ts';

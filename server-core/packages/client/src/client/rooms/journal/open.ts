@@ -1,5 +1,5 @@
 /** Turns a journal post into an event. It never raises: what can't be opened or believed becomes an error event. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { CLIENT, type Fields, fieldsOf, isFields, listOf, numberOr, textOr, withQuery } from '@tarvesk/wire';
 import { mentionsRef } from '../../../mentions.ts';
 import { mayRun } from '../../../util/throttle.ts';
@@ -47,8 +47,6 @@ export interface PostOpening {
   ): Promise<void>;
 }
 
-/** By then all devices sign what they post to channels. */
-const ALL_SIGN_AT = Date.UTC(2027, 6, 1);
 const DEVICES_MAX_AGE_MS = 60_000;
 /** The home stamps the edit of a comment by its own clock: homeservers whose clocks differ by ten minutes still talk. */
 const COMMENT_WAY_MS = 11 * 60_000;
@@ -77,7 +75,7 @@ export function postOpening(c: Client): PostOpening {
   /** From then on only a device that came later can have an older client. Null: nobody says. */
   async function isUnsignedAllowed(roomId: string, post: JournalPost): Promise<boolean | null> {
     if (isBeforeSigning(roomId, post)) return true;
-    if (isGroup(roomId) || (post.at ?? Date.now()) >= ALL_SIGN_AT) return false;
+    if (isGroup(roomId) || (post.at ?? Date.now()) >= OLD_RELEASES_UNTIL) return false;
     const devices = await c.deviceList(post.from, { maxAgeMs: DEVICES_MAX_AGE_MS });
     if (c._devCache.get(post.from)?.isUnknown) return null;
     return devices.length > 1 || isBeforeSigning(roomId, post);
@@ -130,7 +128,8 @@ export function postOpening(c: Client): PostOpening {
     c._log(`[gk] подпись не признана: ${roomId} ${post.from} ${post.msgId}: ${why}`);
     if (why.startsWith(NO_PASSPORT)) return { error: NOT_CHECKED, _ek: true };
     // An update of the author's only device may have been undone.
-    const mayBeHis = why === NO_SIGNATURE && !thread && !isGroup(roomId) && (post.at ?? 0) < ALL_SIGN_AT;
+    const mayBeHis =
+      why === NO_SIGNATURE && !thread && !isGroup(roomId) && (post.at ?? 0) < OLD_RELEASES_UNTIL;
     return mayBeHis ? { error: UNSIGNED, unsigned: textOr(object.body, '') } : { error: NOT_SIGNED };
   }
 

@@ -1,10 +1,10 @@
 /** Shares the event loop out among many who each do a little again and again. */
 
 /** Resolves when it is the caller's turn to go on. */
-export type Turns = () => Promise<void>;
+export type LoopTurns = () => Promise<void>;
 
 /** In each turn of the event loop one of all who wait goes on; `passed` is called after it. */
-export function createTurns(passed = () => {}): Turns {
+export function createLoopTurns(passed = () => {}): LoopTurns {
   const waiting: (() => void)[] = [];
 
   function next(): void {
