@@ -6,7 +6,7 @@ import { type Fields, isFields, isRoomId, isUserId, listOf, numberOr } from '@ta
 import type { Device } from './devices/types.ts';
 import type { FeedRow, ReceivedEnvelope } from './types/envelope.ts';
 import type { DeviceBundle, PublicBundle } from './types/keys.ts';
-import type { DeviceManifest, PurgeMark } from './types/state.ts';
+import type { DeviceManifest } from './types/state.ts';
 
 type Test = (value: unknown) => boolean;
 
@@ -77,9 +77,3 @@ export function readManifest(value: unknown): DeviceManifest | null {
     ? { ts: Number(ts), ids: [...ids].sort(), sig }
     : null;
 }
-
-/** Positions and times that are none would hide a chat for good. */
-export const readPurgeMark = ({ seq, at }: Fields): PurgeMark => ({
-  seq: numberOr(seq, 0),
-  at: numberOr(at, 0),
-});

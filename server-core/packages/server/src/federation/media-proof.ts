@@ -32,6 +32,17 @@ function textOf({ id, headers }: SentFile, sum: Hash): string {
   return `tarvesk/media/v1|${JSON.stringify([id, ...tags])}|${sum.digest('hex')}`;
 }
 
+/** The same pieces. */
+export async function* summed<Piece extends Uint8Array>(
+  pieces: Iterable<Piece> | AsyncIterable<Piece>,
+  sum: Hash | undefined,
+): AsyncGenerator<Piece> {
+  for await (const piece of pieces) {
+    sum?.update(piece);
+    yield piece;
+  }
+}
+
 export function createMediaProof({ identity, fedKeyOf, ask, now }: ProofNeeds) {
   const proofs = new BoundedMap<string, string>({ max: MAX_PROOFS, ttlMs: HOUR_MS, now });
 
@@ -72,10 +83,7 @@ export function createMediaProof({ identity, fedKeyOf, ask, now }: ProofNeeds) {
       pieces: AsyncIterable<Piece>,
     ): AsyncGenerator<Piece> {
       const sum = createHash('sha256');
-      for await (const piece of pieces) {
-        sum.update(piece);
-        yield piece;
-      }
+      yield* summed(pieces, sum);
       if (!(await isProven(origin, file.id, textOf(file, sum)))) throw new AppError('файл повреждён в пути');
     },
   };

@@ -2,6 +2,7 @@
 import { createHash, type Hash } from 'node:crypto';
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { foreignId, type Pieces, type StorageManager, serverOwner } from '../storage/index.ts';
+import { summed } from './media-proof.ts';
 
 /** A copy without a new piece for so long has ended unfinished. */
 const IDLE_MS = 3_600_000;
@@ -30,13 +31,6 @@ interface CopyTags {
 interface ReceiveNeeds {
   storage: StorageManager;
   now: () => number;
-}
-
-async function* summed(pieces: Pieces, sum: Hash | undefined): AsyncGenerator<Uint8Array> {
-  for await (const piece of pieces) {
-    sum?.update(piece);
-    yield piece;
-  }
 }
 
 /** `from` is the homeserver that signed: nobody else can write to its copy. */

@@ -2,7 +2,7 @@
  * Finds out after each connect what the user's rooms did meanwhile, and gives the host the events that it would have had:
  * one comparison for all rooms, then a look at those that have changed.
  */
-import { BoundedMap, DAY_MS, errorMessage, joinedAfresh } from '@tarvesk/basics';
+import { BoundedMap, DAY_MS, errorMessage, inChunks, joinedAfresh } from '@tarvesk/basics';
 import { CLIENT, type Fields, fieldsOf, listOf, nonEmpty, numberOr, textsOf } from '@tarvesk/wire';
 import { after, retries, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
@@ -341,8 +341,7 @@ export function missedNews(c: Client): MissedNews {
     async marksOf(roomIds) {
       const rooms = new Map<string, RoomMark>();
       const silent = new Set<string>();
-      for (let n = 0; n < roomIds.length; n += ASKED_AT_ONCE) {
-        const part = roomIds.slice(n, n + ASKED_AT_ONCE);
+      for (const part of inChunks(roomIds, ASKED_AT_ONCE)) {
         const found = await ask({ roomIds: part }).catch(() => ({ rooms: [], silent: part }));
         for (const [id, mark] of found.rooms) rooms.set(id, mark);
         for (const id of found.silent) silent.add(id);

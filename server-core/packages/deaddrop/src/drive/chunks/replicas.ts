@@ -12,8 +12,6 @@ const MAX_SOURCES = 8;
 export type CopyAnswer =
   { ok: true; driveId: string; bytes?: number } | { ok: false; reason: string; bytes?: number };
 
-export type Replicas = ReturnType<typeof createReplicas>;
-
 export function createReplicas(hub: HubState, access: ChunkAccess) {
   /** `caller` is the network that asks; none for this machine. */
   async function accept(
