@@ -17,6 +17,8 @@ export function playout(onMedia: (payload: Uint8Array) => unknown, now = () => p
   let ssrc: number | null = null;
   let heardAt = 0;
   let buffer = newBuffer();
+  /** Kept for those that were left, too: a relay could play again what was said in them. */
+  const buffers = new Map<number, JitterBuffer<MediaPacket>>();
   let hasEnded = false;
   /** Arrival times of the packets behind a hole, in the order of arrival. */
   const waiting = new Map<number, number>();
@@ -31,7 +33,8 @@ export function playout(onMedia: (payload: Uint8Array) => unknown, now = () => p
 
   function follow(stream: number): void {
     buffer.flush();
-    buffer = newBuffer();
+    buffer = buffers.get(stream) ?? newBuffer();
+    buffers.set(stream, buffer);
     ssrc = stream;
   }
 
@@ -56,6 +59,7 @@ export function playout(onMedia: (payload: Uint8Array) => unknown, now = () => p
       const at = now();
       if (packet.ssrc !== ssrc) {
         if (ssrc !== null && at - heardAt < SILENT_MS) return;
+        if (packet.idx <= (buffers.get(packet.ssrc)?.lastEmitted ?? -1)) return;
         follow(packet.ssrc);
       }
       heardAt = at;
