@@ -412,6 +412,8 @@ test('a new device gives nobody in the name of a contact what older ones have wr
   await tablet.client.epoch.answerPeer(BOB, 'b1', { owner: ALICE, ids: [id] });
   const again = await tablet.client.resendText(BOB, 'm1', 'old secret', null, { sts });
   assert.equal(again.reason, 'key-changed');
+  const sealed = tablet.client.legacySeal(BOB, 'letter', { includeArchive: true });
+  await assert.rejects(sealed, /сверьте код безопасности/);
   assert.ok(!liar.requests.some(({ route }) => route === 'send'));
 
   liar.lie = lie;

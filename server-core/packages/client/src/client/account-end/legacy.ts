@@ -34,6 +34,15 @@ export function legacy(c: Client) {
     return (c.epoch.sharedSince(owner) === 0 && c.pins[owner]) || '';
   }
 
+  /** The archive's key opens all that was ever written, and somebody else may have taken the heir's place. */
+  async function mayHaveArchive(heir: string, pgpPublicKey: string): Promise<boolean> {
+    // To whom only the homeserver has shown here, other own devices may have written: the backup says whom they know.
+    if (c.strangers.has(heir)) await c.epoch.restoreBackup();
+    const isFirstDevice = c.ek.mine.every(({ createdAt }) => createdAt >= c.ek.v2At);
+    const isKnown = isFirstDevice || !c.strangers.has(heir);
+    return isKnown && c.epoch.sharedSince(heir) === 0 && c.devices.isRootOf(heir, pgpPublicKey);
+  }
+
   return {
     legacyRespond,
     legacyGet: () => c._get(LEGACY),
@@ -49,8 +58,7 @@ export function legacy(c: Client) {
       if (!own) throw new AppError(NO_KEYS, { code: 'keys-missing' });
       const heirKey = (await c.fetchBundle(heirId))?.pgpPublicKey;
       if (!heirKey) throw new AppError('Не удалось получить ключ наследника', { code: 'no-keys' });
-      // The archive's key opens all that was ever written, and somebody else may have taken the heir's place.
-      if (includeArchive && c.epoch.sharedSince(heirId) > 0)
+      if (includeArchive && !(await mayHaveArchive(heirId, heirKey)))
         throw new AppError(KEY_CHANGED, { code: 'key-changed' });
       const driveKey = includeArchive ? bytesToHex(c.drive.key()) : null;
       const head = { from: c.userId, at: c.nowMs(), driveKey };
