@@ -41,7 +41,8 @@ test('no route takes anything away, or puts something in its place, for who only
   const take = () => Promise.reject(new Error('no packets'));
   const now = () => network.clock.now;
   const home = openHome({ cfg, version: 'test', standalone: false, take, now, log, print: log }, opened);
-  const routes = homeserverAreas(home).flatMap((area) => area.routes ?? []);
+  opened.push(...homeserverAreas(home));
+  const routes = opened.flatMap((area) => area.routes ?? []);
   const server = createServer(createHandler(home, routes));
   const port = await listen(server);
   t.after(async () => {
