@@ -1,5 +1,4 @@
 /** The bot API: outside programs talk as bots of one homeserver, over plain HTTP with JSON. */
-
 import { createHandler, openServiceAt, ServiceRequest } from '@tarvesk/service';
 import { homeOf } from '@tarvesk/wire';
 import { createBots } from './bots.ts';

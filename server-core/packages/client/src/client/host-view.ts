@@ -1,5 +1,4 @@
 /** The client as a host sees it: without the members that features keep for each other. */
-
 import type { PositionFields } from './delivery/storing/reading-position.ts';
 import { TarveskClient as WholeClient } from './index.ts';
 import type { Areas, Client } from './types/client.ts';

@@ -1,5 +1,4 @@
 /** `TarveskClient`: one account on one device, composed of the features of the folders beside this file. */
-
 import { BLOB_SEG, groupLockCheck, groupLockRecord } from '@tarvesk/crypto';
 import { isRoomId } from '@tarvesk/wire';
 import { openBackupBlob } from './account/backup-file.ts';

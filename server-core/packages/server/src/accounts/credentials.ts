@@ -1,5 +1,4 @@
 /** The one place where a login credential is checked, under the lockout that bounds guessing. */
-
 import { AppError } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import type { Services } from '../services.ts';

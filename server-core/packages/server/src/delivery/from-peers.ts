@@ -1,5 +1,4 @@
 /** What other homeservers bring for users of this one, and whether they may: messages, receipts, invitations, edits, room events. */
-
 import { AppError } from '@tarvesk/basics';
 import {
   type Envelope,

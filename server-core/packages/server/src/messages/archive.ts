@@ -1,5 +1,4 @@
 /** The account's sealed copies of its messages, within the room that each user has for them. */
-
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { AppError, BoundedMap, inChunks } from '@tarvesk/basics';
 import { isFields, textsOf } from '@tarvesk/wire';

@@ -1,5 +1,4 @@
 /** An author replaces a sent message, with one new envelope for each device of its recipients. */
-
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { AppError, errorMessage } from '@tarvesk/basics';
 import type { Envelope } from '@tarvesk/wire';

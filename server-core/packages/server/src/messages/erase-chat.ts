@@ -1,5 +1,4 @@
 /** A user erases a direct chat on both sides, or sets the auto-delete period that both sides share. */
-
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { type Fields, textsOf } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';

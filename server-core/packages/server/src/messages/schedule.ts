@@ -1,5 +1,4 @@
 /** Messages that a user leaves here, already encrypted, to go out later. */
-
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { asText, type Fields } from '@tarvesk/wire';

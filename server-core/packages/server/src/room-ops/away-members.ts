@@ -1,5 +1,4 @@
 /** Who may write into a room that lives elsewhere. Its home is asked: whoever was banned could write past it otherwise. */
-
 import { BoundedMap, createTurns } from '@tarvesk/basics';
 import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { payerOf } from '../delivery/index.ts';

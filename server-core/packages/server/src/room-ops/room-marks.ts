@@ -1,5 +1,4 @@
 /** What devices compare after each connect: which rooms their user is in, and how far each has come. */
-
 import { tryEach, within } from '@tarvesk/basics';
 import { FEDERATION, fieldsOf, isFields, listOf, numberOr, textsOf } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/index.ts';

@@ -1,5 +1,4 @@
 /** What each reader sees of a room, never its secrets. Every reply and every event takes it from here. */
-
 import { basePerms, displayRoomName } from '@tarvesk/client/room-rights';
 import { textEqual } from '@tarvesk/crypto/bytes';
 import { BEFORE_JOURNAL, isForAll, type PostPlace, sectionsView, sightOf } from '../sections/index.ts';

@@ -1,5 +1,4 @@
 /** The homeserver's media files: encrypted blobs in several folders under one limit, behind one object. */
-
 import { readFileSync } from 'node:fs';
 import { every, type PeriodicJob } from '@tarvesk/basics';
 import { homeOf } from '@tarvesk/wire';

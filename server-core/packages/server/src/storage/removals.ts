@@ -1,5 +1,4 @@
 /** Which files were deleted lately: what is still on its way under such an id must not bring the file back. */
-
 import { BoundedMap } from '@tarvesk/basics';
 import { homeOf } from '@tarvesk/wire';
 import { originMark, originOfFile, sharedName, uploaderMark } from './foreign.ts';

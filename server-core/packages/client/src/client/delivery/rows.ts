@@ -2,6 +2,7 @@
 import { BoundedMap } from '@tarvesk/basics';
 import type { QueueKind } from '@tarvesk/wire';
 import type { DecodeOptions } from '../inbound/types.ts';
+import { CLOCKS_MS } from '../net/server-clock.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -31,9 +32,6 @@ export function decodeEdit(c: Client, envelope: ReceivedEnvelope, qid: number): 
 
 /** More than the homeserver repeats at once. */
 const EDITS_MAX = 5000;
-
-/** How far the clocks of two homeservers may honestly differ. */
-const CLOCKS_MS = 60_000;
 
 const TIMED: ReadonlySet<unknown> = new Set(['text', 'attachment', 'gift']);
 

@@ -12,6 +12,9 @@ import { noteRevoked } from './manifest.ts';
 import { servedBundle, signedDevices } from './registry.ts';
 import type { Devices, DevicesMembers } from './types.ts';
 
+/** In rooms, where each text needs the devices of many. */
+export const DEVICES_MAX_AGE_MS = 60_000;
+
 export function deviceLists(c: Client) {
   /** Null: no answer. Older homeservers say so by an empty list without the signed one when another is down. */
   async function ask(userId: string): Promise<Fields | null> {

@@ -1,6 +1,7 @@
 /** Sends messages again to whoever could not read them, under their old ids: the host of a device that has them drops the repeat. */
 import { homeOf } from '@tarvesk/wire';
 import { resentRecord } from '../media/record.ts';
+import { CLOCKS_MS } from '../net/server-clock.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord, Inner } from '../types/inner.ts';
 import { type TextParts, textInner } from './text-inner.ts';
@@ -55,9 +56,6 @@ export interface ResendingMembers {
     options?: ResendOptions | null,
   ): Promise<ResentToRoom>;
 }
-
-/** How far what is known of the homeserver's clock may change between two looks. */
-const CLOCKS_MS = 60_000;
 
 const sentAt = (options: ResendOptions | null): { sts?: number } =>
   Number(options?.sts) > 0 ? { sts: Number(options?.sts) } : {};

@@ -1,6 +1,7 @@
 /** When a message was written first: neither a repeated try nor an edit may move it in the chats of those who get only that. */
 import { numberOr } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
+import { CLOCKS_MS } from '../net/server-clock.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { Messages } from './types.ts';
@@ -27,9 +28,6 @@ export interface Stamps {
 const MAX = 1000;
 /** Who keeps more has long shown the others: hosts compare the times of edits too. */
 const MAX_EDITS = 1000;
-/** How far what is known of the homeserver's clock may change between two looks. */
-const CLOCKS_MS = 60_000;
-
 export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
   const known = (msgId: string, author = c.userId): number => c.editedAt.get(`${author}|${msgId}`) ?? 0;
 

@@ -5,6 +5,7 @@ import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
 import { postEnvelope } from './post-envelope.ts';
 import { statusOf } from './request-error.ts';
+import { CLOCKS_MS } from './server-clock.ts';
 import type { Net } from './types.ts';
 
 const FIRST_RETRY_MS = 5000;
@@ -12,8 +13,6 @@ const LAST_RETRY_MS = 600_000;
 const TOO_MANY = 429;
 /** Each is left over from an operation whose other requests went through, so few ever wait. */
 const MAX = 1000;
-/** Clocks differ: what was written close to the erasing of its chat is rather sent than lost. */
-const CLOCKS_MS = 60_000;
 const MOMENT_MS = 30_000;
 
 export interface UnsentRequest {
@@ -96,6 +95,7 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
     await c.loadPurges();
     keep((request) => {
       const erasedAt = c.purged.get(chatOf(request) ?? '')?.at ?? 0;
+      // What was written close to the erasing of its chat is rather sent than lost.
       return request.at === undefined || request.at > erasedAt - CLOCKS_MS;
     });
   }

@@ -1,6 +1,7 @@
 /** The mark that an erased chat leaves: everything up to it stays away, whatever brings it back. */
 import { CLIENT, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { retentionMs } from '../../retention-keys.ts';
+import { CLOCKS_MS } from '../net/server-clock.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PurgeMark } from '../types/state.ts';
@@ -20,9 +21,6 @@ export interface PurgeMarkMembers {
 export interface PurgeMarks {
   setMark(peer: string, seq: number, at: number): void;
 }
-
-/** A server's Date header and a slow reply may put its clock that far off. */
-const CLOCKS_MS = 60_000;
 
 /** Marks only grow. A time from the future counts as now. */
 const merged = (mark: PurgeMark | undefined, seq: number, at: number, now: number): PurgeMark => ({

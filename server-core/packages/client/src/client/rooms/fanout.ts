@@ -2,12 +2,12 @@
 import { AppError, inParallel } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { attempt } from '../../util/attempt.ts';
+import { DEVICES_MAX_AGE_MS } from '../devices/list.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { Inner } from '../types/inner.ts';
 
 const WORKERS = 6;
-const DEVICES_MAX_AGE_MS = 60_000;
 
 export interface RoomFanOut {
   /** Writes `msgId` and `sts` into the object. Raises when nobody at all can be reached; `missed` are those who can't. */

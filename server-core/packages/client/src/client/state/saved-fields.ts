@@ -254,7 +254,7 @@ export const MEMBER_NAMES = {
   unprovenKeys: '_unprovenKeys',
   keyMakers: '_keyMakers',
   removed: '_removed',
-  newRootKeys: '_newRootKeys',
+  newRootKeys: '_newUntil',
   signing: '_signing',
   privateChannels: '_privateChannels',
   kindSince: '_kindSince',

@@ -2,6 +2,7 @@
 import { type Fields, nonEmpty, numberOr } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
 import type { UnsentRequest } from '../net/outbox.ts';
+import { CLOCKS_MS } from '../net/server-clock.ts';
 import type { Client } from '../types/client.ts';
 
 /**
@@ -26,8 +27,8 @@ const SETTINGS: Readonly<Record<string, 'latest' | 'joined' | 'now'>> = {
 };
 
 const REMEMBERED = 2000;
-/** Further ahead no honest clock is: each device may be a minute off. */
-const CLOCKS_MS = 120_000;
+/** Further ahead no honest clock is: each of two devices may be off. */
+const AHEAD_MS = 2 * CLOCKS_MS;
 
 const sortOf = ({ t }: Fields) => SETTINGS[String(t)];
 
@@ -60,7 +61,7 @@ export function sharedChanges(c: Client): { changes: SharedChanges } {
   /** A stamp from the future would block all changes until then. */
   function latestOf(name: string): LatestChange {
     const latest = c.latestChanges.get(name);
-    return latest && latest.at <= c.nowMs() + CLOCKS_MS ? latest : NEVER;
+    return latest && latest.at <= c.nowMs() + AHEAD_MS ? latest : NEVER;
   }
 
   const note = (name: string, latest: LatestChange): void =>
@@ -95,7 +96,7 @@ export function sharedChanges(c: Client): { changes: SharedChanges } {
         // Hosts join it with what waits here, which other devices still lack.
         if (sort !== 'joined') c.net.outbox.forget(name);
         if (sort === 'latest' && Number.isFinite(at))
-          note(name, { at: at > c.nowMs() + CLOCKS_MS ? c.nowMs() : at, by });
+          note(name, { at: at > c.nowMs() + AHEAD_MS ? c.nowMs() : at, by });
         return true;
       },
 

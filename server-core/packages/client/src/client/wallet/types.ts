@@ -1,5 +1,4 @@
 /** The account's money at the network's wallet service. The homeserver's demonstration wallet is something else. */
-
 import type { ErrorCode } from '@tarvesk/basics';
 import type { KeyPair } from '@tarvesk/crypto/primitives';
 import type { Fields } from '@tarvesk/wire';

@@ -1,5 +1,4 @@
 /** Carries out what was planned for one chunk: gives up surplus copies, and makes the missing ones. */
-
 import { isDeepStrictEqual } from 'node:util';
 import { atRandom } from '@tarvesk/basics';
 import type { ChunkAccess } from '../chunks/chunk-access.ts';

@@ -1,5 +1,4 @@
 /** What a sender asks about its recipients, and tells the senders of what it received. */
-
 import { within } from '@tarvesk/basics';
 import { isFields, isUserId, textsOf } from '@tarvesk/wire';
 import { userPays } from '../../accounts/intake.ts';

@@ -1,5 +1,4 @@
 /** Each user's stored message copies: storing one, finding it again, replacing it by an edit, deleting it. */
-
 import { type Owner, OwnerTree, senderOf } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';

@@ -4,6 +4,7 @@ import { CLIENT, type Fields, fieldsOf, isFields, listOf, numberOr, textOr, with
 import { mentionsRef } from '../../../mentions.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import { correctTime } from '../../delivery/rows.ts';
+import { DEVICES_MAX_AGE_MS } from '../../devices/list.ts';
 import { misplaced } from '../../inbound/binding.ts';
 import { cardOf, fwdOut, replyRef } from '../../messages/references.ts';
 import type { Client } from '../../types/client.ts';
@@ -47,7 +48,6 @@ export interface PostOpening {
   ): Promise<void>;
 }
 
-const DEVICES_MAX_AGE_MS = 60_000;
 /** The home stamps the edit of a comment by its own clock: homeservers whose clocks differ by ten minutes still talk. */
 const COMMENT_WAY_MS = 11 * 60_000;
 

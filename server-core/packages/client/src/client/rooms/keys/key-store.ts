@@ -129,7 +129,7 @@ export function keyStore(c: Client): KeyStore {
       givenBy.set(name, wrappedBy);
       if (wrappedBy !== FROM_SERVER) open.delete(name);
       keysOf(keyRoom)[epoch] = key;
-      c._newRootKeys.set(name, newUntil);
+      c._newUntil.set(name, newUntil);
       if (wrappedBy === undefined) c._unprovenKeys.delete(name);
       else c._unprovenKeys.set(name, wrappedBy);
       if (maker) c._keyMakers.set(name, maker);
@@ -143,7 +143,7 @@ export function keyStore(c: Client): KeyStore {
       const key = randomHex(32);
       keysOf(keyRoom)[epoch] = key;
       good.add(nameOf(keyRoom, epoch));
-      c._newRootKeys.set(nameOf(keyRoom, epoch), newUntil);
+      c._newUntil.set(nameOf(keyRoom, epoch), newUntil);
       // Nobody else has the key yet: a crash now would leave an epoch that no one can read.
       void c.delivery.commits.saved();
       return key;
@@ -151,7 +151,7 @@ export function keyStore(c: Client): KeyStore {
 
     newUntil(keyRoom, epoch) {
       const name = nameOf(keyRoom, epoch);
-      return open.has(name) ? Number.POSITIVE_INFINITY : (c._newRootKeys.get(name) ?? 0);
+      return open.has(name) ? Number.POSITIVE_INFINITY : (c._newUntil.get(name) ?? 0);
     },
 
     unprovenWrapper: (keyRoom, epoch) => c._unprovenKeys.get(nameOf(keyRoom, epoch)) ?? null,

@@ -4,6 +4,7 @@ import { CLIENT, type Fields, listOf } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
+import { DEVICES_MAX_AGE_MS } from '../../devices/list.ts';
 import type { Client } from '../../types/client.ts';
 import type { KeyIssueReport, Rotation } from '../keys/hand-out.ts';
 import { epochOf, isSharedKeyGroup, keyHoldersOf } from '../room-view.ts';
@@ -12,7 +13,6 @@ const HEAL_EVERY_MS = 600_000;
 const WORKERS = 8;
 const MAX_SURVEYED = 2000;
 const MAX_OLD_LISTED = 50;
-const DEVICES_MAX_AGE_MS = 60_000;
 
 export interface Readiness {
   total: number;
