@@ -113,3 +113,24 @@ test('a device that was off is told what its rooms did meanwhile', async (t) => 
     (text) => text === 'В теме',
   );
 });
+
+test('an updated device is told what its rooms wrote since its earlier version stopped', async (t) => {
+  const { owner, bob } = await people(t);
+  const { id } = await owner.client.createGroup('Группа', { gk: true });
+  await owner.client.invite(id, bob.userId);
+  await owner.say(bob.userId, 'Привет');
+  await eventually(
+    async () => bob.texts(),
+    ({ length }) => length === 1,
+  );
+  // Earlier versions keep no marks.
+  bob.client.roomMarks = null;
+  await stored(bob);
+  bob.kill();
+  await owner.client.sendRoomWithId(id, 'm1', 'Ночью');
+  await bob.restart();
+  await eventually(
+    async () => textsIn(bob, id),
+    ([text]) => text === 'Ночью',
+  );
+});

@@ -14,7 +14,10 @@ type ToldPost = readonly [rseq: number, form: number];
 
 /** What the host has of a room: its posts up to `head`, and the room and its edits as they were at these times. */
 export interface RoomMark {
-  /** Below 0 where the user has only just come: what was written before, the host reads as it likes. */
+  /**
+   * Below 0 where the user has only just come: what was written before, the host reads as it likes. With a `changedAt` it
+   * is not known yet: the host has what was written until then.
+   */
   readonly head: number;
   readonly changedAt: number;
   readonly editedAt: number;
@@ -73,6 +76,9 @@ const FAILED = -1;
 /** The key, or the author's homeserver, was missing. */
 const UNREAD = -2;
 
+/** An earlier version may have had no other news for so long. */
+const QUIET_MS = 30 * DAY_MS;
+
 const UNKNOWN: RoomMark = { head: -1, changedAt: 0, editedAt: 0, first: 0 };
 
 const markFrom = (value: unknown): RoomMark => {
@@ -107,6 +113,8 @@ export function missedNews(c: Client): MissedNews {
   /** Room to the last number without a gap before it, which may not be stored yet. */
   const reached = new Map<string, number>();
   let due: { readonly at: number; readonly timer: Timer } | null = null;
+  /** Where an earlier version has stopped reading the feed. */
+  let stoppedAt: number | undefined;
   const again = retries(SILENT_MS, LONGEST_PAUSE_MS, () => compare());
 
   function setMark(roomId: string, mark: RoomMark | undefined): () => void {
@@ -248,7 +256,24 @@ export function missedNews(c: Client): MissedNews {
     }
   }
 
-  async function catchUp(roomId: string, known: RoomMark, now: RoomMark): Promise<void> {
+  /** The last post that the host of an earlier version can have had. */
+  async function findHead(roomId: string, { head }: RoomMark, until: number): Promise<number> {
+    for (let beforeR = head + 1; beforeR > 1; ) {
+      const { posts, more } = await c.getJournal(roomId, { beforeR, limit: PAGE });
+      const last = posts.findLast(({ at }) => (at ?? 0) <= until);
+      if (last || !more) return last?.rseq ?? 0;
+      beforeR = Math.min(posts[0]?.rseq ?? 0, beforeR - 1);
+    }
+    return 0;
+  }
+
+  async function catchUp(roomId: string, mark: RoomMark, now: RoomMark): Promise<void> {
+    let known = mark;
+    if (mark.head < 0 && mark.changedAt > 0) {
+      const head = await findHead(roomId, now, mark.changedAt);
+      known = { ...mark, head };
+      moveTo(roomId, head);
+    }
     const { head, changedAt, editedAt, told } = known;
     const muted = now.changedAt === changedAt ? known.muted : await takeView(roomId, known);
     if (head >= 0) {
@@ -280,10 +305,19 @@ export function missedNews(c: Client): MissedNews {
     update(roomId, () => now);
   }
 
-  /** The state of an earlier version has no marks: the host has read its rooms by itself until now. */
+  /** The state of an earlier version has no marks: its host has read the rooms by itself, until it stopped. */
   function heardOf(): string[] {
     const keyRooms = Object.keys(c.channelKeys).map((name) => name.split('~', 1)[0] ?? '');
     return [...new Set([...c._groups, ...c._privateChannels, ...keyRooms])];
+  }
+
+  /** When that was, at the latest message that it has stored. */
+  async function firstMark(): Promise<RoomMark> {
+    const { rows } = await c.getHistoryPage({ before: (stoppedAt ?? 0) + 1, limit: 1 });
+    const at = rows.at(-1)?.at;
+    if (!at) return UNKNOWN;
+    const until = Math.max(at, c.nowMs() - QUIET_MS);
+    return { head: -1, changedAt: until, editedAt: until, first: 1 };
   }
 
   function forget(roomId: string, applied?: unknown): void {
@@ -316,7 +350,10 @@ export function missedNews(c: Client): MissedNews {
     const silent = new Set([...all.silent, ...rest.silent]);
     const isIn = (id: string): boolean => rooms.has(id) || silent.has(id);
     if (c.roomMarks) for (const id of known) if (!isIn(id)) c.delivery.emit({ kind: 'kicked', roomId: id });
-    c.roomMarks ??= new Map(known.filter(isIn).map((id) => [id, rooms.get(id) ?? UNKNOWN]));
+    if (!c.roomMarks) {
+      const mark = await firstMark();
+      c.roomMarks = new Map(known.filter(isIn).map((id) => [id, mark]));
+    }
     for (const [id, mark] of rooms) {
       if (c.link.isStopped) return;
       await show(id, mark).catch((error: unknown) => {
@@ -350,6 +387,7 @@ export function missedNews(c: Client): MissedNews {
     },
 
     lookForNews(ms) {
+      if (!c.roomMarks) stoppedAt ??= c.ackSeq ?? c.cursor;
       const at = performance.now() + ms;
       if (due && due.at <= at) return;
       due?.timer.stop();
