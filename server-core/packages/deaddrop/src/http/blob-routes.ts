@@ -1,4 +1,5 @@
 /** Leaving, finding, fetching and confirming sealed packets. */
+import { textOr } from '@tarvesk/basics';
 import { powVerify } from '@tarvesk/network';
 import { Reply, type ServiceRequest } from '@tarvesk/service';
 import type { Store } from '../store/store.ts';
@@ -18,11 +19,10 @@ const LIST_BODY = 256 * 1024;
 const MORE_THAN_A_BLOB = 4096;
 
 const BYTES = { 'content-type': 'application/octet-stream' };
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 export function blobRoutes({ store, powBits }: BlobRouteNeeds): NodeRoute[] {
   async function put(request: ServiceRequest): Promise<Reply> {
-    const header = (name: string): string => textOf(request.req.headers[name]);
+    const header = (name: string): string => textOr(request.req.headers[name], '');
     const msgId = header('x-dd-msgid');
     // Before the body: without its work done, a packet costs its sender nothing and would cost us megabytes.
     if (!powVerify(msgId, request.req.headers['x-dd-pow'], powBits)) {
@@ -53,7 +53,7 @@ export function blobRoutes({ store, powBits }: BlobRouteNeeds): NodeRoute[] {
     }),
     open('POST', '/dd/ack', async ({ body }) => {
       const { msgId, pub, sig } = await body(SMALL_BODY);
-      return resultReply(store.ack(textOf(msgId), textOf(pub), textOf(sig)));
+      return resultReply(store.ack(textOr(msgId, ''), textOr(pub, ''), textOr(sig, '')));
     }),
     open('POST', '/dd/have', async ({ body }) => {
       const { msgIds } = await body(LIST_BODY);

@@ -1,5 +1,5 @@
 /** Publishing and revoking the devices of an account, and telling the others of it. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, textOr } from '@tarvesk/basics';
 import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { assertLoginAlive } from './credentials.ts';
@@ -26,8 +26,6 @@ function readInfo(sent: unknown): DeviceInfo | undefined {
   return Object.keys(info).length > 0 ? info : undefined;
 }
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
-
 export function createDeviceRegistry(
   needs: Pick<Services, 'store' | 'delivery' | 'live' | 'pushWake' | 'now'>,
 ) {
@@ -40,7 +38,7 @@ export function createDeviceRegistry(
   } = needs;
   return {
     publish(userId: string, token: string, fields: Publication) {
-      const deviceId = textOf(fields.deviceId);
+      const deviceId = textOr(fields.deviceId, '');
       if (!deviceId || !fields.bundle) throw new AppError('Нужны deviceId и bundle', { status: 400 });
       if (deviceId.length > MAX_DEVICE_ID) throw new AppError('Слишком длинный deviceId', { status: 400 });
       assertWeight(fields.bundle, 'bundle');
@@ -48,7 +46,7 @@ export function createDeviceRegistry(
       assertLoginAlive(needs, token);
 
       const isNew = !store.deviceIdsOf(userId).includes(deviceId);
-      const name = textOf(fields.name).slice(0, MAX_NAME);
+      const name = textOr(fields.name, '').slice(0, MAX_NAME);
       const info = readInfo(fields.info);
       store._tx(() => {
         store.putDevice(userId, deviceId, fields.bundle, { name, info });

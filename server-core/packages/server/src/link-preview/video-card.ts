@@ -1,4 +1,5 @@
 /** The card of a link to a video: its page alone tells robots little, so the service's own description is asked too. */
+import { textOr } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
 import { type CardImage, imageOf, type LinkPreviewCard, readPage, withoutWww } from './card.ts';
 import type { FetchLimited } from './fetch-limited.ts';
@@ -50,8 +51,6 @@ export function youtubeId(link: string): string | undefined {
   return id && VIDEO_ID.test(id) ? id : undefined;
 }
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '');
-
 export function createVideoCards({ fetchLimited, codecsOk, maxImageBytes, now }: VideoNeeds) {
   async function oembed(watch: string, deadline: number) {
     const url = `https://${HOSTS.web}/oembed?format=json&url=${encodeURIComponent(watch)}`;
@@ -85,12 +84,12 @@ export function createVideoCards({ fetchLimited, codecsOk, maxImageBytes, now }:
     const isBare = /^\s*-?\s*YouTube\s*$/i.test(pageTitle);
     const pageDesc = page?.desc.trim() ?? '';
     const isSlogan = /^Enjoy the videos and music you love/i.test(pageDesc);
-    const author = text(info.author_name);
+    const author = textOr(info.author_name, '');
     return {
-      title: text(info.title) || (isBare ? '' : pageTitle) || 'YouTube',
+      title: textOr(info.title, '') || (isBare ? '' : pageTitle) || 'YouTube',
       author,
       desc: (isSlogan ? '' : pageDesc) || author,
-      thumbnailUrl: text(info.thumbnail_url),
+      thumbnailUrl: textOr(info.thumbnail_url, ''),
     };
   }
 
