@@ -26,7 +26,8 @@ interface Message {
   state?: string;
 }
 
-const UNDERWAY = ['sending', 'queued', 'delivered', 'received', 'read'];
+/** In the order in which a message passes them; "server": the other person's homeserver has it. */
+const UNDERWAY = ['sending', 'queued', 'delivered', 'server', 'received', 'read'];
 
 interface Saved {
   readonly state: ClientState;
@@ -149,9 +150,16 @@ function messenger(client: TarveskClient, messages: Message[]): void {
   }
 
   function changeState(chat: string | null | undefined, msgIds: readonly string[], state: string): void {
-    // A receipt may overtake the answer to the message, and "received" one that it was read.
+    // A receipt may overtake the answer to the message, and one that tells of a later step.
+    const isLate = ({ state: before = '' }: Message) =>
+      UNDERWAY.includes(state) && UNDERWAY.indexOf(state) < UNDERWAY.indexOf(before);
     for (const message of messages)
-      if (message.chat === chat && msgIds.includes(message.msgId) && message.state !== 'read')
+      if (
+        message.chat === chat &&
+        msgIds.includes(message.msgId) &&
+        message.state !== 'read' &&
+        !isLate(message)
+      )
         message.state = state;
   }
 

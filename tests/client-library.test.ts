@@ -165,7 +165,7 @@ test('its types hold in a strict project, and a page gets only what it uses', as
     'esnext,dom,dom.iterable',
   ];
   cpSync(join(project, 'node_modules/@tarvesk/client/messenger.ts'), join(project, 'messenger.ts'));
-  const files = ['--skipLibCheck', 'app.ts', 'messenger.ts'];
+  const files = ['app.ts', 'messenger.ts'];
   await run(process.execPath, [compiler, ...options, ...files], { cwd: project }).catch(({ stdout }) =>
     assert.fail(stdout),
   );

@@ -13,7 +13,6 @@ export * from './joined.ts';
 export * from './json.ts';
 export * from './owner-tree.ts';
 export * from './pace.ts';
-export * from './pieces.ts';
 export * from './time.ts';
 export * from './token-buckets.ts';
 export * from './turns.ts';

@@ -14,6 +14,7 @@ export * from './http/network-access.ts';
 export * from './http/node-http.ts';
 export * from './http/outside-json.ts';
 export * from './http/peer-client.ts';
+export * from './http/pieces.ts';
 export { isSuccess } from './http/reply.ts';
 export * from './http/server.ts';
 export * from './process/garbage.ts';

@@ -1,8 +1,9 @@
 /** Reading the reply of another server, within bounds of size, memory and patience. */
 import type { IncomingMessage } from 'node:http';
 import { pipeline } from 'node:stream/promises';
-import { AppError, type HeldPart, Pieces } from '@tarvesk/basics';
+import { AppError, type HeldPart } from '@tarvesk/basics';
 import type { HttpReply, HttpRequest } from './client.ts';
+import { Pieces } from './pieces.ts';
 
 /** What is kept of a reply that is not a success when the caller wanted a file. */
 const REFUSAL_BYTES = 64 * 1024;

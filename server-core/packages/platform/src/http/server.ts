@@ -1,6 +1,7 @@
 /** Reading a request's body within a limit, and writing a JSON reply. */
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
-import { AppError, Pieces } from '@tarvesk/basics';
+import { AppError } from '@tarvesk/basics';
+import { Pieces } from './pieces.ts';
 
 /**
  * Fails with status 413 and the given text as soon as the body is known to be longer than `limit` bytes. `onGrown` hears

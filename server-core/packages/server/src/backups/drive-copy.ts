@@ -2,9 +2,9 @@
 import { createHash } from 'node:crypto';
 import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
-import { AppError, inParallel, Pieces } from '@tarvesk/basics';
+import { AppError, inParallel } from '@tarvesk/basics';
 import { hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
-import { collectGarbage } from '@tarvesk/platform';
+import { collectGarbage, Pieces } from '@tarvesk/platform';
 import { CHUNK, type ColdTier, sealChunk } from '../cold-tier/index.ts';
 import { streamBackup } from './container.ts';
 

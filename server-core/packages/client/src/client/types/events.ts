@@ -189,7 +189,7 @@ interface EventFields {
   'rekey-rejected': { peer: string };
 
   // Feed
-  /** How far the user's own messages got at `from`: "received" or "read". */
+  /** How far the user's own messages got at `from`: "server", his homeserver, "received" or "read". */
   receipt: { msgIds: string[]; status: string; dev?: string };
   /** `peer`: the other side of a direct chat, or only its homeserver. */
   delete: { peer: string | null };
