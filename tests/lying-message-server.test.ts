@@ -423,6 +423,35 @@ test('a new device gives nobody in the name of a contact what older ones have wr
   assert.partialDeepStrictEqual(tablet.events, [{ kind: 'key-changed', userId: BOB }]);
 });
 
+test('a new device that gets an old backup hears from the others whom the user has compared', async (t) => {
+  const { liar, person, shows, sentBy, replaceBob, sentAsBob } = await world(t);
+  const [alice, bob] = await Promise.all([person(ALICE), person(BOB)]);
+  const mallory = await replaceBob(bob.client);
+  const { lie } = liar;
+  assert.deepEqual(await shows(alice, { messages: await sentAsBob(mallory, 'me') }), ['text me']);
+  await alice.client.epoch.restoreBackup();
+  await alice.client.epoch.backupNow();
+  const settings = await alice.client.sync.readSettings();
+  liar.lie = (_route, reply) => reply;
+  await alice.client.getSafetyNumber(BOB);
+  await alice.client.markVerified(BOB);
+  const told = await sentBy(alice, () => alice.client.epoch.answerOwn({ owner: ALICE }));
+
+  liar.lie = (...asked) => (asked[0] === 'self/settings' ? { settings } : lie(...asked));
+  const tablet = await person(ALICE, true, 'a2');
+  await tablet.client.epoch.restoreBackup();
+  await tablet.client.deviceList(BOB);
+  assert.equal(tablet.client.pins[BOB], mallory.fingerprint);
+  assert.deepEqual(tablet.events, []);
+  await shows(tablet, { messages: told.filter(({ selfsync }) => selfsync) });
+  assert.partialDeepStrictEqual(tablet.events, [{ kind: 'key-changed', newFp: bob.client.fingerprint }]);
+  assert.equal((await tablet.client.verificationStatus(BOB)).status, 'unverified');
+  const again = await tablet.client.resendText(BOB, 'm1', 'old secret', null, {
+    sts: Date.now() - 3_600_000,
+  });
+  assert.equal(again.reason, 'key-changed');
+});
+
 for (const [name, isVerified] of [
   ['when the homeserver shows the true keys again', false],
   ['once the user has compared the true ones', true],

@@ -48,10 +48,9 @@ export function verification(c: Client): VerificationMembers {
       const pin = c.pins[userId];
       if (pin !== fingerprint) c.epoch.backupSoon();
       pinRoot(c, userId, fingerprint);
-      c.epoch.trust(userId, pin !== undefined && pin !== fingerprint);
+      c.epoch.trust(userId, pin !== undefined && pin !== fingerprint, true);
       delete c._keyWarnings[userId];
       c.strangers.delete(userId);
-      c.verified[userId] = fingerprint;
       return fingerprint;
     },
 

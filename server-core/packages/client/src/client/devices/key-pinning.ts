@@ -1,6 +1,7 @@
 /** Trust on first use: pins each user's root key, refuses a verified contact's changed key and tells the host. */
 import { AppError } from '@tarvesk/basics';
 import { fingerprintOf } from '@tarvesk/crypto';
+import { fieldsOf, listOf, numberOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
 import { servedBundle } from './registry.ts';
@@ -72,7 +73,6 @@ export function keyPinning(c: Client) {
       if (isCompared || wasShown) c.epoch.trust(userId, !wasShown);
       c.strangers.delete(userId);
       c.epoch.backupSoon();
-      if (userId in c.verified) c.verified[userId] = fp;
       return fp;
     },
 
@@ -113,6 +113,19 @@ export function keyPinning(c: Client) {
         const pin = c.pins[userId];
         if (!pin) pinFirst(userId, fp);
         return !pin || pin === fp || rootChanged(userId, deviceId, pin, fp);
+      },
+
+      takeCompared(compared) {
+        for (const [userId, entry] of Object.entries(fieldsOf(compared))) {
+          const [newFp, at] = listOf(entry);
+          const oldFp = c.pins[userId];
+          const knownAt = Math.max(c.comparedAt.get(userId) ?? 0, c.newRoots.get(userId) ?? 0);
+          if (typeof newFp !== 'string' || userId in c.verified || numberOr(at, 0) <= knownAt) continue;
+          c.comparedAt.set(userId, numberOr(at, 0));
+          if (oldFp && oldFp !== newFp) rootChanged(userId, null, oldFp, newFp);
+          else pinRoot(c, userId, newFp);
+          c.strangers.delete(userId);
+        }
       },
 
       isRootOf(userId, pgpPublicKey) {

@@ -54,6 +54,8 @@ export interface Devices {
   allowedIds(userId: string, manifest: unknown, rootPgp: string | null): Promise<string[] | null>;
   refreshSoon(userId: string, deviceId: string): void;
 
+  /** Peer to the root that the user has compared on another own device, and when: the newest word stands. */
+  takeCompared(compared: unknown): void;
   isPinned(userId: string, pgpPublicKey: string, deviceId: string | null): boolean;
   /**
    * Ask it after each wait, before a key is used: the user may have compared another root meanwhile, and a homeserver chooses

@@ -136,7 +136,7 @@ export function keyring(c: Client) {
       );
       ek.sharedTo = trimShared(ek.sharedTo, since);
       if (quiet) return added;
-      if (broadcast) void c.sync.broadcast({ t: 'ek-mine', keys: given });
+      if (broadcast) void c.epoch.tellMine(given);
       c.epoch.backupSoon();
       return added;
     },

@@ -123,11 +123,21 @@ export function keyRequests(c: Client) {
       await answer(from, { devices: new Set([fromDevice]), ids: new Set(wanted) });
     },
 
+    tellMine(keys) {
+      const compared = Object.fromEntries(
+        Object.entries(c.verified).map(([userId, root]) => [
+          userId,
+          [root, c.comparedAt.get(userId) ?? 1] as const,
+        ]),
+      );
+      return c.sync.broadcast({ t: 'ek-mine', keys, compared });
+    },
+
     async answerOwn({ owner, ids }) {
       if (typeof owner !== 'string') return;
       if (owner === c.userId) {
         const keys = c.ek.mine.slice(-SELF_KEYS);
-        if (keys.length > 0) await c.sync.broadcast({ t: 'ek-mine', keys });
+        if (keys.length > 0) await c.epoch.tellMine(keys);
         return;
       }
       const wanted = new Set(textsOf(ids));

@@ -74,11 +74,12 @@ export function rotation(c: Client) {
       c.newRoots.set(peer, current?.createdAt ?? afterOthers(now));
     },
 
-    trust(peer, hadOthers) {
-      const compared = c.verified[peer];
-      const wasCompared = compared !== undefined && compared !== c.pins[peer];
+    trust(peer, hadOthers, isCompared = peer in c.verified) {
+      const [root, compared] = [c.pins[peer], c.verified[peer]];
+      const wasCompared = compared !== undefined && compared !== root;
       c.devices.forgetSenders(peer);
       c.rooms.settleAuthor(peer);
+      if (root && isCompared) c.verified[peer] = root;
       const hasKey = (c.newRoots.get(peer) ?? 0) > (c.epoch.current()?.createdAt ?? 0);
       if (hadOthers || hasKey) {
         // Whom the homeserver has shown from the beginning has had every key of the peer's rooms.

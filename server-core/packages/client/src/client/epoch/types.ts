@@ -24,7 +24,7 @@ export interface EpochKeys {
   /** The peer's root has changed, and the user has not accepted the new one: it gets only what is written from now on. */
   startAnew(peer: string): void;
   /** The user has told which root is true. Others who were shown in the peer's place read nothing that is written from now on. */
-  trust(peer: string, hadOthers: boolean): void;
+  trust(peer: string, hadOthers: boolean, isCompared?: boolean): void;
   /** From when on the peer may read what was written to it, ms. */
   sharedSince(peer: string): number;
   keysToShare(): EpochKey[];
@@ -36,6 +36,11 @@ export interface EpochKeys {
     devices: readonly Device[],
     options?: { force?: boolean; only?: EpochKey[] },
   ): Promise<number>;
+  /**
+   * Gives own devices own keys, and with them whom the user has compared here: a homeserver that hides the one, so that a new
+   * device goes on believing an old backup, hides the other, too.
+   */
+  tellMine(keys: EpochKey[]): Promise<void>;
   addMine(keys: unknown, broadcast?: boolean, quiet?: boolean): number;
   addPeer(owner: string, keys: unknown, broadcast?: boolean, quiet?: boolean): number;
   /** `isOld`: for stored history. */

@@ -104,7 +104,7 @@ export const savedFields = {
 
   /** User id to the fingerprint that the user compared by hand. */
   verified: field<Record<string, string>>({ first: () => ({}), adopt: ownWins }),
-  /** User id to when the user accepted the root that stands in `verified`. */
+  /** User id to when the user accepted the root that stands in `verified`, or compared it on another own device. */
   comparedAt: mapField<number>(),
   /** User id to the fingerprints that the user may be comparing: the homeserver chooses the key that it serves next. */
   comparing: mapField<string[]>(),

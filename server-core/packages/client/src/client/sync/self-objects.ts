@@ -97,7 +97,10 @@ export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
       return { kind, _ignore: true };
     };
   const keyMaterial = readers({
-    'ek-mine': taken('ek-mine', ({ keys }) => c.epoch.addMine(keys, false)),
+    'ek-mine': taken('ek-mine', ({ keys, compared }) => {
+      c.devices.takeCompared(compared);
+      c.epoch.addMine(keys, false);
+    }),
     'ek-peer': taken('ek-peer', ({ owner, keys }) => c.epoch.addPeer(textOr(owner, ''), keys, false)),
     'ek-request': taken('ek-request', (obj) => c.epoch.answerOwn(obj)),
     'gk-keyreq': taken('gk-keyreq', (obj) => c.rooms.answerOwnDevice(obj)),

@@ -32,7 +32,7 @@ interface SelfFields {
   archive: { map: ArchiveMap };
   'archive-req': {};
   'chat-bg': { scope: string; bg: unknown };
-  'ek-mine': { keys: EpochKey[] };
+  'ek-mine': { keys: EpochKey[]; compared?: Record<string, readonly [root: string, at: number]> };
   'ek-peer': { owner: string; keys: PeerKey[] };
   'ek-request': { owner: string; ids: string[] };
   'gk-keyreq': { roomId: string; dev: string | null };

@@ -114,7 +114,7 @@ export function postOpening(c: Client): PostOpening {
     if (object.a && numberOr(object.editedAt, 0) + way < post.editedAt) return 'старше последней правки';
     const isAllowed = !object.a && (await isUnsignedAllowed(roomId, post));
     if (isAllowed !== false) return isAllowed ? null : NO_PASSPORT;
-    const at = Math.max(post.at ?? c.nowMs(), numberOr(object.sts, 0), post.editedAt);
+    const at = Math.max(post.at ?? Date.now(), numberOr(object.sts, 0), post.editedAt);
     const why = await c.rooms.whyForged(roomId, sigEp ?? epoch, object, from, at);
     if (!why) await noteSigning(roomId, post, object);
     return why;

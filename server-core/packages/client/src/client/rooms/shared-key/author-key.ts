@@ -124,7 +124,7 @@ export function authorKeys(c: Client): AuthorKeys {
 
     settleAuthor(userId) {
       const root = c.pins[userId];
-      if (c.verified[userId] !== root) c.comparedAt.set(userId, c.nowMs());
+      if (c.verified[userId] !== root) c.comparedAt.set(userId, Date.now());
       for (const mark of [...c._certified]) {
         const [author, pub, by] = mark.split('|');
         if (author !== userId || !by) continue;
@@ -141,7 +141,7 @@ export function authorKeys(c: Client): AuthorKeys {
       return sealObject(signObject(roomId, key.epoch, inner, { ...own, pub, from: c.userId }), key);
     },
 
-    async whyForged(roomId, epoch, object, sender, at = c.nowMs()) {
+    async whyForged(roomId, epoch, object, sender, at = Date.now()) {
       const author = isFields(object) && object.s ? authorOf(object) : null;
       if (!isFields(object) || !author) return NO_SIGNATURE;
       if (object.from !== sender) return `автор внутри (${asText(object.from)}) ≠ отправитель (${sender})`;
