@@ -47,6 +47,7 @@ const PARAMETERS: Record<string, (n: number) => Fields> = {
   'rooms/retention': () => ({ retention: '1y' }),
   'rooms/sec': () => ({ op: 'sec-delete-all' }),
   'rooms/role': () => ({ role: 'moderator' }),
+  'federation/delete': (n) => ({ msgId: `new${n}` }),
   'federation/delete-request': (n) => ({ msgId: `m${n}` }),
 };
 
