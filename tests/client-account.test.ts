@@ -54,6 +54,14 @@ describe('an account and its homeserver', { concurrency: true }, () => {
     assert.deepEqual(new Set(listOf((await phone.getPrivacy()).blocked)), new Set(blocked));
   });
 
+  test('a short password opens no account; with one that is taken the host still learns that, and signs in', async (t) => {
+    const baseUrl = await homeserver(t);
+    const client = await new TarveskClient({ name: ANNA, userId: ANNA, baseUrl, deviceId: 'a1' }).init();
+    await assert.rejects(client.register('7 chars'), { code: 'password-too-short' });
+    await client.register(PASSWORD);
+    await assert.rejects(client.register('7 chars'), { code: 'name-taken' });
+  });
+
   test('an account outlives a killed program, a lost device, a lost password and a lost backup', async (t) => {
     const baseUrl = await homeserver(t);
     const host = hostPrograms(t, ANNA, baseUrl);

@@ -5,7 +5,7 @@ import { CLIENT, type Fields, textOr } from '@tarvesk/wire';
 import { AUTH_UPGRADE_PATH, CONFIG_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
-import { assertPassword } from './password.ts';
+import { assertNewPassword, assertPassword } from './password.ts';
 import type { Account, AccountMembers, AccountSecret, LoginReply, PasswordOptions } from './types.ts';
 
 const REGISTER = `${CLIENT}register`;
@@ -84,6 +84,11 @@ export function login(c: Client) {
         });
         c.authV = 1;
         return reply;
+      }
+      if (password.length < 8) {
+        // Hosts sign in when the name is taken, which is told first: that account may be older than this rule.
+        await c._post(REGISTER, { userId: c.userId, inviteCode }, false);
+        assertNewPassword(password);
       }
       const { authKey, wrapKey } = await derivePasswordKeys(password, c.userId);
       const reply = await post(REGISTER, { authKey, inviteCode, keyBackup: c.account.makeBackupV2(wrapKey) });

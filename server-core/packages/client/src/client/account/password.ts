@@ -10,9 +10,15 @@ import type { AccountMembers } from './types.ts';
 
 const CHANGE = `${CLIENT}change-password`;
 
-/** Only the client can refuse an empty one: the homeserver and the file get what is derived from it. */
+/** Only the client can refuse one: the homeserver and the file get what is derived from it. */
 export function assertPassword(password: string): void {
   if (!password) throw new AppError('Нужен пароль', { code: 'password-too-short' });
+}
+
+/** For accounts. */
+export function assertNewPassword(password: string): void {
+  if (typeof password === 'string' && password.length >= 8) return;
+  throw new AppError('Новый пароль должен быть не короче 8 символов', { code: 'password-too-short' });
 }
 
 /** The account's scheme by the homeserver's word; undefined when the answer names none. */
@@ -70,9 +76,7 @@ export function password(c: Client) {
     },
 
     async changePassword(oldPassword, newPassword, { revokeOthers = true } = {}) {
-      if (typeof newPassword !== 'string' || newPassword.length < 8) {
-        throw new AppError('Новый пароль должен быть не короче 8 символов', { code: 'password-too-short' });
-      }
+      assertNewPassword(newPassword);
       assertOwnKeys(c);
       const change = (await c.account.offersAuthV2()) ? changeV2 : changeV1;
       try {

@@ -17,7 +17,7 @@ import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys, openSecret } from './key-backup.ts';
 import { assertPasswordMayTravel, enterSession } from './login.ts';
-import { askAuthV, assertPassword } from './password.ts';
+import { askAuthV, assertNewPassword } from './password.ts';
 import type { Account, AccountMembers } from './types.ts';
 
 const KEY_BACKUP = `${CLIENT}key-backup`;
@@ -76,7 +76,7 @@ export function recovery(c: Client) {
     async recoverBySeed(phrase, newPassword, options) {
       if (!isValidMnemonic(phrase))
         throw new AppError('Неверная фраза восстановления', { code: 'wrong-phrase' });
-      assertPassword(newPassword);
+      assertNewPassword(newPassword);
       const keys = (await c.account.offersAuthV2()) ? await derivePasswordKeys(newPassword, c.userId) : null;
       if (!keys) assertPasswordMayTravel(options);
       const reply = await c._post(
