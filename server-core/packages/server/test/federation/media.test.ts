@@ -75,11 +75,10 @@ test('messages go out at once while many files are on their way to the same serv
 });
 
 test('no file is opened for a server that nobody finds', async (t) => {
-  const cfg = { ports: [1], federationAllowPrivate: true };
-  const one = await startHomeserver(t, createNetwork(), 'one.test', { cfg });
+  const one = await startHomeserver(t, createNetwork(), 'one.test');
   one.storage.putRaw('film', randomBytes(10));
   const open = t.mock.method(one.storage, 'openBlob');
-  one.startPush('127.0.0.9', 'film');
+  one.startPush('nobody.local', 'film');
   await until(() => one.pushProgress('film')?.done);
   assert.equal(open.mock.callCount(), 0);
 });
