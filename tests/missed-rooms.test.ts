@@ -93,6 +93,13 @@ test('a device that was off is told what its rooms did meanwhile', async (t) => 
     (text) => text === 'Пост 5',
   );
 
+  // Devices that stay connected learn what the user does on another one.
+  const own = await bob.client.createChannel('Своя');
+  await eventually(
+    async () => heard(tablet, 'invited'),
+    (rooms) => rooms.includes(own.id),
+  );
+
   // A topic that was muted: what came meanwhile is told once it is no more.
   await client.setSectionsOn(kept, true);
   const sec = String((await client.secCreate(kept, { name: 'Тема' })).id);

@@ -47,6 +47,7 @@ export function membership(c: Client): MembershipMembers {
   const create = async (type: 'group' | 'channel', more: Fields): Promise<RoomView> => {
     const room = roomView(await post('create', { type, ...more }));
     c.rooms.noteJoined({ ...room, headR: 0 });
+    void attempt(() => c.rooms.tellOwnDevices(room.id, []));
     return room;
   };
 

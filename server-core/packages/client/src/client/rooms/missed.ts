@@ -39,6 +39,8 @@ export interface RoomMarks {
 export interface MissedNews {
   marksOf(roomIds: readonly string[]): Promise<RoomMarks>;
   lookForNews(ms: number): void;
+  /** Another own device may have created or joined it. */
+  lookForRoom(roomId: string): void;
   /** Until the rooms are compared, what comes behind a gap waits for what was missed. */
   connected(): void;
   /** A post or an edit for the host, which gets each once, by whatever road it comes. */
@@ -392,6 +394,10 @@ export function missedNews(c: Client): MissedNews {
       if (due && due.at <= at) return;
       due?.timer.stop();
       due = { at, timer: after(ms, () => (c.link.isStopped ? undefined : compare())) };
+    },
+
+    lookForRoom(roomId) {
+      if (!c.roomMarks?.has(roomId) && !told.has(roomId)) c.rooms.lookForNews(CONNECTED_MS);
     },
 
     connected() {

@@ -13,6 +13,7 @@ import {
   withQuery,
 } from '@tarvesk/wire';
 import type { PermKey } from '../../room-rights/index.ts';
+import { attempt } from '../../util/attempt.ts';
 import { blobIds } from '../media/record.ts';
 import { wholeForm } from '../messages/edited-form.ts';
 import type { Client } from '../types/client.ts';
@@ -104,6 +105,7 @@ export function roomRequests(c: Client): RoomRequests {
       const room = await change('join', { roomId });
       c.rooms.noteJoined(room);
       c.rooms.lookForNews(0);
+      void attempt(() => c.rooms.tellOwnDevices(roomId, []));
       return room;
     },
     leave: (roomId) => c.rooms.leaving(roomId, () => post('leave', { roomId })),

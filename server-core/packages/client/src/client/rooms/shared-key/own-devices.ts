@@ -11,7 +11,7 @@ const ANSWER_EVERY_MS = 15_000;
 export interface OwnDeviceKeys {
   askOwnDevices(keyRoom: string): void;
   answerOwnDevice(obj: Fields): Promise<void>;
-  /** A new key, and whom it shuts out: the homeserver could hide both from them. */
+  /** A new room, or a new key and whom it shuts out: the homeserver could hide both from them. */
   tellOwnDevices(keyRoom: string, epochs: readonly string[]): Promise<void>;
   /** True when a key was new. */
   takeOwnKey(obj: Fields): boolean;
@@ -63,6 +63,7 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
       const keyRoom = nonEmpty(roomId);
       if (!keyRoom || !isFields(keys)) return false;
       c.rooms.learnKind(keyRoom, kind);
+      c.rooms.lookForRoom(keyRoom.split('~', 1)[0] ?? '');
       const wrappers = new Map(Object.entries(fieldsOf(by)));
       const times = new Map(Object.entries(fieldsOf(made)));
       const users = new Map(Object.entries(fieldsOf(makers)));
