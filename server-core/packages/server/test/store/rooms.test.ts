@@ -151,6 +151,8 @@ test('pruning removes numbers from the bottom only, and none is used again after
     ['m2'],
   );
   assert.equal(store.hasChannelPostId(ROOM, 'm2'), false);
+  // A device that was off learns of what has gone behind a kept post.
+  assert.equal(store.roomMark(ROOM)[3], 3);
   assert.equal(store.pruneChannelPostsOlder(ROOM, 6000, 1).length, 1);
   assert.equal(store.channelMinR(ROOM), 3);
   store.pruneChannelPostsOlder(ROOM, 6000);

@@ -248,7 +248,7 @@ interface EventFields {
   role: { role: string };
   owner: None;
   kicked: None;
-  /** Auto-delete has removed posts: those up to this number, or time, or with these ids. */
+  /** Auto-delete has removed posts: those up to this number that the room's `keep` doesn't name, or with these ids. */
   'room-pruned': { upTo: number; before: number; msgIds: string[] | null };
   /** The room as it is now. */
   'room-settings': { room: RoomView };

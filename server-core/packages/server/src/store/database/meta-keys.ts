@@ -54,6 +54,8 @@ const PREFIXES = {
     'rseq:',
     /** When one of its posts was last edited. */
     'edited:',
+    /** The number after the last post that has outlived its time: of those before it only the kept ones are left. */
+    'outlived:',
     /** The group registry may list the room. Kept until it has confirmed the withdrawal. */
     'listed:',
   ],

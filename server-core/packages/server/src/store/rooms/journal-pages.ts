@@ -7,6 +7,7 @@ import { bytesOf, pageSize, readWithin } from '../database/limits.ts';
 import { POST_HEAD } from '../database/record-fields.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { type ChannelPost, readPost } from './channel-post.ts';
+import { outlivedKey } from './journal.ts';
 
 interface JournalPage {
   /** Present (0 too): the posts after this number, oldest first. */
@@ -157,7 +158,7 @@ export const journalPageOps = (core: StoreCore) => {
       core._tx(() => {
         const due: ChannelPost[] = [];
         const oldest = core._p(
-          `SELECT seq, at, data FROM channel_posts WHERE roomId = ? ORDER BY seq LIMIT ? + 0`,
+          `SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? ORDER BY seq LIMIT ? + 0`,
         );
         for (const row of oldest.iterate(roomId, Math.max(1, Math.floor(max)))) {
           // Times grow with positions: what follows is not due either.
@@ -168,6 +169,9 @@ export const journalPageOps = (core: StoreCore) => {
         if (!due.length) return [];
 
         core.keepSeq();
+        // A post that was marked to be kept until now lies before others that have gone.
+        const outlived = Math.max(Number(core._meta(outlivedKey(roomId))) || 0, (due.at(-1)?.rseq ?? 0) + 1);
+        core._meta(outlivedKey(roomId), String(outlived));
         return due.map(({ seq, msgId, sec }) => {
           core._run`DELETE FROM channel_posts WHERE seq = ${seq}`;
           core._run`DELETE FROM post_edits WHERE seq = ${seq}`;

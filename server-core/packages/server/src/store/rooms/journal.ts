@@ -13,6 +13,8 @@ interface FoundPost {
 
 const counterKey = (roomId: string) => `rseq:${roomId}` as const;
 
+export const outlivedKey = (roomId: string) => `outlived:${roomId}` as const;
+
 const editedKey = (roomId: string) => `edited:${roomId}` as const;
 
 const withoutUndefined = <T extends object>(record: T): T =>
@@ -77,12 +79,12 @@ export const journalOps = (core: StoreCore) => {
     channelHead,
     getChannelPost,
 
-    /** The last number, when the room's record changed, when a post was last edited, and the lowest number still there. */
+    /** The last number, when the room's record changed, when a post was last edited, and from where all is still there. */
     roomMark: (roomId: string): [head: number, changedAt: number, editedAt: number, first: number] => [
       channelHead(roomId),
       core._number`SELECT updatedAt FROM rooms WHERE id = ${roomId}`,
       Number(core._meta(editedKey(roomId))) || 0,
-      channelMinR(roomId),
+      Math.max(channelMinR(roomId), Number(core._meta(outlivedKey(roomId))) || 0),
     ],
 
     appendChannelPost: (roomId: string, fields: PostFields): ChannelPost =>
