@@ -723,52 +723,60 @@ test('who was shown in the place of a member reads nothing more once the true on
   );
 });
 
-test('who was shown in the place of a member from the beginning is believed and told nothing new once the true one is compared', async (t) => {
-  const { one } = await homeservers(t);
-  const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
-  const [{ client }, bob] = await Promise.all([
-    one.device('owner:one.test', 'phone'),
-    one.device('bob:one.test', 'phone'),
-  ]);
-  const options = { name: 'bob', userId: bob.userId, baseUrl: liar.baseUrl, deviceId: 'new' };
-  const mallory = await new TarveskClient(options).init();
-  mallory.token = bob.client.token;
-  bob.kill();
-  liar.lie = (route, reply, about) => {
-    if (about !== bob.userId) return reply;
-    if (route === 'devices') return { devices: [] };
-    return route === 'bundle' ? { ...mallory.preKeys?.publicBundle } : reply;
-  };
-  client.baseUrl = liar.baseUrl;
-  const { id } = await client.createGroup('Двое', { gk: true });
-  await client.invite(id, bob.userId);
-  await eventually(
-    () => client.grantKeysTo(id, bob.userId).then(() => mallory.ensureChannelKeys(id)),
-    (keys) => Object.keys(keys).length > 0,
-  );
-  const [epoch = '', hex = ''] = Object.entries(mallory.rooms.keys.of(id)).at(-1) ?? [];
-  const post = async (msgId: string) => {
-    const sts = Date.now();
-    const inner = { t: 'text', body: 'это я', msgId, sts };
-    const sealed = await mallory.rooms.sealSigned(id, { epoch: Number(epoch), hex }, inner);
-    return { from: bob.userId, msgId, seq: 9, at: sts, ...sealed };
-  };
-  const old = await post('before');
-  assert.partialDeepStrictEqual(await client.rooms.openPost(id, old), { text: 'это я' });
+for (const isShownBefore of [false, true]) {
+  const name = isShownBefore ? 'the true one is shown and compared' : 'the true one is compared';
+  test(`who was in a member’s place from the beginning is believed and told nothing new once ${name}`, async (t) => {
+    const { one } = await homeservers(t);
+    const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
+    const [{ client }, bob] = await Promise.all([
+      one.device('owner:one.test', 'phone'),
+      one.device('bob:one.test', 'phone'),
+    ]);
+    const options = { name: 'bob', userId: bob.userId, baseUrl: liar.baseUrl, deviceId: 'new' };
+    const mallory = await new TarveskClient(options).init();
+    mallory.token = bob.client.token;
+    bob.kill();
+    liar.lie = (route, reply, about) => {
+      if (about !== bob.userId) return reply;
+      if (route === 'devices') return { devices: [] };
+      return route === 'bundle' ? { ...mallory.preKeys?.publicBundle } : reply;
+    };
+    client.baseUrl = liar.baseUrl;
+    const { id } = await client.createGroup('Двое', { gk: true });
+    await client.invite(id, bob.userId);
+    await eventually(
+      () => client.grantKeysTo(id, bob.userId).then(() => mallory.ensureChannelKeys(id)),
+      (keys) => Object.keys(keys).length > 0,
+    );
+    const [epoch = '', hex = ''] = Object.entries(mallory.rooms.keys.of(id)).at(-1) ?? [];
+    const post = async (msgId: string) => {
+      const sts = Date.now();
+      const inner = { t: 'text', body: 'это я', msgId, sts };
+      const sealed = await mallory.rooms.sealSigned(id, { epoch: Number(epoch), hex }, inner);
+      return { from: bob.userId, msgId, seq: 9, at: sts, ...sealed };
+    };
+    const old = await post('before');
+    assert.partialDeepStrictEqual(await client.rooms.openPost(id, old), { text: 'это я' });
 
-  liar.lie = (_route, reply) => reply;
-  await client.getSafetyNumber(bob.userId);
-  await client.markVerified(bob.userId);
-  const refused = { error: 'подпись автора не сходится' };
-  assert.partialDeepStrictEqual(await client.rooms.openPost(id, await post('after')), refused);
-  const kept = { text: 'это я' };
-  assert.partialDeepStrictEqual(await client.rooms.openPost(id, old), kept, 'who changed his phone wrote it');
-  await client.sendToRoom(id, 'тайна');
-  const secret = liar.requests.findLast(({ route }) => route === 'rooms/channel/post');
-  assert.ok(secret);
-  const known = Object.values(mallory.rooms.keys.of(id));
-  assert.ok(!known.some((key) => opens(key, JSON.parse(secret.body))));
-});
+    liar.lie = (_route, reply) => reply;
+    if (isShownBefore) await client.fetchBundle(bob.userId);
+    await client.getSafetyNumber(bob.userId);
+    await client.markVerified(bob.userId);
+    const refused = { error: 'подпись автора не сходится' };
+    assert.partialDeepStrictEqual(await client.rooms.openPost(id, await post('after')), refused);
+    const kept = { text: 'это я' };
+    assert.partialDeepStrictEqual(
+      await client.rooms.openPost(id, old),
+      kept,
+      'who changed his phone wrote it',
+    );
+    await client.sendToRoom(id, 'тайна');
+    const secret = liar.requests.findLast(({ route }) => route === 'rooms/channel/post');
+    assert.ok(secret);
+    const known = Object.values(mallory.rooms.keys.of(id));
+    assert.ok(!known.some((key) => opens(key, JSON.parse(secret.body))));
+  });
+}
 
 for (const [name, isOwnerAwake] of [
   ['the owner’s device', true],

@@ -30,7 +30,8 @@ export function rotation(c: Client) {
   }
 
   /** Somebody else may be there now. After a second change the one between has also written in rooms, and got their keys. */
-  function forgetShared(peer: string, since = c.newRoots.get(peer)): void {
+  function forgetShared(peer: string): void {
+    const since = c.newRoots.get(peer);
     if (since !== undefined) c.rooms.renewKeysSince(since);
     for (const device of Object.keys(c.ek.sharedTo))
       if (device.startsWith(`${peer}|`)) delete c.ek.sharedTo[device];
@@ -77,16 +78,19 @@ export function rotation(c: Client) {
     trust(peer, hadOthers, isCompared = peer in c.verified) {
       const [root, compared] = [c.pins[peer], c.verified[peer]];
       const wasCompared = compared !== undefined && compared !== root;
+      // Whom the homeserver has shown from the beginning has had every key of the peer's rooms.
+      if (isCompared && !wasCompared && (hadOthers || c.newRoots.has(peer))) c.rooms.renewKeysSince(0);
       c.devices.forgetSenders(peer);
       c.rooms.settleAuthor(peer);
       if (root && isCompared) c.verified[peer] = root;
       const hasKey = (c.newRoots.get(peer) ?? 0) > (c.epoch.current()?.createdAt ?? 0);
       if (hadOthers || hasKey) {
-        // Whom the homeserver has shown from the beginning has had every key of the peer's rooms.
-        forgetShared(peer, c.newRoots.get(peer) ?? (hadOthers && !wasCompared ? 0 : undefined));
+        forgetShared(peer);
         c.epoch.rotate(true);
       }
       c.newRoots.delete(peer);
+      // The app may end before anything else has to be saved.
+      c.delivery.track({});
     },
 
     sharedSince: (peer) => (peer in c.verified ? 0 : (c.newRoots.get(peer) ?? 0)),
