@@ -10,7 +10,13 @@ let database = '';
 const copyOf = (path: string, name: string) =>
   fs.copyFileSync(path, path.replace(database, `${database}.${name}`));
 const { fdatasync } = fs;
+let refusals = 0;
 fs.fdatasync = ((file, done) => {
+  if (refusals > 0) {
+    refusals--;
+    done(new Error('no space left on device'));
+    return;
+  }
   for (const path of [database, `${database}-wal`]) copyOf(path, 'syncing');
   fdatasync(file, (error) => {
     for (const end of ['', '-wal']) {
@@ -118,4 +124,25 @@ test('what was answered outlasts a power cut', async (t) => {
     ['devices/revoke', { deviceId: 'phone' }],
   ];
   for (const [path, body] of requests) await answered(path, body);
+});
+
+test('a message that the disk refuses for a moment is told to its devices all the same, before the next one', async (t) => {
+  const server = await startFixture(messageRoutes);
+  t.after(server.close);
+  database = server.store.dbPath;
+  const [{ token }, { userId: to }] = [server.user('ann'), server.user('bob')];
+  const told: unknown[] = [];
+  t.mock.method(server.live, 'notify', (_user: string, { msgId }: { msgId: string | null }) =>
+    told.push(msgId),
+  );
+  const send = (msgId: string) => server.request('POST', 'send', { token, body: { to, msgId } });
+  refusals = 1;
+  const first = send('first');
+  while (refusals > 0) await new Promise((turn) => setImmediate(turn));
+  const replies = await Promise.all([first, send('second')]);
+  assert.deepEqual(
+    replies.map(({ status }) => status),
+    [200, 200],
+  );
+  assert.deepEqual(told, ['first', 'second']);
 });

@@ -1,6 +1,8 @@
 /** The database connection and the mechanics that all areas of the store share. */
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { errorMessage, joinedAfresh } from '@tarvesk/basics';
 import {
   createLogSync,
   createLoopTurns,
@@ -18,6 +20,8 @@ import { dbPathFor } from './path.ts';
 import { applySchema } from './schema.ts';
 import { createSharedCommit, type SharedCommit } from './shared-commit.ts';
 import { type Inserted, isValue, sql } from './sql.ts';
+
+const ASK_AGAIN_MS = 1000;
 
 export interface StoreOptions {
   now?: () => number;
@@ -148,9 +152,25 @@ export class StoreCore {
     return this._number`SELECT total_changes()` - this.#unawaited;
   }
 
+  /**
+   * What is committed stays, and devices that are told of later messages first would never ask for it: a disk that refuses,
+   * as a full one may, is asked until it can.
+   */
+  readonly #reached = joinedAfresh(async () => {
+    for (;;) {
+      try {
+        return await this.#logSync?.reached();
+      } catch (error) {
+        if (!this.database.db.isOpen) throw error;
+        this.log(`⚠ диск не сохраняет базу данных: ${errorMessage(error)}`);
+        await pause(ASK_AGAIN_MS);
+      }
+    }
+  });
+
   async #sync(): Promise<void> {
     const changes = this.#awaited();
-    await this.#logSync?.reached();
+    await this.#reached();
     this.#safe = Math.max(this.#safe, changes);
   }
 
