@@ -38,7 +38,7 @@ export type * from './types.ts';
 interface FederationNeeds {
   cfg: Config;
   rules: Rules;
-  intake: Pick<Intake, 'records'>;
+  intake: Pick<Intake, 'records' | 'needful'>;
   store: FederationStore & RoomsNow & Pick<Store, '_meta' | '_together' | '_unawaited' | 'addPeer'>;
   identity: ServerIdentity;
   http: Pick<HttpClient, 'request' | 'open'>;

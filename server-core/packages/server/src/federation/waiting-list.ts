@@ -7,6 +7,7 @@ import { type Intake, peerPays, userPays } from '../accounts/intake.ts';
 import {
   type ChatSetting,
   type FederationStore,
+  isLasting,
   lineOf,
   type MediaItem,
   type OutboxItem,
@@ -22,7 +23,7 @@ const RECEIPT = `${FEDERATION}receipt`;
 const MAX_OVERDUE = 80;
 
 interface WaitingListNeeds {
-  intake: Pick<Intake, 'records'>;
+  intake: Pick<Intake, 'records' | 'needful'>;
   store: FederationStore & Pick<Store, '_together'>;
   now: () => number;
   log: (line: string) => void;
@@ -114,7 +115,8 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
       if (item.kind !== 'media') {
         const line = lineOf(item);
         // What strangers cause is no user's, and there is far less room for it.
-        intake.records.take(
+        // Whoever has filled his part can still take back what waits.
+        intake[isLasting(item.path) ? 'needful' : 'records'].take(
           line && item.path !== RECEIPT ? userPays(line) : peerPays(item.domain),
           item.body,
         );

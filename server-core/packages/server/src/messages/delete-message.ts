@@ -1,7 +1,7 @@
 /** Deleting a message for everyone: stored copies here, a post of a room's journal, and what other servers hold. */
 import { AppError } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
-import type { DeleteOutcome } from '../notices/index.ts';
+import { assertNotLost, type DeleteOutcome } from '../notices/index.ts';
 import { NO_MESSAGE, type RoomOpResult } from '../room-ops/index.ts';
 import type { Services } from '../services.ts';
 
@@ -66,7 +66,8 @@ export const createDeleteMessage = ({
       const affected = logged(me, msgId, peer, outcome);
       if (!affected) forbid(me, deletion);
       if (!peer || rules.isLocal(peer)) return { affected };
-      await notices.askToDelete(peer, msgId, me);
+      const asked = await notices.askToDelete(peer, msgId, me);
+      if (asked) assertNotLost(asked);
       return { affected, forwarded: true };
     },
   };

@@ -149,9 +149,9 @@ export function createDeletion({ store, live, delivery, rules, routeAway, rooms 
     },
     routeDeletion,
     /** Asks the peer's server to delete a direct message, of which it may hold the only copy. */
-    async askToDelete(peer: string, msgId: string, requester: string) {
+    askToDelete(peer: string, msgId: string, requester: string) {
       const body = { msgId, from: requester, to: peer };
-      await routeAway(peer, 'delete-request', body, { verify: true, isAfterthought: true });
+      return routeAway(peer, 'delete-request', body, { verify: true, isAfterthought: true });
     },
     /**
      * Several messages may bear the id: `chat` is the room or the other person whose message is meant. Without it all go that

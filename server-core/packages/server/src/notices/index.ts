@@ -9,6 +9,7 @@ import type { NoticesNeeds } from './types.ts';
 export { EDIT_WINDOW_MS } from './edits.ts';
 export { eraseAhead } from './erase-ahead.ts';
 export { MAX_MEDIA, MAX_MESSAGES } from './purge.ts';
+export { assertNotLost } from './route.ts';
 export type * from './types.ts';
 
 export function createNotices(options: NoticesNeeds) {

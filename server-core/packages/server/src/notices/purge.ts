@@ -11,7 +11,7 @@ export const MAX_MESSAGES = 20_000;
 const MAX_QUEUED_IDS = 5000;
 
 interface PurgeNeeds extends NoticeParts {
-  askToDelete: (peer: string, msgId: string, requester: string) => Promise<void>;
+  askToDelete: (peer: string, msgId: string, requester: string) => Promise<unknown>;
 }
 
 export function createPurge({

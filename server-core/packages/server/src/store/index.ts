@@ -48,6 +48,7 @@ export { renumberAfterRestore } from './database/after-restore.ts';
 export { startCheckpoints } from './database/checkpoints.ts';
 export { PAGE_BYTES, pageSize, ROOM_PAGE_BYTES, rowLimit } from './database/limits.ts';
 export { dbPathFor } from './database/path.ts';
+export { isLasting } from './database/record-fields.ts';
 export type { QueuedRecord } from './events/queues.ts';
 export type { ChatSetting, MediaItem, OutboxItem, PostItem, QueuedPost } from './federation/outbox.ts';
 export { lineOf } from './federation/outbox.ts';

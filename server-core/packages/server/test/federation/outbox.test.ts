@@ -274,7 +274,7 @@ test('a silent server hardly holds up who comes after the first, and gets no mor
   assert.equal(outboxOf(home.store).length, 30);
 });
 
-test('much may wait while the disk has room, and on a full one a sender leaves the others theirs', async (t) => {
+test('much may wait while the disk has room, and on a full one a sender leaves the others theirs but can take back his own', async (t) => {
   const network = createNetwork();
   const text = 'x'.repeat(17 * 1024 * 1024);
   for (const [freeDisk, isTaken] of [
@@ -286,6 +286,19 @@ test('much may wait while the disk has room, and on a full one a sender leaves t
     assert.equal((await home.deliver({ ...letter('1'), text })).queued, true);
     assert.deepEqual(await home.deliver(letter('2')), { delivered: false, queued: isTaken });
     assert.equal((await home.deliver({ ...letter('3'), from: 'eve:home.test' })).queued, true);
+
+    const takeBack = (msgId: string) =>
+      home.messages.deleteMessage('ann:home.test', { msgId, peer: 'bob:peer.test', roomId: '' });
+    await takeBack('1');
+    assert.ok(
+      outboxOf(home.store).every(
+        (item) => 'path' in item && !(item.path === `${FED}send` && item.body.msgId === '1'),
+      ),
+    );
+    t.mock.method(home.store, 'enqueueOutbox', () => {
+      throw new Error('database or disk is full');
+    });
+    await assert.rejects(takeBack('2'), { status: 503 });
   }
 });
 

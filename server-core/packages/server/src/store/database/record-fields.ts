@@ -26,10 +26,13 @@ export const PEER_DOMAIN = "lower(substr(peer, instr(peer, ':') + 1))";
  */
 export const LINE = "substr(payer, 1, instr(payer || '>', '>') - 1)";
 
-const LASTING = ['delete', 'delete-request', 'conv-purge', 'media-purge', 'dm-retention', 'invite'];
+const LASTING = ['delete', 'delete-request', 'conv-purge', 'media-purge', 'dm-retention', 'invite'].map(
+  (name) => FEDERATION + name,
+);
+export const isLasting = (path: string): boolean => LASTING.includes(path);
 /**
  * Whether a request that waits for another homeserver tells what nobody would tell it later: what is gone or goes one day, and who
  * is in a room.
  */
-export const LASTS = `CASE WHEN path IN (${LASTING.map((name) => `'${FEDERATION}${name}'`).join()}) THEN 1
+export const LASTS = `CASE WHEN path IN (${LASTING.map((path) => `'${path}'`).join()}) THEN 1
   WHEN path = '${FEDERATION}channel-evt' THEN body ->> '$.ev.type' IS 'kicked' ELSE 0 END`;
