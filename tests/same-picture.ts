@@ -43,6 +43,7 @@ interface Room {
   name: string;
   readonly members: Set<string>;
   readonly pinned: Set<string>;
+  hasComments: boolean;
 }
 
 const directChat = (one: string, other: string): string => [one, other].sort().join(' ');
@@ -52,6 +53,7 @@ function pictureOf(me: string, events: readonly ClientEvent[]) {
   const rooms = new Map<string, Fields>();
   const messages = new Map<string, { content: string; editedAt: number }>();
   const gone = new Set<string>();
+  const read = new Set<string>();
   const chatOf = (event: ClientEvent, peer: unknown): string =>
     event.roomId || directChat(me, String(peer || event.from));
   function put(chat: string, id: unknown, content: string, editedAt: unknown): void {
@@ -67,7 +69,8 @@ function pictureOf(me: string, events: readonly ClientEvent[]) {
     else if (kind === 'kicked') rooms.delete(String(roomId));
     else if (kind === 'room-settings') {
       if (rooms.has(String(roomId))) rooms.set(String(roomId), fieldsOf(event.room));
-    } else if (kind === 'delete') gone.add(`${chatOf(event, event.peer)} ${msgId}`);
+    } else if (kind === 'sync-read') read.add(String(event.peer));
+    else if (kind === 'delete') gone.add(`${chatOf(event, event.peer)} ${msgId}`);
     else if (kind === 'text' || kind === 'edit' || kind === 'attachment') {
       const file = 'attachment' in event && event.attachment ? event.attachment.filename : '';
       put(chatOf(event, null), msgId, `${file}${event.text ?? ''}`, editedAt);
@@ -78,7 +81,7 @@ function pictureOf(me: string, events: readonly ClientEvent[]) {
       put(chatOf(event, event.peer), id, `${file}${body ?? caption ?? ''}`, at);
     }
   }
-  return { rooms, messages, gone };
+  return { rooms, messages, gone, read };
 }
 
 /** Everything that is no post of a journal, as a new device reads it. */
@@ -131,6 +134,8 @@ test('every device ends with the same picture', { timeout: 30 * 60_000 }, async 
   const rooms: Room[] = [];
   const messages: Message[] = [];
   const banned = new Set<string>();
+  /** User and chat. */
+  const readMarks: (readonly [userId: string, chat: string])[] = [];
 
   /** What the host does itself, it shows at once. */
   const show = ({ device }: Device, event: object): void =>
@@ -175,7 +180,14 @@ test('every device ends with the same picture', { timeout: 30 * 60_000 }, async 
             ? await client.createChannel(name)
             : await client.createGroup(name, { gk: kind === 'group' });
         show(device, { kind: 'invited', room });
-        rooms.push({ id: room.id, kind, name, members: new Set([me]), pinned: new Set() });
+        rooms.push({
+          id: room.id,
+          kind,
+          name,
+          members: new Set([me]),
+          pinned: new Set(),
+          hasComments: false,
+        });
       },
     ],
     invites: [
@@ -219,6 +231,18 @@ test('every device ends with the same picture', { timeout: 30 * 60_000 }, async 
         const view = await device.device.client.setRoomProfile(room.id, { name });
         show(device, { kind: 'room-settings', roomId: room.id, room: view });
         room.name = name;
+      },
+    ],
+    setsComments: [
+      2,
+      async (device, me) => {
+        const room = roomOf(me);
+        // Groups without a shared key have none.
+        if (!room || room.kind === 'old group' || ownerOf(room) !== me) return;
+        const comments = !room.hasComments;
+        const view = await device.device.client.setRoomSettings(room.id, { comments });
+        show(device, { kind: 'room-settings', roomId: room.id, room: view });
+        room.hasComments = comments;
       },
     ],
     posts: [
@@ -314,6 +338,15 @@ test('every device ends with the same picture', { timeout: 30 * 60_000 }, async 
         else room.pinned.add(message.id);
       },
     ],
+    reads: [
+      3,
+      async (device, me) => {
+        const chat = roomOf(me)?.id ?? pick(people).userId;
+        await device.device.client.markReadSync(chat);
+        show(device, { kind: 'sync-read', peer: chat });
+        readMarks.push([me, chat]);
+      },
+    ],
     restartsServer: [
       1,
       async () => {
@@ -367,6 +400,7 @@ test('every device ends with the same picture', { timeout: 30 * 60_000 }, async 
       compare(`in ${room.name}`, view !== undefined, isIn);
       if (!view || !isIn) continue;
       compare(`name of ${room.id}`, view.name, room.name);
+      compare(`comments of ${room.name}`, Boolean(view.comments), room.hasComments);
       const pinned = (view.pinned as Fields[]).map(({ msgId }) => msgId);
       compare(`pins of ${room.name}`, pinned.sort().join(), [...room.pinned].sort().join());
       if (room.kind !== 'channel')
@@ -376,6 +410,8 @@ test('every device ends with the same picture', { timeout: 30 * 60_000 }, async 
           [...room.members].sort().join(),
         );
     }
+    for (const [reader, chat] of readMarks)
+      if (reader === userId && name !== 'new') compare(`read mark of ${chat}`, shown.read.has(chat), true);
     for (const { chat, id, author, content, isDeleted, readers } of messages) {
       const room = rooms.find((one) => one.id === chat);
       if (!readers.has(userId) || (room && !room.members.has(userId))) continue;
@@ -395,7 +431,7 @@ test('every device ends with the same picture', { timeout: 30 * 60_000 }, async 
       continue;
     }
     t.diagnostic(
-      `${rooms.length} rooms, ${messages.length} messages, ${personOf('ann:one.test').devices.length * people.length} devices`,
+      `${rooms.length} rooms, ${messages.length} messages, ${readMarks.length} read marks, ${personOf('ann:one.test').devices.length * people.length} devices`,
     );
     for (const line of found) t.diagnostic(line);
     assert.equal(found.length, 0, `${found.length} differences`);
