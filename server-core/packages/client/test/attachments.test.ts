@@ -114,16 +114,15 @@ test('a film goes up and down through a tunnel, and nothing of it twice', async 
   client.net.timeoutMs = () => 1e8;
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const bytes = fileOf(5 * MIB);
-  let left = 0;
+  let left = -1;
   server.fault = () => (--left >= 0 ? 'breaks off' : undefined);
   const through = async <T>(transfer: Promise<T>): Promise<T> => {
     let isOver = false;
     const ended = transfer.finally(() => {
       isOver = true;
     });
-    while (server.log.length < 4) await turn();
-    left = 20;
     while (!isOver) {
+      if (server.log.length === 4 && left < 0) left = 20;
       t.mock.timers.tick(100);
       await turn();
     }
