@@ -86,7 +86,8 @@ test('what a deleted account kept on the drive is given back, but for an archive
   const kept = async (user: string, tombstone?: object) => {
     const owner = `${user}:${DOMAIN}`;
     const ids = [randomBytes(100), randomBytes(100)].map((bytes) => {
-      void drive.relay.put('1.2.3.4', bytes, { owner, pin: '' });
+      // It is there before the answer, which the end of the test may cut off.
+      drive.relay.put('1.2.3.4', bytes, { owner, pin: '' }).catch(() => {});
       return idOf(bytes);
     });
     const [archive = '', other = ''] = ids;
