@@ -2,7 +2,7 @@
  * The signature that a homeserver puts under what it asks of other homeservers, and of the nodes that store for it. What
  * counts stands in the path, the query or the body: nothing beside them, such as a header, changes what is asked.
  */
-import { bytesToHex, hexToBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
+import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { canonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { ed25519Sign, ed25519Verify, sha256 } from '@tarvesk/crypto/primitives';
 
@@ -68,7 +68,9 @@ export function signRequest(
   request: ServerRequest,
   { origin, audience, privateKey, now }: Signer,
 ): FedSignature {
-  const head = { o: origin, ts: now, n: randomHex(8) };
+  // The runtime makes these ids many at a time; all but their middle is random.
+  const id = crypto.randomUUID();
+  const head = { o: origin, ts: now, n: id.slice(0, 8) + id.slice(-8) };
   const message = messageOf(request.path, hashOf(request), audience, head);
   return { ...head, s: bytesToHex(ed25519Sign(privateKey, message)) };
 }
