@@ -51,6 +51,23 @@ for (const [name, reply, expected, mark] of [
     );
   });
 
+test('rooms are compared after a connect, also when the app was closed before the last comparison', async () => {
+  const client = await person('reader');
+  let asked = 0;
+  client._post = async () => {
+    asked++;
+    return { silent: [], rooms: {} };
+  };
+  client.link.isStopped = true;
+  client.rooms.lookForNews(0);
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  assert.equal(asked, 0);
+  client.link.isStopped = false;
+  client.rooms.connected();
+  await until(() => asked > 0);
+  client.link.isStopped = true;
+});
+
 type Post = ClientEvent & { readonly rseq: number };
 const post = (rseq: number, more: Fields = {}): Post =>
   ({ kind: 'text', from: 'ann:x.org', roomId: ROOM, msgId: `m${rseq}`, rseq, text: '', ...more }) as Post;

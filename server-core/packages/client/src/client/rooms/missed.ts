@@ -343,7 +343,6 @@ export function missedNews(c: Client): MissedNews {
   }
 
   async function look(): Promise<void> {
-    due = null;
     const all = await ask({ roomIds: [], all: true });
     const known = c.roomMarks ? [...c.roomMarks.keys()] : heardOf();
     // A homeserver that was restored has forgotten some.
@@ -393,7 +392,11 @@ export function missedNews(c: Client): MissedNews {
       const at = performance.now() + ms;
       if (due && due.at <= at) return;
       due?.timer.stop();
-      due = { at, timer: after(ms, () => (c.link.isStopped ? undefined : compare())) };
+      const look = () => {
+        due = null;
+        return c.link.isStopped ? undefined : compare();
+      };
+      due = { at, timer: after(ms, look) };
     },
 
     lookForRoom(roomId) {
