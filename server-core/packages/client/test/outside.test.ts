@@ -21,6 +21,7 @@ test('what has an odd name or a malformed member is refused as a whole', () => {
     isRoom(ROOM),
     readBundle(KEYS) !== null,
     isAboutSomebody({ roomId: '', peer: ALICE }),
+    isAboutSomebody({ peer: 'one.test' }),
   ];
   assert.ok(taken.every(Boolean), `${taken}`);
 
@@ -35,6 +36,7 @@ test('what has an odd name or a malformed member is refused as a whole', () => {
     ...['laptop,phone', ['laptop', 'phone'], ''].map((id) => isList(id)),
     ...[[''], '', null].map((pgpPublicKey) => readBundle({ ...KEYS, pgpPublicKey }) !== null),
     isAboutSomebody({ roomId: `${ROOM}/s`, from: ALICE }),
+    isAboutSomebody({ peer: `${ALICE}|x` }),
   ];
   assert.ok(!refused.some(Boolean), `${refused}`);
   assert.throws(() => roomView({ id: `${ROOM}/s` }));

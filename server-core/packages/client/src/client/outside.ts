@@ -11,7 +11,9 @@ import type { DeviceManifest } from './types/state.ts';
 type Test = (value: unknown) => boolean;
 
 const isText = (value: unknown): value is string => typeof value === 'string';
-const isName: Test = (value) => isUserId(value) || isRoomId(value);
+/** A homeserver that isn't updated doesn't say who deletes: the recipient's names its domain. */
+const isDomain: Test = (value) => isText(value) && isUserId(`x:${value}`);
+const isName: Test = (value) => isUserId(value) || isRoomId(value) || isDomain(value);
 
 /** Each member that is there passes its test; an empty text counts as none. */
 const fits = (value: Fields, tests: Readonly<Record<string, Test>>): boolean =>
