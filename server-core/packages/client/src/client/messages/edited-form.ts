@@ -1,6 +1,7 @@
 /** What a message is after an edit, for whatever sort of chat: all that the edit doesn't name stays. */
 import { type Fields, homeOf, isFields, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
+import type { EventOf } from '../types/events.ts';
 import type { AttachmentRecord, TextInner } from '../types/inner.ts';
 
 /** Of a file's object, what is not about the file. */
@@ -41,10 +42,21 @@ export function wholeForm(obj: Fields): Fields {
 }
 
 /** What this user's devices know of a message that he has sent, by the id of that copy; null when there is none. */
-export async function sentForm(c: Client, msgId: string, copyId = msgId): Promise<Fields | null> {
+export async function ownCopyOf(
+  c: Client,
+  msgId: string,
+  copyId = msgId,
+): Promise<EventOf<'sync-sent'> | null> {
   const { rows } = await c.getHistoryPage({ around: copyId, lb: 1, la: 5 });
   for (const row of rows) {
-    if (row.kind === 'sync-sent' && row.inner?.msgId === msgId) return row.inner;
+    if (row.kind === 'sync-sent' && row.inner?.msgId === msgId) return row;
   }
   return null;
 }
+
+export const sentForm = async (...asked: Parameters<typeof ownCopyOf>): Promise<Fields | null> =>
+  (await ownCopyOf(...asked))?.inner ?? null;
+
+/** Members who came later read nothing older. Copies of earlier versions name nobody: then all members count. */
+export const hasGot = (copy: EventOf<'sync-sent'> | null, userId: string): boolean =>
+  copy?.readers?.includes(userId) ?? true;

@@ -5,8 +5,9 @@ import { EDIT_PATH } from '../net/paths.ts';
 import { postSealed } from '../rooms/journal/post-sealed.ts';
 import { isSharedKeyGroup, keyHoldersOf, type RoomView, recipientsOf } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
+import type { EventOf } from '../types/events.ts';
 import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
-import { editedForm, sentForm } from './edited-form.ts';
+import { editedForm, hasGot, ownCopyOf, sentForm } from './edited-form.ts';
 import { goneError } from './peer-state.ts';
 import { notSent } from './send.ts';
 import { textInner } from './text-inner.ts';
@@ -95,15 +96,15 @@ export function editing(c: Client): EditingMembers {
     c.rooms.noteOwn(room.id, { msgId, editedAt });
   };
 
-  async function editPairwise(room: RoomView, edit: Edit, old: Fields | null): Promise<void> {
+  async function editPairwise(room: RoomView, edit: Edit, sent: EventOf<'sync-sent'> | null): Promise<void> {
     if (!keyHoldersOf(room).includes(c.userId)) {
       throw new AppError('Вы не участник этой комнаты', { status: 403, code: 'not-member' });
     }
-    const object: TextInner = { ...objectOf(edit, old), edit: true };
+    const object: TextInner = { ...objectOf(edit, sent?.inner ?? null), edit: true };
     const unread = c.rooms.stillOwed(edit.msgId);
-    const recipients = recipientsOf(room, c.userId);
+    const recipients = recipientsOf(room, c.userId).filter((userId) => hasGot(sent, userId));
     const { envelopes, missed } = await c.rooms.envelopesFor(room.id, recipients, object);
-    await postDirect(edit.msgId, envelopes);
+    if (envelopes.length > 0) await postDirect(edit.msgId, envelopes);
     await c.rooms.owe(room.id, [...new Set([...unread, ...missed])], object);
   }
 
@@ -128,7 +129,7 @@ export function editing(c: Client): EditingMembers {
       if (room.type === 'channel') return c.editChannel(roomId, msgId, newText, preview, options);
       const edit = newEdit(msgId, newText, preview, options);
       // Also in a group with a shared key: each member has a copy of what was written before it had one.
-      const sent = await sentForm(c, msgId);
+      const sent = await ownCopyOf(c, msgId);
       await (isSharedKeyGroup(room) && !sent ? replacePost(room, edit) : editPairwise(room, edit, sent));
       const copyId = ownCopyOfEdit(msgId, edit.editedAt);
       await c.sync.broadcast({ t: 'sync-edit', roomId, inner: ownCopy(edit) }, { roomId, msgId: copyId });

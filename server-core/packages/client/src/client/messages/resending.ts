@@ -4,6 +4,7 @@ import { resentRecord } from '../media/record.ts';
 import { CLOCKS_MS } from '../net/server-clock.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord, Inner } from '../types/inner.ts';
+import { hasGot, ownCopyOf } from './edited-form.ts';
 import { type TextParts, textInner } from './text-inner.ts';
 import type { SendResult } from './types.ts';
 
@@ -94,7 +95,8 @@ export function resending(c: Client): ResendingMembers {
   }
 
   async function sendToOne(roomId: string, peerId: string, inner: Inner): Promise<ResentToRoom> {
-    if (!roomId || !peerId || peerId === c.userId) return { sent: 0 };
+    const isAny = roomId && peerId && peerId !== c.userId;
+    if (!isAny || !hasGot(await ownCopyOf(c, inner.msgId ?? ''), peerId)) return { sent: 0 };
     const sent = await c.rooms.sendToMember(roomId, peerId, inner);
     return sent > 0 ? { sent, msgId: inner.msgId } : { sent };
   }

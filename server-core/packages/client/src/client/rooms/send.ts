@@ -42,7 +42,7 @@ export interface RoomSendMembers {
 
 export interface RoomSending {
   /** The room's homeserver gives the sender's user nothing back: the other own devices learn of the message from here. */
-  tellOwnOfPost(room: RoomView, inner: Inner, msgId: string): Promise<void>;
+  tellOwnOfPost(room: RoomView, inner: Inner, msgId: string, readers?: readonly string[]): Promise<void>;
   /** The common end of every send to a group; `extra` goes into the result. */
   sendInner(room: RoomView, inner: Inner, extra?: object): Promise<RoomSendResult>;
 }
@@ -90,10 +90,11 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
       sendText(roomId, msgId, text, preview, options),
 
     rooms: {
-      async tellOwnOfPost(room, inner, id) {
+      async tellOwnOfPost(room, inner, id, readers) {
         // The same for each try, and known to whoever deletes the message.
         const msgId = isSharedKeyGroup(room) || room.type === 'channel' ? ownCopyOfPost(id) : id;
-        await c.sync.broadcast({ t: 'sync-sent', roomId: room.id, inner }, { roomId: room.id, msgId });
+        const copy = { t: 'sync-sent', roomId: room.id, inner, ...(readers && { readers }) } as const;
+        await c.sync.broadcast(copy, { roomId: room.id, msgId });
       },
 
       async sendInner(view, inner, extra = {}) {
@@ -109,7 +110,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
         } else {
           await sendToEach(room, inner, recipients);
         }
-        await c.rooms.tellOwnOfPost(room, inner, msgId);
+        await c.rooms.tellOwnOfPost(room, inner, msgId, isShared ? undefined : recipients);
         const result = {
           roomId: room.id,
           msgId,

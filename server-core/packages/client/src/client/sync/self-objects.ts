@@ -25,6 +25,7 @@ export const SELF_ONLY_T = readers({
     peer: nonEmpty(obj.to),
     inner: isFields(obj.inner) ? sentCopy(syncInnerFwd(obj.inner)) : null,
     sched: Boolean(obj.sched),
+    ...('readers' in obj && { readers: textsOf(obj.readers) }),
   }),
   'sync-read': (obj) => ({ kind: 'sync-read', peer: nonEmpty(obj.peer), readAt: timeOf(obj) }),
   'sync-edit': (obj) => ({

@@ -142,7 +142,7 @@ interface EventFields {
   unknown: { data: unknown };
 
   // Own devices
-  'sync-sent': { peer: string | null; inner: SentCopy | null; sched: boolean };
+  'sync-sent': { peer: string | null; inner: SentCopy | null; sched: boolean; readers?: string[] };
   /** Read until then, by the homeserver's clock: what came later is new. */
   'sync-read': { peer: string | null; readAt: number };
   'sync-edit': { peer: string | null; inner: SentCopy | null };

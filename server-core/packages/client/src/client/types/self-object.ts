@@ -17,7 +17,8 @@ type PeerKey = Pick<EpochKey, 'id' | 'key' | 'createdAt'> & Partial<EpochKey>;
 export type ArchiveMap = Record<string, { at: number; keep: boolean }>;
 
 interface SelfFields {
-  'sync-sent': { to?: string; roomId?: string; inner: Inner; sched?: true };
+  /** `readers`: to whom copies of their own went, in a group without a shared key. */
+  'sync-sent': { to?: string; roomId?: string; inner: Inner; sched?: true; readers?: readonly string[] };
   'sync-read': { peer: string };
   'sync-edit': { to?: string; roomId?: string; inner: EditCopy };
   'sync-pin': { to: string; inner: PinCopy };
