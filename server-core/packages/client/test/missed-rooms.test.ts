@@ -72,6 +72,23 @@ type Post = ClientEvent & { readonly rseq: number };
 const post = (rseq: number, more: Fields = {}): Post =>
   ({ kind: 'text', from: 'ann:x.org', roomId: ROOM, msgId: `m${rseq}`, rseq, text: '', ...more }) as Post;
 
+test('a room that takes long holds up no other one', async () => {
+  const client = await person('reader');
+  const other = '!s:x.org';
+  client.roomMarks = new Map([ROOM, other].map((id) => [id, KNOWN]));
+  client.link.isStopped = false;
+  const told: unknown[] = [];
+  client.link.onEvent = ({ roomId }) => void told.push(roomId);
+  client._post = async () => ({ silent: [], rooms: { [ROOM]: [6, 10, 0, 1], [other]: [6, 10, 0, 1] } });
+  const posts = [post(6, { roomId: other })];
+  client.getJournal = (id) =>
+    id === ROOM ? new Promise(() => {}) : Promise.resolve({ posts, more: false, headR: 6, minR: 1 });
+  client.rooms.connected();
+  await until(() => told.length > 0);
+  client.link.isStopped = true;
+  assert.deepEqual(told, [other]);
+});
+
 test('posts and edits that cross the comparison, a failing host and a restart are told once and in order', async () => {
   let journal = [6, 7, 8, 9].map((rseq) => post(rseq));
   const told: string[] = [];

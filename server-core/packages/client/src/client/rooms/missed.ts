@@ -2,7 +2,7 @@
  * Finds out after each connect what the user's rooms did meanwhile, and gives the host the events that it would have had:
  * one comparison for all rooms, then a look at those that have changed.
  */
-import { BoundedMap, DAY_MS, errorMessage, inChunks, joinedAfresh } from '@tarvesk/basics';
+import { BoundedMap, DAY_MS, errorMessage, inChunks, inParallel, joinedAfresh } from '@tarvesk/basics';
 import { CLIENT, type Fields, fieldsOf, listOf, nonEmpty, numberOr, textsOf } from '@tarvesk/wire';
 import { after, retries, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
@@ -59,6 +59,7 @@ export interface MissedNews {
 /** Older homeservers answer for no more rooms that live elsewhere. */
 const ASKED_AT_ONCE = 100;
 const PAGE = 150;
+const ROOMS_AT_ONCE = 6;
 const MAX_EDITED = 5000;
 const EDITED_AT_ONCE = 30;
 const MAX_TOLD = 500;
@@ -355,14 +356,15 @@ export function missedNews(c: Client): MissedNews {
       const mark = await firstMark();
       c.roomMarks = new Map(known.filter(isIn).map((id) => [id, mark]));
     }
-    for (const [id, mark] of rooms) {
+    // The author of one room's posts may be silent: the others don't wait for him.
+    await inParallel([...rooms], ROOMS_AT_ONCE, async ([id, mark]) => {
       if (c.link.isStopped) return;
       await show(id, mark).catch((error: unknown) => {
         silent.add(id);
         c._log(`[rooms] ${id}: ${errorMessage(error)}`);
       });
       release(id);
-    }
+    });
     if (silent.size > 0) again.later();
     else again.reset();
   }
