@@ -2,6 +2,7 @@
 import { BoundedMap, createTurns, DAY_MS, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { LONGEST_ID } from '@tarvesk/wire';
+import { tokHash } from './tokens.ts';
 
 type Secret = 'password' | 'phrase' | 'invite' | 'own';
 
@@ -9,6 +10,7 @@ type Secret = 'password' | 'phrase' | 'invite' | 'own';
 export interface Guess {
   readonly by: Owner;
   readonly secret: Secret;
+  /** Whose secret it is; of one's own, the login from which it is tried. */
   readonly userId: string;
 }
 
@@ -31,8 +33,12 @@ export const guessFrom = (address: string, secret: Secret, userId: string): Gues
   secret,
   userId: userId.slice(0, LONGEST_ID),
 });
-/** Who is signed in has tries of his own: no stranger uses them up. */
-export const ownGuess = (userId: string): Guess => ({ by: [userId], secret: 'own', userId });
+/** Each login has tries of its own: neither a stranger nor a thief who is signed in uses up the owner's. */
+export const ownGuess = (userId: string, token: string): Guess => ({
+  by: [userId],
+  secret: 'own',
+  userId: tokHash(token),
+});
 
 export function createLockout(now: () => number) {
   // The window starts at the first failure, so a record is never set again, only counted up.
@@ -55,6 +61,7 @@ export function createLockout(now: () => number) {
       const isFull = (kind: keyof typeof keys, most: number) =>
         (failures[kind].get(keys[kind])?.n ?? 0) >= most;
       if (known.has(knownKey(guess))) return isFull('pair', MOST.knownPair);
+      if (guess.secret === 'own') return isFull('pair', MOST.pair);
       return isFull('pair', MOST.pair) || isFull('network', MOST.network) || isFull('name', MOST.name);
     },
     fail(guess: Guess): void {

@@ -77,7 +77,7 @@ export function createRecovery(
       assertWeight(seedBackup, 'ownCopy');
       const confirmed = typeof password === 'string' && password !== '';
       if (!confirmed) assertFirstPhrase(userId, token);
-      else if (!(await credentials.ownerKnows(userId, { password, authKey: password })))
+      else if (!(await credentials.ownerKnows(userId, token, { password, authKey: password })))
         throw wrongPassword();
 
       const seedCred = await inTurn([userId], () => hashPasswordAsync(seedAuth));
@@ -130,12 +130,16 @@ export function createRecovery(
       return { userId, token, isAdmin: Boolean(store.getAccount(userId)?.isAdmin), seedBackup, authV };
     },
 
-    async replaceKeyBackup(userId: string, { keyBackup, ...secrets }: Secrets & { keyBackup?: unknown }) {
+    async replaceKeyBackup(
+      userId: string,
+      token: string,
+      { keyBackup, ...secrets }: Secrets & { keyBackup?: unknown },
+    ) {
       if (!store.hasAccount(userId) || typeof keyBackup !== 'string' || !keyBackup) {
         throw new AppError('Нужен keyBackup', { status: 400 });
       }
       assertWeight(keyBackup, 'ownCopy');
-      if (!(await credentials.ownerKnows(userId, secrets))) throw wrongPassword();
+      if (!(await credentials.ownerKnows(userId, token, secrets))) throw wrongPassword();
       store.putKeyBackup(userId, keyBackup);
     },
   };

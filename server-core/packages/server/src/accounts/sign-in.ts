@@ -102,7 +102,7 @@ export function createSignIn(needs: Needs) {
       }
       assertWeight(keyBackup, 'ownCopy');
       const wrong = 'Неверный пароль';
-      if (!(await credentials.ownerKnows(userId, { password })))
+      if (!(await credentials.ownerKnows(userId, token, { password })))
         throw new AppError(wrong, { status: 401, code: 'wrong-password' });
       // The scheme changes and the password stays: a thief who knows it could otherwise put his own in its place at once.
       const isOfPassword =

@@ -10,11 +10,15 @@ export function createWalletKeys(needs: Pick<Services, 'store' | 'lockout' | 'ru
   } = needs;
   const credentials = createCredentials(needs);
   return {
-    async attest(userId: string, { tovelPub, ...secrets }: Secrets & { tovelPub?: unknown }): Promise<void> {
+    async attest(
+      userId: string,
+      token: string,
+      { tovelPub, ...secrets }: Secrets & { tovelPub?: unknown },
+    ): Promise<void> {
       if (!isKey64(tovelPub)) throw new AppError('нужен tovelPub (32 байта hex)', { status: 400 });
       const current = store.getAccount(userId)?.tovelPub;
       if (current === tovelPub) return;
-      if (current && !(await credentials.ownerKnows(userId, secrets))) {
+      if (current && !(await credentials.ownerKnows(userId, token, secrets))) {
         throw new AppError('Ключ кошелька уже заверен; замена — только с паролем', {
           status: 409,
           code: 'tovel-key-set',

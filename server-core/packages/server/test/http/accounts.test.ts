@@ -130,8 +130,8 @@ test('guesses sent all at once get no more answers than ten in a row', async () 
 });
 
 test('a password replaced while it is being checked opens nothing', async () => {
-  const { userId } = server.user('raced');
-  const checking = createCredentials(server.services).ownerKnows(userId, { password: PASSWORD });
+  const { userId, token } = server.user('raced');
+  const checking = createCredentials(server.services).ownerKnows(userId, token, { password: PASSWORD });
   server.store.setPassword(userId, NEW_SCHEME);
   assert.equal(await checking, false);
 });
@@ -331,6 +331,15 @@ test('a class that shares an address may mistype, and its network has no endless
   assert.equal(await guess(2, userId, PASSWORD), 429, 'all of one customer’s networks together');
   await server.request('GET', 'privacy', { headers: { ...headers(3), authorization: `Bearer ${token}` } });
   assert.equal(await guess(2, userId, PASSWORD), 200, 'one of the user’s devices is there');
+});
+
+test('wrong tries of one login leave another one of the account its own', async () => {
+  const [thief, owner] = [server.user('harassed'), server.user('harassed')];
+  const backUp = (token: string, password: string) =>
+    outcome(post('key-backup', { keyBackup: 'mine', password }, token));
+  for (let n = 0; n < 10; n++) assert.equal(await backUp(thief.token, 'wrong'), '401 wrong-password');
+  assert.equal(await backUp(thief.token, PASSWORD), 429);
+  assert.equal(await backUp(owner.token, PASSWORD), 200);
 });
 
 test('invite codes can’t be tried out', async () => {

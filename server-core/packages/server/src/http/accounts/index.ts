@@ -50,8 +50,8 @@ export function accountRoutes(services: Needs): Route[] {
       ok: true,
       ...(await recovery.recover(await body(), address)),
     })),
-    post('key-backup', 'user', async ({ userId, body }) => {
-      await recovery.replaceKeyBackup(userId, await body());
+    post('key-backup', 'user', async ({ userId, token, body }) => {
+      await recovery.replaceKeyBackup(userId, token, await body());
       return { ok: true };
     }),
     post('change-password', 'user', async ({ userId, token, body }) => {
@@ -88,8 +88,8 @@ export function accountRoutes(services: Needs): Route[] {
     }),
 
     /** A user has its wallet key attested, and others ask for it. */
-    post('tovel-key', 'user', async ({ userId, body }) => {
-      await walletKeys.attest(userId, await body());
+    post('tovel-key', 'user', async ({ userId, token, body }) => {
+      await walletKeys.attest(userId, token, await body());
       return { ok: true };
     }),
     fedGet('tovel-key', ({ query }) => {
