@@ -61,7 +61,7 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
 
   async function run(started: TarveskClient): Promise<void> {
     client = started;
-    const isAlive = () => client === started && !started.link.isStopped;
+    const isAlive = () => client === started && !started.link.connection.isOver;
     started.commitMinIntervalMs = 100;
     started.persistHook = {
       saveMessages() {

@@ -286,7 +286,7 @@ test('a new device restores the backup and never writes over one that it has not
   const get = phone._get;
   phone._get = async () => Promise.reject(new Error('offline'));
   await phone.epoch.start();
-  phone.epoch.stop();
+  phone.disconnectRealtime();
   assert.equal(phone.epoch.backupBlob(), null);
   await assert.rejects(phone.epoch.backupNow());
   assert.equal(settings()?.ekBackup, stored);

@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type ClientEvent, type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import type { Fields } from '@tarvesk/wire';
+import { newConnection } from '../src/client/realtime/connection.ts';
 import { person } from './support/people.ts';
 import { until } from './support/post-office.ts';
 
@@ -28,7 +29,6 @@ for (const [name, reply, expected, mark] of [
     client.roomMarks = new Map([[ROOM, KNOWN]]);
     const events: ClientEvent[] = [];
     client.link.onEvent = (event) => void events.push(event);
-    client.link.isStopped = false;
     let asked = 0;
     client._post = async () => {
       asked++;
@@ -44,7 +44,7 @@ for (const [name, reply, expected, mark] of [
         JSON.stringify(client.roomMarks?.get(ROOM)) === JSON.stringify(mark)
       );
     });
-    client.link.isStopped = true;
+    client.disconnectRealtime();
     assert.deepEqual(
       events.map(({ kind }) => kind),
       expected,
@@ -58,14 +58,14 @@ test('rooms are compared after a connect, also when the app was closed before th
     asked++;
     return { silent: [], rooms: {} };
   };
-  client.link.isStopped = true;
+  client.disconnectRealtime();
   client.rooms.lookForNews(0);
   await new Promise((resolve) => setTimeout(resolve, 5));
   assert.equal(asked, 0);
-  client.link.isStopped = false;
+  client.link.connection = newConnection();
   client.rooms.connected();
   await until(() => asked > 0);
-  client.link.isStopped = true;
+  client.disconnectRealtime();
 });
 
 type Post = ClientEvent & { readonly rseq: number };
@@ -76,7 +76,6 @@ test('a room that takes long holds up no other one', async () => {
   const client = await person('reader');
   const other = '!s:x.org';
   client.roomMarks = new Map([ROOM, other].map((id) => [id, KNOWN]));
-  client.link.isStopped = false;
   const told: unknown[] = [];
   client.link.onEvent = ({ roomId }) => void told.push(roomId);
   client._post = async () => ({ silent: [], rooms: { [ROOM]: [6, 10, 0, 1], [other]: [6, 10, 0, 1] } });
@@ -85,7 +84,7 @@ test('a room that takes long holds up no other one', async () => {
     id === ROOM ? new Promise(() => {}) : Promise.resolve({ posts, more: false, headR: 6, minR: 1 });
   client.rooms.connected();
   await until(() => told.length > 0);
-  client.link.isStopped = true;
+  client.disconnectRealtime();
   assert.deepEqual(told, [other]);
 });
 
@@ -98,7 +97,6 @@ test('posts and edits that cross the comparison, a failing host and a restart ar
       told.push(`${kind} ${msgId}${editedAt ? ` of ${editedAt}` : ''}`);
       if (told.length === 2) throw new Error('the disk is full');
     };
-    client.link.isStopped = false;
     client._post = async () => ({ silent: [], rooms: { [ROOM]: [journal.at(-1)?.rseq, 10, 50, 1] } });
     client.getJournal = async (_room, options) => {
       const posts = journal.filter(({ rseq }) => rseq > (options?.afterR ?? 0));

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { createServer } from 'node:http';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import type { Fields } from '@tarvesk/wire';
 import { WebSocketServer } from 'ws';
@@ -56,8 +57,34 @@ test('a second connect replaces the socket, and the first ends without a word', 
     '/_tarvesk/ws?token=secret&since=7&device=d%201&ack=1',
     '/_tarvesk/ws?token=secret&since=5&device=d%201&ack=1',
   ]);
-  assert.deepEqual([online(), client.link.fastPoll, client.link.reconnectTimer], [[true], null, undefined]);
+  assert.deepEqual(online(), [true]);
   assert.ok(!lines.join().includes('secret'));
+});
+
+test('before the host connects nothing is read: it would be confirmed, and shown to nobody', async (t) => {
+  const { client, paths } = await link(t, { inbox: { head: 7, messages: [] } });
+  client.pokeConnection();
+  client.forceReconnect();
+  await client._get('/_tarvesk/client/v1/config');
+  assert.deepEqual(paths, ['config']);
+});
+
+test('what belongs to a connection ends with it and is made anew with the next', async (t) => {
+  const { client, onEvent } = await link(t);
+  const newList = (): string[] => [];
+  const { connection } = client.link;
+  connection.own(newList).push('seen');
+  assert.deepEqual(connection.own(newList), ['seen']);
+  connection.after(1, () => assert.fail('it is over'));
+  await client.connectRealtime(onEvent);
+  assert.deepEqual([connection.isOver, client.link.connection.own(newList)], [true, []]);
+  connection.repeat(1, () => assert.fail('it was over before'));
+  let ends = 0;
+  client.link.connection.onEnd(() => ends++);
+  client.disconnectRealtime();
+  client.link.connection.onEnd(() => ends++);
+  await pause(20);
+  assert.equal(ends, 2);
 });
 
 test('a connect that was stopped while it waited opens nothing', async (t) => {
@@ -68,7 +95,7 @@ test('a connect that was stopped while it waited opens nothing', async (t) => {
   client.disconnectRealtime();
   settings.resolve(true);
   assert.equal(await connecting, undefined);
-  assert.deepEqual([client.ws, client.link.safetyPoll, urls], [null, null, []]);
+  assert.deepEqual([client.ws, urls], [null, []]);
 });
 
 test('a fresh login that was stopped while it waited shows nothing, and is repeated', async (t) => {
@@ -95,7 +122,6 @@ test('a fresh login without a network starts at the newest rows once there is on
   const { baseUrl } = client;
   client.baseUrl = 'http://127.0.0.1:1';
   await client.connectRealtime(onEvent);
-  await until(() => Boolean(client.link.fastPoll));
   assert.equal(client.cursor, 0);
   client.baseUrl = baseUrl;
   await until(() => client.cursor === 900);
@@ -142,17 +168,15 @@ for (const [name, prepare, fresh] of [
 }
 
 test('a broken link is polled and replaced; an ended session is not', async (t) => {
-  const { client, sockets, events, onEvent, online } = await link(t);
+  const { client, sockets, paths, events, onEvent, online } = await link(t);
   await client.connectRealtime(onEvent);
   await until(() => client.connState().online);
   for (const socket of sockets.clients) socket.terminate();
-  await until(() => Boolean(client.link.reconnectTimer));
-  assert.ok(client.link.fastPoll);
+  await until(() => paths.some((path) => path.startsWith('inbox')));
   assert.deepEqual(online(), [true, false]);
 
   client.forceReconnect();
   await until(() => client.connState().online);
-  assert.equal(client.link.fastPoll, null);
   const frame = JSON.stringify({ type: 'account', event: 'session-revoked', at: 5 });
   for (const socket of sockets.clients) for (const text of [frame, frame]) socket.send(text);
   await until(() => !client.link.isOnline);
@@ -160,7 +184,7 @@ test('a broken link is polled and replaced; an ended session is not', async (t) 
     events.filter(({ kind }) => kind === 'session-revoked'),
     [{ kind: 'session-revoked', at: 5, reason: 'device-revoked' }],
   );
-  assert.equal(client.link.reconnectTimer, null);
+  assert.ok(client.link.connection.isOver);
 });
 
 test('the round-trip time follows its samples, whatever the first one was', () => {
@@ -204,7 +228,7 @@ test('a silent link gets a ping and is dropped seconds later; one without pings 
     assert.equal(ended, false);
     t.mock.timers.tick(1);
     assert.equal(ended, dropped);
-    client.link.stopHeartbeat();
+    client.disconnectRealtime();
   }
 });
 

@@ -7,7 +7,7 @@ export interface Timer {
   stop(): void;
 }
 
-interface TimerOptions {
+export interface TimerOptions {
   readonly keepAlive?: boolean;
 }
 
@@ -32,17 +32,18 @@ export function repeat(ms: number, job: Job, { keepAlive = false }: TimerOptions
 }
 
 /** A timer that waits for one thing at a time: without effect when it is set once more. */
-export function alarm() {
+export function alarm(start: typeof after = after) {
   let timer: Timer | null = null;
   return {
     get isSet() {
       return timer !== null;
     },
-    set(ms: number, job: Job): void {
-      timer ??= after(ms, () => {
+    set(ms: number, job: Job, options?: TimerOptions): void {
+      const run = () => {
         timer = null;
         return job();
-      });
+      };
+      timer ??= start(ms, run, options);
     },
     stop(): void {
       timer?.stop();
@@ -52,8 +53,8 @@ export function alarm() {
 }
 
 /** Has a job run once more, each time after twice the pause, until `reset`, after which `later` begins anew. */
-export function retries(firstMs: number, lastMs: number, job: Job) {
-  const timer = alarm();
+export function retries(firstMs: number, lastMs: number, job: Job, start: typeof after = after) {
+  const timer = alarm(start);
   let ms = firstMs;
   return {
     later(): void {

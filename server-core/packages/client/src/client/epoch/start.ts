@@ -1,12 +1,12 @@
 /** The background work of epoch keys, from the first connection on. */
-import { repeat, type Timer } from '../../util/timers.ts';
+
+import type { Connection } from '../realtime/connection.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKeys } from './types.ts';
 
 const PASS_MS = 600_000;
 
-export function start(c: Client): Pick<EpochKeys, 'start' | 'stop'> {
-  let passes: Timer | null = null;
+export function start(c: Client): Pick<EpochKeys, 'start'> {
   let isStarted = false;
   let restored: Promise<unknown> = Promise.resolve();
 
@@ -21,10 +21,11 @@ export function start(c: Client): Pick<EpochKeys, 'start' | 'stop'> {
     await renewKeys();
   }
 
+  const startPasses = ({ repeat }: Connection) => repeat(PASS_MS, pass);
+
   return {
     async start() {
-      c.epoch.stop();
-      passes = repeat(PASS_MS, pass);
+      c.link.connection.own(startPasses);
       if (isStarted) {
         await restored;
         c.epoch.retryParked();
@@ -34,11 +35,6 @@ export function start(c: Client): Pick<EpochKeys, 'start' | 'stop'> {
       restored = c.epoch.restoreBackup();
       await restored;
       await renewKeys();
-    },
-
-    stop() {
-      passes?.stop();
-      passes = null;
     },
   };
 }

@@ -70,6 +70,4 @@ export interface EpochKeys {
   mustPause(): boolean;
   /** Resolves when the first start has tried to restore the backup. */
   start(): Promise<void>;
-  /** Until the next start. */
-  stop(): void;
 }

@@ -29,7 +29,7 @@ export function waitingEnvelopes(c: Client) {
   let fullSince = 0;
 
   function retryLater(): void {
-    if (!c.link.isStopped && c.ek.pending.length > 0) retry.later();
+    if (!c.link.connection.isOver && c.ek.pending.length > 0) retry.later();
   }
 
   /** Shown as unreadable, and the sender is asked to send it again. */

@@ -115,7 +115,8 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
     }
   }
 
-  const isIdle = (): boolean => c.unsent.length === 0 || Boolean(c.link.isStopped || c.net.isAuthLost);
+  const isIdle = (): boolean =>
+    c.unsent.length === 0 || Boolean(c.link.connection.isOver || c.net.isAuthLost);
 
   function retryLater(): void {
     if (!isIdle()) retry.later();

@@ -1,9 +1,9 @@
 /** Starts, replaces and stops the live link. */
 import { LIVE_PATH, withQuery } from '@tarvesk/wire';
 import { openSocket } from '#socket';
-import { after, alarm } from '../../util/timers.ts';
 import { askAgain } from '../devices/known.ts';
 import type { Client } from '../types/client.ts';
+import { newConnection } from './connection.ts';
 import type { LiveLink, RealtimeMembers, SocketHandlers } from './types.ts';
 
 const DEVICE_CHECK_MS = 3000;
@@ -14,7 +14,6 @@ const STOOD_MS = 20_000;
 const ignore = (): void => {};
 
 export function connecting(c: Client) {
-  const groupKeys = alarm();
   let openedAt = Number.POSITIVE_INFINITY;
 
   /** Holds the token: never log it. */
@@ -35,8 +34,7 @@ export function connecting(c: Client) {
       c.link.startHeartbeat();
       c.link.setOnline(true);
       c.rooms.connected();
-      groupKeys.stop();
-      groupKeys.set(GROUP_KEYS_MS, () => (c.link.isStopped ? undefined : c.gkHealAll()));
+      c.link.connection.after(GROUP_KEYS_MS, () => c.gkHealAll());
     },
     message(data) {
       c.link.isAlive = true;
@@ -46,7 +44,6 @@ export function connecting(c: Client) {
       c.link.isAlive = true;
     },
     down() {
-      c.link.stopHeartbeat();
       c.link.setOnline(false);
       const hasStood = performance.now() - openedAt > STOOD_MS;
       openedAt = Number.POSITIVE_INFINITY;
@@ -55,7 +52,6 @@ export function connecting(c: Client) {
   };
 
   function goOnWithout(hasStood = false): void {
-    if (c.link.isStopped) return;
     c.link.startFastPoll();
     c.link.reconnectLater(hasStood);
   }
@@ -63,28 +59,38 @@ export function connecting(c: Client) {
   function beginConnection(): void {
     c.delivery.markConnecting();
     c.devices.reannounce();
-    after(DEVICE_CHECK_MS, () => (c.link.isStopped ? false : c.ensureDeviceListed()));
+    c.link.connection.after(DEVICE_CHECK_MS, () => c.ensureDeviceListed());
     // Own devices must see the bundle that was just announced again.
     askAgain(c, c.userId);
     void c.net.outbox.flush();
     void c.rooms.sendOwed();
     c.link.startSafetyPoll();
-    c.link.drop();
     c.delivery.position.reconnect();
     if (c._cursorFrozen) c.link.readInbox();
+  }
+
+  function discardSocket(): void {
+    const { ws } = c;
+    c.ws = null;
+    try {
+      ws?.discard();
+    } catch {
+      // It is of no use any more, whatever state it was in.
+    }
   }
 
   return {
     ws: null,
 
     async connectRealtime(onEvent) {
-      const generation = ++c.link.generation;
-      c.link.isStopped = false;
+      c.link.connection.end();
+      const connection = newConnection();
+      c.link.connection = connection;
       c.link.onEvent = onEvent;
       c.account.readPrivacy().catch(ignore);
       c.link.burst = 0;
       await c.link.prepareLogin();
-      if (generation !== c.link.generation) return undefined;
+      if (connection.isOver) return undefined;
 
       c.delivery.repeatUnhandled();
       c.epoch.start().catch(ignore);
@@ -100,6 +106,7 @@ export function connecting(c: Client) {
       }
       try {
         c.ws = openSocket(address(), handlers);
+        connection.onEnd(discardSocket);
         c.link.isAlive = true;
         return c.ws;
       } catch {
@@ -108,32 +115,11 @@ export function connecting(c: Client) {
       }
     },
 
-    disconnectRealtime() {
-      c.link.isStopped = true;
-      c.link.generation++;
-      c.epoch.stop();
-      c.link.stopFastPoll();
-      c.link.safetyPoll?.stop();
-      c.link.safetyPoll = null;
-      c.link.reconnectTimer?.stop();
-      c.link.reconnectTimer = null;
-      c.link.stopHeartbeat();
-      c.link.drop();
-    },
+    disconnectRealtime: () => c.link.connection.end(),
 
     link: {
-      generation: 0,
+      connection: newConnection(),
       burst: 0,
-
-      drop() {
-        const { ws } = c;
-        c.ws = null;
-        try {
-          ws?.discard();
-        } catch {
-          // It is of no use any more, whatever state it was in.
-        }
-      },
     },
   } satisfies Partial<RealtimeMembers> & { link: Partial<LiveLink> };
 }

@@ -18,14 +18,14 @@ function accountFrames(c: Client) {
   function endSession({ at, reason }: Fields): void {
     if (c.net.isAuthLost) return;
     c.net.isAuthLost = true;
-    c.link.isStopped = true;
-    c.link.dropDead();
     const known = (['account-deleted', 'account-legacy'] as const).find((text) => text === reason);
     c.delivery.emit({
       kind: 'session-revoked',
       at: numberOr(at, Date.now()),
       reason: known ?? 'device-revoked',
     });
+    c.link.connection.end();
+    c.link.setOnline(false);
   }
 
   return {

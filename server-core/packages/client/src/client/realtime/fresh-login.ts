@@ -42,7 +42,7 @@ export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
     const rows = await newestRows(head);
     const isOutlived = await c.rooms.outlivedIn(rows);
     // Nothing more is for a host that has signed out; a later connect begins anew.
-    if (c.link.isStopped) return;
+    if (c.link.connection.isOver) return;
     // Rows that wait for a key go to the undecrypted buffer like any others.
     for (const row of rows) c.delivery.takeRow(row, { history: true, isOutlived });
     c.delivery.position.startAt(head);
@@ -56,7 +56,7 @@ export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
       const known = await Promise.all([c.loadPurges(), c.loadDmRetention()]);
       areErasuresKnown = known.every(Boolean);
     }
-    if (c.link.isStopped || !c.delivery.position.isFreshLogin) return;
+    if (c.link.connection.isOver || !c.delivery.position.isFreshLogin) return;
     // Without an answer the next connect or inbox reading asks again.
     await startAtHead().catch(() => {});
   });

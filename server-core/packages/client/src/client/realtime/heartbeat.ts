@@ -1,6 +1,7 @@
 /** Finds sockets that died without a word, and tells the host whether the link stands. */
-import { alarm, repeat } from '../../util/timers.ts';
+import { alarm } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
+import type { Connection } from './connection.ts';
 import type { LiveLink, RealtimeMembers } from './types.ts';
 
 /** Three are longer than the homeserver's own pings are apart: while those come, the device sends none. */
@@ -11,16 +12,18 @@ const ANSWER_TRIPS = 6;
 /** A slow line may need long for a single large message. */
 const MOST_PATIENCE = 16;
 
+const newAnswer = ({ after }: Connection) => alarm(after);
+
 export function heartbeat(c: Client) {
-  const answer = alarm();
-  let quiet = 0;
   /** Grows with each link that was given up. */
   let patience = 1;
 
-  function beat(): void {
-    quiet = c.link.isAlive ? 0 : quiet + 1;
-    c.link.isAlive = false;
-    if (quiet >= QUIET_BEATS) c.link.doubt();
+  function dropDead(): void {
+    try {
+      c.ws?.terminate();
+    } catch {
+      // Closed already: its down handler has run.
+    }
   }
 
   return {
@@ -29,46 +32,36 @@ export function heartbeat(c: Client) {
     link: {
       doubt() {
         const { ws } = c;
+        const answer = c.link.connection.own(newAnswer);
         if (!ws?.open || answer.isSet) return;
         c.link.isAlive = false;
         try {
           if (ws.pings) ws.ping();
           else ws.send(JSON.stringify({ type: 'ping', t: Date.now() }));
         } catch {
-          c.link.dropDead();
+          dropDead();
           return;
         }
         answer.set(patience * Math.max(ANSWER_MS, ANSWER_TRIPS * (c.net.rttMs ?? 0)), () => {
           if (c.link.isAlive) patience = 1;
           // An old homeserver never answers the application's ping: silence then says nothing.
-          else if (ws === c.ws && (ws.pings || c.link.answersPings)) {
+          else if (ws.open && (ws.pings || c.link.answersPings)) {
             patience = Math.min(2 * patience, MOST_PATIENCE);
-            c.link.dropDead();
+            dropDead();
           }
         });
       },
 
       startHeartbeat() {
-        c.link.stopHeartbeat();
+        let quiet = 0;
         c.link.answersPings = false;
-        quiet = 0;
-        c.link.beatTimer = repeat(BEAT_MS, beat);
+        c.link.connection.repeat(BEAT_MS, () => {
+          quiet = c.link.isAlive ? 0 : quiet + 1;
+          c.link.isAlive = false;
+          if (quiet >= QUIET_BEATS) c.link.doubt();
+        });
         // Until it is known to answer, the inbox is polled often.
         if (!c.ws?.pings) c.link.doubt();
-      },
-
-      stopHeartbeat() {
-        answer.stop();
-        c.link.beatTimer?.stop();
-        c.link.beatTimer = null;
-      },
-
-      dropDead() {
-        try {
-          c.ws?.terminate();
-        } catch {
-          // Closed already: its down handler has run.
-        }
       },
 
       setOnline(online) {

@@ -1,45 +1,55 @@
 /** The inbox polls beside the live link: rare while that answers, fast while the link is down, at once when rows are missing. */
-import { after, repeat } from '../../util/timers.ts';
+import { alarm } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
+import type { Connection } from './connection.ts';
 import type { LiveLink } from './types.ts';
 
 const SAFETY_MS = 15_000;
 /** Each poll wakes a phone's radio, and the link shows by itself that it stands. */
 const RARE_MS = 300_000;
 const FAST_MS = 1500;
+const HOLDS_PROCESS = { keepAlive: true };
 
 type PollsApi = Pick<
   LiveLink,
   'startSafetyPoll' | 'startFastPoll' | 'stopFastPoll' | 'readInbox' | 'leaveToInbox'
 >;
 
-export const polls = (c: Client): PollsApi => ({
-  startSafetyPoll() {
-    if (c.link.isStopped) return;
-    c.link.safetyPoll?.stop();
-    const isProven = c.connState().online && (c.ws?.pings || c.link.answersPings);
-    const poll = () => {
+const newPolls = ({ after }: Connection) => ({ safety: alarm(after), fast: alarm(after) });
+
+export function polls(c: Client): PollsApi {
+  const present = () => c.link.connection.own(newPolls);
+
+  return {
+    startSafetyPoll() {
+      const { safety } = present();
+      const isProven = c.connState().online && (c.ws?.pings || c.link.answersPings);
+      const poll = () => {
+        c.link.readInbox();
+        c.link.startSafetyPoll();
+      };
+      safety.stop();
+      safety.set(isProven ? RARE_MS : SAFETY_MS, poll, HOLDS_PROCESS);
+    },
+
+    startFastPoll() {
+      const { fast } = present();
+      const poll = () => {
+        c.link.readInbox();
+        c.link.startFastPoll();
+      };
+      fast.set(FAST_MS, poll, HOLDS_PROCESS);
+    },
+
+    stopFastPoll: () => present().fast.stop(),
+
+    readInbox() {
       void c.delivery.drain();
-      c.link.startSafetyPoll();
-    };
-    c.link.safetyPoll = after(isProven ? RARE_MS : SAFETY_MS, poll, { keepAlive: true });
-  },
+    },
 
-  startFastPoll() {
-    if (!c.link.isStopped) c.link.fastPoll ??= repeat(FAST_MS, () => c.delivery.drain(), { keepAlive: true });
-  },
-
-  stopFastPoll() {
-    c.link.fastPoll?.stop();
-    c.link.fastPoll = null;
-  },
-
-  readInbox() {
-    void c.delivery.drain();
-  },
-
-  leaveToInbox() {
-    c.delivery.position.leaveToInbox();
-    c.link.readInbox();
-  },
-});
+    leaveToInbox() {
+      c.delivery.position.leaveToInbox();
+      c.link.readInbox();
+    },
+  };
+}

@@ -1,48 +1,41 @@
 /** Brings the live link back after it broke, after sleep, and after a change of network. */
-import { after } from '../../util/timers.ts';
+import { alarm } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
+import type { Connection } from './connection.ts';
 import type { LiveLink, RealtimeMembers } from './types.ts';
 
 const DELAY_MS = 5000;
 /** Everybody comes back to a homeserver that was busy or restarted, but not in the same moment. */
 const SPREAD_MS = 1000;
 
+const newNext = ({ after }: Connection) => alarm(after);
+
 export function reconnecting(c: Client) {
-  async function connectAgain(): Promise<void> {
-    c.link.drop();
-    if (c.link.onEvent) await c.connectRealtime(c.link.onEvent);
-  }
+  /** Hosts look after their line whenever they like: also before they connect, and after the end. */
+  const isConnected = (): boolean => Boolean(c.link.onEvent) && !c.link.connection.isOver;
 
   return {
     forceReconnect() {
-      if (c.link.isStopped) return;
-      c.link.stopHeartbeat();
-      c.link.startFastPoll();
-      c.link.reconnectTimer?.stop();
-      c.link.reconnectTimer = null;
-      connectAgain().catch(() => {});
+      if (isConnected() && c.link.onEvent) c.connectRealtime(c.link.onEvent).catch(() => {});
     },
 
     pokeConnection() {
-      if (c.link.isStopped) return;
-      void c.delivery.drain();
+      if (!isConnected()) return;
+      c.link.readInbox();
       if (c.ws?.open && (c.ws.pings || c.link.answersPings)) c.link.doubt();
       else c.forceReconnect();
     },
 
     link: {
       reconnectLater(hasStood = false) {
-        if (c.link.isStopped || c.link.reconnectTimer) return;
+        const { connection } = c.link;
         const reconnect = async () => {
-          c.link.reconnectTimer = null;
-          const generation = c.link.generation;
           if (c.serverChoice) await c.server.failOver().catch(() => false);
           // Stopped or connected by someone else while the nodes were asked.
-          if (!c.link.isStopped && generation === c.link.generation) await connectAgain();
+          if (!connection.isOver) c.forceReconnect();
         };
-        c.link.reconnectTimer = after(hasStood ? Math.random() * SPREAD_MS : DELAY_MS, reconnect, {
-          keepAlive: true,
-        });
+        const ms = hasStood ? Math.random() * SPREAD_MS : DELAY_MS;
+        connection.own(newNext).set(ms, reconnect, { keepAlive: true });
       },
     },
   } satisfies Partial<RealtimeMembers> & { link: Partial<LiveLink> };

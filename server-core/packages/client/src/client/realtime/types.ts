@@ -1,6 +1,6 @@
 /** The live link: socket, polls, heartbeat, reconnect and frames. */
-import type { Timer } from '../../util/timers.ts';
 import type { EventSink } from '../types/host.ts';
+import type { Connection } from './connection.ts';
 
 /** One interface over the library client and the platform's plain socket. */
 export interface LiveSocket {
@@ -50,30 +50,22 @@ export interface RealtimeMembers {
 /** What only areas use: hosts don't see it. */
 export interface LiveLink {
   onEvent?: EventSink;
-  isStopped?: boolean;
-  /** Counts connects, so that one that was overtaken or stopped while it waited gives up. */
-  generation: number;
+  /** The present one. Before the first connect it stands for hosts that only ask. */
+  connection: Connection;
   /** Something came since the last beat, or since the last ping. */
   isAlive?: boolean;
-  beatTimer?: Timer | null;
   answersPings?: boolean;
   isOnline?: boolean;
   onlineSince?: number;
-  safetyPoll?: Timer | null;
-  fastPoll?: Timer | null;
-  reconnectTimer?: Timer | null;
   /** Message and edit frames counted during catch-up. */
   burst: number;
 
   prepareLogin(): Promise<void>;
   /** `hasStood`: at once, since the link was good until now. */
   reconnectLater(hasStood?: boolean): void;
-  drop(): void;
   startHeartbeat(): void;
   /** Pings at once; a link that doesn't answer within seconds is replaced. */
   doubt(): void;
-  stopHeartbeat(): void;
-  dropDead(): void;
   setOnline(online: boolean): void;
   startSafetyPoll(): void;
   startFastPoll(): void;

@@ -73,7 +73,7 @@ export function sessionRepair(c: Client) {
     askingAgain.add(peer);
     after(c.repair.takeLost(peer).length > 0 ? ASK_FOR_REST_MS : ASK_AGAIN_MS, () => {
       askingAgain.delete(peer);
-      if (c.link.isStopped || !c._lost.get(peer)?.size) return undefined;
+      if (c.link.connection.isOver || !c._lost.get(peer)?.size) return undefined;
       if (c.repair.takeLost(peer).length > 0) return ask(peer);
       // All of them were asked for since this timer was set.
       return askAgainLater(peer);

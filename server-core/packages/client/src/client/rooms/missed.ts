@@ -358,7 +358,7 @@ export function missedNews(c: Client): MissedNews {
     }
     // The author of one room's posts may be silent: the others don't wait for him.
     await inParallel([...rooms], ROOMS_AT_ONCE, async ([id, mark]) => {
-      if (c.link.isStopped) return;
+      if (c.link.connection.isOver) return;
       await show(id, mark).catch((error: unknown) => {
         silent.add(id);
         c._log(`[rooms] ${id}: ${errorMessage(error)}`);
@@ -396,7 +396,7 @@ export function missedNews(c: Client): MissedNews {
       due?.timer.stop();
       const look = () => {
         due = null;
-        return c.link.isStopped ? undefined : compare();
+        return c.link.connection.isOver ? undefined : compare();
       };
       due = { at, timer: after(ms, look) };
     },

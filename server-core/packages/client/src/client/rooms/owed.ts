@@ -99,7 +99,7 @@ export function owedMessages(c: Client): OwedMessages {
   }
 
   function retryLater(): void {
-    if (c.owed.length > 0 && !c.link.isStopped) retry.later();
+    if (c.owed.length > 0 && !c.link.connection.isOver) retry.later();
   }
 
   const sendJoined = joined(() => sendAll().finally(retryLater));

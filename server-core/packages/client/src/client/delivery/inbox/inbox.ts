@@ -36,7 +36,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
   async function takeRows(page: InboxPage): Promise<boolean> {
     const processed: Processed[] = [];
     for (const row of page.rows) {
-      if (c.link.isStopped) return false;
+      if (c.link.connection.isOver) return false;
       processed.push({ envelope: row.envelope, item: c.delivery.takeRow(row) });
       if (processed.length % ROWS_PER_TURN === 0) await keepPace();
     }
@@ -122,7 +122,8 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
 
     delivery: {
       async drain() {
-        if (isDraining || c.link.isStopped) return;
+        // Confirmed without a host that takes it, a message would be shown to nobody.
+        if (isDraining || !c.link.onEvent || c.link.connection.isOver) return;
         isDraining = true;
         let failed = false;
         try {
@@ -135,7 +136,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
         } finally {
           isDraining = false;
         }
-        if (c.link.isStopped) return;
+        if (c.link.connection.isOver) return;
         if (hasMore) after(failed ? RETRY_MS : 0, () => c.delivery.drain(), { keepAlive: true });
         else if (c._cursorFrozen && !failed) after(RETRY_MS, () => c.delivery.drain(), { keepAlive: true });
       },

@@ -22,11 +22,11 @@ export function backlogPace(c: Client): () => Promise<void> {
 
   return async () => {
     await nextTurn();
-    while (!c.link.isStopped && c.epoch.mustPause()) await sleep(WAITING_MS);
+    while (!c.link.connection.isOver && c.epoch.mustPause()) await sleep(WAITING_MS);
     if (!c.delivery.acknowledges()) return;
     if (spentKeys(c) > SPENT_MAX - ROWS_PER_TURN) await c.delivery.commits.running;
     if ((c.delivery.commits.pending?.seenPend.length ?? 0) < BATCH_ROWS) return;
-    while (!(await storing) && !c.link.isStopped) {
+    while (!(await storing) && !c.link.connection.isOver) {
       await sleep(STORAGE_RETRY_MS);
       storing = store();
     }
@@ -34,7 +34,7 @@ export function backlogPace(c: Client): () => Promise<void> {
     if (++batches % BATCHES_PER_RECEIPTS === 0) c.messages.flushConfirmations();
     // An envelope that does not open yet holds the acknowledgement. Too far ahead of it, rows that the homeserver
     // repeats after a crash would no longer be known as seen.
-    while (!c.link.isStopped && c.delivery.undecrypted.size > 0 && (c.ackSeq ?? 0) < batchEnd)
+    while (!c.link.connection.isOver && c.delivery.undecrypted.size > 0 && (c.ackSeq ?? 0) < batchEnd)
       await sleep(WAITING_MS);
     batchEnd = c.cursor;
   };

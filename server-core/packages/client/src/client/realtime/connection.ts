@@ -1,0 +1,63 @@
+/** What belongs to one connection of the live link: made anew with each, and ended with it. */
+import { after, repeat, type Timer } from '../../util/timers.ts';
+
+/** From the connect on, also while the line is down, until the next connect or the host's disconnect. */
+export interface Connection {
+  readonly isOver: boolean;
+  end(): void;
+  /** Runs at once when it is over already. */
+  onEnd(job: () => void): void;
+  /** Timers that end with it. */
+  readonly after: typeof after;
+  readonly repeat: typeof repeat;
+  /** What a feature remembers of this connection: the same function gets the same object until the next one. */
+  own<State>(make: (connection: Connection) => State): State;
+}
+
+const ENDED: Timer = { stop() {} };
+
+export function newConnection(): Connection {
+  const atEnd = new Set<() => void>();
+  const states = new Map<unknown, unknown>();
+  let isOver = false;
+
+  function bound({ stop }: Timer): Timer {
+    atEnd.add(stop);
+    return {
+      stop() {
+        atEnd.delete(stop);
+        stop();
+      },
+    };
+  }
+
+  const connection: Connection = {
+    get isOver() {
+      return isOver;
+    },
+    end() {
+      isOver = true;
+      for (const job of atEnd) job();
+      atEnd.clear();
+    },
+    onEnd(job) {
+      if (isOver) job();
+      else atEnd.add(job);
+    },
+    after(ms, job, options) {
+      if (isOver) return ENDED;
+      const run = () => {
+        timer.stop();
+        return job();
+      };
+      const timer = bound(after(ms, run, options));
+      return timer;
+    },
+    repeat: (ms, job, options) => (isOver ? ENDED : bound(repeat(ms, job, options))),
+    own<State>(make: (connection: Connection) => State): State {
+      if (!states.has(make)) states.set(make, make(connection));
+      return states.get(make) as State;
+    },
+  };
+  return connection;
+}
