@@ -8,9 +8,14 @@ import { person } from './support/people.ts';
 import { until } from './support/post-office.ts';
 
 const ROOM = '!r:x.org';
+const NOW = Date.now();
 const KNOWN = { head: 5, changedAt: 10, editedAt: 0, first: 1 };
 
-for (const [name, reply, expected, mark] of [
+type Post = ClientEvent & { readonly rseq: number };
+const post = (rseq: number, more: Fields = {}): Post =>
+  ({ kind: 'text', from: 'ann:x.org', roomId: ROOM, msgId: `m${rseq}`, rseq, text: '', ...more }) as Post;
+
+for (const [name, reply, expected, mark, second] of [
   ['nothing new', { rooms: { [ROOM]: [5, 10, 0, 1] } }, [], KNOWN],
   ['the user was removed', { rooms: {} }, ['kicked'], undefined],
   ["the room's home is silent", { rooms: {}, silent: [ROOM] }, [], KNOWN],
@@ -22,8 +27,16 @@ for (const [name, reply, expected, mark] of [
     { ...KNOWN, changedAt: 11, muted: {} },
   ],
   ['old posts are gone', { rooms: { [ROOM]: [5, 10, 0, 4] } }, ['room-pruned'], { ...KNOWN, first: 4 }],
-  ['a restored homeserver', { rooms: { [ROOM]: [3, 10, 0, 1] } }, [], { ...KNOWN, head: 3 }],
-] as const satisfies [string, Fields, string[], object | undefined][])
+  ['a restored homeserver', { rooms: { [ROOM]: [3, 10, 0, 1] } }, ['text'], { ...KNOWN, head: 3 }],
+  [
+    'an odd number, once',
+    { rooms: { [ROOM]: [5, 11, 0, 2 ** 53] } },
+    ['room-settings'],
+    { ...KNOWN, changedAt: 11, muted: {} },
+    [5, 11, 0, 1],
+  ],
+  ['a time to come', { rooms: { [ROOM]: [5, 10, 2 ** 53, 1] } }, [], { ...KNOWN, editedAt: NOW }],
+] as const satisfies [string, Fields, string[], object | undefined, number[]?][])
   test(`rooms compared: ${name}`, async () => {
     const client = await person('reader');
     client.roomMarks = new Map([[ROOM, KNOWN]]);
@@ -31,10 +44,11 @@ for (const [name, reply, expected, mark] of [
     client.link.onEvent = (event) => void events.push(event);
     let asked = 0;
     client._post = async () => {
-      asked++;
-      return { silent: [], ...reply };
+      return { silent: [], ...reply, ...(asked++ > 0 && second && { rooms: { [ROOM]: second } }) };
     };
     client._get = async () => ({ id: ROOM, type: 'group', name: 'Другое' });
+    client.nowMs = () => NOW;
+    client.getJournal = async () => ({ posts: [post(3)], more: false, headR: 3, minR: 1 });
     client.rooms.lookForNews(0);
     await until(() => asked > 0);
     await until(async () => {
@@ -67,10 +81,6 @@ test('rooms are compared after a connect, also when the app was closed before th
   await until(() => asked > 0);
   client.disconnectRealtime();
 });
-
-type Post = ClientEvent & { readonly rseq: number };
-const post = (rseq: number, more: Fields = {}): Post =>
-  ({ kind: 'text', from: 'ann:x.org', roomId: ROOM, msgId: `m${rseq}`, rseq, text: '', ...more }) as Post;
 
 test('a room that takes long holds up no other one', async () => {
   const client = await person('reader');

@@ -84,12 +84,15 @@ const QUIET_MS = 30 * DAY_MS;
 
 const UNKNOWN: RoomMark = { head: -1, changedAt: 0, editedAt: 0, first: 0 };
 
-const markFrom = (value: unknown): RoomMark => {
+/** A time that is still to come counts as now: what really changes until then would pass for known. */
+const markFrom = (value: unknown, now: number): RoomMark => {
   const [head = 0, changedAt = 0, editedAt = 0, first = 0] = listOf(value).map((number) =>
     numberOr(number, 0),
   );
-  return { head, changedAt, editedAt, first };
+  return { head, changedAt: Math.min(changedAt, now), editedAt: Math.min(editedAt, now), first };
 };
+
+const isPruned = (known: RoomMark, now: RoomMark): boolean => known.changedAt > 0 && now.first > known.first;
 
 const idOf = ({ msgId, rseq }: ClientEvent): string => String(msgId || rseq);
 
@@ -200,13 +203,13 @@ export function missedNews(c: Client): MissedNews {
     else if (post.editedAt) tell(post, true);
   }
 
-  async function readPosts(roomId: string, from: number, head: number): Promise<void> {
+  async function readPosts(roomId: string, from: number): Promise<void> {
     for (let afterR = from; ; ) {
-      const { posts, more } = await c.getJournal(roomId, { afterR, limit: PAGE });
+      const { posts, more, headR } = await c.getJournal(roomId, { afterR, limit: PAGE });
       for (const post of posts) showMissed(post);
       const last = posts.at(-1)?.rseq ?? afterR;
       const isEnd = !more || last <= afterR;
-      moveTo(roomId, isEnd ? Math.max(last, head) : last);
+      moveTo(roomId, isEnd ? Math.max(last, headR) : last);
       if (isEnd) return;
       afterR = last;
     }
@@ -272,7 +275,13 @@ export function missedNews(c: Client): MissedNews {
 
   async function catchUp(roomId: string, mark: RoomMark, now: RoomMark): Promise<void> {
     let known = mark;
-    if (mark.head < 0 && mark.changedAt > 0) {
+    // The homeserver was restored, or once told a number that was too high: what it wrote since may lie below the mark.
+    if (now.head < mark.head) {
+      known = { ...mark, head: Math.max(0, now.head - PAGE), told: {} };
+      const { head } = known;
+      reached.delete(roomId);
+      update(roomId, () => ({ head, told: {} }));
+    } else if (mark.head < 0 && mark.changedAt > 0) {
       const head = await findHead(roomId, now, mark.changedAt);
       known = { ...mark, head };
       moveTo(roomId, head);
@@ -281,22 +290,17 @@ export function missedNews(c: Client): MissedNews {
     const muted = now.changedAt === changedAt ? known.muted : await takeView(roomId, known);
     if (head >= 0) {
       if (now.editedAt !== editedAt) await readEdits(roomId, known);
-      if (now.head > head) await readPosts(roomId, head, now.head);
+      if (now.head > head) await readPosts(roomId, head);
       await readUnread(roomId, told);
     }
-    // A homeserver that was restored may go on from an earlier number.
-    const isRestored = now.head < head;
-    const isElse = head < 0 || isRestored;
-    if (isRestored) reached.delete(roomId);
-    const isPruned = changedAt > 0 && now.first > known.first;
-    if (isPruned)
+    const hasLess = isPruned(known, now);
+    if (hasLess)
       c.delivery.emit({ kind: 'room-pruned', roomId, upTo: now.first - 1, before: 0, msgIds: null });
-    if (isElse || isPruned || now.changedAt !== changedAt || now.editedAt !== editedAt)
+    if (head < 0 || hasLess || now.changedAt !== changedAt || now.editedAt !== editedAt)
       update(roomId, (mark) => ({
         ...now,
         ...(muted && { muted }),
-        ...(isRestored && { told: {} }),
-        head: isElse ? now.head : mark.head,
+        head: head < 0 ? now.head : mark.head,
       }));
   }
 
@@ -335,21 +339,33 @@ export function missedNews(c: Client): MissedNews {
     // Older homeservers leave out whom they could not ask.
     if (!Array.isArray(reply.silent)) {
       const rooms = new Map(
-        Object.entries(fieldsOf(reply.heads)).map(([id, head]) => [id, markFrom([head])]),
+        Object.entries(fieldsOf(reply.heads)).map(([id, head]) => [id, markFrom([head], c.nowMs())]),
       );
       return { rooms, silent: new Set(asked.filter((id) => !rooms.has(id))) };
     }
-    const rooms = Object.entries(fieldsOf(reply.rooms)).map(([id, mark]) => [id, markFrom(mark)] as const);
+    const rooms = Object.entries(fieldsOf(reply.rooms)).map(
+      ([id, mark]) => [id, markFrom(mark, c.nowMs())] as const,
+    );
     return { rooms: new Map(rooms), silent: new Set(textsOf(reply.silent)) };
   }
 
   async function look(): Promise<void> {
     const all = await ask({ roomIds: [], all: true });
     const known = c.roomMarks ? [...c.roomMarks.keys()] : heardOf();
-    // A homeserver that was restored has forgotten some.
-    const rest = await c.rooms.marksOf(known.filter((id) => !all.rooms.has(id) && !all.silent.has(id)));
-    const rooms = new Map([...all.rooms, ...rest.rooms]);
-    const silent = new Set([...all.silent, ...rest.silent]);
+    // What has the host delete is asked twice. A homeserver that was restored has forgotten some rooms, too.
+    const isLess = (id: string): boolean => {
+      const now = all.rooms.get(id);
+      return !now || isPruned(c.roomMarks?.get(id) ?? UNKNOWN, now);
+    };
+    const less = known.filter((id) => isLess(id) && !all.silent.has(id));
+    const { rooms: second, silent: still } = await c.rooms.marksOf(less);
+    const rooms = new Map(all.rooms);
+    for (const id of less) {
+      const mark = second.get(id);
+      if (mark) rooms.set(id, { ...mark, first: Math.min(mark.first, rooms.get(id)?.first ?? mark.first) });
+      else rooms.delete(id);
+    }
+    const silent = new Set([...all.silent, ...still]);
     const isIn = (id: string): boolean => rooms.has(id) || silent.has(id);
     if (c.roomMarks) for (const id of known) if (!isIn(id)) c.delivery.emit({ kind: 'kicked', roomId: id });
     if (!c.roomMarks) {
