@@ -1,7 +1,8 @@
 /** Entering and leaving a room. */
 import { AppError } from '@tarvesk/basics';
+import { leaveSections } from '../sections/index.ts';
 import { withEntry } from './maps.ts';
-import { canActOn, canManage, isParticipant } from './roles.ts';
+import { canActOn, canManage, isParticipant, takesPart } from './roles.ts';
 import { newJoinToken } from './room-id.ts';
 import type { RoomRecord } from './types.ts';
 
@@ -17,6 +18,8 @@ export const without = (list: readonly string[] | undefined, user: string): stri
 
 /** Callers check bans, the cap and the join token. */
 export function addParticipant(room: RoomRecord, user: string): RoomRecord {
+  // Rooms that were stored by earlier versions still name who has left.
+  if (!takesPart(room, user)) leaveSections(room, user);
   const list = room.type === 'group' ? 'members' : 'subscribers';
   const alreadyReads = room.type === 'channel' && room.admins.includes(user);
   if (!alreadyReads && !room[list].includes(user)) room[list] = [...room[list], user];
@@ -28,7 +31,7 @@ export function closeToId(room: RoomRecord): void {
   room.joinSecret ??= newJoinToken();
 }
 
-/** Exceptions from the room's rights stay: nobody sheds a restriction by leaving and coming back. */
+/** Out of every list that names participants. Exceptions from the room's rights stay: nobody sheds a restriction by leaving and coming back. */
 export function removeParticipant(room: RoomRecord, user: string): RoomRecord {
   if (isParticipant(room, user)) closeToId(room);
   if (room.gkJoin) room.gkJoin = withEntry(room.gkJoin, user, undefined);
@@ -40,6 +43,8 @@ export function removeParticipant(room: RoomRecord, user: string): RoomRecord {
   room.moderators = without(room.moderators, user);
   room.editors = without(room.editors, user);
   if (room.tags) room.tags = withEntry(room.tags, user, undefined);
+  if (room.lockReqs) room.lockReqs = room.lockReqs.filter(({ userId }) => userId !== user);
+  leaveSections(room, user);
   return room;
 }
 

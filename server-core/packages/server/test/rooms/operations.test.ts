@@ -394,6 +394,8 @@ test('a closed section: its keys, its posts and who loses sight of them', async 
     [true],
   );
   await refused(ann, 'sec-update', { id: sec, meta }, 403);
+  await does(bob, 'invite', { userId: ann });
+  await refused(ann, 'sec-keys', { id: sec }, 403, 'sec-denied');
 
   await does(owner, 'role', { userId: bob, role: 'admin' });
   await does(owner, 'sec-update', { id: sec, rule: { minRole: 'owner' } });

@@ -87,6 +87,31 @@ test('owners write alone unless everybody may, also in what lies below', () => {
   assert.deepEqual(viewOf(id)?.owners, ['owner']);
 });
 
+test('who leaves reads, owns and decides nothing when he comes back, and others write no more than before', () => {
+  const rule = { minRole: 'admin', allow: ['plain', 'mod'] };
+  const owned = add({ owners: ['plain'], rule });
+  const shared = add({ owners: ['plain', 'mod'] });
+  const open = add({ rule });
+  const lists = () => [owned, shared, open].map((id) => [viewOf(id)?.rule.allow, viewOf(id)?.owners]);
+  const stored = structuredClone(room.sections);
+  kick(room, 'owner', 'plain');
+  const left = [
+    [['mod'], ['owner']],
+    [[], ['mod']],
+    [['mod'], undefined],
+  ];
+  assert.deepEqual(lists(), left);
+  assert.deepEqual(
+    [owned, open].map((id) => secPostAllowed(room, id, 'admin')),
+    [false, null],
+  );
+
+  // As an earlier version left it.
+  room.sections = stored;
+  addParticipant(room, 'plain');
+  assert.deepEqual(lists(), left);
+});
+
 test('a key is stale once a reader is lost or the section closes, not when it gains readers', () => {
   const closed = add({ rule: { minRole: 'moderator' } });
   const open = add();
