@@ -37,6 +37,21 @@ test('a room is found by its members and subscribers as last saved', () => {
   assert.equal(store.getRoom(ROOM), null);
 });
 
+test('a channel changes for its devices with its owner, and not with its readers', () => {
+  const changed: number[] = [];
+  const [type, owner] = ['channel' as const, 'a:x'];
+  for (const room of [
+    { type, owner, members: ['a:x'], subscribers: [] },
+    { type, owner, members: ['a:x'], subscribers: ['b:x'] },
+    { type, owner: 'b:x', members: ['b:x'], subscribers: ['a:x'] },
+  ]) {
+    clock += 1;
+    store.saveRoom({ id: ROOM, ...room });
+    changed.push(store.roomMark(ROOM)[1] - 1000);
+  }
+  assert.deepEqual(changed, [1, 1, 3]);
+});
+
 test('a room reads as last committed, whatever its readers do with it', async () => {
   const named = (name: string) => ({
     id: ROOM,

@@ -38,6 +38,13 @@ function changedIn(before: readonly string[] = [], after: readonly string[] = []
   return [...before.slice(start, before.length - end), ...after.slice(start, after.length - end)];
 }
 
+/** Devices read a changed room again, and not for each of a channel's readers that come and go. */
+function isNews(before: StoredRoom, after: StoredRoom): boolean {
+  const withoutReaders = (room: object) =>
+    JSON.stringify({ ...room, subscribers: 0, gkJoin: 0, keyStale: 0 });
+  return after.type !== 'channel' || withoutReaders(before) !== withoutReaders(after);
+}
+
 export const roomOps = (core: StoreCore) => {
   const getRoom = createKnownRooms(core);
 
@@ -63,10 +70,8 @@ export const roomOps = (core: StoreCore) => {
         ...changedIn(before?.members, members),
         ...changedIn(before?.subscribers, subscribers),
       ];
-      // Devices read a changed room again, and not for each of a channel's readers that come and go.
-      const isNews = !before || room.type !== 'channel' || changed.length === 0;
       core._run`REPLACE INTO rooms (id, data, updatedAt) VALUES (${room.id}, ${text},
-        iif(${Number(isNews)}, ${core.now()}, (SELECT updatedAt FROM rooms WHERE id = ${room.id})))`;
+        iif(${Number(!before || changed.length === 0 || isNews(before, room))}, ${core.now()}, (SELECT updatedAt FROM rooms WHERE id = ${room.id})))`;
       if (changed.length === 0) return;
       const users = new Set([...members, ...subscribers]);
       for (const userId of new Set(changed)) {
