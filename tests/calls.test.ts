@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { Call } from '@tarvesk/client/call';
 import { randomBytes } from '@tarvesk/crypto/bytes';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
@@ -17,6 +18,16 @@ test('a call finds its way through every change of the network', async (t) => {
   const areOn = (path: string) => eventually(async () => a.path === path && b.path === path, Boolean);
   await bothHear(callers, performance.now());
   await areOn('udp');
+
+  // One copy of her voice is enough, and needs no relay, also while he is muted.
+  await eventually(async () => a.transportInfo().udpActive && b.transportInfo().udpActive, Boolean);
+  assert.ok(a.conn);
+  const relayed = t.mock.method(a.conn, 'sendFrame').mock;
+  bob.talk.stop();
+  await pause(4000);
+  assert.ok(relayed.callCount() < 20, `${relayed.callCount()} frames over the relay`);
+  assert.equal(a.path, 'udp');
+  bob.talk.speak(b, { video: true });
 
   alice.network.weather.loss = 0.1;
   // A busy machine loses speech of its own for some seconds.

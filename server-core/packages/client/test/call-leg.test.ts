@@ -127,7 +127,7 @@ test('a leg takes only what the other side sealed, and tells a keyframe request 
   assert.ok(takeCallTraffic().tx > 0);
   assert.deepEqual(takeCallTraffic(), { rx: 0, tx: 0 });
   anna.call.hangup();
-  assert.throws(() => anna.call.sendMedia(speech('поздно')), /звонок не подключён/);
+  anna.call.sendMedia(speech('поздно'));
 });
 
 test('a relay that sends more than relays carry is left before it fills the memory', async (t) => {
@@ -244,6 +244,13 @@ function delaysAfterLoss(kbits: readonly [number, number]): number[] {
   return sides.map(({ delay }) => delay);
 }
 
+test('clocks that run apart are no queue, however long the call', () => {
+  let now = 0;
+  const loss = lossWatch(() => now);
+  for (let idx = 0; idx < 600_000; idx++, now += 20.002) if (idx % 20) loss.heard({ ssrc: 1, idx });
+  assert.ok(loss.isHigh);
+});
+
 test('after a spell of loss a call is as quick as before', () => {
   for (const line of [
     [100, 100],
@@ -317,6 +324,29 @@ test('where UDP stays blocked, two legs try it ever more rarely', async (t) => {
     counts.every((count) => count <= 5),
     `${counts} links`,
   );
+});
+
+test('a relay that does not answer holds up the next one for a second', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const silent = Promise.withResolvers<never>();
+  const links = relayLinks({
+    candidates: [DEAD, 'ws://127.0.0.1:2/'],
+    open: async (address) =>
+      address.ws && address.url === DEAD
+        ? silent.promise
+        : { sendFrame() {}, backlogBytes: () => 0, close() {} },
+    join() {},
+    onFrame() {},
+    log() {},
+  });
+  t.after(links.close);
+  const connected = links.connect();
+  await new Promise(setImmediate);
+  assert.equal(links.used, null);
+  t.mock.timers.tick(1000);
+  await connected;
+  assert.equal(links.used, 'ws://127.0.0.1:2/');
+  silent.reject(new Error('timeout'));
 });
 
 test('a relay that was away for a minute carries control again; one that never helped is left alone', async (t) => {

@@ -97,7 +97,7 @@ test('when both call each other, one call stands', async (t) => {
   assert.deepEqual(signals(anna), [], 'hers stands: she goes on ringing');
   const offer = await next(boris);
   assert.equal(offer.crossed, his.callId);
-  assert.throws(() => his.call.sendMedia(Buffer.from('?')), /не подключён/);
+  assert.ok(his.call.hasEnded);
   const taken = await boris.acceptCall(ANNA, offer.call);
   t.after(() => taken.hangup());
   const heard: unknown[] = [];
@@ -143,7 +143,8 @@ test('of two devices that answer at once one keeps the call, and nobody else can
   t.after(() => onPhone?.hangup());
   for (const own of [boris, computer]) await own.callTaken(ANNA, callId);
   for (const own of [boris, computer]) signals(own);
-  assert.throws(() => onComputer?.sendMedia(Buffer.from('?')), /не подключён/);
+  assert.ok(onComputer?.hasEnded);
+  onComputer?.sendMedia(Buffer.from('?'));
   onPhone?.sendMedia(Buffer.from('!'));
   assert.equal((await next(anna)).call.event, 'answer');
 

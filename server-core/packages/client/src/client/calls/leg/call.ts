@@ -4,7 +4,7 @@ import { randomBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { protectPacket, unprotectPacket } from '@tarvesk/transport';
 import { attempt } from '../../../util/attempt.ts';
 import { repeat, type Timer } from '../../../util/timers.ts';
-import { CTRL, CTRL_ALIVE, CTRL_PLI, isControl } from './control.ts';
+import { CTRL, CTRL_ALIVE, CTRL_PLI, HEARS_UDP, isControl } from './control.ts';
 import { FRAME_MS } from './loss.ts';
 import { type Playout, playout } from './playout.ts';
 import { openRelayLink } from './relay-link.ts';
@@ -102,13 +102,16 @@ export class Call {
     this.#silence = silence;
     this.#watch = repeat(SILENCE_WATCH_MS, () => {
       if (silence.isTooLong(this.#now())) this.#links.renew();
+      // Or the other side would take UDP for lost, and leave it, while this one is muted.
+      if (this.#udp?.isIdle) this.#udp.send(this.#sealControl(Uint8Array.of(CTRL, CTRL_ALIVE)));
     });
-    this.#aliveSigns = repeat(ALIVE_MS, () => this.sendCtrl(Uint8Array.of(CTRL, CTRL_ALIVE)));
+    this.#aliveSigns = repeat(ALIVE_MS, () => this.#tellAlive());
     return this;
   }
 
-  /** The payload must not begin with the byte 7. */
+  /** The payload must not begin with the byte 7. Once the leg has ended, nothing is sent. */
   sendMedia(payload: Uint8Array): void {
+    if (this.#hasEnded) return;
     if (!this.#isJoined) throw new AppError('звонок не подключён', { code: 'call-over' });
     const idx = this.idx++ >>> 0;
     const packet = protectPacket(this.#mediaKey, {
@@ -124,10 +127,7 @@ export class Call {
   /** The payload begins with 7. It always travels over the relay. */
   sendCtrl(payload: Uint8Array): void {
     if (!this.#isJoined) return;
-    const idx = this.ctrlIdx++ >>> 0;
-    const packet = protectPacket(this.#mediaKey, { idx, timestamp: idx, ssrc: this.ctrlSsrc, payload });
-    countCallTraffic('tx', packet);
-    this.#links.send(packet);
+    this.#links.send(this.#sealControl(payload));
   }
 
   requestKeyframe(): void {
@@ -163,6 +163,17 @@ export class Call {
     };
   }
 
+  #sealControl(payload: Uint8Array): Uint8Array {
+    const idx = this.ctrlIdx++ >>> 0;
+    const packet = protectPacket(this.#mediaKey, { idx, timestamp: idx, ssrc: this.ctrlSsrc, payload });
+    countCallTraffic('tx', packet);
+    return packet;
+  }
+
+  #tellAlive(): void {
+    this.sendCtrl(Uint8Array.of(CTRL, CTRL_ALIVE, ...(this.#udp?.isHeard ? [HEARS_UDP] : [])));
+  }
+
   #join(link: RelayLink): void {
     const { callId, ticket } = this;
     const frame = utf8(JSON.stringify({ callId, ...(ticket && { ticket }) }));
@@ -183,11 +194,18 @@ export class Call {
     }
     this.#heardAt = Date.now();
     this.#silence?.heard(this.#now());
-    if (overUdp) this.#udp?.heard(packet);
+    if (overUdp) {
+      const wasHeard = this.#udp?.isHeard;
+      this.#udp?.heard(packet);
+      // Until he knows, he sends everything over the relay as well, which fills a slow line.
+      if (!wasHeard) this.#tellAlive();
+    }
     if (!isControl(packet.payload)) {
       if (!overUdp) this.#udp?.heardOverRelay();
       this.#playout.take(packet);
-    } else if (packet.payload[1] !== CTRL_ALIVE && this.#isNewControl(`${packet.ssrc}/${packet.idx}`)) {
+    } else if (packet.payload[1] === CTRL_ALIVE) {
+      if (packet.payload[2] === HEARS_UDP) this.#udp?.reachesPeer();
+    } else if (this.#isNewControl(`${packet.ssrc}/${packet.idx}`)) {
       void attempt(() => this.#options.onCtrl?.(packet.payload));
     }
     return true;

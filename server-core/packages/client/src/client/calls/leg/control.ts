@@ -10,5 +10,7 @@ export const CTRL_REPORT = 3;
 export const CTRL_CAND = 4;
 /** Says that its sender is there, also while he is muted. Only for the other leg. */
 export const CTRL_ALIVE = 5;
+/** The byte behind it: its sender hears the other side over UDP. */
+export const HEARS_UDP = 1;
 
 export const isControl = (payload: Uint8Array): boolean => payload[0] === CTRL;

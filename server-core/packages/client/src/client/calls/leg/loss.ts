@@ -15,6 +15,8 @@ const PAUSE_MS = 200;
 const LATE_MS = 300;
 const LATE_PACKETS = 50;
 const CALM_MS = 60_000;
+/** Two clocks never run alike: in a long call their difference alone would look like a queue. */
+const CLOCK_DRIFT = 0.001;
 
 export interface LossWatch {
   /** Sending twice helps. */
@@ -44,7 +46,8 @@ export function lossWatch(now: () => number): LossWatch {
     if (idx <= last) return;
     const at = now();
     const sinceLast = at - lastAt;
-    delay = sinceLast > PAUSE_MS ? 0 : Math.max(0, delay + sinceLast - (idx - last) * FRAME_MS);
+    const behind = sinceLast * (1 - CLOCK_DRIFT) - (idx - last) * FRAME_MS;
+    delay = sinceLast > PAUSE_MS ? 0 : Math.max(0, delay + behind);
     [last, lastAt] = [idx, at];
     late = delay > LATE_MS ? late + 1 : 0;
     if (late < LATE_PACKETS) return;

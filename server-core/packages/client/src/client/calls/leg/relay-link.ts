@@ -39,7 +39,7 @@ export function connectRelayWs(
         down(error) {
           if (isOpen) void attempt(() => onClose?.());
           isOpen = false;
-          reject(error?.message ? error : new AppError('ws error', { code: 'no-relay' }));
+          reject(new AppError(error?.message || 'ws error', { code: 'no-relay' }));
         },
       },
       { compress: false, maxMessageBytes: MAX_FRAME_BYTES },

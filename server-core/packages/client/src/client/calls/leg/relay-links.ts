@@ -3,10 +3,12 @@
  * on all of them, and sends on all until it knows where the other side is.
  */
 import { AppError } from '@tarvesk/basics';
-import { after, type Timer } from '../../../util/timers.ts';
+import { after, pause, type Timer } from '../../../util/timers.ts';
 import { parseRelay, relayName } from './relay-address.ts';
 import type { RelayAddress, RelayCandidate, RelayLink, RelayLinkEvents } from './types.ts';
 
+/** Then the next one is tried beside it: where relays are blocked, each would cost all of its time-out. */
+const HEAD_START_MS = 1000;
 /** Beside the one that connected first. */
 const MAX_OTHERS = 4;
 /** A relay that closes a link may be restarting, or refuses the call: then it is of no use to ask for long. */
@@ -126,22 +128,30 @@ export function relayLinks({ candidates, open, join, onFrame, log }: RelayLinksO
     },
 
     async connect() {
-      let failure: unknown = new AppError('нет доступного relay', { code: 'no-relay' });
+      const tries = new Map<Slot, Promise<Slot>>();
+      const first = Promise.withResolvers<Slot>();
       for (const slot of slots) {
-        try {
-          await fill(slot);
-        } catch (error) {
-          failure = error;
-          if (end.signal.aborted) break;
-          continue;
-        }
-        used = slot.name;
-        const others = slots.filter((other) => other !== slot).slice(0, MAX_OTHERS);
-        joined = [slot, ...others];
-        for (const other of others) void tryAgain(other);
-        return;
+        const one = fill(slot).then(() => slot);
+        tries.set(slot, one);
+        one.then(first.resolve, () => {});
+        const hasJoined = await Promise.race([
+          first.promise.then(() => true),
+          one.catch(() => false),
+          pause(HEAD_START_MS),
+        ]);
+        if (hasJoined || end.signal.aborted) break;
       }
-      throw failure;
+      const slot = await Promise.any(tries.values()).catch(({ errors }: AggregateError) => {
+        throw errors.at(-1) ?? new AppError('нет доступного relay', { code: 'no-relay' });
+      });
+      used = slot.name;
+      const others = slots.filter((other) => other !== slot).slice(0, MAX_OTHERS);
+      joined = [slot, ...others];
+      for (const other of others) {
+        const running = tries.get(other);
+        if (running) running.catch(() => retryLater(other));
+        else void tryAgain(other);
+      }
     },
 
     send(frame) {

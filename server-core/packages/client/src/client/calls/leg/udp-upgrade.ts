@@ -2,7 +2,7 @@
 import { concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { createUdpLink, type MediaPacket, REFLECTOR_PORT, type UdpLink } from '@tarvesk/transport';
 import { after, repeat, type Timer } from '../../../util/timers.ts';
-import { CTRL, CTRL_CAND } from './control.ts';
+import { CTRL, CTRL_CAND, isControl } from './control.ts';
 import { lossWatch } from './loss.ts';
 import type { CallPath, UdpSettings } from './types.ts';
 
@@ -15,11 +15,13 @@ const SILENT_MS = 2500;
 /** A probe that arrives proves one direction only: while nothing is heard over UDP, the relay carries the media too. */
 const SURE_MS = 1000;
 /**
- * UDP that is new, or a peer who begins to use the relay again: he may not hear this side. For so long the relay carries its
- * media too; by then a peer who hears nothing has given UDP up.
+ * UDP that is new, or a peer who begins to use the relay again: he may not hear this side. The relay carries its media too
+ * until he says that he does. Older clients don't say it: by then one who hears nothing has given UDP up.
  */
 const DOUBT_MS = 5000;
 const RELAY_PAUSE_MS = 300;
+/** Without media for so long, UDP needs signs of life. */
+const IDLE_MS = 400;
 /**
  * When a new link is tried after UDP fell silent: a link keeps the first address that it found, which a change of network
  * makes useless. Ever more rarely, for where UDP stays blocked.
@@ -45,6 +47,10 @@ export interface UdpUpgradeOptions {
 export interface UdpUpgrade {
   readonly isActive: boolean;
   readonly linkPath: UdpLink['path'];
+  /** The peer is heard over UDP. */
+  readonly isHeard: boolean;
+  /** Nothing was sent for a moment. */
+  readonly isIdle: boolean;
   begin(): Promise<void>;
   /** True when nobody else needs to carry the packet. */
   send(packet: Uint8Array): boolean;
@@ -52,6 +58,8 @@ export interface UdpUpgrade {
   heard(packet: MediaPacket): void;
   /** Media of the peer came over the relay. */
   heardOverRelay(): void;
+  /** The peer has said that he hears this side over UDP. */
+  reachesPeer(): void;
   addPeerCandidates(bytes: Uint8Array): void;
   close(): void;
 }
@@ -64,6 +72,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
   let aliveAt = 0;
   let heardAt = Number.NEGATIVE_INFINITY;
   let relayedAt = Number.NEGATIVE_INFINITY;
+  let sentAt = Number.NEGATIVE_INFINITY;
   let doubtEnds = 0;
   let readyAt = 0;
   let exchangeEnds = 0;
@@ -163,9 +172,17 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
     renewAt = null;
   }
 
+  const isHeard = (): boolean => now() - heardAt <= SURE_MS;
+
   return {
     get isActive() {
       return isReady;
+    },
+    get isHeard() {
+      return isHeard();
+    },
+    get isIdle() {
+      return isReady && now() - sentAt > IDLE_MS;
     },
     get linkPath() {
       return link?.path ?? null;
@@ -183,6 +200,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
     send(packet) {
       // The link may count as ready before it knows where to send.
       if (!isReady || !link?.confirmed) return false;
+      sentAt = now();
       try {
         link.send(packet);
         if (packet.length <= MAX_REPEATED_BYTES) {
@@ -194,20 +212,24 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
         // The frame is too large for a datagram's numbering.
         return false;
       }
-      return now() - heardAt <= SURE_MS && now() > doubtEnds;
+      return isHeard() && now() > doubtEnds;
     },
 
     heard(packet) {
       heardAt = now();
       aliveAt = heardAt;
       makeReady();
-      loss.heard(packet);
+      if (!isControl(packet.payload)) loss.heard(packet);
     },
 
     heardOverRelay() {
       // Only the beginning counts, or both sides would keep each other in doubt.
       if (isReady && now() - relayedAt > RELAY_PAUSE_MS) doubtEnds = now() + DOUBT_MS;
       relayedAt = now();
+    },
+
+    reachesPeer() {
+      doubtEnds = now();
     },
 
     addPeerCandidates(bytes) {
