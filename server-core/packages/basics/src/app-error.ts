@@ -7,15 +7,23 @@ export type AnyCode = ErrorCode | Uppercase<string>;
 export class AppError extends Error {
   readonly status: number | undefined;
   readonly code: AnyCode | undefined;
+  /** Further fields of the refusal. */
+  readonly details: object | undefined;
 
   constructor(
     message: string,
-    { status, code, cause }: { status?: number; code?: AnyCode; cause?: unknown } = {},
+    {
+      status,
+      code,
+      details,
+      cause,
+    }: { status?: number; code?: AnyCode; details?: object; cause?: unknown } = {},
   ) {
     super(message, cause === undefined ? undefined : { cause });
     this.name = 'AppError';
     this.status = status;
     this.code = code;
+    this.details = details;
   }
 }
 

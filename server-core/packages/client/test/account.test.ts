@@ -97,7 +97,7 @@ test('who forbids it never shows a homeserver the password, whatever scheme it c
   const first = await server.device();
   await first.register(PASSWORD, { neverSendPassword: true });
   const secret = first.account.exportSecret();
-  const phrase = await first.enableSeedRecovery();
+  const phrase = await first.enableSeedRecovery(PASSWORD);
 
   for (const lie of ['config', 'login'] as const) {
     const device = await server.device();

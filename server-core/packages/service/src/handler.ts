@@ -88,7 +88,10 @@ export function createHandler<Request extends ServiceRequest, Access>({
   }
 
   function refusalOf(error: unknown, { method, url = '' }: IncomingMessage): Reply {
-    if (error instanceof AppError) return refuse(error.status ?? 500, error.message, error.code);
+    if (error instanceof AppError) {
+      const { status, body, headers } = refuse(error.status ?? 500, error.message, error.code);
+      return new Reply(status, typeof body === 'string' ? body : { ...body, ...error.details }, headers);
+    }
     const [path = ''] = url.split('?');
     // By the route: what a caller writes in the place of "*" may be a secret, as the token of a bot is.
     log?.(`⚠ ${method} ${routesAt(path)[0]?.path ?? path}: ${errorMessage(error)}`);

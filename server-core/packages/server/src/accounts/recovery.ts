@@ -1,9 +1,10 @@
 /** The copies of an account's keys that only its owner can open, and the way back in with the recovery phrase. */
-import { AppError, DAY_MS } from '@tarvesk/basics';
+import { AppError } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
 import { assertLoginAlive, createCredentials, readNewSecret, type Secrets } from './credentials.ts';
 import { guessFrom } from './lockout.ts';
 import { hashPasswordAsync } from './password.ts';
+import { assertSettled } from './settled-login.ts';
 import { newToken } from './tokens.ts';
 import { parseUserId } from './user-id.ts';
 import { assertWeight } from './weight.ts';
@@ -24,7 +25,6 @@ interface PhraseRecovery {
 }
 
 const wrongPassword = () => new AppError('Неверный пароль', { status: 401, code: 'wrong-password' });
-const passwordRequired = (text: string) => new AppError(text, { status: 403, code: 'password-required' });
 
 export function createRecovery(
   needs: Pick<Services, 'store' | 'lockout' | 'presence' | 'rules' | 'live' | 'pushWake' | 'now'>,
@@ -39,30 +39,6 @@ export function createRecovery(
   } = needs;
   const credentials = createCredentials(needs);
 
-  /** Apps that send no credential may still set the first phrase, from a login that is no fresh theft. */
-  function assertFirstPhrase(userId: string, token: string): void {
-    if (store.getSeedCred(userId)) {
-      throw passwordRequired(
-        'Фраза уже включена. Чтобы заменить её, подтвердите паролем (обновите приложение)',
-      );
-    }
-    if (now() - (store.getToken(token)?.createdAt ?? now()) < DAY_MS) {
-      throw passwordRequired(
-        'Включить фразу можно с устройства, вошедшего больше суток назад, или подтвердив паролем',
-      );
-    }
-  }
-
-  /**
-   * Whoever has stolen the password waits a day before he changes it, and must not get round that by a phrase of his own.
-   * In a new account everything is fresh.
-   */
-  function phraseOpensFrom(userId: string, token: string): { from?: number } {
-    const isFresh = (since = now()) => now() - since < DAY_MS;
-    const isOldAccount = !isFresh(store.getAccount(userId)?.createdAt);
-    return isOldAccount && isFresh(store.getToken(token)?.createdAt) ? { from: now() + DAY_MS } : {};
-  }
-
   function assertNotEnded(userId: string): void {
     if (!store.getTombstone(userId) && !store.getAccount(userId)?.deletion?.byAdmin) return;
     throw new AppError('Этот аккаунт удалён или памятный — восстановить нельзя', {
@@ -75,17 +51,21 @@ export function createRecovery(
     async enablePhrase(userId: string, token: string, { seedBackup, seedAuth, password }: NewPhrase) {
       if (!seedBackup || !seedAuth) throw new AppError('Нужны seedBackup и seedAuth', { status: 400 });
       assertWeight(seedBackup, 'ownCopy');
-      const confirmed = typeof password === 'string' && password !== '';
-      if (!confirmed) assertFirstPhrase(userId, token);
-      else if (!(await credentials.ownerKnows(userId, token, { password, authKey: password })))
+      if (typeof password !== 'string' || password === '') {
+        throw new AppError('Подтвердите фразу восстановления паролем (обновите приложение)', {
+          status: 403,
+          code: 'password-required',
+        });
+      }
+      if (!(await credentials.ownerKnows(userId, token, { password, authKey: password })))
         throw wrongPassword();
+      assertSettled(needs, userId, token, 'Замена фразы восстановления');
 
       const seedCred = await inTurn([userId], () => hashPasswordAsync(seedAuth));
       assertLoginAlive(needs, token);
-      if (!confirmed) assertFirstPhrase(userId, token);
       store._tx(() => {
         store.putSeedBackup(userId, seedBackup);
-        store.setSeedCred(userId, { ...seedCred, ...phraseOpensFrom(userId, token) });
+        store.setSeedCred(userId, seedCred);
       });
     },
 
@@ -103,13 +83,6 @@ export function createRecovery(
       const known = phrase()?.hash;
       if (!(await credentials.fits(seedAuth, phrase, guess))) {
         throw new AppError('Неверная фраза восстановления', { status: 401, code: 'wrong-phrase' });
-      }
-      const { from = 0 } = phrase() ?? {};
-      // A clock that was set back keeps nobody out for longer.
-      if (from > now() && from <= now() + DAY_MS) {
-        const text =
-          'Фразу включили с устройства, вошедшего недавно: восстановить доступ по ней можно через сутки';
-        throw new AppError(text, { status: 403, code: 'phrase-too-new' });
       }
       const seedBackup = store.getSeedBackup(userId);
       if (!seedBackup) throw new AppError('Для этого аккаунта нет копии по фразе', { status: 404 });

@@ -285,6 +285,7 @@ test('whoever was deleted elsewhere, or here before, owns no group any more', as
 
 test('administrators cannot all leave in the same week', async () => {
   const [root, mate] = [server.user('root'), server.user('leaving')];
+  server.clock.now += 86_400_000;
   server.store.setAdmin(mate.userId, true);
   const leave = ({ token }: { token: string }) =>
     outcome(post('account/delete', token, { password: PASSWORD }));
@@ -295,6 +296,7 @@ test('administrators cannot all leave in the same week', async () => {
 
 test('an administrator removes users, but never the last administrator', async () => {
   const [root, mate, user] = [server.user('root'), server.user('mate'), server.user('victim')];
+  server.clock.now += 86_400_000;
   server.store.setAdmin(mate.userId, true);
   const remove = (by: { token: string }, userId: unknown) =>
     outcome(post('admin/delete-user', by.token, { userId }));

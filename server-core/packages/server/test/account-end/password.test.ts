@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
+import { accountEndRoutes } from '../../src/http/account-end/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { peopleRoutes } from '../../src/http/people/index.ts';
 import { PASSWORD, startFixture } from '../http/fixture.ts';
@@ -10,9 +11,12 @@ const KEY = 'a'.repeat(64);
 let server: Awaited<ReturnType<typeof startFixture>>;
 const closed: string[] = [];
 before(async () => {
-  server = await startFixture((services) => [...accountRoutes(services), ...peopleRoutes(services)], {
-    replace: { live: { closeDeadLogins: (userId) => void closed.push(userId) } },
-  });
+  server = await startFixture(
+    (services) => [...accountRoutes(services), ...accountEndRoutes(services), ...peopleRoutes(services)],
+    {
+      replace: { live: { closeDeadLogins: (userId) => void closed.push(userId) } },
+    },
+  );
 });
 after(() => server.close());
 
@@ -28,51 +32,41 @@ const change = async (token: string, body: object) => {
 const publish = (token: string, deviceId: string) =>
   post('devices/publish', token, { deviceId, bundle: { ik: 1 } });
 
-test('only a device that has been there for a day changes the password', async () => {
+test('a login does nothing that takes the account from its owner before it is a day old', async () => {
   const owner = server.user('owner');
   await publish(owner.token, 'laptop');
-  assert.equal(
-    await change(owner.token, { deviceId: 'laptop', oldPassword: 'wrong-one' }),
-    '401 wrong-password',
-  );
-  assert.equal(
-    await change(owner.token, { deviceId: 'laptop', newPassword: 'short' }),
-    '400 password-too-short',
-  );
-  assert.equal(await change(owner.token, { deviceId: 'phone' }), '403 device-unknown');
-  const early = await post('change-password', owner.token, {
-    oldPassword: PASSWORD,
-    newPassword: 'password-2',
-    deviceId: 'laptop',
-  });
-  assert.deepEqual([early.status, early.body.availableAt], [403, server.clock.now + DAY]);
-
   server.clock.now += DAY;
   const thief = server.user('owner');
+  await post('devices/revoke', thief.token, { deviceId: 'phone' });
   await publish(thief.token, 'laptop');
-  assert.equal(
-    await change(thief.token, { deviceId: 'laptop' }),
-    '403 device-too-new',
-    'a name taken over is not old',
-  );
-  assert.equal(await change(owner.token, { deviceId: 'laptop' }), 200);
-  assert.equal(
-    await change(owner.token, { deviceId: 'laptop' }),
-    '401 wrong-password',
-    'the old password is gone',
-  );
+  const trustees = [
+    { userId: server.user('eve').userId, role: 'heir' },
+    { userId: server.user('eva').userId },
+  ];
+  const attempts = [
+    ['change-password', { oldPassword: PASSWORD, newPassword: 'password-2', deviceId: 'laptop' }],
+    ['seed-backup', { seedBackup: 'sealed', seedAuth: 'phrase-auth', password: PASSWORD }],
+    ['account/delete', { password: PASSWORD }],
+    ['legacy', { trustees }],
+  ] as const;
+  for (const [path, body] of attempts) {
+    const { status, body: refusal } = await post(path, thief.token, body);
+    const expected = [403, 'device-too-new', server.clock.now + DAY];
+    assert.deepEqual([status, refusal.code, refusal.availableAt], expected, path);
+  }
+  for (const [path, body] of attempts.toReversed())
+    assert.equal((await post(path, owner.token, body)).status, 200, path);
 });
 
-test('revoking every device frees nobody from waiting', async () => {
-  const owner = server.user('emptied');
-  await publish(owner.token, 'laptop');
-  server.clock.now += DAY;
-  const thief = server.user('emptied');
-  await post('devices/revoke', thief.token, { deviceId: 'laptop' });
-  assert.equal(await change(thief.token, { deviceId: 'laptop' }), '403 device-unknown');
-  await publish(thief.token, 'laptop');
-  assert.equal(await change(thief.token, { deviceId: 'laptop' }), '403 device-too-new');
-  assert.equal(await change(server.user('without-devices').token, {}), 200, 'an app of old');
+test('nobody waits in a new account, nor for a clock that was wrong', async () => {
+  const { token } = server.user('newcomer');
+  assert.equal(await change(token, { oldPassword: 'wrong-one' }), '401 wrong-password');
+  assert.equal(await change(token, { newPassword: 'short' }), '400 password-too-short');
+  assert.equal(await change(token, {}), 200);
+  server.clock.now += 365 * DAY;
+  const early = server.user('newcomer');
+  server.clock.now -= 360 * DAY;
+  assert.equal(await change(early.token, { oldPassword: 'password-2' }), 200);
 });
 
 test('a change moves the account to the newer scheme, and ends the other logins when asked', async () => {

@@ -183,24 +183,19 @@ test('the VPN app gets a token that works once, and only with its own key', asyn
   assert.deepEqual(await verify(KEY), { status: 404, body: { ok: false, error: 'нет такого входа' } });
 });
 
-test('a first recovery phrase needs the password or a login older than a day', async () => {
+test('a recovery phrase always needs the password', async () => {
   const { userId, token } = server.user('phrase');
-  const phrase = { seedBackup: 'sealed', seedAuth: PHRASE };
-  server.clock.now += 23 * HOUR;
-  assert.equal(await outcome(post('seed-backup', phrase, token)), '403 password-required');
-  server.clock.now += 2 * HOUR;
-  assert.equal(
-    await outcome(post('seed-backup', { ...phrase, seedAuth: 'short' }, token)),
-    '400 password-too-short',
-  );
-  assert.equal(server.store.getSeedBackup(userId), null);
-  assert.equal(await outcome(post('seed-backup', phrase, token)), 200);
-  assert.equal(await outcome(post('seed-backup', phrase, token)), '403 password-required');
-  assert.equal(
-    await outcome(post('seed-backup', { ...phrase, password: 'wrong' }, token)),
-    '401 wrong-password',
-  );
-  assert.equal(await outcome(post('seed-backup', { ...phrase, password: PASSWORD }, token)), 200);
+  server.clock.now += 25 * HOUR;
+  for (const [fields, expected] of [
+    [{}, '403 password-required'],
+    [{ password: 'wrong' }, '401 wrong-password'],
+    [{ password: PASSWORD, seedAuth: 'short' }, '400 password-too-short'],
+    [{ password: PASSWORD }, 200],
+  ] as const) {
+    assert.equal(server.store.getSeedBackup(userId), null);
+    const phrase = { seedBackup: 'sealed', seedAuth: PHRASE, ...fields };
+    assert.equal(await outcome(post('seed-backup', phrase, token)), expected);
+  }
 });
 
 test('recovery by phrase replaces the password and ends every other login', async () => {
@@ -353,19 +348,6 @@ test('invite codes can’t be tried out', async () => {
   address++;
   assert.equal(await signUp(`guest:${DOMAIN}`, '4711'), 200);
   server.cfg.registrationInviteCode = '';
-});
-
-test('a stolen password does not open the account through a phrase of the thief', async () => {
-  const { userId } = server.user('robbed');
-  server.clock.now += 24 * HOUR;
-  const thief = server.user('robbed');
-  const phrase = { seedBackup: 'sealed', seedAuth: PHRASE, password: PASSWORD };
-  assert.equal(await outcome(post('seed-backup', phrase, thief.token)), 200);
-  const recover = () =>
-    outcome(post('recover-seed', { userId, seedAuth: PHRASE, newPassword: 'password-2' }));
-  assert.equal(await recover(), '403 phrase-too-new');
-  server.clock.now += 24 * HOUR;
-  assert.equal(await recover(), 200);
 });
 
 test('strangers lock nobody out of his account, and a lock of theirs is not forgotten for invented names', async () => {

@@ -64,7 +64,7 @@ test('a login is found by its token only, never by what the database holds', () 
 test('a login written in the clear is hashed at its first use and keeps its device', () => {
   const insert = store._p('INSERT INTO tokens (token, userId, createdAt, deviceId) VALUES (?, ?, 5, ?)');
   insert.run('plain', ANN, 'd1');
-  assert.deepEqual(store.getToken('plain'), { userId: ANN, createdAt: 5, deviceId: 'd1', adopted: false });
+  assert.deepEqual(store.getToken('plain'), { userId: ANN, createdAt: 5, deviceId: 'd1' });
   assert.deepEqual(storedTokens(), [tokHash('plain')]);
 
   insert.run('revoked', ANN, 'd2');

@@ -95,7 +95,6 @@ test('a database of an older form opens in the present one', () => {
     userId: 'ann:x',
     createdAt: 5,
     deviceId: null,
-    adopted: false,
   });
   assert.equal(store.getToken('hashed')?.createdAt, 6);
   store.putDevice('ann:x', 'd1', {}, { info: { os: 'linux' } });

@@ -45,20 +45,16 @@ export function recovery(c: Client) {
   }
 
   return {
-    async enableSeedRecovery(password = null) {
+    async enableSeedRecovery(password) {
       assertOwnKeys(c);
       const phrase = generateMnemonic();
       const backup = {
         seedBackup: sealJSON(deriveKeyFromPassword(phrase, c.userId), c.account.exportSecret()),
         seedAuth: c.account.seedAuth(phrase),
       };
-      const enable = (credential?: string) =>
+      const enable = (credential: string) =>
         c._post(`${CLIENT}seed-backup`, { ...backup, password: credential });
 
-      if (!password) {
-        await enable();
-        return phrase;
-      }
       if (c.authV === 1 || !(await c.account.offersAuthV2())) {
         await enable(password);
         return phrase;

@@ -56,7 +56,7 @@ export interface AccountMembers {
     options?: { revokeOthers?: boolean },
   ): Promise<Fields>;
   /** Resolves with the phrase, to be shown once. */
-  enableSeedRecovery(password?: string | null): Promise<string>;
+  enableSeedRecovery(password: string): Promise<string>;
   /** `backupStored` false: the homeserver did not take the key backup yet. It is sent again until it does. */
   recoverBySeed(
     phrase: string,

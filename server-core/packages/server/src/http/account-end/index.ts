@@ -1,5 +1,6 @@
 /** The end of an account, and what its owner settles for the time after. */
 import { createCredentials } from '../../accounts/credentials.ts';
+import { assertSettled } from '../../accounts/settled-login.ts';
 import type { LegacyAnswer } from '../../legacy/index.ts';
 import type { Services } from '../../services.ts';
 import { fedPost, get, post, Reply, type Route } from '../route.ts';
@@ -9,7 +10,7 @@ const TEXTS = { passwordNeeded: 'Нужен пароль', wrong: 'Неверн�
 const reply = ({ status, data }: LegacyAnswer): Reply => new Reply(status, data);
 
 export function accountEndRoutes(
-  services: Pick<Services, 'store' | 'lockout' | 'accountEnd' | 'legacy' | 'federation'>,
+  services: Pick<Services, 'store' | 'lockout' | 'accountEnd' | 'legacy' | 'federation' | 'now'>,
 ): Route[] {
   const { accountEnd, legacy, federation } = services;
   const credentials = createCredentials(services);
@@ -18,6 +19,7 @@ export function accountEndRoutes(
     post('account/delete', 'user', async ({ userId, token, body }) => {
       const sent = await body();
       await credentials.proveOwner(userId, token, sent, TEXTS);
+      assertSettled(services, userId, token, 'Заявка на удаление аккаунта');
       return { ok: true, ...accountEnd.request(userId, sent) };
     }),
     post('account/delete-cancel', 'user', ({ userId }) => ({
@@ -29,10 +31,11 @@ export function accountEndRoutes(
     ),
 
     get('legacy', 'user', ({ userId }) => legacy.view(userId)),
-    post('legacy', 'user', async ({ userId, body }) => ({
-      ok: true,
-      ...legacy.configure(userId, await body()),
-    })),
+    post('legacy', 'user', async ({ userId, token, body }) => {
+      const sent = await body();
+      assertSettled(services, userId, token, 'Смена доверенных лиц');
+      return { ok: true, ...legacy.configure(userId, sent) };
+    }),
     post('legacy/away', 'user', async ({ userId, body }) => ({
       ok: true,
       ...legacy.setAway(userId, (await body()).until),

@@ -55,10 +55,8 @@ export function accountRoutes(services: Needs): Route[] {
       return { ok: true };
     }),
     post('change-password', 'user', async ({ userId, token, body }) => {
-      const availableAt = await passwords.change(userId, token, await body());
-      if (availableAt === null) return { ok: true };
-      const error = 'Смена пароля доступна с устройства, подключённого к аккаунту больше суток назад';
-      return new Reply(403, { error, code: 'device-too-new', availableAt });
+      await passwords.change(userId, token, await body());
+      return { ok: true };
     }),
 
     get('privacy', 'user', ({ userId }) => ({ privacy: privacyOf(userId) })),

@@ -6,11 +6,6 @@ export interface Credential {
   hash: string;
 }
 
-export interface PhraseCredential extends Credential {
-  /** When it begins to open the account; absent for at once. */
-  from?: number;
-}
-
 export interface PendingDeletion {
   requestedAt: number;
   /** When the account is erased. */
@@ -28,7 +23,7 @@ export interface AccountRecord extends Credential {
   createdAt: number;
   updatedAt?: number;
   /** Credential of the recovery phrase. */
-  seedCred?: PhraseCredential | null;
+  seedCred?: Credential | null;
   /** The account's wallet public key. */
   tovelPub?: string;
   deletion?: PendingDeletion | null;

@@ -92,9 +92,6 @@ export const deviceOps = (core: StoreCore) => {
     deviceIdsOf: (userId: string): string[] =>
       core._texts`SELECT deviceId FROM devices WHERE userId = ${userId} AND revoked = 0`,
 
-    /** Whether the user has ever published a device: a revoked one keeps its row. */
-    hadDevice: (userId: string): boolean => core._has`SELECT 1 FROM devices WHERE userId = ${userId} LIMIT 1`,
-
     /** True when this call revoked it; the device's logins end in any case. Its row stays, without the keys. */
     revokeDevice(userId: string, deviceId: string): boolean {
       const revoked = core._run`UPDATE devices SET revoked = 1, bundle = NULL, updatedAt = ${core.now()}

@@ -9,8 +9,6 @@ export interface TokenRecord {
   readonly createdAt: number;
   /** The device that this login published; null while it has published none. */
   readonly deviceId: string | null;
-  /** The device had been there before this login: it proves nothing about how long the login's owner has had it. */
-  readonly adopted: boolean;
 }
 
 interface Login extends TokenRecord {
@@ -30,7 +28,7 @@ export const loginOps = (core: StoreCore) => {
   watchChanges(core, 'logins_changed', ['tokens', 'devices'], () => known.clear());
 
   function readLogin(key: string): Login | undefined {
-    const row = core._get`SELECT userId, createdAt, deviceId, adopted,
+    const row = core._get`SELECT userId, createdAt, deviceId,
         (SELECT revoked FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId) AS revoked
       FROM tokens WHERE token = ${key}`;
     return (
@@ -38,7 +36,6 @@ export const loginOps = (core: StoreCore) => {
         userId: String(row.userId),
         createdAt: num(row.createdAt),
         deviceId: textOrNull(row.deviceId),
-        adopted: row.adopted === 1,
         isRevoked: row.revoked === 1,
       }
     );
@@ -82,8 +79,7 @@ export const loginOps = (core: StoreCore) => {
 
     bindTokenDevice(token: string, deviceId: string): boolean {
       if (!token || !deviceId) return false;
-      const bound = core._run`UPDATE tokens SET deviceId = ${deviceId}, adopted = coalesce(
-          (SELECT addedAt < tokens.createdAt FROM devices WHERE userId = tokens.userId AND deviceId = ${deviceId}), 0)
+      const bound = core._run`UPDATE tokens SET deviceId = ${deviceId}
         WHERE token = ${tokHash(token)} AND deviceId IS NOT ${deviceId}`;
       return bound > 0;
     },

@@ -106,7 +106,6 @@ CREATE TABLE IF NOT EXISTS comments (
 
 const ADDED_COLUMNS = [
   ['tokens', 'deviceId', 'TEXT'],
-  ['tokens', 'adopted', 'INTEGER'],
   ['devices', 'info', 'TEXT'],
   ['channel_posts', 'rseq', 'INTEGER'],
   ['dm_retention', 'peerAt', 'INTEGER'],

@@ -1,0 +1,24 @@
+/** Whoever has just signed in may have stolen the password: what would take the account from its owner has to wait. */
+import { AppError, DAY_MS } from '@tarvesk/basics';
+import type { Services } from '../services.ts';
+
+type Endangers =
+  'Смена пароля' | 'Замена фразы восстановления' | 'Заявка на удаление аккаунта' | 'Смена доверенных лиц';
+
+/** The other devices have a day to hear of the login, and to end it. In an account that is younger everything is new. */
+export function assertSettled(
+  { store, now }: Pick<Services, 'store' | 'now'>,
+  userId: string,
+  token: string,
+  what: Endangers,
+): void {
+  // A time that lies further ahead was noted by a wrong clock: it would keep its owner waiting for as long.
+  const isFresh = (since = 0) => Math.abs(now() - since) < DAY_MS;
+  const { createdAt } = store.getToken(token) ?? {};
+  if (!isFresh(createdAt) || isFresh(store.getAccount(userId)?.createdAt)) return;
+  throw new AppError(`${what} доступна с устройства, подключённого к аккаунту больше суток назад`, {
+    status: 403,
+    code: 'device-too-new',
+    details: { availableAt: (createdAt ?? 0) + DAY_MS },
+  });
+}
