@@ -82,6 +82,20 @@ test('rooms are compared after a connect, also when the app was closed before th
   client.disconnectRealtime();
 });
 
+test('who has the key of a closed section is asked for its room', async () => {
+  const client = await person('reader');
+  const asked: unknown[] = [];
+  client._post = async (_path, { roomIds }: Fields) => {
+    asked.push(roomIds);
+    return { silent: [], rooms: {} };
+  };
+  client.roomMarks = null;
+  client.rooms.takeOwnKey({ roomId: `${ROOM}/s1`, keys: { 1: 'ab'.repeat(32) } });
+  await until(() => asked.length > 1);
+  client.disconnectRealtime();
+  assert.deepEqual(asked, [[], [ROOM]]);
+});
+
 test('a room that takes long holds up no other one', async () => {
   const client = await person('reader');
   const other = '!s:x.org';

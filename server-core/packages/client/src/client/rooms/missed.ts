@@ -8,6 +8,7 @@ import { after, retries, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { isKeyMissing } from './journal/open.ts';
+import { roomOfKey } from './keys/circle.ts';
 
 /** `form`: the time of the last edit, 0 for a post as it was written, and below that an error. */
 type ToldPost = readonly [rseq: number, form: number];
@@ -314,7 +315,7 @@ export function missedNews(c: Client): MissedNews {
 
   /** The state of an earlier version has no marks: its host has read the rooms by itself, until it stopped. */
   function heardOf(): string[] {
-    const keyRooms = Object.keys(c.channelKeys).map((name) => name.split('~', 1)[0] ?? '');
+    const keyRooms = Object.keys(c.channelKeys).map(roomOfKey);
     return [...new Set([...c._groups, ...c._privateChannels, ...keyRooms])];
   }
 

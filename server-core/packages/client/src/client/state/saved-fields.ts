@@ -3,7 +3,7 @@
  * login takes from an older state. The row alone makes the field a member of the client and of `ClientState`.
  */
 import { type Handshake, RatchetSession, type RatchetSessionState } from '@tarvesk/crypto';
-import { isFields } from '@tarvesk/wire';
+import { isFields, isRoomId } from '@tarvesk/wire';
 import type { SectionRule } from '../../room-rights/index.ts';
 import { BANK_BASE } from '../build.ts';
 import { type KnownDevices, loadDevices, type SavedDevices, saveDevices } from '../devices/known.ts';
@@ -178,7 +178,8 @@ export const savedFields = {
   roomMarks: field<Map<string, RoomMark> | null, Record<string, RoomMark> | undefined>({
     first: () => new Map(),
     save: (marks) => (marks ? Object.fromEntries(marks) : undefined),
-    load: (saved) => (saved ? new Map(Object.entries(saved)) : null),
+    // An earlier version took the names of section keys for rooms.
+    load: (saved) => (saved ? new Map(Object.entries(saved).filter(([id]) => isRoomId(id))) : null),
     adopt: (own, older) => older && new Map([...older, ...(own ?? [])]),
   }),
   /** Rooms that are known to share one key. */

@@ -6,6 +6,8 @@ import { epochOf, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-
 
 /** A closed section's keys are filed under a name of their own. */
 export const secKeyRoom = (roomId: string, sec: string): string => `${roomId}/${sec}`;
+/** The room to which the keys of that name belong. */
+export const roomOfKey = (keyRoom: string): string => keyRoom.split('/', 1)[0] ?? '';
 export const keyRoomOf = (roomId: string, sec: string | null): string =>
   sec ? secKeyRoom(roomId, sec) : roomId;
 

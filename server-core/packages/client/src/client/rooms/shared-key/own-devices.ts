@@ -3,6 +3,7 @@ import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, textOr, textsOf } 
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
+import { roomOfKey } from '../keys/circle.ts';
 
 const ASK_EVERY_MS = 20_000;
 const ANSWER_EVERY_MS = 15_000;
@@ -63,7 +64,7 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
       const keyRoom = nonEmpty(roomId);
       if (!keyRoom || !isFields(keys)) return false;
       c.rooms.learnKind(keyRoom, kind);
-      c.rooms.lookForRoom(keyRoom.split('~', 1)[0] ?? '');
+      c.rooms.lookForRoom(roomOfKey(keyRoom));
       const wrappers = new Map(Object.entries(fieldsOf(by)));
       const times = new Map(Object.entries(fieldsOf(made)));
       const users = new Map(Object.entries(fieldsOf(makers)));
