@@ -25,7 +25,9 @@ export function composerState(room: MaybeRoom, me: MaybeUser, conversationType?:
   if (roleOf(room, me) === 'banned') return closed('banned');
   if (room.readOnly) return manager ? { ...OPEN, detail: 'readonly-admin' } : closed('readonly');
   if (manager) return OPEN;
-  if (!room.members?.length) return { canPost: false, code: 'loading', detail: 'room-incomplete' };
+  // Outsiders are shown the number of members alone.
+  if (!room.members?.length && room.memberCount === undefined)
+    return { canPost: false, code: 'loading', detail: 'room-incomplete' };
   if (!listed(room.members, me)) return closed(looselyListed(room, me) ? 'id-mismatch' : 'not-member');
   if (effectivePerms(room, me).sendMessages) return OPEN;
   const source = permSource(room, me, 'sendMessages');

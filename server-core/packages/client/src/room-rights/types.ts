@@ -42,6 +42,7 @@ export interface RightsRoom<S extends RightsSection = RightsSection> {
   editors?: readonly string[];
   members?: readonly string[];
   subscribers?: readonly string[];
+  memberCount?: number;
   banned?: readonly string[];
   readOnly?: boolean;
   gk?: boolean;

@@ -60,11 +60,12 @@ export type RoomView = ReturnType<typeof wholeView>;
 const memberCount = ({ type, subscribers, members }: RoomRecord): number =>
   (type === 'channel' ? subscribers : members).length;
 
-/** Of a private room, whose id many may know: the same fields, with nobody and nothing in them. */
-const outsidersView = (room: RoomRecord): RoomView => ({
+/** Of a private room, whose id many may know: the same fields, with nobody and nothing in them but the viewer's own ban. */
+const outsidersView = (room: RoomRecord, viewer: string): RoomView => ({
   ...wholeView({
     ...{ id: room.id, type: room.type, name: room.name, createdAt: 0 },
     ...{ creator: '', owner: '', admins: [], members: [], subscribers: [] },
+    banned: room.banned?.filter((user) => user === viewer),
   }),
   memberCount: memberCount(room),
 });
@@ -103,7 +104,7 @@ export function viewsOf(room: RoomRecord, posts: Posts): (viewer: string, isPart
   }
 
   return (viewer, isPart = takesPart(room, viewer)) => {
-    if (!isPart && room.privacy !== 'public') return outsidersView(room);
+    if (!isPart && room.privacy !== 'public') return outsidersView(room, viewer);
     const view = withoutHidden(viewer);
     if (!hidesReaders(room) || canModerate(room, viewer)) return view;
     return { ...view, subscribers: isPart ? [viewer] : [] };

@@ -134,3 +134,11 @@ for (const [deed, [atHome, byView, may, mayNot]] of Object.entries(DEEDS)) {
     }
   });
 }
+
+test('who is in no more is told why he cannot write', () => {
+  const record = { ...ROOMS.group, privacy: 'private' } as home.RoomRecord;
+  const codes = ['outsider', 'banned'].map(
+    (user) => client.composerState(viewFor(record, user, NO_POSTS), user).code,
+  );
+  assert.deepEqual(codes, ['not-member', 'banned']);
+});
