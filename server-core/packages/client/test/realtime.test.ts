@@ -31,7 +31,7 @@ async function link(t: TestContext, replies: Record<string, Fields | Promise<Fie
   client.token = 'secret';
   client.delivery.position.advance(readTo);
   client.persistHook = () => {};
-  client.epoch.start = async () => {};
+  client.epoch.start = async () => 0;
   const events: ClientEvent[] = [];
   const onEvent = (event: ClientEvent): void => void events.push(event);
   const lines: string[] = [];
@@ -157,7 +157,7 @@ for (const [name, prepare, fresh] of [
     await prepare(client);
     const restored = TarveskClient.fromState(JSON.parse(JSON.stringify(client.serializeState())));
     t.after(() => restored.disconnectRealtime());
-    restored.epoch.start = async () => {};
+    restored.epoch.start = async () => 0;
     await restored.connectRealtime(onEvent);
     assert.equal(
       paths.some((path) => path.startsWith('history?before=')),
@@ -285,6 +285,7 @@ test('a fresh login shows the newest rows, keeps its queues and goes on from the
   let restored = false;
   client.epoch.start = async () => {
     restored = true;
+    return 0;
   };
   client.inbound.decode = ({ from, msgId = '' }) =>
     restored && msgId !== 'm880'

@@ -43,6 +43,7 @@ import { favourites } from './drive/favourites/sync.ts';
 import { personalDrive } from './drive/personal-drive.ts';
 import { chunkRelease } from './drive/release.ts';
 import { driveTransfer } from './drive/transfer.ts';
+import { duties } from './duties.ts';
 import { backup } from './epoch/backup.ts';
 import { keyring } from './epoch/keyring.ts';
 import { receiving } from './epoch/receive.ts';
@@ -148,6 +149,7 @@ import { xmrWallets } from './wallet/xmr.ts';
 export const features = [
   area('envelopes', { inner: [seenEnvelopes] }),
   lifecycle,
+  duties,
   area('net', { open: [requests, serverClock], inner: [outbox, timeouts] }),
   cluster,
   area('account', { open: [login, recovery, privacy], inner: [keyBackup] }),

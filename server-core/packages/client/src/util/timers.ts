@@ -56,15 +56,22 @@ export function alarm(start: typeof after = after) {
 export function retries(firstMs: number, lastMs: number, job: Job, start: typeof after = after) {
   const timer = alarm(start);
   let ms = firstMs;
+  function later(): void {
+    if (timer.isSet) return;
+    timer.set(ms, job);
+    ms = Math.min(2 * ms, lastMs);
+  }
+  function reset(): void {
+    timer.stop();
+    ms = firstMs;
+  }
   return {
-    later(): void {
-      if (timer.isSet) return;
-      timer.set(ms, job);
-      ms = Math.min(2 * ms, lastMs);
-    },
-    reset(): void {
-      timer.stop();
-      ms = firstMs;
+    later,
+    reset,
+    /** After the first pause at the latest, however long the present one is. */
+    soon(): void {
+      if (ms > 2 * firstMs) reset();
+      later();
     },
     stop: timer.stop,
   };

@@ -68,6 +68,6 @@ export interface EpochKeys {
   restoreBackup(): Promise<boolean>;
   /** The waiting list is full: what comes now would push out what nobody has shown yet. */
   mustPause(): boolean;
-  /** Resolves when the first start has tried to restore the backup. */
-  start(): Promise<void>;
+  /** Reads the stored backup until it is known, renews the own key, and asks for those that texts wait for. */
+  start(): Promise<number>;
 }

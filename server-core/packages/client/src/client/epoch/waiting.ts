@@ -1,5 +1,5 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
-import { DAY_MS, retries } from '../../util/timers.ts';
+import { DAY_MS } from '../../util/timers.ts';
 import { asEdit } from '../delivery/rows.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -11,26 +11,13 @@ import { addWaiting, isEditOnly, placesTaken, takeExcess, WAITING_MAX } from './
 const GIVE_UP_MS = 30 * DAY_MS;
 /** An envelope that waited longer is shown without a sound. */
 const LATE_MS = 120_000;
-
-/** Keys are asked for again after this, then after twice as long, and so on. */
-const FIRST_RETRY_MS = 5000;
-const LAST_RETRY_MS = 600_000;
 /** How long reading stops for keys. Then a sender that never had any holds up nobody else. */
 const PAUSE_MS = 60_000;
 /** Rows that are read between two questions. */
 const MARGIN = 50;
 
 export function waitingEnvelopes(c: Client) {
-  const retry = retries(FIRST_RETRY_MS, LAST_RETRY_MS, () => {
-    c.epoch.retryParked();
-    c.epoch.requestMissing();
-    retryLater();
-  });
   let fullSince = 0;
-
-  function retryLater(): void {
-    if (!c.link.connection.isOver && c.ek.pending.length > 0) retry.later();
-  }
 
   /** Shown as unreadable, and the sender is asked to send it again. */
   function giveUp(entry: PendingEnvelope): void {
@@ -83,13 +70,9 @@ export function waitingEnvelopes(c: Client) {
     },
 
     park(env, seq, srvAt = null) {
-      const isNewKey = !c.ek.pending.some(
-        (entry) => entry.env.from === env.from && entry.env.ek?.id === env.ek?.id,
-      );
       addWaiting(c.ek, { env, seq, at: c.epoch.now(), srvAt });
       for (const entry of takeExcess(c.ek)) giveUp(entry);
-      if (isNewKey) retry.reset();
-      retryLater();
+      c.duties.doSoon('epochKeys');
     },
 
     retryParked(owner = null) {

@@ -1,6 +1,5 @@
 /** Requests that must reach the homeserver although they failed: saved with the state, and repeated until answered. */
 import { type Fields, fieldsOf, mayPassLater, nonEmpty } from '@tarvesk/wire';
-import { retries } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
 import { postEnvelope } from './post-envelope.ts';
@@ -8,8 +7,7 @@ import { statusOf } from './request-error.ts';
 import { CLOCKS_MS } from './server-clock.ts';
 import type { Net } from './types.ts';
 
-const FIRST_RETRY_MS = 5000;
-const LAST_RETRY_MS = 600_000;
+const REST_MS = 5000;
 const TOO_MANY = 429;
 /** Each is left over from an operation whose other requests went through, so few ever wait. */
 const MAX = 1000;
@@ -33,6 +31,8 @@ export interface Outbox {
   add(...requests: UnsentRequest[]): Promise<void>;
   /** Tries at once what waits, for example after a connect. */
   flush(): Promise<void>;
+  /** Resolves with how many are left. */
+  send(): Promise<number>;
   /** A request was answered: what waits may go through as well. */
   noteAnswer(): void;
   /** Whether something of this message still waits. */
@@ -60,8 +60,6 @@ function chatOf({ path, body }: UnsentRequest): string | null {
 }
 
 export function outbox(c: Client): Pick<Net, 'outbox'> {
-  const retry = retries(FIRST_RETRY_MS, LAST_RETRY_MS, () => outbox.flush());
-  let running: Promise<void> | null = null;
   let triedAt = Number.NEGATIVE_INFINITY;
   /** The homeserver itself asked for a pause. */
   let isSlowedDown = false;
@@ -100,27 +98,8 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
     });
   }
 
-  async function postAll(): Promise<void> {
-    await forgetErased();
-    keep(({ setting, at = 0 }) => setting !== 'now' || c.nowMs() - at < MOMENT_MS);
-    const failed = new Set<string>();
-    for (const request of c.unsent) {
-      // What comes with the backlog may be newer.
-      if (request.setting && c.delivery.isCaughtUp === false) continue;
-      const line = lineOf(request);
-      // Some were forgotten while those before them went out.
-      if (failed.has(line) || !c.unsent.includes(request)) continue;
-      if (await post(request)) retry.reset();
-      else failed.add(line);
-    }
-  }
-
   const isIdle = (): boolean =>
     c.unsent.length === 0 || Boolean(c.link.connection.isOver || c.net.isAuthLost);
-
-  function retryLater(): void {
-    if (!isIdle()) retry.later();
-  }
 
   const outbox: Outbox = {
     async add(...requests) {
@@ -134,12 +113,12 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
       }
       const at = c.nowMs();
       c.unsent = [...c.unsent, ...requests.map((request) => ({ ...request, at }))].slice(-MAX);
-      retryLater();
+      c.duties.doSoon('requests');
       await c.delivery.commits.saved();
     },
 
     noteAnswer() {
-      if (isIdle() || running || isSlowedDown || performance.now() - triedAt < FIRST_RETRY_MS) return;
+      if (isIdle() || isSlowedDown || performance.now() - triedAt < REST_MS) return;
       void outbox.flush();
     },
 
@@ -150,15 +129,23 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
 
     forgetChat: (peer) => void keep((request) => chatOf(request) !== peer),
 
-    flush() {
-      retry.stop();
+    flush: () => c.duties.do('requests'),
+
+    async send() {
       triedAt = performance.now();
       isSlowedDown = false;
-      running ??= postAll().finally(() => {
-        running = null;
-        retryLater();
-      });
-      return running;
+      await forgetErased();
+      keep(({ setting, at = 0 }) => setting !== 'now' || c.nowMs() - at < MOMENT_MS);
+      const failed = new Set<string>();
+      for (const request of c.unsent) {
+        // What comes with the backlog may be newer.
+        if (request.setting && c.delivery.isCaughtUp === false) continue;
+        const line = lineOf(request);
+        // Some were forgotten while those before them went out.
+        if (failed.has(line) || !c.unsent.includes(request)) continue;
+        if (!(await post(request))) failed.add(line);
+      }
+      return c.unsent.length;
     },
   };
   return { outbox };

@@ -3,7 +3,7 @@ import { LIVE_PATH, withQuery } from '@tarvesk/wire';
 import { openSocket } from '#socket';
 import { askAgain } from '../devices/known.ts';
 import type { Client } from '../types/client.ts';
-import { newConnection } from './connection.ts';
+import { type Connection, newConnection } from './connection.ts';
 import type { LiveLink, RealtimeMembers, SocketHandlers } from './types.ts';
 
 const DEVICE_CHECK_MS = 3000;
@@ -14,8 +14,6 @@ const STOOD_MS = 20_000;
 const ignore = (): void => {};
 
 export function connecting(c: Client) {
-  let openedAt = Number.POSITIVE_INFINITY;
-
   /** Holds the token: never log it. */
   function address(): string {
     return withQuery(`${c.baseUrl.replace(/^http/, 'ws')}${LIVE_PATH}`, {
@@ -26,30 +24,31 @@ export function connecting(c: Client) {
     });
   }
 
-  const handlers: SocketHandlers = {
-    open() {
-      openedAt = performance.now();
-      c.link.stopFastPoll();
-      c.link.isAlive = true;
-      c.link.startHeartbeat();
-      c.link.setOnline(true);
-      c.rooms.connected();
-      c.link.connection.after(GROUP_KEYS_MS, () => c.gkHealAll());
-    },
-    message(data) {
-      c.link.isAlive = true;
-      c.link.handleFrame(data);
-    },
-    pong() {
-      c.link.isAlive = true;
-    },
-    down() {
-      c.link.setOnline(false);
-      const hasStood = performance.now() - openedAt > STOOD_MS;
-      openedAt = Number.POSITIVE_INFINITY;
-      goOnWithout(hasStood);
-    },
-  };
+  function handlersOf({ after }: Connection): SocketHandlers {
+    let openedAt = Number.POSITIVE_INFINITY;
+    return {
+      open() {
+        openedAt = performance.now();
+        c.link.stopFastPoll();
+        c.link.isAlive = true;
+        c.link.startHeartbeat();
+        c.link.setOnline(true);
+        c.rooms.connected();
+        after(GROUP_KEYS_MS, () => c.gkHealAll());
+      },
+      message(data) {
+        c.link.isAlive = true;
+        c.link.handleFrame(data);
+      },
+      pong() {
+        c.link.isAlive = true;
+      },
+      down() {
+        c.link.setOnline(false);
+        goOnWithout(performance.now() - openedAt > STOOD_MS);
+      },
+    };
+  }
 
   function goOnWithout(hasStood = false): void {
     c.link.startFastPoll();
@@ -58,12 +57,11 @@ export function connecting(c: Client) {
 
   function beginConnection(): void {
     c.delivery.markConnecting();
+    c.duties.start();
     c.devices.reannounce();
     c.link.connection.after(DEVICE_CHECK_MS, () => c.ensureDeviceListed());
     // Own devices must see the bundle that was just announced again.
     askAgain(c, c.userId);
-    void c.net.outbox.flush();
-    void c.rooms.sendOwed();
     c.link.startSafetyPoll();
     c.delivery.position.reconnect();
     if (c._cursorFrozen) c.link.readInbox();
@@ -93,7 +91,6 @@ export function connecting(c: Client) {
       if (connection.isOver) return undefined;
 
       c.delivery.repeatUnhandled();
-      c.epoch.start().catch(ignore);
       beginConnection();
       c._log(
         `[sync] подключение: since=${c.delivery.firstWanted()} (cursor=${c.cursor}, ack=${c.ackSeq ?? '-'}) ` +
@@ -105,7 +102,7 @@ export function connecting(c: Client) {
         return undefined;
       }
       try {
-        c.ws = openSocket(address(), handlers);
+        c.ws = openSocket(address(), handlersOf(connection));
         connection.onEnd(discardSocket);
         c.link.isAlive = true;
         return c.ws;

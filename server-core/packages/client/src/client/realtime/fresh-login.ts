@@ -32,7 +32,7 @@ export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
 
   async function startAtHead(): Promise<void> {
     // With the account's epoch keys restored first, the newest rows can be opened.
-    await c.epoch.start().catch(() => {});
+    await c.duties.do('epochKeys');
     const head = await feedHead();
     if (head <= 0) {
       c.delivery.position.startAt(0);

@@ -2,9 +2,9 @@
  * Messages to members of a group whose keys nobody could tell when it was written to: their homeserver was down, and this
  * device had never asked it before. They are sealed and sent once it answers.
  */
-import { inParallel, joined } from '@tarvesk/basics';
+import { inParallel } from '@tarvesk/basics';
 import { CLIENT, isGoneCode, mayPassLater } from '@tarvesk/wire';
-import { DAY_MS, retries } from '../../util/timers.ts';
+import { DAY_MS } from '../../util/timers.ts';
 import { mayHave } from '../messages/resending.ts';
 import { EDIT_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
@@ -22,8 +22,8 @@ export interface OwedMessage {
 export interface OwedMessages {
   /** Returns once the host has stored it, or has not for a while. */
   owe(roomId: string, to: readonly string[], inner: Inner): Promise<void>;
-  /** Tries at once; what is left over is tried again later. */
-  sendOwed(): Promise<void>;
+  /** Resolves with how many are left. */
+  sendOwed(): Promise<number>;
   /** Who has not got the message yet: an edit has to follow it. */
   stillOwed(msgId: string): string[];
   /** False when nobody was owed the message. */
@@ -35,8 +35,6 @@ export interface OwedMessages {
 const MAX = 500;
 const GIVE_UP_MS = 30 * DAY_MS;
 const WORKERS = 6;
-const FIRST_RETRY_MS = 15_000;
-const LAST_RETRY_MS = 600_000;
 
 /** Entries are replaced when somebody has got the message. The edits of one are entries of their own. */
 const isSame = (a: OwedMessage, b: OwedMessage): boolean => a.inner.msgId === b.inner.msgId && a.at === b.at;
@@ -53,8 +51,6 @@ function withEdit(owed: OwedMessage, edit: Inner): OwedMessage {
 }
 
 export function owedMessages(c: Client): OwedMessages {
-  const retry = retries(FIRST_RETRY_MS, LAST_RETRY_MS, () => c.rooms.sendOwed());
-
   function keep(owed: OwedMessage[]): void {
     c.owed = owed;
     c.delivery.track({});
@@ -83,39 +79,27 @@ export function owedMessages(c: Client): OwedMessages {
     }
   }
 
-  async function sendAll(): Promise<void> {
-    const silent = new Set<string>();
-    for (const message of c.owed) {
-      const asked = message.to.filter((userId) => !silent.has(userId));
-      await inParallel(asked, WORKERS, async (userId) => {
-        // It may have been deleted while others were asked.
-        if (!c.owed.some((owed) => isSame(owed, message))) return;
-        if (await deliver(message, userId)) {
-          retry.reset();
-          settle(message, userId);
-        } else silent.add(userId);
-      });
-    }
-  }
-
-  function retryLater(): void {
-    if (c.owed.length > 0 && !c.link.connection.isOver) retry.later();
-  }
-
-  const sendJoined = joined(() => sendAll().finally(retryLater));
-
   return {
     async owe(roomId, to, inner) {
       if (to.length === 0) return;
       const waiting = c.owed.map((owed) => withEdit(owed, inner));
       keep([...waiting, { roomId, inner, to, at: Date.now() }].slice(-MAX));
-      retryLater();
+      c.duties.doSoon('roomMessages');
       await c.delivery.commits.saved();
     },
 
-    sendOwed() {
-      retry.stop();
-      return sendJoined();
+    async sendOwed() {
+      const silent = new Set<string>();
+      for (const message of c.owed) {
+        const asked = message.to.filter((userId) => !silent.has(userId));
+        await inParallel(asked, WORKERS, async (userId) => {
+          // It may have been deleted while others were asked.
+          if (!c.owed.some((owed) => isSame(owed, message))) return;
+          if (await deliver(message, userId)) settle(message, userId);
+          else silent.add(userId);
+        });
+      }
+      return c.owed.reduce((left, { to }) => left + to.length, 0);
     },
 
     stillOwed: (msgId) => c.owed.flatMap(({ inner, to }) => (inner.msgId === msgId ? to : [])),

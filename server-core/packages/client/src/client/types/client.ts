@@ -18,6 +18,7 @@ import type { PositionFields } from '../delivery/storing/reading-position.ts';
 import type { Delivery, DeliveryMembers } from '../delivery/types.ts';
 import type { Devices, DevicesMembers } from '../devices/types.ts';
 import type { Drive, DriveMembers } from '../drive/types.ts';
+import type { Duties } from '../duties.ts';
 import type { EpochKeys } from '../epoch/types.ts';
 import type { GiftMembers } from '../gifts/types.ts';
 import type { Inbound } from '../inbound/types.ts';
@@ -45,6 +46,7 @@ import type { ClientFields, ClientGetters } from './fields.ts';
 /** What areas offer each other: one object for each. Hosts don't see them. */
 export interface Areas {
   readonly chats: Chats;
+  readonly duties: Duties;
   readonly purge: PurgeMarks & Forgetting;
   readonly bank: Bank;
   readonly net: Net;

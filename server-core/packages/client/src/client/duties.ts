@@ -1,0 +1,69 @@
+/**
+ * What this device owes others, or still lacks. A duty finds that in the saved state each time, so nothing ends it but its being
+ * done: all are tried at each connect, and one of which something is left is tried again after growing pauses.
+ */
+import { joinedByName } from '@tarvesk/basics';
+import { retries } from '../util/timers.ts';
+import type { Connection } from './realtime/connection.ts';
+import type { Client } from './types/client.ts';
+
+/** Resolves with how much is left. */
+type Duty = (c: Client) => Promise<number>;
+
+const DUTIES = {
+  epochKeys: (c) => c.epoch.start(),
+  requests: (c) => c.net.outbox.send(),
+  roomMessages: (c) => c.rooms.sendOwed(),
+} satisfies Record<string, Duty>;
+
+type DutyName = keyof typeof DUTIES;
+
+export interface Duties {
+  /** Resolves after one try. */
+  do(name: DutyName): Promise<void>;
+  /** Something was added to it that can't be done at once. */
+  doSoon(name: DutyName): void;
+  /** Until the connection ends. */
+  start(): void;
+}
+
+const FIRST_RETRY_MS = 5000;
+const LAST_RETRY_MS = 600_000;
+const NAMES = Object.keys(DUTIES) as DutyName[];
+
+export function duties(c: Client): { duties: Duties } {
+  const run = joinedByName<void>();
+  const lastLeft = new Map<DutyName, number>();
+
+  const newPauses = ({ after }: Connection) =>
+    new Map(
+      NAMES.map((name) => [name, retries(FIRST_RETRY_MS, LAST_RETRY_MS, () => c.duties.do(name), after)]),
+    );
+  const pauseOf = (name: DutyName) => c.link.connection.own(newPauses).get(name);
+
+  async function attempt(name: DutyName): Promise<void> {
+    pauseOf(name)?.stop();
+    const before = lastLeft.get(name) ?? 0;
+    const left = await DUTIES[name](c).catch(() => Math.max(before, 1));
+    lastLeft.set(name, left);
+    if (left < before) pauseOf(name)?.reset();
+    // The next login connects anew.
+    if (left > 0 && !c.net.isAuthLost) pauseOf(name)?.later();
+  }
+
+  return {
+    duties: {
+      do: (name) => run(name, () => attempt(name)),
+
+      doSoon: (name) => pauseOf(name)?.soon(),
+
+      start() {
+        const doAll = (): void => {
+          for (const name of NAMES) void c.duties.do(name);
+        };
+        doAll();
+        c.link.connection.repeat(LAST_RETRY_MS, doAll);
+      },
+    },
+  };
+}
