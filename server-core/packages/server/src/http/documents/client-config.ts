@@ -17,6 +17,10 @@ function driveNodes(cfg: Pick<Config, 'driveEdges' | 'resolver' | 'domain'>): st
   return [...new Set([...edges, ...servers.map((address) => `${withoutSlash(address)}/_tarvesk/client/v1`)])];
 }
 
+/** Whoever is called has to reach it, and a caller may know his homeserver by a local address only. */
+const ownRelay = ({ resolver }: Pick<Config, 'resolver'>, domain: string): string =>
+  `${withoutSlash(baseAddressOf(resolver, domain)).replace(/^http/, 'ws')}/_tarvesk/relay`;
+
 export const clientConfigRoutes = (
   { cfg, version, rules: { domains } }: Pick<Services, 'cfg' | 'rules' | 'version'>,
   fleet: Pick<UdpFleet, 'udpClientCfg'>,
@@ -31,7 +35,7 @@ export const clientConfigRoutes = (
     registrationEnabled: cfg.registrationEnabled,
     requiresInvite: Boolean(cfg.registrationInviteCode),
     relayUrl: cfg.relayUrl ?? null,
-    relayUrls: cfg.relayUrls ?? null,
+    relayUrls: [ownRelay(cfg, reqDomain), ...(cfg.relayUrls ?? (cfg.relayUrl ? [cfg.relayUrl] : []))],
     clusterNodes: cluster.clientNodes(),
     udp: await fleet.udpClientCfg(),
     historyRetention: cfg.historyRetention,
