@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ClientEvent } from '@tarvesk/client/inside';
 import { eventually } from './homeserver-process.ts';
-import { people } from './two-homeservers.ts';
+import { homeservers, people } from './two-homeservers.ts';
 
 const reply = { id: 'quoted', text: 'Where?' };
 const fwd = { from: 'gran:one.test', chat: 'Family' };
@@ -127,3 +127,32 @@ for (const isConverted of [false, true]) {
     await owner.client.editRoom(id, 'text', 'Nobody is left to read this');
   });
 }
+
+test('a corrected note to oneself keeps its file and its quote, whichever device reads it first', async (t) => {
+  const { one } = await homeservers(t);
+  const me = 'ann:one.test';
+  const phone = await one.device(me, 'phone');
+  const tablet = await one.device(me, 'tablet', { isFirst: false });
+  await phone.client.sendTextWithId(me, 'letter', 'At the see', null, { reply, fwd });
+  const { msgId: photo } = await phone.client.sendAttachment(me, new Uint8Array(9), {
+    filename: 'ticket.jpg',
+    caption: 'tiket',
+  });
+  // Twice: the second correction finds only the first one.
+  for (const end of ['', '!']) {
+    await phone.client.editText(me, 'letter', `At the sea${end}`);
+    await tablet.client.editText(me, String(photo), `ticket${end}`);
+  }
+
+  const { client } = await one.device(me, 'new', { isFirst: false });
+  const { rows } = await client.getHistoryPage({ peer: me });
+  assert.partialDeepStrictEqual(find(rows, 'letter', 'text'), {
+    text: 'At the sea!',
+    reply: { id: 'quoted' },
+    fwdFrom: fwd.from,
+  });
+  const file = find(rows, String(photo), 'attachment');
+  assert.ok(file?.kind === 'attachment');
+  assert.equal(file.text, 'ticket!');
+  assert.equal((await client.fetchAttachment(file.attachment)).length, 9);
+});

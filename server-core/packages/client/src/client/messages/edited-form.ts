@@ -1,12 +1,12 @@
 /** What a message is after an edit, for whatever sort of chat: all that the edit doesn't name stays. */
 import { type Fields, homeOf, isFields, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
-import type { EventOf } from '../types/events.ts';
+import type { ClientEvent, EventOf } from '../types/events.ts';
 import type { AttachmentRecord, TextInner } from '../types/inner.ts';
 
 /** Of a file's object, what is not about the file. */
 const ENVELOPE = ['t', 'msgId', 'sts', 'rt', 'fw', 'mn', 'silent', 'sec', 'ctx', 'from', 'a', 's', 'au'];
-const REPLACED = ['caption', 'editedAt', 'fwdFrom', 'fwdChat'];
+const REPLACED = ['caption', 'editedAt', 'fwdFrom', 'fwdChat', '_origin'];
 const NOT_FILE: ReadonlySet<string> = new Set([...ENVELOPE, ...REPLACED]);
 
 function fileOf(old: Fields, author: string): AttachmentRecord | null {
@@ -41,14 +41,17 @@ export function wholeForm(obj: Fields): Fields {
   return { ...att, ...about, t: 'att', caption: body };
 }
 
+/** The row with this id, and those just after it. */
+const rowsAt = async (c: Client, id: string): Promise<readonly ClientEvent[]> =>
+  (await c.getHistoryPage({ around: id, lb: 1, la: 5 })).rows;
+
 /** What this user's devices know of a message that he has sent, by the id of that copy; null when there is none. */
 export async function ownCopyOf(
   c: Client,
   msgId: string,
   copyId = msgId,
 ): Promise<EventOf<'sync-sent'> | null> {
-  const { rows } = await c.getHistoryPage({ around: copyId, lb: 1, la: 5 });
-  for (const row of rows) {
+  for (const row of await rowsAt(c, copyId)) {
     if (row.kind === 'sync-sent' && row.inner?.msgId === msgId) return row;
   }
   return null;
@@ -56,6 +59,16 @@ export async function ownCopyOf(
 
 export const sentForm = async (...asked: Parameters<typeof ownCopyOf>): Promise<Fields | null> =>
   (await ownCopyOf(...asked))?.inner ?? null;
+
+/** In the chat with oneself the message lies itself, and no copy of it. */
+export async function noteForm(c: Client, msgId: string): Promise<Fields | null> {
+  const rows = await rowsAt(c, msgId);
+  const note = rows.find((row) => row.msgId === msgId && row.from === c.userId && !row.roomId);
+  if (note?.kind === 'attachment') return { ...note.attachment };
+  if (note?.kind !== 'text') return null;
+  const { sts, silent, reply: rt, mentions: mn, fwdFrom: from, fwdChat: chat } = note;
+  return { sts, silent, rt, mn, fw: from && { from, ...(chat && { chat }) } };
+}
 
 /** Members who came later read nothing older. Copies of earlier versions name nobody: then all members count. */
 export const hasGot = (copy: EventOf<'sync-sent'> | null, userId: string): boolean =>

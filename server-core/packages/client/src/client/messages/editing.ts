@@ -7,7 +7,7 @@ import { isSharedKeyGroup, keyHoldersOf, type RoomView, recipientsOf } from '../
 import type { Client } from '../types/client.ts';
 import type { EventOf } from '../types/events.ts';
 import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
-import { editedForm, hasGot, ownCopyOf, sentForm } from './edited-form.ts';
+import { editedForm, hasGot, noteForm, ownCopyOf, sentForm } from './edited-form.ts';
 import { goneError } from './peer-state.ts';
 import { notSent } from './send.ts';
 import { textInner } from './text-inner.ts';
@@ -112,7 +112,8 @@ export function editing(c: Client): EditingMembers {
     async editText(peerId, msgId, newText, preview) {
       const edit = newEdit(msgId, newText, preview);
       if (await hasReaders(peerId)) {
-        const object: TextInner = { ...objectOf(edit, await sentForm(c, msgId)), edit: true };
+        const old = await (peerId === c.userId ? noteForm : sentForm)(c, msgId);
+        const object: TextInner = { ...objectOf(edit, old), edit: true };
         const { envs } = await c.messages.envelopesFor(peerId, object, 'message');
         if (envs.length === 0) throw await whyUnreachable(peerId);
         await postDirect(msgId, envs);
