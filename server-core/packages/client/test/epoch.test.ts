@@ -270,6 +270,27 @@ test('a peer gets the keys it asks for, derived, and a raw one only when it had 
   assert.equal(bob.epoch.peerKey(ANNA, ekDeriveFor(other, BOB).id), ekDeriveFor(other, BOB).key);
 });
 
+test('a key whose request failed is owed, also after a restart, and to somebody new who asks for it', async () => {
+  for (const asks of [false, true]) {
+    const { anna, bob, sent, write, share } = await annaAndBob();
+    const { _post: post } = anna;
+    anna._post = (path, body) => ('kind' in body ? Promise.reject(refused()) : post(path, body));
+    anna.strangers.add(BOB);
+    const message = await write('привет');
+    assert.equal(await share(), 0);
+    assert.equal(await anna.epoch.shareOwed(), 1);
+    const restarted = TarveskClient.fromState(JSON.parse(JSON.stringify(anna.serializeState())));
+    Object.assign(restarted, { _post: post, _get: anna._get });
+    if (asks) await restarted.epoch.answerPeer(BOB, 'b1', { owner: ANNA, ids: [message.ek?.id] });
+    assert.equal(await restarted.epoch.shareOwed(), 0);
+    const [envelope, ...more] = sent('ek-share');
+    assert.ok(envelope && more.length === 0);
+    await bob.deviceList(ANNA);
+    bob.epoch.decodeShare(envelope);
+    assert.ok(bob.epoch.peerKey(ANNA, String(message.ek?.id)));
+  }
+});
+
 test('a new device restores the backup and never writes over one that it has not opened', async () => {
   const { server, anna } = await annaAndBob();
   const oldKey = await anna.epoch.ensure();

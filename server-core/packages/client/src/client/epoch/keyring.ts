@@ -10,6 +10,8 @@ import { addWaiting } from './waiting-list.ts';
 
 /** How long own old keys answer requests. */
 export const EK_KEEP_MS = 180 * DAY_MS;
+/** In place of the time when a device was given a key: it has to get it still. */
+export const OWED = 0;
 const NEWEST = 3;
 const SAVED_MINE = 80;
 const PEER_MAX = 60;
@@ -59,7 +61,7 @@ function trimPeer(keys: PeerKeys, now: number): PeerKeys {
 function trimShared(sharedTo: EkStore['sharedTo'], since: number): EkStore['sharedTo'] {
   const kept: EkStore['sharedTo'] = {};
   for (const [device, ids] of Object.entries(sharedTo)) {
-    const recent = Object.entries(ids).filter(([, at]) => at > since);
+    const recent = Object.entries(ids).filter(([, at]) => at > since || at === OWED);
     if (recent.length > 0) kept[device] = Object.fromEntries(recent);
   }
   return kept;

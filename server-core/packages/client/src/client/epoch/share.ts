@@ -8,7 +8,7 @@ import { boundTo, misplaced } from '../inbound/binding.ts';
 import { addressed, postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { DhPair, EpochKey, PublicBundle } from '../types/keys.ts';
-import { ekKeyOk } from './keyring.ts';
+import { ekKeyOk, OWED } from './keyring.ts';
 import type { EpochKeys } from './types.ts';
 
 const FETCH_EVERY_MS = 5000;
@@ -35,6 +35,19 @@ export async function fetchSenderKey(
 export function sharing(c: Client) {
   const fetchedAt = new Map<string, number>();
 
+  function note(device: string, keys: readonly EpochKey[], at: number): void {
+    const ids = Object.fromEntries(keys.map(({ id }) => [id, at]));
+    c.ek.sharedTo[device] = { ...c.ek.sharedTo[device], ...ids };
+  }
+
+  const owedDevices = (): string[] =>
+    Object.keys(c.ek.sharedTo).filter((device) => Object.values(c.ek.sharedTo[device] ?? {}).includes(OWED));
+
+  function settle(device: string): void {
+    const ids = Object.entries(c.ek.sharedTo[device] ?? {});
+    c.ek.sharedTo[device] = Object.fromEntries(ids.map(([id, at]) => [id, at || c.epoch.now()]));
+  }
+
   async function shareWith(
     peer: string,
     { deviceId, bundle }: Device,
@@ -44,6 +57,8 @@ export function sharing(c: Client) {
     if (!(await hasSignedIdentity(bundle)) || !c.devices.isRootOf(peer, bundle.pgpPublicKey)) return false;
     const content = boundTo({ owner: c.userId, keys }, { to: peer });
     const share = ekSeal(own.priv, own.pub, bundle.identityKey, content);
+    // Before the request, which may fail while the text goes through: who asks for a key then is known to lack it.
+    note(`${peer}|${deviceId}`, keys, OWED);
     try {
       await postEnvelope(c, {
         ...addressed(c, peer),
@@ -53,13 +68,10 @@ export function sharing(c: Client) {
         share,
       });
     } catch {
-      // Not recorded as shared: the next message to this peer tries again.
+      c.duties.doSoon('sharedKeys');
       return false;
     }
-    const now = c.epoch.now();
-    const shared = Object.fromEntries(keys.map(({ id }) => [id, now]));
-    const device = `${peer}|${deviceId}`;
-    c.ek.sharedTo[device] = { ...c.ek.sharedTo[device], ...shared };
+    note(`${peer}|${deviceId}`, keys, c.epoch.now());
     return true;
   }
 
@@ -112,6 +124,25 @@ export function sharing(c: Client) {
         }),
       );
       return served.filter(Boolean).length;
+    },
+
+    async shareOwed() {
+      const byPeer = Map.groupBy(owedDevices(), (device) => device.split('|')[0] ?? '');
+      for (const [peer, owed] of byPeer) {
+        const isOwed = ({ id }: EpochKey) => owed.some((device) => c.ek.sharedTo[device]?.[id] === OWED);
+        const keys = c.ek.mine.filter((key) => isOwed(ekDeriveFor(key, peer)));
+        const listed = await c.deviceList(peer);
+        const known = new Set(listed.map(({ deviceId }) => `${peer}|${deviceId}`));
+        await c.epoch.shareTo(
+          peer,
+          listed.filter(({ deviceId }) => owed.includes(`${peer}|${deviceId}`)),
+          { only: keys },
+        );
+        // Whoever lacks them all the same may ask.
+        const isOver = (device: string) => keys.length === 0 || (listed.length > 0 && !known.has(device));
+        for (const device of owed.filter(isOver)) settle(device);
+      }
+      return owedDevices().length;
     },
 
     senderKey(from, fromDevice = null) {

@@ -47,6 +47,8 @@ export interface EpochKeys {
   peerKey(owner: string, id: string, to?: string | null, isOld?: boolean): string | null;
   /** Keeps the key of a held message (scheduled, or under a time lock) past the usual limits, until 30 days after `at`. */
   hold(owner: string, id: string, at: number, to?: string | null): void;
+  /** Gives devices what failed to reach them. Resolves with how many still lack it. */
+  shareOwed(): Promise<number>;
   /** The sender device's identity key, or null after starting a fetch. */
   senderKey(from: string, fromDevice?: string | null): string | null;
   decodeShare(env: ReceivedEnvelope): ClientEvent;
