@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { lockDataFolder } from '@tarvesk/platform';
 import { runCommand } from './runtime/command.ts';
-import { renumberAfterRestore, Store } from './store/index.ts';
+import { assertWholeCopy, prepareRestored, Store } from './store/index.ts';
 
 const HELP = `
 npm run after-restore БАЗА
@@ -17,9 +17,11 @@ npm run after-restore БАЗА
 await runCommand(HELP, {}, (_, [path]) => {
   if (!path || !existsSync(path)) throw new Error(`нет базы ${path ?? '(укажите путь к store.sqlite)'}`);
   const unlock = lockDataFolder(dirname(path));
+  assertWholeCopy(path);
   const store = new Store(path);
-  renumberAfterRestore(store);
+  const toDo = prepareRestored(store);
   store.close();
   unlock();
   console.log(`${path}: новые сообщения получат номера выше всех прежних, сервер можно запускать`);
+  console.log(toDo);
 });

@@ -1,19 +1,23 @@
 /** Publishing and revoking the devices of an account, and telling the others of it. */
 import { AppError, textOr } from '@tarvesk/basics';
-import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf } from '@tarvesk/wire';
+import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf, textsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
+import { wasUndone } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
 import { assertWeight } from './weight.ts';
 
 const MAX_INFO_TEXT = 80;
 const MAX_NAME = 200;
 const MAX_DEVICE_ID = 128;
+const MAX_REVOKED = 64;
 
 interface Publication {
   deviceId?: unknown;
   bundle?: unknown;
   name?: unknown;
   info?: unknown;
+  /** `ids` of devices that the user had signed out by `ts`, as far as this one knows. */
+  revoked?: unknown;
 }
 
 function readInfo(sent: unknown): DeviceInfo | undefined {
@@ -36,7 +40,27 @@ export function createDeviceRegistry(
     live: { notifyOthers, closeDeadLogins },
     pushWake: { forgetPush },
   } = needs;
+
+  /** True when the device was active. Its logins, sockets and wake-ups end in any case. */
+  function revoke(userId: string, deviceId: unknown): boolean {
+    if (typeof deviceId !== 'string' || !deviceId) throw new AppError('Нужен deviceId', { status: 400 });
+    const revoked = store.revokeDevice(userId, deviceId);
+    closeDeadLogins(userId, { type: 'account', event: 'session-revoked', deviceId, at: now() }, deviceId);
+    forgetPush(userId, deviceId);
+    return revoked;
+  }
+
+  /** A restore lets in again whom the user had signed out since the copy. Who has signed in since stays. */
+  function revokeAgain(userId: string, revoked: unknown, except: string): void {
+    const { ids, ts } = fieldsOf(revoked);
+    if (!wasUndone(store, ts)) return;
+    for (const deviceId of textsOf(ids).slice(0, MAX_REVOKED))
+      if (deviceId !== except && !store.hasLoginSince(userId, deviceId, Number(ts))) revoke(userId, deviceId);
+  }
+
   return {
+    revoke,
+
     publish(userId: string, token: string, fields: Publication) {
       const deviceId = textOr(fields.deviceId, '');
       if (!deviceId || !fields.bundle) throw new AppError('Нужны deviceId и bundle', { status: 400 });
@@ -44,6 +68,7 @@ export function createDeviceRegistry(
       assertWeight(fields.bundle, 'bundle');
       // A device revoked while it was sending this must not become active again.
       assertLoginAlive(needs, token);
+      revokeAgain(userId, fields.revoked, deviceId);
 
       const isNew = !store.deviceIdsOf(userId).includes(deviceId);
       const name = textOr(fields.name, '').slice(0, MAX_NAME);
@@ -63,15 +88,6 @@ export function createDeviceRegistry(
         ...(Array.isArray(manifest?.ids) ? { manifestIds: manifest.ids } : undefined),
         deviceIds: store.deviceIdsOf(userId),
       };
-    },
-
-    /** True when the device was active. Its logins, sockets and wake-ups end in any case. */
-    revoke(userId: string, deviceId: unknown): boolean {
-      if (typeof deviceId !== 'string' || !deviceId) throw new AppError('Нужен deviceId', { status: 400 });
-      const revoked = store.revokeDevice(userId, deviceId);
-      closeDeadLogins(userId, { type: 'account', event: 'session-revoked', deviceId, at: now() }, deviceId);
-      forgetPush(userId, deviceId);
-      return revoked;
     },
   };
 }

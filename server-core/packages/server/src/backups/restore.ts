@@ -11,7 +11,7 @@ import { fieldsOf, isFields, listOf } from '@tarvesk/wire';
 import { BOTS_FILE, unpackBots } from '../bots/copy.ts';
 import type { Config } from '../config/index.ts';
 import { mediaFolders } from '../runtime/settings.ts';
-import { dbPathFor, renumberAfterRestore, Store } from '../store/index.ts';
+import { assertWholeCopy, dbPathFor, prepareRestored, Store } from '../store/index.ts';
 import { splitBackup } from './container.ts';
 import type { BackupDriveEntry } from './drive-copy.ts';
 import { askForHandles, findNodes, newestCopy, readPieces } from './find-copy.ts';
@@ -118,7 +118,7 @@ function finish(database: string, folder: string, copy: BackupDriveEntry | null,
       const others = listed.filter(({ manifest }) => manifest !== copy.manifest);
       store._meta('backup:drive', JSON.stringify([...others, copy]));
     }
-    renumberAfterRestore(store);
+    log(prepareRestored(store));
     log(`аккаунтов: ${store.countAccounts()}, комнат: ${store.countRooms()}`);
   } finally {
     store.close();
@@ -150,6 +150,7 @@ export async function restore(options: RestoreOptions): Promise<void> {
     const isSnapshot = source !== '' && existsSync(source);
     if (isSnapshot) copySnapshot(source, files);
     const copy = isSnapshot ? null : await fetchCopy(options, folder, files);
+    assertWholeCopy(files.database);
     finish(files.database, folder, copy, log);
     unpackBots(files.database, join(folder, BOTS_FILE));
     restoreList(files.index, mediaFolders(cfg, [])[0] ?? join(folder, 'media'), log);

@@ -205,7 +205,7 @@ test('a deleted room takes the keys of its sections along, and no neighbour', ()
       .run(room, ANN);
   }
   store._p("INSERT INTO rooms VALUES ('r_1', '{}', 1)").run();
-  store._p("INSERT INTO room_members VALUES (?, 'r_1')").run(ANN);
+  store._p("INSERT INTO room_members (userId, roomId) VALUES (?, 'r_1')").run(ANN);
   store.deleteRoom('r_1');
   assert.deepEqual([count('rooms'), count('room_members')], [0, 0]);
   const left = store

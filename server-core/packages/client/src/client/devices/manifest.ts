@@ -25,6 +25,9 @@ const notAhead = (ts: number): number => Math.min(ts, Date.now());
 export const isAhead = (c: Client, manifest: unknown): boolean =>
   numberOr(fieldsOf(manifest).ts, 0) > c.nowMs() + MAX_AHEAD_MS;
 
+/** A homeserver that was restored from a backup has forgotten them. */
+export const revokedBefore = (c: Client) => c._devMan[REVOKED];
+
 /** An own device was revoked, by this client (`at`) or in a list signed by another one. */
 export function noteRevoked(c: Client, gone: readonly string[], at: number): void {
   const known = c._devMan[REVOKED];

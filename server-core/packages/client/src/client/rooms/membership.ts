@@ -55,8 +55,8 @@ export function membership(c: Client): MembershipMembers {
    * Cuts off who was removed: at once, or before this device writes there again. Whether a key is stale, and whether there is
    * one at all, is not the homeserver's to say here.
    */
-  async function changeKeys(room: RoomView, removed?: string): Promise<void> {
-    if (removed) c.rooms.noteRemoved(room.id, removed);
+  async function changeKeys(room: RoomView, removed?: string, ban = false): Promise<void> {
+    if (removed) c.rooms.noteRemoved(room.id, removed, { at: c.nowMs(), ban });
     if (room.type !== 'channel' && !isSharedKeyGroup(room) && !c.rooms.keys.has(room.id)) {
       void attempt(() => c.rooms.tellOwnDevices(room.id, []));
       return;
@@ -102,7 +102,7 @@ export function membership(c: Client): MembershipMembers {
 
     async banMember(roomId, userId) {
       const room = await change('ban', { roomId, userId });
-      await changeKeys(room, userId);
+      await changeKeys(room, userId, true);
       return room;
     },
 

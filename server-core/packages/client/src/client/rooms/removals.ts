@@ -1,32 +1,65 @@
 /** Whom this user has removed from rooms: a homeserver that names them again must not have them read on. */
+import { CLIENT, fieldsOf, isFields, mayPassLater, numberOr } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
 import type { Client } from '../types/client.ts';
 import { keyHoldersOf, type RoomView } from './room-view.ts';
 
 /** Each costs a hundred bytes in every saved state. */
 const MAX = 2000;
+/** Earlier versions have noted no more, and take anything else for `SHOWN`. */
 const REMOVED = 0;
-/** The host knows that the user is said to be back. */
+/** The host knows that the user is said to be back, and the room's home that he had been removed. */
 const SHOWN = 1;
 
+/** When, and whether for good. */
+export type Removal = typeof REMOVED | typeof SHOWN | { readonly at: number; readonly ban: boolean };
+
+export const readRemoval = (value: unknown): Removal => {
+  const { at, ban } = fieldsOf(value);
+  return isFields(value) ? { at: numberOr(at, 0), ban: ban === true } : REMOVED;
+};
+
 export interface Removals {
-  noteRemoved(roomId: string, userId: string): void;
+  noteRemoved(roomId: string, userId: string, removal: Removal): void;
   /** The user has let them in again. */
   forgetRemoved(roomId: string, userId: string): void;
   removedFrom(roomId: string): string[];
+  removalOf(roomId: string, userId: string): Removal | undefined;
   /**
    * The view with `removed`, who gets nothing although it names them. Somebody else may have let them in: the host is shown
-   * the first view that says so, and from the next one on it counts.
+   * the first view that says so, and once the room's home has said that it wasn't a restore, the next one counts.
    */
   withRemoved(room: RoomView): RoomView;
+  /** Resolves when the home has answered. */
+  removalsJudged(roomId: string): Promise<unknown>;
 }
 
 export function removals(c: Client): Removals {
   const nameOf = (roomId: string, userId: string): string => `${roomId} ${userId}`;
+  const judged = new Map<string, Promise<void>>();
+
+  /** A restore undoes removals: then the user is removed again. */
+  async function judge(roomId: string, userId: string): Promise<void> {
+    const name = nameOf(roomId, userId);
+    const removal = c._removed.get(name);
+    const isBack = () => {
+      if (c._removed.get(name) === removal) c._removed.set(name, SHOWN);
+    };
+    if (!isFields(removal)) return isBack();
+    try {
+      const { undone } = await c._post(`${CLIENT}rooms/removal-undone`, { roomId, userId, at: removal.at });
+      if (undone !== true) return isBack();
+      await (removal.ban ? c.banMember(roomId, userId) : c.kickMember(roomId, userId));
+    } catch (error) {
+      // Older homeservers don't know the question. The next view asks one that was silent.
+      if (!mayPassLater(error)) isBack();
+    }
+  }
 
   return {
-    noteRemoved: (roomId, userId) => setNewest(c._removed, nameOf(roomId, userId), REMOVED, MAX),
+    noteRemoved: (roomId, userId, removal) => setNewest(c._removed, nameOf(roomId, userId), removal, MAX),
     forgetRemoved: (roomId, userId) => void c._removed.delete(nameOf(roomId, userId)),
+    removalOf: (roomId, userId) => c._removed.get(nameOf(roomId, userId)),
 
     removedFrom(roomId) {
       const start = nameOf(roomId, '');
@@ -37,16 +70,29 @@ export function removals(c: Client): Removals {
     withRemoved(room) {
       const known = c.rooms.removedFrom(room.id);
       const holders = new Set(known.length > 0 ? keyHoldersOf(room) : []);
-      const named = known.filter((userId) => holders.has(userId));
-      const removed = named.filter((userId) => c._removed.get(nameOf(room.id, userId)) === REMOVED);
+      const removed: string[] = [];
       for (const userId of known) {
         const name = nameOf(room.id, userId);
-        if (named.includes(userId) && !removed.includes(userId)) c._removed.delete(name);
-        else c._removed.set(name, named.includes(userId) ? SHOWN : REMOVED);
+        const isShown = c._removed.get(name) === SHOWN;
+        if (!holders.has(userId)) {
+          if (isShown) c._removed.set(name, REMOVED);
+        } else if (isShown) c._removed.delete(name);
+        else removed.push(userId);
       }
       if (removed.length === 0) return room;
-      c.delivery.emit({ kind: 'room-settings', roomId: room.id, room });
+      const unasked = removed.filter((userId) => !judged.has(nameOf(room.id, userId)));
+      if (unasked.length > 0) c.delivery.emit({ kind: 'room-settings', roomId: room.id, room });
+      for (const userId of unasked) {
+        const name = nameOf(room.id, userId);
+        judged.set(
+          name,
+          judge(room.id, userId).finally(() => judged.delete(name)),
+        );
+      }
       return { ...room, removed };
     },
+
+    removalsJudged: (roomId) =>
+      Promise.all(c.rooms.removedFrom(roomId).map((userId) => judged.get(nameOf(roomId, userId)))),
   };
 }

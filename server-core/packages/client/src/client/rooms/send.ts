@@ -99,6 +99,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
 
       async sendInner(view, inner, extra = {}) {
         // Whom the homeserver names again the host has been shown by now.
+        if (view.removed) await c.rooms.removalsJudged(view.id);
         const room = view.removed ? await c.getRoom(view.id) : view;
         const recipients = recipientsOf(room, c.userId);
         const msgId = inner.msgId || randomHex(8);

@@ -13,6 +13,7 @@ import { mergedKeys } from '../rooms/keys/key-store.ts';
 import type { PastRule } from '../rooms/keys/past.ts';
 import type { RoomMark } from '../rooms/missed.ts';
 import type { OwedMessage } from '../rooms/owed.ts';
+import type { Removal } from '../rooms/removals.ts';
 import type { LatestChange } from '../sync/changes.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { AccountOptions } from '../types/host.ts';
@@ -160,8 +161,8 @@ export const savedFields = {
   unprovenKeys: mapField<string>(),
   /** Room or section and epoch, to which other user is known to have given the key. */
   keyMakers: mapField<string>(),
-  /** "room user" of whom this user has removed, to whether the host knows that he is said to be back. */
-  removed: mapField<number>(),
+  /** "room user" of whom this user has removed. */
+  removed: mapField<Removal>(),
   /** Room or section and epoch, to which new roots may have the key: those from before this time. */
   newRootKeys: mapField<number>(),
   /** Channel and author to the position of the first post that he signed with a single device. */

@@ -51,6 +51,7 @@ const CHANGES: readonly (readonly [path: string, op: string, parameters: Paramet
   ['transfer', 'transfer', only('roomId', 'newOwner')],
   ['kick', 'kick', only('roomId', 'userId')],
   ['ban', 'ban', only('roomId', 'userId')],
+  ['removal-undone', 'removal-undone', only('roomId', 'userId', 'at')],
   ['unban', 'unban', only('roomId', 'userId')],
   ['readonly', 'readonly', only('roomId', 'readOnly')],
   ['channel/grant', 'channel-grant', only('roomId', 'grants')],

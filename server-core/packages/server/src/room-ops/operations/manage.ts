@@ -12,6 +12,7 @@ import {
   unban,
   viewFor,
 } from '../../rooms/index.ts';
+import { wasUndone } from '../../store/index.ts';
 import {
   change,
   fromModel,
@@ -19,6 +20,7 @@ import {
   type RoomOpContext,
   type RoomOperation,
   type RoomOpNeeds,
+  read,
 } from '../context.ts';
 import { targetOf } from './target.ts';
 import { tellRemoved } from './tell-removed.ts';
@@ -87,6 +89,11 @@ export function manageOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
 
     kick: onUser(({ room, me }, target) => kick(room, me, target), removed(false)),
     ban: onUser(({ room, me }, target) => ban(room, me, target), removed(true)),
+    /** Whether a member whom the caller had removed at that time is in again only because of a restore. */
+    'removal-undone': read(({ room, isPart, params }) => {
+      const since = store.memberSince(room.id, targetOf(params.userId));
+      return ok({ undone: isPart && since < Number(params.at) && wasUndone(store, params.at) });
+    }),
     unban: onUser(({ room, me }, target) => unban(room, me, target)),
     tag: onUser(({ room, me, params }, target) => setMemberTag(room, me, target, params.tag)),
 

@@ -94,6 +94,9 @@ export const loginOps = (core: StoreCore) => {
       return null;
     },
 
+    hasLoginSince: (userId: string, deviceId: string, at: number): boolean =>
+      core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND deviceId = ${deviceId} AND createdAt >= ${at}`,
+
     /** Whether a login is still valid, by the stored form of its token: what an open socket keeps of it. */
     isLoginAlive: (tokenHash: string): boolean => loginOf(tokenHash)?.isRevoked === false,
 

@@ -1,7 +1,9 @@
-/** Numbers on after the restore of a backup, above all that devices have seen since it was made. */
+/** What a store needs once a backup of it was restored: numbers above all that devices have seen since, and which time is undone. */
+import { AppError } from '@tarvesk/basics';
+import { openSqlite } from '@tarvesk/platform';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { secOpen } from '../../sections/index.ts';
-import { readJson, type StoreCore } from './core.ts';
+import { num, readJson, readList, type StoreCore } from './core.ts';
 import { COUNTED } from './lost-numbers.ts';
 
 /**
@@ -32,9 +34,35 @@ function skipEpochs(room: RoomRecord): RoomRecord {
   };
 }
 
-/** Devices would otherwise take new messages and events for old ones and never show them. Harmless when repeated. */
-export function renumberAfterRestore(core: StoreCore): void {
+/** The server would start empty on a copy that was never finished, and strangers could take its users' names. */
+export function assertWholeCopy(file: string): void {
+  const database = openSqlite(file);
+  try {
+    if (database.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'accounts'").get()) return;
+  } finally {
+    database.close();
+  }
+  throw new AppError(`${file}: копия не закончена, в ней нет аккаунтов. Возьмите копию постарше`);
+}
+
+/** From a copy to its restore. */
+type Gap = readonly [from: number, until: number];
+const MAX_GAPS = 20;
+
+const gapsOf = (core: Pick<StoreCore, '_meta'>): Gap[] => readList(core._meta('restored'));
+
+/** Whether what a user did at that time was undone by a restore: whom he had shut out is in again. */
+export const wasUndone = (core: Pick<StoreCore, '_meta'>, at: unknown): boolean =>
+  gapsOf(core).some(([from, until]) => Number(at) > from && Number(at) < until);
+
+/**
+ * Devices would otherwise take new messages and events for old ones and never show them. Harmless when repeated. Gives what
+ * the operator has to do again, since no device can say it.
+ */
+export function prepareRestored(core: StoreCore): string {
+  const copiedAt = num(core._meta('checked-at'));
   core._tx(() => {
+    core._meta('restored', JSON.stringify([...gapsOf(core), [copiedAt, core.now()]].slice(-MAX_GAPS)));
     // A server gives out far fewer than a thousand numbers a second, so the time lies above all of them.
     core.seq = Math.max(core.seq, core.now());
     core.keepSeq();
@@ -56,4 +84,6 @@ export function renumberAfterRestore(core: StoreCore): void {
       if (room) core._run`UPDATE rooms SET data = ${JSON.stringify(skipEpochs(room))} WHERE id = ${id}`;
     }
   });
+  return `Всё, что было после копии (${new Date(copiedAt).toISOString()}), отменено. Удалённые с тех пор аккаунты снова есть:
+удалите их ещё раз. Снова действуют и прежние пароли: кто сменил свой, пусть сменит ещё раз.`;
 }

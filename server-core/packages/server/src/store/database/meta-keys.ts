@@ -5,6 +5,8 @@ const SERVER_KEYS = [
   'seq',
   /** Written once a minute, to see that the database can be. */
   'checked-at',
+  /** From when until when restores have undone what users did. */
+  'restored',
   /** The release that had the database open last, and the newest that ever had. */
   'opened-by',
   'opened-by:newest',

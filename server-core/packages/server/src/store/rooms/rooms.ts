@@ -77,7 +77,8 @@ export const roomOps = (core: StoreCore) => {
       for (const userId of new Set(changed)) {
         if (!userId) continue;
         if (users.has(userId))
-          core._run`INSERT OR IGNORE INTO room_members (userId, roomId) VALUES (${userId}, ${room.id})`;
+          core._run`INSERT OR IGNORE INTO room_members (userId, roomId, since)
+            VALUES (${userId}, ${room.id}, ${core.now()})`;
         else core._run`DELETE FROM room_members WHERE userId = ${userId} AND roomId = ${room.id}`;
       }
     });
@@ -113,6 +114,9 @@ export const roomOps = (core: StoreCore) => {
       if (listed) core._meta(`listed:${roomId}`, '1');
       else core._run`DELETE FROM meta WHERE k = ${`listed:${roomId}`}`;
     },
+    /** 0 for a member of an older version's time. */
+    memberSince: (roomId: string, userId: string): number =>
+      core._number`SELECT since FROM room_members WHERE userId = ${userId} AND roomId = ${roomId}`,
     roomIdsOf: (userId: string) => core._texts`SELECT roomId FROM room_members WHERE userId = ${userId}`,
     roomsOwnedBy: (userId: string) =>
       core._texts`SELECT id FROM rooms WHERE (${raw(ROOM_OWNER)}) = ${userId}`,

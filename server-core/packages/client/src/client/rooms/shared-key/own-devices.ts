@@ -4,6 +4,7 @@ import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
 import { roomOfKey } from '../keys/circle.ts';
+import { readRemoval } from '../removals.ts';
 
 const ASK_EVERY_MS = 20_000;
 const ANSWER_EVERY_MS = 15_000;
@@ -46,6 +47,7 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
 
     async tellOwnDevices(keyRoom, epochs) {
       const { keys } = c.rooms;
+      const removed = c.rooms.removedFrom(keyRoom);
       await c.sync.broadcast({
         t: 'gk-key',
         roomId: keyRoom,
@@ -56,11 +58,12 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
         // Who has a new root is given keys by their age.
         made: byEpoch(epochs, (epoch) => keys.newUntil(keyRoom, epoch)),
         ...c.rooms.kindOf(keyRoom),
-        removed: c.rooms.removedFrom(keyRoom),
+        removed,
+        removals: Object.fromEntries(removed.map((userId) => [userId, c.rooms.removalOf(keyRoom, userId)])),
       });
     },
 
-    takeOwnKey({ roomId, keys, by, made, makers, removed, ...kind }) {
+    takeOwnKey({ roomId, keys, by, made, makers, removed, removals, ...kind }) {
       const keyRoom = nonEmpty(roomId);
       if (!keyRoom || !isFields(keys)) return false;
       c.rooms.learnKind(keyRoom, kind);
@@ -68,7 +71,9 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
       const wrappers = new Map(Object.entries(fieldsOf(by)));
       const times = new Map(Object.entries(fieldsOf(made)));
       const users = new Map(Object.entries(fieldsOf(makers)));
-      for (const userId of textsOf(removed)) c.rooms.noteRemoved(keyRoom, userId);
+      const known = new Map(Object.entries(fieldsOf(removals)));
+      for (const userId of textsOf(removed))
+        c.rooms.noteRemoved(keyRoom, userId, readRemoval(known.get(userId)));
       const added = Object.entries(keys).filter(([epoch, key]) =>
         c.rooms.keys.put(
           keyRoom,
