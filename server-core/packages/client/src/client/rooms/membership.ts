@@ -4,7 +4,7 @@ import type { PermKey } from '../../room-rights/index.ts';
 import { attempt } from '../../util/attempt.ts';
 import { changesSince } from '../sync/with-changes.ts';
 import type { Client } from '../types/client.ts';
-import { epochOf, isSharedKeyGroup, type RoomView, roomView, withRights } from './room-view.ts';
+import { epochOf, isSharedKeyGroup, type RoomView, roomView } from './room-view.ts';
 
 /** The room after an invitation, with the number of keys that the invited user was given. */
 export type Invitation = RoomView & { readonly _keysGranted?: number };
@@ -62,7 +62,8 @@ export function membership(c: Client): MembershipMembers {
       return;
     }
     c._staleKeys.add(room.id);
-    c.rooms.noteShutOut(withRights(room, removed), room);
+    // No list tells any more which sections he has read.
+    if (removed) c.rooms.noteShutOut({ ...room, owner: removed, banned: [] }, room);
     const change = () => c.rooms.rotateKey(room.id, null);
     // Whoever goes may have made a key for the very next epoch: then the one behind it is the first that he lacks.
     await attempt(() => change().catch(change));

@@ -72,7 +72,7 @@ export function keyHoldersOf({
 }
 
 /** As it may have been before rights were taken from the user: the view does not tell which he had. */
-export const withRights = (room: RoomView, userId = ''): RoomView => ({
+export const withRights = (room: RoomView, userId: string): RoomView => ({
   ...room,
   admins: [...(room.admins ?? []), userId],
   banned: [],
