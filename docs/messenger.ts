@@ -41,6 +41,15 @@ const WORDS: Partial<Record<ErrorCode, string>> = {
   'bad-name': 'Namen bestehen aus Kleinbuchstaben und Ziffern',
   'wrong-password': 'Name oder Passwort ist falsch',
 };
+/** What may be somebody else's doing. */
+const WARNINGS: Record<string, string> = {
+  'signed-in': 'Somebody has signed in to your account.',
+  'device-added': 'A device has signed in to your account:',
+  'vpn-device': 'A VPN app has signed in to your account:',
+  'phrase-changed': 'Your account has a new recovery phrase.',
+  'password-changed': 'The password of your account was changed.',
+  deleting: 'Your account will be deleted.',
+};
 const say = (code: ErrorCode): string => WORDS[code] ?? ERROR_CODES[code];
 
 // Storage: one record, written as a whole.
@@ -244,6 +253,11 @@ function messenger(client: TarveskClient, messages: Message[]): void {
     });
   }
 
+  function warn(warning: string, name: string): void {
+    const change = () => client.changePassword(prompt('Your password') ?? '', prompt('A new one') ?? '');
+    ask(`${warning} ${name} Was it you?`, { Yes: async () => {}, 'No: throw all others out': change });
+  }
+
   /** Live events and the rows of history alike. */
   function take(event: ClientEvent): void {
     const { from, msgId, roomId, sts, at } = event;
@@ -280,6 +294,7 @@ function messenger(client: TarveskClient, messages: Message[]): void {
     if (event.kind === 'call' && event.call.event === 'offer' && !event.late && from) ring(from, event.call);
     if (event.kind === 'oauth-login' && event.expiresAt > client.nowMs()) confirmLogin(event);
     if (event.kind === 'conn') document.title = event.online ? client.name : `${client.name} (offline)`;
+    if (event.kind === 'account' && WARNINGS[event.event]) warn(WARNINGS[event.event] ?? '', event.name);
     if (event.kind === 'session-revoked') void save(false).then(() => location.reload());
     draw();
   }

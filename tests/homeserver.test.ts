@@ -56,14 +56,15 @@ test('accounts of both schemes sign in, recover and lose their devices at once',
   }
   const desk = await online(old, 'desk');
   const lost = await online(phone, 'phone');
+  const isEnd = ({ event }: Json) => event === 'session-revoked';
   assert.deepEqual(await old.call('devices/revoke', { deviceId: 'phone' }), { ok: true });
-  assert.equal((await lost.next('account')).event, 'session-revoked');
+  await lost.next('account', isEnd);
   assert.equal(await lost.closed, 4003);
   await assert.rejects(phone.call('devices'), /401/);
 
   await old.call('seed-backup', { seedBackup: 'sealed', seedAuth: OTHER_KEY, password: KEY });
   const found = await enter('recover-seed', 'old', { seedAuth: OTHER_KEY, newAuthKey: OTHER_KEY });
-  assert.equal((await desk.next('account')).event, 'session-revoked');
+  await desk.next('account', isEnd);
   assert.equal(await desk.closed, 4003);
   await assert.rejects(old.call('devices'), /401/);
   await found.call('privacy');

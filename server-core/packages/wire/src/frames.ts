@@ -4,14 +4,17 @@ import type { QueueKind } from './queues.ts';
 /** By `qid`, the number of its queue record, a device confirms an event; null when it could not be stored. */
 type QueueId = number | null;
 
-type AccountEvent =
-  | { event: 'session-revoked'; deviceId?: string; reason?: string }
-  | { event: 'admin-granted' }
+/** What every device of an account hears of, since it may be somebody else's doing. */
+export type AccountWarning =
+  /** By a login that has published no device. */
+  | { event: 'signed-in' }
+  | { event: 'device-added'; deviceId: string; name: string; info?: object }
   | { event: 'vpn-device'; name: string }
+  | { event: 'phrase-changed' }
+  | { event: 'password-changed'; deviceId: string | null }
   | { event: 'deleting'; deleteAt: number }
   | { event: 'delete-cancelled'; deleteAt: null }
-  | { event: 'password-changed'; deviceId: string | null }
-  | { event: 'device-added'; deviceId: string; name: string; info?: object };
+  | { event: 'admin-granted' };
 
 /** Frames of events that also wait in a durable queue. */
 type QueuedFrame =
@@ -47,6 +50,7 @@ type QueuedFrame =
       at: number;
       qid: QueueId;
     }
+  | ({ type: 'account'; at: number; qid: QueueId } & AccountWarning)
   | { type: 'legacy'; ev: string; qid: QueueId; [field: string]: unknown }
   | {
       type: 'oauth-login';
@@ -83,7 +87,7 @@ export type RealtimeFrame =
   | { type: 'ready'; ack?: number }
   | { type: 'pong'; t: number; now: number }
   | { type: 'backlog'; more: true; queue?: QueueKind }
-  | ({ type: 'account'; at: number } & AccountEvent)
+  | { type: 'account'; event: 'session-revoked'; at: number; deviceId?: string; reason?: string }
   | {
       type: 'peer-gone';
       userId: string;

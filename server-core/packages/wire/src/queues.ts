@@ -20,6 +20,7 @@ export const QUEUES = {
   dlv: { frames: ['dlv'], list: 'dlv' },
   legacy: { frames: ['legacy'], list: 'legacy' },
   login: { frames: ['oauth-login', 'oauth-site'], list: 'login' },
+  account: { frames: ['account'], list: 'account' },
 } as const satisfies Record<string, QueueForm>;
 
 export type QueueKind = keyof typeof QUEUES;

@@ -1,6 +1,7 @@
 /** Deletes accounts: on request after time to think it over, at once by an administrator, and to the end after a crash. */
 import { AppError, type ErrorCode, errorMessage, joinedByName, within } from '@tarvesk/basics';
 import { asText, fieldsOf } from '@tarvesk/wire';
+import { warnDevices } from '../accounts/warn-devices.ts';
 import type { PendingDeletion } from '../store/index.ts';
 import type { Admins } from './admins.ts';
 import type { AccountCloser } from './close.ts';
@@ -95,12 +96,7 @@ export function createDeletion(needs: DeletionNeeds) {
         ? pending
         : { requestedAt, at: requestedAt + graceMs, ...readPlan(sent) };
       store._updateAccount(userId, { deletion });
-      live.notifyEvent(userId, {
-        type: 'account',
-        event: 'deleting',
-        deleteAt: deletion.at,
-        at: requestedAt,
-      });
+      warnDevices(needs, userId, { event: 'deleting', deleteAt: deletion.at });
       const { balance } = store.wallet(userId);
       return {
         deleteAt: deletion.at,
@@ -119,7 +115,7 @@ export function createDeletion(needs: DeletionNeeds) {
       const pending = pendingOf(userId);
       if (!pending || pending.byAdmin) return false;
       store._updateAccount(userId, { deletion: null });
-      live.notifyEvent(userId, { type: 'account', event: 'delete-cancelled', deleteAt: null, at: now() });
+      warnDevices(needs, userId, { event: 'delete-cancelled', deleteAt: null });
       return true;
     },
 

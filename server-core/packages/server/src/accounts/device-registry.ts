@@ -4,6 +4,7 @@ import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf, textsOf } from '@tarvesk
 import type { Services } from '../services.ts';
 import { wasUndone } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
+import { warnDevices } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
 const MAX_INFO_TEXT = 80;
@@ -37,7 +38,7 @@ export function createDeviceRegistry(
     store,
     now,
     delivery: { devManifestOf },
-    live: { notifyOthers, closeDeadLogins },
+    live: { closeDeadLogins },
     pushWake: { forgetPush },
   } = needs;
 
@@ -73,14 +74,13 @@ export function createDeviceRegistry(
       const isNew = !store.deviceIdsOf(userId).includes(deviceId);
       const name = textOr(fields.name, '').slice(0, MAX_NAME);
       const info = readInfo(fields.info);
-      store._tx(() => {
+      const isFirst = store._tx(() => {
         store.putDevice(userId, deviceId, fields.bundle, { name, info });
-        store.bindTokenDevice(token, deviceId);
+        return store.bindTokenDevice(token, deviceId);
       });
-      if (isNew) {
-        const added = { type: 'account', event: 'device-added', deviceId, name, at: now() } as const;
-        notifyOthers(userId, info ? { ...added, info } : added, deviceId);
-      }
+      // Also one that was there before: whoever signs in may name himself after it.
+      if (isFirst)
+        warnDevices(needs, userId, { event: 'device-added', deviceId, name, ...(info && { info }) }, token);
       const manifest = devManifestOf(userId);
       return {
         isNew,

@@ -10,6 +10,7 @@ import {
 } from './credentials.ts';
 import { hashPasswordAsync } from './password.ts';
 import { assertSettled } from './settled-login.ts';
+import { warnDevices } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
 const TEXTS = {
@@ -41,17 +42,12 @@ export function createPasswordChange(
         if (sent.keyBackup) store.putKeyBackup(userId, sent.keyBackup);
         if (endOthers) store.revokeTokens(userId, token);
       });
-      const at = now();
-      live.notifyEvent(userId, {
-        type: 'account',
-        event: 'password-changed',
-        deviceId: store.getToken(token)?.deviceId ?? null,
-        at,
-      });
+      const deviceId = store.getToken(token)?.deviceId ?? null;
       if (endOthers) {
-        live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at });
-        pushWake.forgetOtherPush(userId, store.getToken(token)?.deviceId ?? null);
+        live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
+        pushWake.forgetOtherPush(userId, deviceId);
       }
+      warnDevices(needs, userId, { event: 'password-changed', deviceId });
     },
   };
 }

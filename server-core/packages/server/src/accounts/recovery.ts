@@ -7,6 +7,7 @@ import { hashPasswordAsync } from './password.ts';
 import { assertSettled } from './settled-login.ts';
 import { newToken } from './tokens.ts';
 import { parseUserId } from './user-id.ts';
+import { warnDevices } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
 interface NewPhrase {
@@ -67,6 +68,7 @@ export function createRecovery(
         store.putSeedBackup(userId, seedBackup);
         store.setSeedCred(userId, seedCred);
       });
+      warnDevices(needs, userId, { event: 'phrase-changed' });
     },
 
     async recover({ userId: claimed, seedAuth, ...chosen }: PhraseRecovery, ip: string) {

@@ -13,7 +13,7 @@ import {
 import { guessFrom } from './lockout.ts';
 import { authKeyOf, hashPasswordAsync } from './password.ts';
 import { type PublishedKeys, storeKeys } from './registration.ts';
-import { newToken } from './tokens.ts';
+import { newToken, tokHash } from './tokens.ts';
 import { assertWeight } from './weight.ts';
 
 type Needs = Pick<Services, 'store' | 'lockout' | 'presence'>;
@@ -57,9 +57,10 @@ export function createCredentialSignIn(needs: Needs, texts: SignInTexts) {
   };
 }
 
-export function createSignIn(needs: Needs) {
+export function createSignIn(needs: Needs & Pick<Services, 'now'>) {
   const {
     store,
+    now,
     lockout: { inTurn },
   } = needs;
   const credentials = createCredentials(needs);
@@ -77,6 +78,8 @@ export function createSignIn(needs: Needs) {
       const token = newToken();
       const keyBackup = store.getKeyBackup(userId) || null;
       store._tx(() => {
+        // Most logins publish their device at once: only of one that doesn't nobody hears more.
+        store.pushWarning(userId, { event: 'signed-in', at: now() }, tokHash(token));
         store.putToken(token, userId);
         if (!keyBackup) storeKeys(store, userId, fields);
       });

@@ -5,6 +5,7 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 import type { Services } from '../services.ts';
 import { isKey64, type Secrets } from './credentials.ts';
 import { createCredentialSignIn, DELETED, hasSecret } from './sign-in.ts';
+import { warnDevices } from './warn-devices.ts';
 
 const TOKEN_TTL_MS = 120_000;
 const MAX_TOKENS = 10_000;
@@ -23,12 +24,10 @@ function deviceName(name: unknown): string {
   return plain.trim().slice(0, MAX_NAME) || 'Tarvesk VPN';
 }
 
-export function createVpnLogin(needs: Pick<Services, 'store' | 'lockout' | 'presence' | 'live' | 'now'>) {
-  const {
-    store,
-    now,
-    live: { notifyEvent },
-  } = needs;
+export function createVpnLogin(
+  needs: Pick<Services, 'store' | 'lockout' | 'presence' | 'live' | 'pushWake' | 'now'>,
+) {
+  const { store, now } = needs;
   const vpnLoginTokens = new BoundedMap<string, { userId: string; vpnPub: string }>({
     max: MAX_TOKENS,
     ttlMs: TOKEN_TTL_MS,
@@ -53,7 +52,7 @@ export function createVpnLogin(needs: Pick<Services, 'store' | 'lockout' | 'pres
       }
       const token = randomHex(24);
       vpnLoginTokens.set(token, { userId, vpnPub });
-      notifyEvent(userId, { type: 'account', event: 'vpn-device', name: deviceName(name), at: now() });
+      warnDevices(needs, userId, { event: 'vpn-device', name: deviceName(name) });
       return { userId, token };
     },
 

@@ -2,6 +2,7 @@
 
 import { errorMessage, joinedByName } from '@tarvesk/basics';
 import type { RoomOutcome } from '../account-end/index.ts';
+import { warnDevices } from '../accounts/warn-devices.ts';
 import type { LegacyClock } from './clock.ts';
 import { heirOfLg, legacyOf, procedureOf } from './record.ts';
 import type { LegacyAnswer, LegacyParts, LegacyRecord } from './types.ts';
@@ -14,7 +15,7 @@ const OWNER_IS_BACK: LegacyAnswer = {
 };
 
 export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
-  const { store, rules, live, accountEnd, duties, clock, save, now } = needs;
+  const { store, rules, accountEnd, duties, clock, save, now } = needs;
   const once = joinedByName<LegacyAnswer>();
 
   /** The record while the procedure may go on: the owner may come back until the last moment. */
@@ -106,7 +107,7 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
   function announce(owner: string, record: LegacyRecord, adminNote: string | null, diedOn: string): void {
     const { adminHeir, mode, give } = record;
     if (adminHeir && adminNote?.startsWith('granted')) {
-      live.notifyEvent(adminHeir, { type: 'account', event: 'admin-granted', at: now() });
+      warnDevices(needs, adminHeir, { event: 'admin-granted' });
     }
     duties.pushAccepted(owner, record, 'done', { adminNote });
     if (give.admin) {

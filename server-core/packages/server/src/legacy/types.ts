@@ -6,7 +6,16 @@ import type { Duties } from './duties.ts';
 export interface LegacyNeeds
   extends Pick<
     Services,
-    'store' | 'intake' | 'rules' | 'live' | 'presence' | 'federation' | 'delivery' | 'now' | 'log'
+    | 'store'
+    | 'intake'
+    | 'rules'
+    | 'live'
+    | 'pushWake'
+    | 'presence'
+    | 'federation'
+    | 'delivery'
+    | 'now'
+    | 'log'
   > {
   readonly accountEnd: AccountEnd;
 }

@@ -31,6 +31,8 @@ interface InboxRequest {
   limit?: number;
   /** The device confirms what it has stored, so reading moves no cursor. */
   ack?: boolean;
+  /** By the stored form of its token. */
+  login?: string;
 }
 
 const toFeedRecord = ({ _qid, ...record }: QueuedRecord): FeedRecord => ({ ...record, qid: _qid });
@@ -50,7 +52,7 @@ export function inboxFeed(store: FeedStore, userId: string, request: InboxReques
   const queues = store.drainQueues(
     userId,
     device,
-    { advance: !ack, limit: 1000, maxBytes: PAGE_BYTES },
+    { advance: !ack, limit: 1000, maxBytes: PAGE_BYTES, login: request.login },
     KINDS,
   );
   const now = store.now();

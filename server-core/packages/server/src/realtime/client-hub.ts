@@ -128,6 +128,7 @@ export function createClientHub(options: ClientHubOptions) {
     socket._login = tokHash(token);
     // Nameless clients would share one position, each confirming what the others have not seen.
     socket._ack = query.get('ack') === '1' && socket._deviceId !== null;
+    socket._acksWarnings = socket._ack && query.get('warnings') === '1';
     socket._waiting = waiting;
     live.add(socket);
     live.oldestBeyond(login.userId, MAX_SOCKETS)?.close(TOO_MANY, 'слишком много соединений');

@@ -51,7 +51,7 @@ export function createConnectPush({ store, now }: { store: WaitingStore; now: ()
   return (socket, from) => {
     socket._pushAt = now();
     if (!sendMessages(socket, from)) return;
-    for (const { frame } of waitingEvents(store, socket, { advance: !socket._ack, now: now() })) {
+    for (const { frame } of waitingEvents(store, socket, { advance: true, now: now() })) {
       if (!sendFrame(socket, frame)) return;
     }
   };

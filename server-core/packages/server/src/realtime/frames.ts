@@ -38,6 +38,7 @@ const FRAME_OF: Record<QueueKind, (record: Readonly<Record<string, unknown>>) =>
   keyReq: ({ roomId, from }) => ({ type: 'channel-keyreq', roomId, from }),
   dlv: ({ peer, msgIds, state, code, at }) => ({ type: 'dlv', peer, msgIds, state, code, at }),
   legacy: (event) => ({ ...event, type: 'legacy' }),
+  account: (warning) => ({ ...warning, type: 'account' }),
   // These records are kept as the frames they were first sent as.
   login: (frame) => ({ ...frame }),
 };

@@ -70,9 +70,10 @@ export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }) {
     push(userId, isFor(toDevice), () => bytesOf(frame));
   }
 
-  /** Sends to every socket but those of one device; returns how many were written. */
-  function notifyOthers(userId: string, frame: RealtimeFrame, exceptDevice: string | null): number {
-    const isOther = ({ _deviceId }: ClientSocket) => !exceptDevice || _deviceId !== exceptDevice;
+  /** Sends to every socket but those of one device, or of one login by the stored form of its token; returns how many were written. */
+  function notifyOthers(userId: string, frame: RealtimeFrame, except: string | null): number {
+    const isOther = ({ _deviceId, _login }: ClientSocket) =>
+      !except || (_deviceId !== except && _login !== except);
     return push(userId, isOther, () => bytesOf(frame));
   }
 

@@ -40,21 +40,26 @@ interface WaitingEvent {
   at: number;
 }
 
-/** With `advance`, what has been read counts as delivered; else the device has to confirm it. */
+/** What the device has not confirmed. With `advance` also what it never confirms, which then counts as delivered. */
 export function* waitingEvents(
   store: WaitingStore,
-  { _userId, _deviceId }: ClientSocket,
+  { _userId, _deviceId, _login: login, _ack, _acksWarnings }: ClientSocket,
   { advance, now }: { advance: boolean; now: number },
 ): Generator<WaitingEvent> {
-  const queues = store.drainQueues(_userId, _deviceId, { advance, limit: PUSH_CAP, maxBytes: BATCH_BYTES });
+  const isConfirmed = (kind: QueueKind) => (kind === 'account' ? _acksWarnings : _ack);
+  const queues = store.drainQueues(
+    _userId,
+    _deviceId,
+    { advance: (kind) => !isConfirmed(kind), limit: PUSH_CAP, maxBytes: BATCH_BYTES, login },
+    advance ? QUEUE_KINDS : QUEUE_KINDS.filter(isConfirmed),
+  );
   for (const kind of QUEUE_KINDS) {
-    for (const record of queues[kind]) {
+    for (const record of queues[kind] ?? []) {
       const frame = queueFrame(kind, record, now);
       if (frame) yield { kind, frame, at: Number(record.at) || 0 };
     }
   }
-  if (advance) return;
-  for (const queue of store.cutQueues(_userId, queues)) {
+  for (const queue of store.cutQueues(_userId, queues).filter(isConfirmed)) {
     yield { kind: queue, frame: { type: 'backlog', more: true, queue }, at: 0 };
   }
 }

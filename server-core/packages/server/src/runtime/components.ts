@@ -96,7 +96,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
       answer: (...answer) => legacy.answer(...answer),
     },
   });
-  const legacy = createLegacy({ ...shared, presence, delivery, accountEnd });
+  const legacy = createLegacy({ ...shared, presence, pushWake, delivery, accountEnd });
   const calls = createCalls(foundations);
   const hub = createClientHub({ store, live, presence, wakePush, clientIp: rules.clientIp, now });
 

@@ -21,7 +21,7 @@ before(async () => {
     cfg: { trustedProxies: ['127.0.0.1'], welcomeTovels: 5, admins: ['root'] },
     replace: {
       live: {
-        notifyEvent: (...args) => pushed.push(args),
+        notifyOthers: (...args) => pushed.push(args),
         closeDeadLogins: (...args) => pushed.push(args),
       },
     },
@@ -173,9 +173,7 @@ test('the VPN app gets a token that works once, and only with its own key', asyn
   assert.equal(await outcome(post('vpn-login', app)), '403 vpn-password-off');
   await post('privacy', { privacy: { vpnPassword: true } }, token);
   const { body } = await post('vpn-login', app);
-  assert.deepEqual(pushed, [
-    [userId, { type: 'account', event: 'vpn-device', name: 'Tarvesk VPN', at: server.now() }],
-  ]);
+  assert.partialDeepStrictEqual(pushed, [[userId, { event: 'vpn-device', name: 'Tarvesk VPN' }]]);
   const verify = (vpnPub: string) =>
     server.request('GET', `/_tarvesk/federation/v1/vpn-login/verify?token=${body.token}&vpnPub=${vpnPub}`);
   assert.equal((await verify(OTHER_KEY)).status, 404);

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
+import { tokHash } from '../../src/accounts/index.ts';
 import type { PeerAnswer } from '../../src/federation/index.ts';
 import { peopleRoutes } from '../../src/http/people/index.ts';
 import { DOMAIN, startFixture } from './fixture.ts';
@@ -150,8 +151,9 @@ test('a device is announced once, and ends with its logins, sockets and wake-ups
     name: 'Phone',
     at: server.now(),
     info,
+    qid: 1,
   };
-  assert.deepEqual(pushed, [[userId, event, 'phone']]);
+  assert.deepEqual(pushed, [[userId, event, tokHash(phone)]]);
 
   await post('devices/manifest', { ts: 1, ids: ['phone'], sig: 's' }, phone);
   const again = await post('devices/publish', { deviceId: 'phone', bundle: { k: 2 } }, phone);

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
 import { WebSocket } from 'ws';
+import { tokHash } from '../../src/accounts/index.ts';
 import { inboxFeed } from '../../src/messages/inbox-feed.ts';
 import { ANN, BOB, message, startLiveServer, TestClient } from './fixture.ts';
 
@@ -97,6 +98,24 @@ test('every waiting event arrives as its frame: once for old devices, until conf
   assert.deepEqual(await eventsOf({ device: 'new', ack: '1' }), expected);
   store.ackQueue(BOB, 'new', 'receipt', 10);
   assert.deepEqual(await eventsOf({ device: 'new', ack: '1' }), expected.slice(1));
+});
+
+test('each login is warned until it confirms, and one of the release before once', async (t) => {
+  const { store, clock, login, connect } = await startLiveServer(t);
+  const warning = { event: 'deleting', deleteAt: 9, at: clock.now } as const;
+  store.pushWarning(BOB, { event: 'signed-in', at: 1 });
+  const [phone, thief, older] = [login(BOB), login(BOB), login(BOB)];
+  const qid = store.pushWarning(BOB, warning, tokHash(thief));
+  const warned = async (token: string, query: object) =>
+    (await (await connect(BOB, { token, device: 'phone', ack: '1', ...query })).take()).slice(1);
+  const waiting = [{ ...warning, type: 'account', qid }];
+  assert.deepEqual(await warned(thief, { warnings: '1' }), []);
+  store.ackQueue(BOB, 'phone', 'account', qid, tokHash(thief));
+  for (const _time of [1, 2]) assert.deepEqual(await warned(phone, { warnings: '1' }), waiting);
+  store.ackQueue(BOB, 'phone', 'account', qid, tokHash(phone));
+  assert.deepEqual(await warned(phone, { warnings: '1' }), []);
+  assert.deepEqual(await warned(older, {}), waiting);
+  assert.deepEqual(await warned(older, {}), []);
 });
 
 test('a long backlog is announced to confirming devices, and old rekey signals stay behind', async (t) => {

@@ -87,6 +87,7 @@ test('revoking a device ends its logins and no others', () => {
   store.putToken('phone', ANN);
   store.putToken('laptop', ANN);
   store.putDevice(ANN, 'd1', { k: 1 }, { name: 'Phone', info: { os: 'a' } });
+  const addedAt = store.getDevices(ANN)[0]?.addedAt;
   assert.equal(store.bindTokenDevice('phone', 'd1'), true);
   assert.equal(store.bindTokenDevice('phone', 'd1'), false);
   store.bindTokenDevice('laptop', 'd2');
@@ -99,7 +100,7 @@ test('revoking a device ends its logins and no others', () => {
   assert.equal(store._p('SELECT bundle FROM devices WHERE deviceId = ?').get('d1')?.bundle, null);
 
   store.putDevice(ANN, 'd1', { k: 2 });
-  assert.equal(store.getDevices(ANN)[0]?.addedAt, 1002);
+  assert.equal(store.getDevices(ANN)[0]?.addedAt, addedAt);
   assert.deepEqual(store.getDevices(ANN)[0]?.info, { os: 'a' });
   assert.equal(store.getDevices(ANN)[0]?.name, 'Phone');
   assert.deepEqual(store.getDevices(ANN)[0]?.bundle, { k: 2 });

@@ -54,6 +54,16 @@ export const kickedEvent = ({ roomId }: Fields): EventOf<'kicked'> => ({
   roomId: textOr(roomId, ''),
 });
 
+export const accountEvent = ({ event, deviceId, name, deleteAt, info, at }: Fields): EventOf<'account'> => ({
+  kind: 'account',
+  event: textOr(event, ''),
+  deviceId: textOr(deviceId, null),
+  name: textOr(name, ''),
+  ...(deleteAt !== undefined && { deleteAt: numberOr(deleteAt, null) }),
+  ...(isFields(info) && { info }),
+  at: numberOr(at, Date.now()),
+});
+
 type RecordsApi = Pick<Delivery, 'reportEvent' | 'legacyEvent' | 'loginEvent'>;
 
 export const queueRecords = (c: Client): RecordsApi => ({

@@ -21,6 +21,7 @@ export function connecting(c: Client) {
       since: c.delivery.firstWanted(),
       device: c.deviceId || null,
       ack: c.delivery.acknowledges() ? 1 : null,
+      warnings: 1,
     });
   }
 

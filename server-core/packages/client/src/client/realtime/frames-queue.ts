@@ -1,6 +1,7 @@
 /** Items of the homeserver's durable queues as they come over the live link. */
 import type { Fields, QueueKind } from '@tarvesk/wire';
 import {
+  accountEvent,
   convPurgeEvent,
   deletionEvent,
   invitedEvent,
@@ -36,6 +37,7 @@ export function queueFrames(c: Client) {
     kicked: queued('removal', kickedEvent),
     dlv: queued('dlv', (frame) => c.delivery.reportEvent(frame)),
     legacy: queued('legacy', (frame) => c.delivery.legacyEvent(frame)),
+    account: queued('account', accountEvent),
     'oauth-login': login,
     'oauth-site': login,
   } satisfies Partial<FrameTable>;

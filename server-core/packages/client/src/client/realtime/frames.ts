@@ -1,6 +1,6 @@
 /** Takes the frames of the live link: each kind has its entry in one of the tables. */
 import { utf8 } from '@tarvesk/crypto/bytes';
-import { type Fields, type FrameType, fieldsOf, isFields, numberOr, parseJson, textOr } from '@tarvesk/wire';
+import { type Fields, type FrameType, fieldsOf, numberOr, parseJson, textOr } from '@tarvesk/wire';
 import { isAboutSomebody } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import { historyFrames } from './frames-history.ts';
@@ -14,38 +14,21 @@ export type FrameTable = Readonly<Record<FrameType, (frame: Fields) => void>>;
 const HEADER_BYTES = 6;
 const decoder = new TextDecoder();
 
+function endSession(c: Client, { at, reason }: Fields): void {
+  if (c.net.isAuthLost) return;
+  c.net.isAuthLost = true;
+  const known = (['account-deleted', 'account-legacy'] as const).find((text) => text === reason);
+  c.delivery.emit({
+    kind: 'session-revoked',
+    at: numberOr(at, Date.now()),
+    reason: known ?? 'device-revoked',
+  });
+  c.link.connection.end();
+  c.link.setOnline(false);
+}
+
 function accountFrames(c: Client) {
-  function endSession({ at, reason }: Fields): void {
-    if (c.net.isAuthLost) return;
-    c.net.isAuthLost = true;
-    const known = (['account-deleted', 'account-legacy'] as const).find((text) => text === reason);
-    c.delivery.emit({
-      kind: 'session-revoked',
-      at: numberOr(at, Date.now()),
-      reason: known ?? 'device-revoked',
-    });
-    c.link.connection.end();
-    c.link.setOnline(false);
-  }
-
   return {
-    account(frame) {
-      if (frame.event === 'session-revoked') {
-        endSession(frame);
-        return;
-      }
-      const { event, deviceId, name, deleteAt, info, at } = frame;
-      c.delivery.emit({
-        kind: 'account',
-        event: textOr(event, ''),
-        deviceId: textOr(deviceId, null),
-        name: textOr(name, ''),
-        ...(deleteAt !== undefined && { deleteAt: numberOr(deleteAt, null) }),
-        ...(isFields(info) && { info }),
-        at: numberOr(at, Date.now()),
-      });
-    },
-
     'peer-gone'({ userId, state, at }) {
       if (typeof userId !== 'string' || !userId) return;
       const gone = textOr(state, '') || 'user-deleted';
@@ -76,7 +59,14 @@ function accountFrames(c: Client) {
 
 export function frames(c: Client): Pick<LiveLink, 'handleFrame'> {
   // A frame without a handler fails to compile here.
-  const table: FrameTable = { ...accountFrames(c), ...historyFrames(c), ...queueFrames(c), ...roomFrames(c) };
+  const queues = queueFrames(c);
+  const table: FrameTable = {
+    ...accountFrames(c),
+    ...historyFrames(c),
+    ...queues,
+    ...roomFrames(c),
+    account: (frame) => (frame.event === 'session-revoked' ? endSession(c, frame) : queues.account(frame)),
+  };
   const handlers = new Map(Object.entries(table));
 
   return {

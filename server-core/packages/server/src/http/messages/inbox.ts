@@ -1,5 +1,6 @@
 /** Where a device without an open socket fetches what has arrived, and every device confirms what it has stored. */
 import { asText, isFields, QUEUE_KINDS } from '@tarvesk/wire';
+import { tokHash } from '../../accounts/index.ts';
 import { inboxFeed } from '../../messages/inbox-feed.ts';
 import type { Services } from '../../services.ts';
 import { get, post, type Route, refuse } from '../route.ts';
@@ -10,18 +11,19 @@ const isPosition = (value: unknown): value is number => typeof value === 'number
 
 export const inboxRoutes = ({ store }: Pick<Services, 'store'>): Route[] => [
   get('inbox', 'user', (request) => {
-    const { userId, query, sinceParam } = request;
+    const { userId, token, query, sinceParam } = request;
     const { messages, ...fields } = inboxFeed(store, userId, {
       since: sinceParam(),
       device: query.get('device'),
       limit: Number(query.get('limit')),
       ack: query.get('ack') === '1',
+      login: tokHash(token),
     });
     return writeList(request, 'messages', lazily(messages, rowText), fields);
   }),
 
   /** Nothing of what is confirmed is sent again. */
-  post('ack', 'user', async ({ userId, body }) => {
+  post('ack', 'user', async ({ userId, token, body }) => {
     const { device, seq, q } = await body();
     const deviceId = asText(device);
     if (!deviceId) return refuse(400, 'нужен device');
@@ -33,7 +35,8 @@ export const inboxRoutes = ({ store }: Pick<Services, 'store'>): Route[] => [
       const last = store.lastQueued();
       const confirmed = QUEUE_KINDS.flatMap((kind) => {
         const id = queues[kind];
-        return isPosition(id) ? [[kind, store.ackQueue(userId, deviceId, kind, Math.min(id, last))]] : [];
+        if (!isPosition(id)) return [];
+        return [[kind, store.ackQueue(userId, deviceId, kind, Math.min(id, last), tokHash(token))]];
       });
       const ack = isPosition(seq)
         ? store.ackDevice(userId, deviceId, Math.min(seq, store.safeSeq))

@@ -2,6 +2,7 @@
 import { BoundedMap } from '@tarvesk/basics';
 import { watchChanges } from '../database/change-watch.ts';
 import { num, type StoreCore, textOrNull } from '../database/core.ts';
+import { lastWarning, moveCursor } from '../events/cursor-row.ts';
 import { tokHash } from './token-hash.ts';
 
 export interface TokenRecord {
@@ -73,8 +74,11 @@ export const loginOps = (core: StoreCore) => {
 
   return {
     putToken(token: string, userId: string): void {
+      const stored = tokHash(token);
       core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId)
-        VALUES (${tokHash(token)}, ${userId}, ${core.now()}, NULL)`;
+        VALUES (${stored}, ${userId}, ${core.now()}, NULL)`;
+      // It is warned of what happens from now on.
+      moveCursor(core, userId, stored, 'q:account', lastWarning(core, userId));
     },
 
     bindTokenDevice(token: string, deviceId: string): boolean {

@@ -7,6 +7,20 @@ const MAX_DEVICE_ID = 128;
 /** Clients without a device id share one slot. */
 const slot = (deviceId: string | null | undefined): string => String(deviceId ?? '').slice(0, MAX_DEVICE_ID);
 
+/**
+ * Who reads this queue: a device, but what warns of a thief each login for itself. He may name himself after a device and
+ * confirm in its place.
+ */
+export const readerOf = (
+  kind: string,
+  deviceId: string | null | undefined,
+  login: string | undefined,
+): string | null | undefined => (kind === 'account' ? (login ?? deviceId) : deviceId);
+
+/** The latest of what the user's devices were warned of. */
+export const lastWarning = (core: StoreCore, userId: string): number =>
+  core._number`SELECT max(id) FROM queues WHERE kind = 'account' AND userId = ${userId}`;
+
 export function readCursor(
   core: StoreCore,
   userId: string,

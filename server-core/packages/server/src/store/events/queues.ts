@@ -1,13 +1,21 @@
 /** Durable events that are no messages: one queue per user and kind, read by each device through its own cursor. */
 import { DAY_MS, type Owner, OwnerTree, senderOf } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
-import { asText, type Fields, fieldsOf, homeOf, QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
+import {
+  type AccountWarning,
+  asText,
+  type Fields,
+  fieldsOf,
+  homeOf,
+  QUEUE_KINDS,
+  type QueueKind,
+} from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
 import { readWithin, rowLimit } from '../database/limits.ts';
 import { sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { member } from '../messages/envelope-fields.ts';
-import { moveCursor, readCursor } from './cursor-row.ts';
+import { lastWarning, moveCursor, readCursor, readerOf } from './cursor-row.ts';
 
 interface QueueRule {
   /** The newest records that a user keeps. */
@@ -54,6 +62,8 @@ const RULES: Record<QueueKind, QueueRule> = {
     cap: 100,
     key: ({ provider, reqId }) => (reqId ? loginKey(provider, reqId) : null),
   },
+  /** A hundred logins must not push out that the account will be deleted. */
+  account: { cap: 200 },
 };
 
 const IS_STORED = `EXISTS (SELECT 1 FROM history INDEXED BY idx_hist_msg
@@ -70,10 +80,12 @@ interface OwedDeletion {
 
 interface DrainOptions {
   /** What is handed out counts as received; devices that confirm for themselves read without. */
-  advance?: boolean;
+  advance?: boolean | ((kind: QueueKind) => boolean);
   /** 0 gives all records. */
   limit?: number;
   maxBytes?: number;
+  /** The reader's login, by the stored form of its token. */
+  login?: string;
 }
 
 /** So many come before it is seen whether a queue is full. */
@@ -135,32 +147,36 @@ export function queueOps(core: StoreCore) {
   }
 
   /** A new device starts with the last day: it has nothing older to edit, delete or confirm. */
-  function firstContact(kind: string, userId: string, deviceId: string | null): number {
+  function firstContact(kind: string, userId: string, deviceId: string | null | undefined): number {
+    // A new login has its position already, and an older one may have slept.
+    if (kind === 'account') return 0;
     const last = core._number`SELECT id FROM queues WHERE kind = ${kind} AND userId = ${userId}
       AND at < ${core.now() - DAY_MS} ORDER BY id DESC LIMIT 1`;
     return moveCursor(core, userId, deviceId, `q:${kind}`, last);
   }
 
   function drain(
-    kind: string,
+    kind: QueueKind,
     userId: string,
     deviceId: string | null,
     options: DrainOptions,
   ): QueuedRecord[] {
-    const { advance = true, limit = 0, maxBytes = Infinity } = options;
-    const from = readCursor(core, userId, deviceId, `q:${kind}`) ?? firstContact(kind, userId, deviceId);
+    const { advance = true, limit = 0, maxBytes = Infinity, login } = options;
+    const reader = readerOf(kind, deviceId, login);
+    const from = readCursor(core, userId, reader, `q:${kind}`) ?? firstContact(kind, userId, reader);
     const rows = sql`SELECT id, rec FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id > ${from}
       ORDER BY id LIMIT ${rowLimit(limit, 2000)} + 0`;
     const records = readWithin(core, rows, maxBytes, recordSize, toRecord);
     const last = records.at(-1);
-    if (advance && last) moveCursor(core, userId, deviceId, `q:${kind}`, last._qid);
+    const isReceived = typeof advance === 'function' ? advance(kind) : advance;
+    if (isReceived && last) moveCursor(core, userId, reader, `q:${kind}`, last._qid);
     return records;
   }
 
   /** The kinds of which the device has had everything; one that it never read is not among them. */
-  function drainedKinds(userId: string, deviceId: string | null): Set<unknown> {
+  function drainedKinds(userId: string, deviceId: string | null, login = ''): Set<unknown> {
     const rows = core._all`SELECT substr(kind, 3) AS kind FROM cursors
-      WHERE userId = ${userId} AND deviceId = ${String(deviceId ?? '')} AND kind >= 'q:' AND kind < 'q;'
+      WHERE userId = ${userId} AND deviceId IN (${String(deviceId ?? '')}, ${login}) AND kind >= 'q:' AND kind < 'q;'
       AND NOT EXISTS (
         SELECT 1 FROM queues WHERE kind = substr(cursors.kind, 3) AND userId = cursors.userId AND id > cursors.pos)`;
     return new Set(rows.map((row) => row.kind));
@@ -174,7 +190,7 @@ export function queueOps(core: StoreCore) {
     kinds: readonly Kind[] = QUEUE_KINDS as Kind[],
   ): Record<Kind, QueuedRecord[]> =>
     core._tx(() => {
-      const drained = drainedKinds(userId, deviceId);
+      const drained = drainedKinds(userId, deviceId, options.login);
       const records = {} as Record<Kind, QueuedRecord[]>;
       for (const kind of kinds) {
         records[kind] = drained.has(kind) ? [] : drain(kind, userId, deviceId, options);
@@ -227,17 +243,33 @@ export function queueOps(core: StoreCore) {
     pushEdit: push('edit'),
     pushLegacyEv: push('legacy'),
     pushLoginEv: push('login'),
+    /**
+     * Warns all logins but the one that it tells of, if any: by the stored form of its token. What is said of that one later
+     * replaces what waits.
+     */
+    pushWarning: (
+      userId: string,
+      warning: AccountWarning & { at: number },
+      about: string | null = null,
+    ): number =>
+      core._tx(() => {
+        const last = lastWarning(core, userId);
+        const id = insert('account', userId, warning, about, causeOf('', warning.event));
+        core._run`UPDATE cursors SET pos = ${id}
+          WHERE userId = ${userId} AND deviceId = ${about} AND kind = 'q:account' AND pos >= ${last}`;
+        return id;
+      }),
     /** The user has answered it. */
     forgetLogin: (userId: string, provider: string, reqId: string): void =>
       forget('login', userId, loginKey(provider, reqId)),
 
     /**
-     * Deletions, purges, invitations and removals wait longer, and so do edits while their message is stored: nothing else
+     * Deletions, purges, invitations, removals and warnings wait longer, and so do edits while their message is stored: nothing else
      * tells a device that slept for months that what it holds has changed.
      */
     pruneQueues(): Generator<number> {
       const now = core.now();
-      const isOld = `at < CASE WHEN kind IN ('convpurge', 'deletion', 'invite', 'removal') OR (kind = 'edit' AND ${IS_STORED}) THEN ? ELSE ? END`;
+      const isOld = `at < CASE WHEN kind IN ('convpurge', 'deletion', 'invite', 'removal', 'account') OR (kind = 'edit' AND ${IS_STORED}) THEN ? ELSE ? END`;
       return sweep(core, 'queues', isOld, now - 180 * DAY_MS, now - 14 * DAY_MS);
     },
   };

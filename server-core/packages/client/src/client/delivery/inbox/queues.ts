@@ -13,7 +13,14 @@ import { feedRows, isAboutSomebody } from '../../outside.ts';
 import type { Client } from '../../types/client.ts';
 import type { ReceivedEnvelope } from '../../types/envelope.ts';
 import type { ClientEvent } from '../../types/events.ts';
-import { convPurgeEvent, deletionEvent, invitedEvent, kickedEvent, receiptEvent } from '../records.ts';
+import {
+  accountEvent,
+  convPurgeEvent,
+  deletionEvent,
+  invitedEvent,
+  kickedEvent,
+  receiptEvent,
+} from '../records.ts';
 
 type Converter = (c: Client, rec: Fields) => ClientEvent;
 
@@ -28,6 +35,7 @@ const EVENTS: Readonly<Record<InboxQueueKind, Converter | null>> = {
   dlv: (c, rec) => c.delivery.reportEvent(rec),
   legacy: (c, rec) => c.delivery.legacyEvent(rec),
   login: (c, rec) => c.delivery.loginEvent(rec),
+  account: (_, rec) => accountEvent(rec),
 };
 
 const inInbox = (kind: QueueKind): kind is InboxQueueKind => QUEUES[kind].list !== null;
