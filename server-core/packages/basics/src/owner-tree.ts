@@ -123,7 +123,24 @@ export class OwnerTree {
 
 function* inOrder(group: Group, had: Group | undefined, path: Owner): Generator<Owner> {
   if (group.groups.size === 0) yield path;
-  const weightIn = ([name]: [string, Group]): number => had?.groups.get(name)?.weight ?? 0;
-  for (const [name, next] of [...group.groups].sort((a, b) => weightIn(a) - weightIn(b)))
-    yield* inOrder(next, had?.groups.get(name), [...path, name]);
+  const weightIn = (name: string): number => had?.groups.get(name)?.weight ?? 0;
+  const under = (name: string) =>
+    inOrder(group.groups.get(name) ?? group, had?.groups.get(name), [...path, name]);
+  // Most callers want the first alone, and thousands may wait.
+  const first = lightest(group.groups.keys(), weightIn);
+  if (first === undefined) return;
+  yield* under(first);
+  const others = [...group.groups.keys()].filter((name) => name !== first);
+  for (const name of others.sort((a, b) => weightIn(a) - weightIn(b))) yield* under(name);
+}
+
+function lightest(names: Iterable<string>, weightIn: (name: string) => number): string | undefined {
+  let [found, least]: [string | undefined, number] = [undefined, Number.POSITIVE_INFINITY];
+  for (const name of names) {
+    const weight = weightIn(name);
+    if (weight >= least) continue;
+    [found, least] = [name, weight];
+    if (weight === 0) break;
+  }
+  return found;
 }

@@ -7,6 +7,8 @@ export interface TurnsOptions {
   readonly places: number;
   /** For jobs that may take long: nobody gets so many places that a newcomer finds none. */
   readonly isLong?: boolean;
+  /** Whoever has had least time is first, not whoever has had fewest turns. */
+  readonly byTime?: boolean;
   /** Beyond it the longest line loses its last, with status 503. */
   readonly maxWaiting?: number;
 }
@@ -19,11 +21,16 @@ interface Waiting {
 /** Runs the job when its owner's turn has come: first whoever has had least. */
 export type Turns = <T>(owner: Owner, job: () => Promise<T>) => Promise<T>;
 
-/** After so many turns, earlier ones count half: who comes late must not go before all others for ever. */
+/** After so many turns or milliseconds, earlier ones count half: who comes late must not go before all others for ever. */
 const FADE_AFTER = 1000;
 const LEAST = 1 / 4;
 
-export function createTurns({ places, isLong = false, maxWaiting = 10_000 }: TurnsOptions): Turns {
+export function createTurns({
+  places,
+  isLong = false,
+  byTime = false,
+  maxWaiting = 10_000,
+}: TurnsOptions): Turns {
   const running = new OwnerTree();
   const waiting = new OwnerTree();
   const had = new OwnerTree();
@@ -34,10 +41,14 @@ export function createTurns({ places, isLong = false, maxWaiting = 10_000 }: Tur
     return free >= 1 && (!isLong || running.roomFor(owner, free) >= 1);
   };
 
+  function count(owner: Owner, weight: number): void {
+    had.add(owner, weight);
+    if (had.weight > 2 * FADE_AFTER) had.fade(1 / 2, LEAST);
+  }
+
   function take(owner: Owner): void {
     running.add(owner, 1);
-    had.add(owner, 1);
-    if (had.weight > 2 * FADE_AFTER) had.fade(1 / 2, LEAST);
+    if (!byTime) count(owner, 1);
   }
 
   /** The first of the owner's line, or its last. */
@@ -79,9 +90,11 @@ export function createTurns({ places, isLong = false, maxWaiting = 10_000 }: Tur
 
   return async (owner, job) => {
     await turnOf(owner);
+    const startedAt = performance.now();
     try {
       return await job();
     } finally {
+      if (byTime) count(owner, performance.now() - startedAt);
       running.add(owner, -1);
       startNext();
     }

@@ -17,6 +17,9 @@ const HELD = 384 * 1024 * 1024;
 /** Every reply waits for a moment; shorter ones than this the system takes at once. */
 const NOTABLE_BYTES = 64 * 1024;
 
+/** What comes without a body, and so has its turn before the route. */
+const READING: ReadonlySet<string | undefined> = new Set(['GET', 'HEAD']);
+
 export interface HandlerOptions<Request extends ServiceRequest, Access> {
   readonly routes: readonly Route<Request, Access>[];
   /** `(arrival) => new ServiceRequest(arrival)`, or the program's own subclass. */
@@ -76,6 +79,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
     if (!route?.anyPage && isForeignPage(request.req, isOwnName)) {
       return refuse(403, 'Страницам других сайтов сервер не отвечает', 'foreign-page');
     }
+    request.isShort = route?.isShort ?? false;
     const refusal = await admit(request, (route ?? candidates.find((item) => item.group))?.access);
     if (refusal) return refusal;
     if (request.isKnown) {
@@ -84,6 +88,11 @@ export function createHandler<Request extends ServiceRequest, Access>({
     }
     if (!route) return refuse(404, 'Неизвестный маршрут');
     if (route.path.endsWith('*')) request.rest = request.path.slice(route.path.length - 1);
+    if (READING.has(method)) {
+      await request.turn();
+      // Whoever leaves and asks again would otherwise fill his line with answers for nobody.
+      if (request.res.closed) throw new AppError('Запрос оборван', { status: 400 });
+    }
     return route.handle(request);
   }
 

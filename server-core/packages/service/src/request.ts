@@ -5,6 +5,7 @@ import { networkOf } from '@tarvesk/basics/address-block';
 import { parseOutsideJson, readBody } from '@tarvesk/platform';
 import { HEAVY_BYTES, type HeavyBodies } from './heavy-bodies.ts';
 import { roadOf } from './packet.ts';
+import { turnOf } from './shared-loop.ts';
 
 const JSON_LIMIT = 1024 * 1024;
 const RAW_LIMIT = 16 * 1024 * 1024;
@@ -31,6 +32,8 @@ export class ServiceRequest {
   readonly path: string;
   /** What follows the beginning that a route with "*" names, as it was sent: not decoded, and not to be trusted. */
   rest = '';
+  /** As its route says. */
+  isShort = false;
   readonly #arrival: Arrival;
   #held: HeldPart | undefined;
   #isHeldAsKnown = false;
@@ -62,10 +65,13 @@ export class ServiceRequest {
     return false;
   }
 
-  /** Who pays for the memory that the request takes. */
-  protected owner(): Owner {
+  /** Who pays for what the request takes: memory, its connection, the time of the event loop. */
+  owner(): Owner {
     return networkOf(this.address);
   }
+
+  /** Resolves when the event loop has time for the caller: to be asked before each piece of a long answer. */
+  readonly turn = (): Promise<void> => turnOf(this.owner());
 
   /** Called after a body has arrived, which may take minutes: throws when the caller may no longer call. */
   protected assertInTime(): void {}
@@ -76,11 +82,14 @@ export class ServiceRequest {
    */
   async readJson(limit = JSON_LIMIT, maxParts?: number): Promise<unknown> {
     let bytes = await readBody(this.req, limit, TOO_LARGE, this.holds);
-    if (bytes.length === 0) return {};
     const parse = () => parseOutsideJson(bytes, TOO_LARGE, maxParts);
+    const isHeavy = bytes.length >= HEAVY_BYTES;
     try {
       // Packets come one after the other, and all from one place.
-      if (bytes.length < HEAVY_BYTES || this.isKnown || roadOf(this.req) !== null) return parse();
+      if (!isHeavy || this.isKnown || roadOf(this.req) !== null) {
+        if (isHeavy || !this.isShort) await this.turn();
+        return bytes.length > 0 ? parse() : {};
+      }
       // Whoever leaves before his turn no longer counts for what he holds.
       this.res.once('close', () => {
         bytes = Buffer.alloc(0);

@@ -11,6 +11,8 @@ export interface Route<Request, Access = 'open'> {
   readonly handle: (request: Request) => Answer | Promise<Answer>;
   /** Routes of one group prove the caller before the method is looked at. */
   readonly group?: boolean;
+  /** A write that takes no turn of the event loop while its body is short: those of one turn share a transaction. */
+  readonly isShort?: boolean;
   /** Pages of all websites may ask as they like: nothing is told or done here for the sake of an address. */
   readonly anyPage?: boolean;
 }

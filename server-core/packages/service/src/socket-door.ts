@@ -11,6 +11,7 @@ import { vouchFor } from '@tarvesk/basics/connections';
 import { type Server, type WebSocket, WebSocketServer } from 'ws';
 import { createClientIp } from './client-ip.ts';
 import type { UpgradeHandler } from './part.ts';
+import { turnOf } from './shared-loop.ts';
 
 /** The longest first message of an honest caller is 4 KB. */
 const MAX_BEFORE_ADMITTED = 4 * 1024 + 256;
@@ -137,9 +138,13 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
     place.held.set(place.unfinished);
   }
 
-  const handleUpgrade: UpgradeHandler = (request, link, head) =>
+  const handleUpgrade: UpgradeHandler = async (request, link, head) => {
+    const network = networkOf(clientIp(request));
+    link.on('error', ignoreError);
+    // Whoever connects may be sent megabytes at once.
+    await turnOf(network);
     wss.handleUpgrade(request, link, head, (socket) => {
-      const place = new Place(socket, link, networkOf(clientIp(request)));
+      const place = new Place(socket, link, network);
       places.set(socket, place).set(link, place);
       const events: EventEmitter = socket;
       events
@@ -153,6 +158,7 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
       place.deadline = setTimeout(() => socket.terminate(), admitWithinMs).unref();
       events.once('close', () => clearTimeout(place.deadline));
     });
+  };
 
   return {
     wss,

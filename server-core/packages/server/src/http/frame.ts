@@ -52,7 +52,7 @@ export class Frame extends ServiceRequest implements RouteRequest {
     return this.userId !== '' || this.fedOrigin !== null;
   }
 
-  protected override owner(): Owner {
+  override owner(): Owner {
     const userId = this.auth();
     return userId ? [userId] : super.owner();
   }

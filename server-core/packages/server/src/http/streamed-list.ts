@@ -1,7 +1,6 @@
 /** A reply with a list that may be larger than the memory: its items are read and written out in portions. */
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createGzip } from 'node:zlib';
 import { type RouteRequest, WRITTEN } from './route.ts';
 
@@ -24,18 +23,23 @@ function* replyText(name: string, items: Iterable<string>, fields: object): Gene
   yield `${text}]${rest === '}' ? rest : `,${rest}`}`;
 }
 
-/** A fast reader takes every portion at once: without a pause others would be served only after the last. */
-async function* withPauses(first: string, others: Iterable<string>): AsyncGenerator<string> {
+/** A fast reader takes every portion at once: without taking turns others would be served only after the last. */
+async function* inTurns(
+  first: string,
+  others: Iterable<string>,
+  turn: RouteRequest['turn'],
+): AsyncGenerator<string> {
   yield first;
+  await turn();
   for (const portion of others) {
-    await nextTurn();
     yield portion;
+    await turn();
   }
 }
 
 /** `items` are JSON texts. */
 export async function writeList(
-  { req, res, untilSafe }: Pick<RouteRequest, 'req' | 'res' | 'untilSafe'>,
+  { req, res, untilSafe, turn }: Pick<RouteRequest, 'req' | 'res' | 'untilSafe' | 'turn'>,
   name: string,
   items: Iterable<string>,
   fields: object = {},
@@ -44,7 +48,7 @@ export async function writeList(
   const portions = replyText(name, items, fields);
   const first = portions.next().value ?? '';
   // One portion ahead: the usual sixteen could fill the memory.
-  const text = Readable.from(withPauses(first, portions), { highWaterMark: 1 });
+  const text = Readable.from(inTurns(first, portions, turn), { highWaterMark: 1 });
   res.setHeader('content-type', 'application/json');
   if (first.length < PACKED_BYTES || !/\bgzip\b/.test(String(req.headers['accept-encoding']))) {
     await pipeline(text, res);

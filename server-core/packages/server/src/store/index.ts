@@ -46,7 +46,7 @@ export {
 } from './accounts/user-records.ts';
 export { assertWholeCopy, prepareRestored, wasUndone } from './database/after-restore.ts';
 export { startCheckpoints } from './database/checkpoints.ts';
-export { PAGE_BYTES, pageSize, ROOM_PAGE_BYTES, rowLimit } from './database/limits.ts';
+export { PAGE_BYTES, pageSize, rowLimit } from './database/limits.ts';
 export { dbPathFor } from './database/path.ts';
 export { isLasting } from './database/record-fields.ts';
 export type { QueuedRecord } from './events/queues.ts';

@@ -6,10 +6,11 @@ import { test } from 'node:test';
 import { gunzipSync } from 'node:zlib';
 import { PORTION_BYTES, writeList } from '../../src/http/streamed-list.ts';
 
-const requestOf = (res: PassThrough, headers: object = {}) => ({
+const requestOf = (res: PassThrough, headers: object = {}, turn = async () => {}) => ({
   req: { headers } as IncomingMessage,
   res: res as unknown as ServerResponse,
   untilSafe: async () => {},
+  turn,
 });
 
 test('a list is compressed for whoever reads that, unless it is short', async () => {
@@ -29,7 +30,7 @@ test('a list is compressed for whoever reads that, unless it is short', async ()
   }
 });
 
-test('a long list to a fast reader leaves others their turns', async () => {
+test('a long list asks for a turn before each portion, also when its reader is fast', async () => {
   const res = Object.assign(new PassThrough(), { setHeader() {} });
   let bytes = 0;
   res.on('data', (chunk: Buffer) => {
@@ -37,12 +38,8 @@ test('a long list to a fast reader leaves others their turns', async () => {
   });
   const items = Array(20).fill(JSON.stringify('x'.repeat(PORTION_BYTES)));
   let turns = 0;
-  let other = setImmediate(function take() {
-    turns++;
-    other = setImmediate(take);
-  });
-  await writeList(requestOf(res), 'list', items);
-  clearImmediate(other);
+  const turn = async () => void turns++;
+  await writeList(requestOf(res, {}, turn), 'list', items);
   assert.ok(bytes > 20 * PORTION_BYTES);
   assert.ok(turns >= 20, `${turns} turns`);
 });

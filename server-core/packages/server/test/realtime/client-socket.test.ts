@@ -144,7 +144,7 @@ test('a long backlog is announced to confirming devices, and old rekey signals s
 test('a queue that is too large for one batch is announced, over the socket and in the inbox', async (t) => {
   const { store, connect } = await startLiveServer(t);
   const body = 'x'.repeat(3 * 1024 * 1024);
-  for (let i = 0; i < 12; i++) store.pushEdit(BOB, { msgId: `m${i}`, envelope: { body }, seq: i });
+  for (let i = 0; i < 2; i++) store.pushEdit(BOB, { msgId: `m${i}`, envelope: { body }, seq: i });
   store.pushDeletion(BOB, { msgId: 'm', roomId: null });
   const client = await connect(BOB, { device: 'd1', ack: '1' });
   const [, deletion, edit, backlog, ...rest] = await client.take();
@@ -153,7 +153,7 @@ test('a queue that is too large for one batch is announced, over the socket and 
 
   const inbox = () => inboxFeed(store, BOB, { device: 'd1', ack: true });
   const { edits, cutQueues } = inbox();
-  assert.deepEqual([edits.length, cutQueues], [10, ['edit']]);
+  assert.deepEqual([edits.length, cutQueues], [1, ['edit']]);
   store.ackQueue(BOB, 'd1', 'edit', edits.at(-1)?.qid ?? 0);
   assert.equal(inbox().cutQueues, undefined);
 });

@@ -1,14 +1,16 @@
 /** The routes by which other homeservers bring messages, receipts, invitations, edits and room events. */
 import { createFromPeers, type FromPeersNeeds } from '../../delivery/from-peers.ts';
-import { fedPost, Reply, type Route } from '../route.ts';
+import { fedPost, Reply, type Route, shortFedPost } from '../route.ts';
 
 const reply = ({ status, data }: { status: number; data: object }): Reply => new Reply(status, data);
 
 export function deliverRoutes(services: FromPeersNeeds): Route[] {
   const fromPeers = createFromPeers(services);
   return [
-    fedPost('send', async ({ body, fedOrigin }) => reply(await fromPeers.message(await body(), fedOrigin))),
-    fedPost('receipt', async ({ body, fedOrigin }) =>
+    shortFedPost('send', async ({ body, fedOrigin }) =>
+      reply(await fromPeers.message(await body(), fedOrigin)),
+    ),
+    shortFedPost('receipt', async ({ body, fedOrigin }) =>
       reply(await fromPeers.receipt(await body(), fedOrigin)),
     ),
     fedPost('invite', async ({ body, fedOrigin }) => reply(fromPeers.invitation(await body(), fedOrigin))),

@@ -3,7 +3,7 @@ import { asText, isFields, QUEUE_KINDS } from '@tarvesk/wire';
 import { tokHash } from '../../accounts/index.ts';
 import { inboxFeed } from '../../messages/inbox-feed.ts';
 import type { Services } from '../../services.ts';
-import { get, post, type Route, refuse } from '../route.ts';
+import { get, type Route, refuse, shortPost } from '../route.ts';
 import { lazily, writeList } from '../streamed-list.ts';
 import { rowText } from './history.ts';
 
@@ -23,7 +23,7 @@ export const inboxRoutes = ({ store }: Pick<Services, 'store'>): Route[] => [
   }),
 
   /** Nothing of what is confirmed is sent again. */
-  post('ack', 'user', async ({ userId, token, body }) => {
+  shortPost('ack', 'user', async ({ userId, token, body }) => {
     const { device, seq, q } = await body();
     const deviceId = asText(device);
     if (!deviceId) return refuse(400, 'нужен device');

@@ -1,7 +1,7 @@
 /** The routes of messages between users, and of what belongs to them. */
 import { asText } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
-import { get, post, Reply, type Route, refuse } from '../route.ts';
+import { get, post, Reply, type Route, refuse, shortPost } from '../route.ts';
 import { archiveRoutes } from './archive.ts';
 import { historyRoutes } from './history.ts';
 import { inboxRoutes } from './inbox.ts';
@@ -16,7 +16,7 @@ const CALL_ID = /^[0-9a-f]{8,64}$/;
 /** What users do with their messages. */
 const deedRoutes = ({ messages, delivery, store, tickets }: Services): Route[] => [
   /** An envelope is for one device of the recipient, or for all of them. */
-  post('send', 'user', async ({ userId, body }) => {
+  shortPost('send', 'user', async ({ userId, body }) => {
     const { envelope, result } = await messages.send(userId, await body());
     const { delivered, queued = false, gone, deletedAt, diedOn, stale, since } = result;
     const msgId = envelope.msgId ?? null;

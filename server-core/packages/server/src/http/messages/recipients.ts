@@ -4,7 +4,7 @@ import { isFields, isUserId, textsOf } from '@tarvesk/wire';
 import { userPays } from '../../accounts/intake.ts';
 import type { Services } from '../../services.ts';
 import { MEDIA_KINDS } from '../../store/index.ts';
-import { get, post, type Route, refuse } from '../route.ts';
+import { get, type Route, refuse, shortPost } from '../route.ts';
 
 const POLICY_MS = 5000;
 const RECEIPT_MS = 5000;
@@ -48,7 +48,7 @@ export const recipientRoutes = (services: Needs): Route[] => {
       return deliveryGapsFor(to, msgIds, userId).catch(() => ({ devices: [], gaps: {} }));
     }),
 
-    post('receipt', 'user', async ({ userId, body }) => {
+    shortPost('receipt', 'user', async ({ userId, body }) => {
       const { to, msgIds, status, at, dev } = await body();
       const ids = textsOf([msgIds].flat());
       if (typeof to !== 'string' || !to || ids.length === 0) return NO_RECIPIENT;

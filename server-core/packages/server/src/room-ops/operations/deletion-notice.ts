@@ -1,5 +1,6 @@
 /** Tells users that a journal post is gone, or out of their sight: also those whose devices are away. */
 import { inChunks, tryEach } from '@tarvesk/basics';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import type { RoomOpContext, RoomOpNeeds } from '../context.ts';
 
 const AWAY_AT_ONCE = 8;
@@ -28,7 +29,7 @@ async function tellAll(
   for (const some of inChunks(users.filter(rules.isLocal), USERS_A_STEP)) {
     const records = store._tx(() => some.map((user) => [user, store.pushDeletion(user, about)] as const));
     for (const [user, qid] of records) live.notifyEvent(user, { type: 'delete', ...about, qid });
-    await store.turn();
+    await turnOf([about.roomId]);
   }
   const away = users.filter((user) => !rules.isLocal(user));
   await tryEach(away, AWAY_AT_ONCE, (user) => notices.routeDeletion(user, about));

@@ -2,7 +2,7 @@
 import { asText } from '@tarvesk/wire';
 import { isSecOff, type RoomRecord } from '../../rooms/index.ts';
 import { canReadSec, floorOf } from '../../sections/index.ts';
-import { type ChannelPost, ROOM_PAGE_BYTES } from '../../store/index.ts';
+import { type ChannelPost, PAGE_BYTES } from '../../store/index.ts';
 import {
   ok,
   type RoomOpContext,
@@ -71,7 +71,7 @@ export function journalRead({ store }: RoomOpNeeds): Record<string, RoomOperatio
     const forward = asText(params.afterR) !== '';
     const limit = sizeOf(params.limit, 150, MAX_POSTS);
     const range = forward ? { afterR: atLeast0(params.afterR) } : { beforeR: atLeast0(params.beforeR) };
-    const rows = store.channelPageR(room.id, { ...range, floorSeq: floor, limit, maxBytes: ROOM_PAGE_BYTES });
+    const rows = store.channelPageR(room.id, { ...range, floorSeq: floor, limit, maxBytes: PAGE_BYTES });
     const last = rows.at(-1);
     const more =
       last !== undefined &&
@@ -91,7 +91,7 @@ export function journalRead({ store }: RoomOpNeeds): Record<string, RoomOperatio
     const { room, params, floor } = reader;
     const before = atLeast0(params.before);
     const limit = sizeOf(params.limit, 100, MAX_POSTS);
-    const rows = store.channelHistoryBefore(room.id, before, floor, limit, ROOM_PAGE_BYTES);
+    const rows = store.channelHistoryBefore(room.id, before, floor, limit, PAGE_BYTES);
     const oldest = rows.at(-1);
     return ok({
       posts: visible(reader, rows.toReversed()),
@@ -106,7 +106,7 @@ export function journalRead({ store }: RoomOpNeeds): Record<string, RoomOperatio
     const { room, params, floor } = reader;
     const since = atLeast0(params.since);
     const limit = Math.min(MAX_POSTS, atLeast0(params.limit));
-    const rows = store.channelHistory(room.id, Math.max(floor, since), limit, ROOM_PAGE_BYTES);
+    const rows = store.channelHistory(room.id, Math.max(floor, since), limit, PAGE_BYTES);
     const newest = rows.at(-1);
     return ok({
       posts: visible(reader, rows),

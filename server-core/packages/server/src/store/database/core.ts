@@ -5,7 +5,6 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { errorMessage, joinedAfresh } from '@tarvesk/basics';
 import {
   createLogSync,
-  createLoopTurns,
   Database,
   isNestedDeeper,
   type LogSync,
@@ -40,8 +39,6 @@ export class StoreCore {
   readonly log: (line: string) => void;
   /** By the place in the program where they are written. */
   readonly #statements = new WeakMap<TemplateStringsArray, StatementSync>();
-  /** Between the steps of a read that grows with what is stored: everybody else is served before it goes on. */
-  readonly turn = createLoopTurns();
   /** The last number handed out by the counter that history, room posts and the archive share. */
   seq = 0;
   /** The last number before each shared commit that the disk still works on. */

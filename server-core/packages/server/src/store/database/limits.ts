@@ -3,11 +3,8 @@ import type { Row } from '@tarvesk/platform';
 import type { StoreCore } from './core.ts';
 import type { Sql } from './sql.ts';
 
-/** One reply never carries more envelope text than this, whatever its number of rows. */
-export const PAGE_BYTES = 32 * 1024 * 1024;
-
-/** For the posts and comments of a room: other homeservers take no larger answer than 25 MiB. */
-export const ROOM_PAGE_BYTES = 16 * 1024 * 1024;
+/** Read in one piece, while everybody else waits, whatever its number of rows: whoever asked goes on while there is more. */
+export const PAGE_BYTES = 2 * 1024 * 1024;
 
 /** Chats of one user with a record of their own: another homeserver could invent a partner for each. */
 export const MAX_CHAT_RECORDS = 10_000;

@@ -1,5 +1,6 @@
 /** Reading history by chat: scrolling back, jumping to a message, and listing who wrote. */
 import type { Row } from '@tarvesk/platform';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import type { Envelope } from '@tarvesk/wire';
 import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
 import { pageSize } from '../database/limits.ts';
@@ -100,7 +101,7 @@ export function historyPageOps(core: StoreCore) {
     for (const stretch of stretches(core, chat.userId, side, position)) {
       for (const row of rowsBetween(chat, stretch, side, limit - found.length)) found.push(row);
       if (found.length >= limit) break;
-      await core.turn();
+      await turnOf([chat.userId]);
     }
     return found;
   }
@@ -179,7 +180,7 @@ export function historyPageOps(core: StoreCore) {
           const { lastAt, count } = peers.get(peer) ?? { lastAt: num(row.lastAt), count: 0 };
           peers.set(peer, { peer, lastAt, count: count + num(row.count) });
         }
-        await core.turn();
+        await turnOf([userId]);
       }
       return [...peers.values()].sort((a, b) => b.lastAt - a.lastAt);
     },

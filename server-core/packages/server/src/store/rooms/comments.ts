@@ -1,7 +1,7 @@
 /** Comments on the posts of a room's journal. */
 import type { Row } from '@tarvesk/platform';
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
-import { bytesOf, pageSize, ROOM_PAGE_BYTES, readWithin } from '../database/limits.ts';
+import { bytesOf, PAGE_BYTES, pageSize, readWithin } from '../database/limits.ts';
 import { sql } from '../database/sql.ts';
 
 export interface CommentFields {
@@ -76,7 +76,7 @@ export const commentOps = (core: StoreCore) => {
         forward ? sql`id > ${id} ORDER BY id` : sql`id < ${id} ORDER BY id DESC`;
       const page = sql`SELECT * FROM comments WHERE roomId = ${roomId} AND thread = ${String(thread)}
         AND ${behind(from)} LIMIT ${pageSize(limit, 100, 500)} + 0`;
-      const list = readWithin(core, page, ROOM_PAGE_BYTES, ({ data }) => bytesOf(data), toRecord);
+      const list = readWithin(core, page, PAGE_BYTES, ({ data }) => bytesOf(data), toRecord);
       const last = list.at(-1)?.id;
       const more =
         last !== undefined &&

@@ -1,4 +1,5 @@
 /** The reactions on a room's posts, with emojis and with amounts of the in-app currency. */
+import { turnOf } from '@tarvesk/service/shared-loop';
 import { num, readJson, type StoreCore } from '../database/core.ts';
 import { readWithin } from '../database/limits.ts';
 import { sql } from '../database/sql.ts';
@@ -137,7 +138,9 @@ export const reactionOps = (core: StoreCore) => {
         return num(rows.at(-1)?.rowid);
       }
       const top = core._number`SELECT max(rowid) FROM channel_reactions`;
-      for (let place = top + 1; place > 0 && bytes < ROOM_BYTES; place = read(0, place)) await core.turn();
+      for (let place = top + 1; place > 0 && bytes < ROOM_BYTES; place = read(0, place)) {
+        await turnOf([userId ?? roomId]);
+      }
       // Whoever has reacted meanwhile has moved his post up.
       read(top, Number.MAX_SAFE_INTEGER);
       return Object.fromEntries(found);

@@ -2,7 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { orNull, type StoreCore } from '../database/core.ts';
-import { bytesOf, ROOM_PAGE_BYTES, readWithin } from '../database/limits.ts';
+import { bytesOf, readWithin } from '../database/limits.ts';
 import { ROOM_OWNER, ROOM_PERIOD, ROOM_PRIVACY } from '../database/record-fields.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { createKnownRooms } from './known-rooms.ts';
@@ -24,6 +24,9 @@ const MAX_FAILURES = 16_384;
 /** What the store itself reads of a room. */
 type StoredRoom = Pick<RoomRecord, 'id'> &
   Partial<Pick<RoomRecord, 'type' | 'members' | 'subscribers' | 'gkJoin'>>;
+
+/** Of the keys of one room in an answer: other homeservers take none that is larger than 25 MiB. */
+const KEYS_BYTES = 16 * 1024 * 1024;
 
 /** Every operation on a room reads and writes its record. */
 const MAX_RECORD = 1024 * 1024;
@@ -91,7 +94,7 @@ export const roomOps = (core: StoreCore) => {
       readWithin(
         core,
         sql`${select} ORDER BY CAST(epoch AS INTEGER) DESC`,
-        ROOM_PAGE_BYTES,
+        KEYS_BYTES,
         ({ wrapped }) => bytesOf(wrapped),
         ({ epoch, wrapped }) => [String(epoch), String(wrapped ?? '')],
       ),

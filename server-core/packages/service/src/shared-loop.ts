@@ -1,0 +1,34 @@
+/**
+ * The event loop is shared out like the disk: by owner, and the heaviest waits. Whatever reads or decides asks for a turn
+ * before each of its pieces, and has it at once while there is time for all.
+ */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { createTurns, type Owner } from '@tarvesk/basics';
+
+/** A text passes several turns of the event loop on its way, and each may take so long. */
+const WORK_MS = 10;
+/** Then so many are left to everything else, since the runtime takes in one new connection in each; */
+const TURNS_BETWEEN = 16;
+/** but no more than so many times as long as the work took, or a busy server would answer no question. */
+const REST = 3;
+
+/** Each waits on a connection of its own, and those are bounded. */
+const inTurn = createTurns({ places: 1, byTime: true, maxWaiting: Number.POSITIVE_INFINITY });
+let workedMs = 0;
+
+/** Resolves when it is the owner's turn. It lasts until he waits for something else. */
+export const turnOf = (owner: Owner): Promise<void> =>
+  new Promise((goOn) => {
+    void inTurn(owner, async () => {
+      const startedAt = performance.now();
+      goOn();
+      // A tick comes after all that promises have to do.
+      await new Promise<void>((done) => process.nextTick(done));
+      const endedAt = performance.now();
+      workedMs += endedAt - startedAt;
+      if (workedMs < WORK_MS) return;
+      const restsUntil = endedAt + workedMs * REST;
+      for (let turns = TURNS_BETWEEN; turns > 0 && performance.now() < restsUntil; turns--) await nextTurn();
+      workedMs = 0;
+    });
+  });

@@ -1,0 +1,25 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { turnOf } from '../src/shared-loop.ts';
+
+test('whoever has much to read leaves most turns to others, and a newcomer waits for one of his pieces', async () => {
+  const done: string[] = [];
+  const read = async (owner: string, ms: number) => {
+    await turnOf([owner]);
+    const end = performance.now() + ms;
+    while (performance.now() < end);
+    done.push(owner);
+  };
+  const flood = Array.from({ length: 20 }, () => read('mallory', 12));
+  await flood[2];
+  let turns = 0;
+  const newcomer = read('ann', 1).then(() => done.length);
+  while (done.length < 10) {
+    await nextTurn();
+    turns++;
+  }
+  assert.ok((await newcomer) <= 5, `${done}`);
+  assert.ok(turns >= 5 * 16, `${turns} turns`);
+  await Promise.all(flood);
+});
