@@ -16,6 +16,12 @@ const isShort = (value: unknown): value is string => typeof value === 'string' &
 /** Users of other servers too, whose names may have a form that is not given out here. */
 export const isUserId = (value: unknown): value is string => isShort(value) && USER.test(value);
 
+/** The name that somebody has typed: phones begin it with a capital letter, and people write it like an e-mail's as well. */
+export function userIdOf(typed: string): string {
+  const name = typed.trim().toLowerCase();
+  return !name.includes(':') && name.split('@').length === 2 ? name.replace('@', ':') : name;
+}
+
 /** The domain of a user's or a room's homeserver, which may be named by that alone. */
 export const homeOf = (name: string): string => name.slice(name.indexOf(':') + 1);
 

@@ -1,6 +1,6 @@
 /** `TarveskClient`: one account on one device, composed of the features of the folders beside this file. */
 import { BLOB_SEG, groupLockCheck, groupLockRecord } from '@tarvesk/crypto';
-import { isRoomId } from '@tarvesk/wire';
+import { isRoomId, userIdOf } from '@tarvesk/wire';
 import { openBackupBlob } from './account/backup-file.ts';
 import { provide } from './area.ts';
 import { cleanChatBg } from './chats/background-record.ts';
@@ -49,6 +49,8 @@ export class TarveskClient {
   static readonly resolveBaseUrl = resolveBaseUrl;
   static readonly openBackupBlob = openBackupBlob;
   static readonly isRoomId = isRoomId;
+  /** Of a name that somebody has typed. */
+  static readonly userIdOf = userIdOf;
   static readonly GONE_CODES = GONE_CODES;
   static readonly goneError = goneError;
   static readonly cleanArchive = cleanArchive;

@@ -66,7 +66,7 @@ export function deviceLists(c: Client) {
         }));
     },
 
-    async revokeDevice(deviceId) {
+    async revokeDevice(deviceId = c.deviceId ?? '') {
       const revoke = () => c._post(`${CLIENT}devices/revoke`, { deviceId });
       const reply = await revoke().catch(async (error: unknown) => {
         if (!mayPassLater(error)) throw error;

@@ -32,8 +32,8 @@ export interface DevicesMembers {
   /** Verified devices only; never raises. */
   deviceList(userId: string, options?: { maxAgeMs?: number }): Promise<Device[]>;
   myDevices(): Promise<OwnDevice[]>;
-  /** Signs a device out, and ends what it can read. */
-  revokeDevice(deviceId: string): Promise<Fields>;
+  /** Signs a device out, this one unless another is named, and ends what it can read. */
+  revokeDevice(deviceId?: string): Promise<Fields>;
   /** The account's bundle after the pin check, which raises when a verified contact's key has changed. */
   fetchBundle(peerId: string): Promise<PublicBundle>;
   /**

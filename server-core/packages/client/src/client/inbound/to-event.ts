@@ -1,10 +1,10 @@
 /** Turns a decrypted message object into an event for the host. Every member of the object is the sender's word. */
-import { cutOr, type Fields, homeOf, listOf, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { cutOr, type Fields, listOf, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { mentionsRef } from '../../mentions.ts';
 import { otherKind } from '../event-kinds.ts';
 import { attMediaKind } from '../media/kind.ts';
 import { wholeForm } from '../messages/edited-form.ts';
-import { cardOf, fwdOut, giftOf, pinOut, replyRef, tlMeta, typed } from '../messages/references.ts';
+import { attachmentOf, cardOf, fwdOut, giftOf, pinOut, replyRef, tlMeta } from '../messages/references.ts';
 import { noteSentRetention, type Reader, readers, SELF_ONLY_T } from '../sync/self-objects.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
@@ -30,17 +30,6 @@ const readText: Reader = (obj) => ({
 /** Notes about entries of one's own Favourites. From others they would keep the user from making a copy of the file. */
 const withoutOwnNotes = ({ favOwn, favSrc, drive, driveMiss, driveTries, ...att }: Fields): Fields => att;
 
-const ATTACHMENT = {
-  filename: 'string',
-  mime: 'string',
-  caption: 'string',
-  albumId: 'string',
-  size: 'number',
-  w: 'number',
-  h: 'number',
-  dur: 'number',
-} as const;
-
 const readAttachment: Reader = (obj, from) => ({
   ...(timeOf(obj.editedAt) && {
     editedAt: timeOf(obj.editedAt),
@@ -48,13 +37,7 @@ const readAttachment: Reader = (obj, from) => ({
     preview: cardOf(obj.preview),
   }),
   kind: 'attachment',
-  attachment: {
-    ...typed(obj, ATTACHMENT),
-    mediaId: textOr(obj.mediaId, ''),
-    key: textOr(obj.key, ''),
-    nonce: textOr(obj.nonce, ''),
-    _origin: nonEmpty(obj.origin) ?? nonEmpty(homeOf(from)),
-  },
+  attachment: attachmentOf(obj, from),
   sts: timeOf(obj.sts),
   silent: Boolean(obj.silent),
   reply: replyRef(obj.rt),

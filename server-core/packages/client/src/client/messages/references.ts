@@ -1,5 +1,5 @@
 /** Shapes what one message says about another: replies, forwards, time locks and gifts. */
-import { cutOr, type Fields, isFields, numberOr, textOr } from '@tarvesk/wire';
+import { cutOr, type Fields, homeOf, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import type { SentCopy } from '../types/events.ts';
 import type { ForwardRef, Gift, GiftAnimation, LinkPreviewCard, ReplyRef, TimeLock } from '../types/inner.ts';
 
@@ -73,6 +73,26 @@ export function typed<Shape extends Readonly<Record<string, keyof Types>>>(
     !Object.hasOwn(shape, name) || typeof value === shape[name];
   return Object.fromEntries(Object.entries(obj).filter(fits)) as ReturnType<typeof typed<Shape>>;
 }
+
+const ATTACHMENT = {
+  filename: 'string',
+  mime: 'string',
+  caption: 'string',
+  albumId: 'string',
+  size: 'number',
+  w: 'number',
+  h: 'number',
+  dur: 'number',
+} as const;
+
+/** The file of a message, for `fetchAttachment`. */
+export const attachmentOf = (obj: Fields, from: string) => ({
+  ...typed(obj, ATTACHMENT),
+  mediaId: textOr(obj.mediaId, ''),
+  key: textOr(obj.key, ''),
+  nonce: textOr(obj.nonce, ''),
+  _origin: nonEmpty(obj.origin) ?? nonEmpty(homeOf(from)),
+});
 
 export const cardOf = (card: unknown): LinkPreviewCard | null =>
   isFields(card) ? typed(card, { url: 'string', title: 'string' }) : null;

@@ -1,6 +1,6 @@
 /** Posts the envelopes of one message and tells what became of them. */
 import { AppError, errorMessage } from '@tarvesk/basics';
-import { isGoneCode, mayPassLater } from '@tarvesk/wire';
+import { isGoneCode, isUserId, mayPassLater } from '@tarvesk/wire';
 import { pause } from '../../util/timers.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
@@ -66,6 +66,10 @@ export function sending(c: Client) {
 
   /** Nothing could be encrypted for the peer: its state tells why. */
   async function explainSilence(peerId: string, result: SendResult): Promise<void> {
+    if (!isUserId(peerId)) {
+      result.reason = 'bad-name';
+      return;
+    }
     const { state, deletedAt = null, diedOn = null } = await c.peerState(peerId, { fresh: true });
     if (isGoneCode(state)) Object.assign(result, { gone: state, deletedAt, diedOn });
     if (state === 'unreachable') result.unreachable = true;

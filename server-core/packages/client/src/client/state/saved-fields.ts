@@ -3,7 +3,7 @@
  * login takes from an older state. The row alone makes the field a member of the client and of `ClientState`.
  */
 import { type Handshake, RatchetSession, type RatchetSessionState } from '@tarvesk/crypto';
-import { isFields, isRoomId } from '@tarvesk/wire';
+import { isFields, isRoomId, userIdOf } from '@tarvesk/wire';
 import type { SectionRule } from '../../room-rights/index.ts';
 import { BANK_BASE } from '../build.ts';
 import { type KnownDevices, loadDevices, type SavedDevices, saveDevices } from '../devices/known.ts';
@@ -77,7 +77,7 @@ const address = field<string>({
 
 export const savedFields = {
   name: field<string>({ first: ({ name }) => name }),
-  userId: field<string>({ first: ({ userId }) => userId }),
+  userId: field<string>({ first: ({ userId }) => userIdOf(userId) }),
   /** The address in use: the home address or that of the chosen node. */
   baseUrl: address,
   bankBase: field<string>({

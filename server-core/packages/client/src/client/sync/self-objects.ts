@@ -4,7 +4,7 @@ import { attempt } from '../../util/attempt.ts';
 import { cleanChatBg } from '../chats/background-record.ts';
 import { otherKind } from '../event-kinds.ts';
 import { misplaced } from '../inbound/binding.ts';
-import { pinOut, sentCopy, syncInnerFwd } from '../messages/references.ts';
+import { attachmentOf, pinOut, sentCopy, syncInnerFwd } from '../messages/references.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { cleanArchive } from './archive-map.ts';
@@ -20,10 +20,11 @@ const timeOf = ({ at }: Fields): number => numberOr(at, 0);
 
 /** Changes that only the user's own devices may make, by tag: from anybody else they are ignored. */
 export const SELF_ONLY_T = readers({
-  'sync-sent': (obj) => ({
+  'sync-sent': (obj, me) => ({
     kind: 'sync-sent',
     peer: nonEmpty(obj.to),
     inner: isFields(obj.inner) ? sentCopy(syncInnerFwd(obj.inner)) : null,
+    ...(fieldsOf(obj.inner).t === 'att' && { attachment: attachmentOf(fieldsOf(obj.inner), me) }),
     sched: Boolean(obj.sched),
     ...('readers' in obj && { readers: textsOf(obj.readers) }),
   }),

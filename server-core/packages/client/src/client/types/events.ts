@@ -47,7 +47,7 @@ export interface CallSignal {
 
 /** A message as another device of the user has sent it. */
 export interface SentCopy {
-  /** "text", whose text is `body`; "att", an `AttachmentRecord`; others. Edits may lack it. */
+  /** "text", whose text is `body`; "att", the event's `attachment`; others. Edits may lack it. */
   t?: string;
   /** By which everybody else knows it: the event's own may be another. */
   msgId?: string;
@@ -142,7 +142,13 @@ interface EventFields {
   unknown: { data: unknown };
 
   // Own devices
-  'sync-sent': { peer: string | null; inner: SentCopy | null; sched: boolean; readers?: string[] };
+  'sync-sent': {
+    peer: string | null;
+    inner: SentCopy | null;
+    attachment?: AttachmentRecord;
+    sched: boolean;
+    readers?: string[];
+  };
   /** Read until then, by the homeserver's clock: what came later is new. */
   'sync-read': { peer: string | null; readAt: number };
   'sync-edit': { peer: string | null; inner: SentCopy | null };

@@ -4,7 +4,7 @@ import { AppError, isErrorCode } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { textEqual } from '@tarvesk/crypto/bytes';
 import { isSuccess } from '@tarvesk/platform';
-import { asText, FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
+import { asText, FEDERATION, type Fields, fieldsOf, userIdOf } from '@tarvesk/wire';
 import { ANSWER_MS, type LoginRequestEvent } from '../login-events.ts';
 import type { OAuthNeeds } from '../needs.ts';
 import type { LoginPaces } from '../paces.ts';
@@ -29,12 +29,6 @@ function numbersToPick(): { num: number; options: number[] } {
   while (numbers.size < 3) numbers.add(twoDigits());
   const options = [...numbers];
   return { num: options[randomInt(3)] ?? twoDigits(), options };
-}
-
-/** People write their address like an e-mail's as well. */
-function userIdOf(typed: unknown): string {
-  const address = asText(typed).trim().toLowerCase();
-  return !address.includes(':') && address.split('@').length === 2 ? address.replace('@', ':') : address;
 }
 
 export function createLoginStart(needs: StartNeeds) {
@@ -88,7 +82,7 @@ export function createLoginStart(needs: StartNeeds) {
       const reqId = asText(req);
       const request = liveRequest(reqId, 'Запрос устарел — начните вход на сайте заново');
       if (request.status !== 'new') throw new AppError('Запрос уже отправлен', { status: 409 });
-      const user = userIdOf(typed);
+      const user = userIdOf(asText(typed));
       if (!ADDRESS.test(user)) {
         throw new AppError('Введите адрес в Тарвеске: имя:сервер', { status: 400, code: 'wrong-address' });
       }
