@@ -78,8 +78,8 @@ test('no route takes anything away, or puts something in its place, for who only
   store.appendHistory(BOB, { envelope: { to: BOB, from: ANN, msgId: ID, text: 'true' } });
   store.appendHistory(ANN, { envelope: { to: ANN, from: ANN, kind: 'selfsync', sp: BOB, msgId: ID } });
   store.putScheduled({ id: ID, userId: ANN, at: now() + 9e6, peer: BOB, msgId: ID, envelopes: [] });
-  await storage.put(ID, { ciphertext: 'aa', owner: ANN, room: rooms[0]?.id });
-  await storage.put('photo', { ciphertext: 'aa', owner: ANN, dm: [ANN, BOB] });
+  await storage.put(ID, { ciphertext: 'aa', owner: ANN, room: rooms[0]?.id, msg: ID });
+  await storage.put('photo', { ciphertext: 'aa', owner: ANN, dm: [ANN, BOB], msg: ID });
 
   /** Of the callers' own chats, and of what they wrote themselves to a group without a journal, devices may hear. */
   const isOwn = ({ roomId, peer, envelope, mediaIds }: Fields): boolean => {
@@ -140,9 +140,11 @@ test('no route takes anything away, or puts something in its place, for who only
 const ERASING = {
   'messages/delete-message.ts': 'the user’s own copies; for those of others `performDelete`',
   'messages/erase-chat.ts': 'the user’s own side',
+  'delivery/from-peers.ts': 'files of what the room’s home says is gone',
   'notices/deletion.ts': '`mayDelete`, and `hasSay` for other homeservers',
   'notices/erase-ahead.ts': 'for the two purges',
   'notices/purge.ts': 'one’s own chat with the one who asks; files by `removeAll`',
+  'room-ops/operations/comments.ts': 'author, moderator or owner of the section',
   'room-ops/operations/journal-delete.ts': 'author, moderator or owner of the section',
   'account-end/close.ts': 'the picture, if the user has uploaded it',
 } as const;
@@ -150,7 +152,7 @@ const ERASING = {
 test('nothing is erased at a place where nobody has judged who may', () => {
   const source = join(import.meta.dirname, '../src');
   const calls =
-    /\b(?:store\.(?:takeAway|markPurged|deleteConversation|thinConversation|deleteChannelPost)|storage\.remove(?:All)?|purgeConversation)\(/;
+    /\b(?:store\.(?:takeAway|markPurged|deleteConversation|thinConversation|deleteChannelPost)|storage\.remove\w*|purgeConversation)\(/;
   const erasing = globSync('**/*.ts', { cwd: source }).filter(
     (file) => !/^(?:store|storage)\//.test(file) && calls.test(readFileSync(join(source, file), 'utf8')),
   );

@@ -21,6 +21,7 @@ import { assertRoutable, isShortName } from './routing-fields.ts';
 export type FromPeersNeeds = Pick<
   Services,
   | 'store'
+  | 'storage'
   | 'intake'
   | 'rooms'
   | 'rules'
@@ -54,9 +55,14 @@ function subjectOf({ type, roomId, msgId, post }: Fields): string | null {
   return type === 'channel-reaction' ? `${roomId} reactions ${msgId}` : null;
 }
 
+/** The posts and comments that are gone at the room's home. */
+const goneIn = ({ type, msgId, msgIds }: Fields): string[] =>
+  type === 'room-pruned' ? textsOf(msgIds) : type === 'channel-comment-del' ? textsOf([msgId]) : [];
+
 export function createFromPeers(services: FromPeersNeeds) {
   const {
     store,
+    storage,
     intake: { records },
     rooms,
     rules: { isLocal },
@@ -182,6 +188,7 @@ export function createFromPeers(services: FromPeersNeeds) {
       if (subject !== null && isOvertaken(`${to} ${subject}`, sent)) return DONE;
       // The number of a queue record here, set by a stranger, would make the client skip what really waits.
       const { qid: _, ...event } = ev;
+      for (const msgId of goneIn(event)) storage.removeOfMessage(String(event.roomId), msgId);
       if (
         durable === true &&
         event.type === 'channel-keyreq' &&

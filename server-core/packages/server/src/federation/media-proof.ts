@@ -23,12 +23,15 @@ const TAGS = ['x-nonce', 'x-drive-days', 'x-room', 'x-dm'];
 interface SentFile {
   /** As the origin names it. */
   readonly id: string;
+  /** The homeserver that asks. Older ones don't say so, and are told no message. */
+  readonly asker: string;
   /** Those that travel with its bytes. */
   readonly headers: Readonly<Record<string, unknown>>;
 }
 
 function textOf({ id, headers }: SentFile, sum: Hash): string {
-  const tags = TAGS.map((name) => String(headers[name] ?? ''));
+  const message = headers['x-msg'] ? [String(headers['x-msg'])] : [];
+  const tags = [...TAGS.map((name) => String(headers[name] ?? '')), ...message];
   return `tarvesk/media/v1|${JSON.stringify([id, ...tags])}|${sum.digest('hex')}`;
 }
 
@@ -46,8 +49,9 @@ export async function* summed<Piece extends Uint8Array>(
 export function createMediaProof({ identity, fedKeyOf, ask, now }: ProofNeeds) {
   const proofs = new BoundedMap<string, string>({ max: MAX_PROOFS, ttlMs: HOUR_MS, now });
 
-  async function isProven(origin: string, id: string, text: string): Promise<boolean> {
-    const answer = await ask(origin, withQuery(`${FEDERATION}media-proof`, { id }), ANSWER_MS);
+  async function isProven(origin: string, file: SentFile, text: string): Promise<boolean> {
+    const path = withQuery(`${FEDERATION}media-proof`, { id: file.id, for: file.asker });
+    const answer = await ask(origin, path, ANSWER_MS);
     const proof = nonEmpty(fieldsOf(answer?.data).proof);
     // Older homeservers sign nothing of their files.
     if (!proof) return now() < OLD_RELEASES_UNTIL;
@@ -59,7 +63,7 @@ export function createMediaProof({ identity, fedKeyOf, ask, now }: ProofNeeds) {
   }
 
   return {
-    mediaProof: (id: string): string | undefined => proofs.get(id),
+    mediaProof: (id: string, asker: string): string | undefined => proofs.get(`${asker} ${id}`),
 
     /** The same pieces. The last one leaves when the proof is there: its receiver asks for that at once. */
     async *provingSent(
@@ -71,7 +75,7 @@ export function createMediaProof({ identity, fedKeyOf, ask, now }: ProofNeeds) {
       for await (const piece of pieces) {
         sum.update(piece);
         left -= piece.length;
-        if (left === 0) proofs.set(file.id, signText(identity.edPriv, textOf(file, sum)));
+        if (left === 0) proofs.set(`${file.asker} ${file.id}`, signText(identity.edPriv, textOf(file, sum)));
         yield piece;
       }
     },
@@ -84,7 +88,7 @@ export function createMediaProof({ identity, fedKeyOf, ask, now }: ProofNeeds) {
     ): AsyncGenerator<Piece> {
       const sum = createHash('sha256');
       yield* summed(pieces, sum);
-      if (!(await isProven(origin, file.id, textOf(file, sum)))) throw new AppError('файл повреждён в пути');
+      if (!(await isProven(origin, file, textOf(file, sum)))) throw new AppError('файл повреждён в пути');
     },
   };
 }

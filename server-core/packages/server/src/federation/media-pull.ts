@@ -2,7 +2,7 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { isSuccess } from '@tarvesk/platform';
-import { FEDERATION, withQuery } from '@tarvesk/wire';
+import { FEDERATION, homeOf, withQuery } from '@tarvesk/wire';
 import { foreignId, type Incoming, type MediaReader, type StorageManager } from '../storage/index.ts';
 import { createFetchPlaces } from './fetch-places.ts';
 import type { MediaProof } from './media-proof.ts';
@@ -44,6 +44,7 @@ function tagsOf(headers: IncomingHttpHeaders) {
     rdd: text('x-drive-days'),
     room: text('x-room'),
     dm: text('x-dm').split(' ').filter(Boolean),
+    msg: text('x-msg'),
   };
 }
 
@@ -63,7 +64,7 @@ export function createMediaPull({ storage, peers, asSent, log }: PullNeeds) {
       end: (reason) => ending.abort(reason),
     });
     try {
-      const path = withQuery(`${FEDERATION}media`, { id });
+      const path = withQuery(`${FEDERATION}media`, { id, for: homeOf(userId) });
       const reply = await peers.open(origin, { path, timeoutMs: ANSWER_MS, signal: ending.signal });
       const { status, headers, body } = reply;
       body.once('close', giveBack);
@@ -103,12 +104,16 @@ export function createMediaPull({ storage, peers, asSent, log }: PullNeeds) {
       return undefined;
     }
     try {
-      return await storage.receive(key, asSent(origin, { id, headers }, reply.pieces()), {
-        ...tagsOf(headers),
-        origin,
-        ...(length !== undefined && { length }),
-        keepsStored: true,
-      });
+      return await storage.receive(
+        key,
+        asSent(origin, { id, asker: homeOf(userId), headers }, reply.pieces()),
+        {
+          ...tagsOf(headers),
+          origin,
+          ...(length !== undefined && { length }),
+          keepsStored: true,
+        },
+      );
     } catch (error) {
       body.destroy();
       throw error;

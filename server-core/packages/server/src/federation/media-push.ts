@@ -2,7 +2,7 @@
 import { createHash, type Hash } from 'node:crypto';
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { isSuccess } from '@tarvesk/platform';
-import { FEDERATION, withQuery } from '@tarvesk/wire';
+import { FEDERATION, type Fields, fieldsOf, withQuery } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import type { MediaAccess, MediaReader, StorageManager } from '../storage/index.ts';
 import type { MediaItem, Store } from '../store/index.ts';
@@ -40,7 +40,7 @@ type OnProgress = (sent: number) => void;
 
 interface PushNeeds {
   storage: Pick<StorageManager, 'has' | 'metaOf' | 'openBlob'>;
-  media: Pick<MediaAccess, 'hotMedia' | 'groupDaysFor'>;
+  media: Pick<MediaAccess, 'hotMedia' | 'groupDaysFor' | 'chatFor'>;
   peers: Pick<PeerAddress, 'exchange' | 'isFound'>;
   signFedHeader: Signing['signFedHeader'];
   rules: Pick<Rules, 'domain' | 'isOurDomain' | 'isLocal'>;
@@ -68,9 +68,9 @@ export function createMediaPush(needs: PushNeeds) {
     query: Record<string, string | number>,
     piece: Uint8Array = Buffer.alloc(0),
     headers: Record<string, string> = {},
-  ): Promise<void> {
+  ): Promise<Fields> {
     const path = withQuery(`${FEDERATION}media-recv-${name}`, query);
-    const { status } = await peers.exchange(target, {
+    const { status, data } = await peers.exchange(target, {
       method: 'POST',
       path,
       headers: {
@@ -82,6 +82,7 @@ export function createMediaPush(needs: PushNeeds) {
       timeoutMs: STEP_MS,
     });
     if (!isSuccess(status)) throw new AppError(`${name} ${status}`, { status });
+    return fieldsOf(data);
   }
 
   /** False when the file was deleted meanwhile. */
@@ -115,12 +116,14 @@ export function createMediaPush(needs: PushNeeds) {
     if (!meta || !blob) return 'gone';
     // Its reader there asks for it by the domain of the user who sent it.
     const sum = createHash('sha256');
-    const target = { target: domain, as: meta.dm?.find(rules.isLocal) };
+    const { room, dm, msg } = media.chatFor(id, domain);
+    const target = { target: domain, as: dm?.find(rules.isLocal) };
     try {
-      await step(target, 'init', { id, total: blob.bytes });
-      if (!(await sendPieces(target, id, blob, sum, onProgress))) return 'gone';
+      // It may be there for another chat.
+      const { already } = await step(target, 'init', { id, total: blob.bytes });
+      if (!already && !(await sendPieces(target, id, blob, sum, onProgress))) return 'gone';
       if (!storage.has(id)) return 'gone';
-      const { nonce, room, dm } = meta;
+      const { nonce } = meta;
       const rdd = media.groupDaysFor(meta);
       await step(target, 'fin', {
         id,
@@ -128,6 +131,7 @@ export function createMediaPush(needs: PushNeeds) {
         sha256: sum.digest('hex'),
         ...(rdd && { rdd, ...(room && { room }) }),
         ...(dm && { dm: dm.join(' ') }),
+        ...(msg && { msg }),
       });
       return 'sent';
     } catch (error) {

@@ -24,6 +24,7 @@ interface CopyTags {
   room: string | null;
   /** The two users of a direct chat, with a blank between them. */
   dm: string | null;
+  msg: string | null;
   /** Older homeservers don't tell it. */
   sha256: string | null;
 }
@@ -43,8 +44,8 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
   }
 
   /** Its sender may hear of the deletion later than this server. */
-  function assertNotRemoved(from: string, id: string, dm?: string[]): void {
-    if (!storage.wasRemoved(foreignId(id, from), dm)) return;
+  function assertNotRemoved(from: string, id: string, tags?: object): void {
+    if (!storage.wasRemoved(foreignId(id, from), tags)) return;
     drop(from, id);
     throw new AppError('Файл удалён', { status: 410 });
   }
@@ -56,12 +57,15 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
       return copy && { received: copy.received, total: copy.total };
     },
 
-    startCopy(from: string, id: string, total: number) {
+    /** True when the file is here already, and only its chat is yet to be told. */
+    startCopy(from: string, id: string, total: number): boolean {
       assertNotRemoved(from, id);
       drop(from, id);
+      if (storage.has(foreignId(id, from))) return true;
       // Known now, the refusal saves both sides the whole transfer.
       storage.requireRoomAhead(foreignId(id, from), total);
       copies.set(foreignId(id, from), { received: 0, total, sum: createHash('sha256') });
+      return false;
     },
 
     /** A `total` of null was not sent with this piece. */
@@ -92,20 +96,23 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
     },
 
     /** Stores the copy as the blob. Fails, and forgets the copy, when it is not whole or finds no room. */
-    async finishCopy(from: string, id: string, { nonce, rdd, room, dm, sha256 }: CopyTags) {
-      const users = dm?.split(' ');
-      assertNotRemoved(from, id, users);
+    async finishCopy(from: string, id: string, { nonce, sha256, dm, ...told }: CopyTags) {
+      const tags = { ...told, dm: dm?.split(' ') };
+      assertNotRemoved(from, id, tags);
       const key = foreignId(id, from);
       const { total = 0, sum } = copies.get(key) ?? {};
       copies.delete(key);
       // The blob that is here already may have moved to the drive, or been kept by somebody.
-      if (storage.has(key)) return drop(from, id);
+      if (storage.has(key)) {
+        storage.addChat(key, tags);
+        return drop(from, id);
+      }
       storage.checkUpload(id, total, serverOwner(from));
       if (sha256 && sum?.digest('hex') !== sha256) {
         drop(from, id);
         throw new AppError('Файл повреждён в пути', { status: 400 });
       }
-      await storage.finishUpload(key, id, { nonce, rdd, room, dm: users }, serverOwner(from));
+      await storage.finishUpload(key, id, { nonce, ...tags }, serverOwner(from));
     },
   };
 }

@@ -25,9 +25,10 @@ const notAllowed = () => new AppError('Нет прав удалять это с�
 export const createDeleteMessage = ({
   rooms,
   store,
+  storage,
   rules,
   notices,
-}: Pick<Services, 'rooms' | 'store' | 'rules' | 'notices'>) => {
+}: Pick<Services, 'rooms' | 'store' | 'storage' | 'rules' | 'notices'>) => {
   function logged(me: string, msgId: string, target: string, outcome: DeleteOutcome): number {
     const affected = 'affected' in outcome ? outcome.affected : 0;
     if (affected)
@@ -50,6 +51,7 @@ export const createDeleteMessage = ({
     const post = await rooms.clientRoomOp('channel-delete', me, { roomId, msgId });
     const isGone = post.status === 404 && fieldsOf(post.data).error === NO_MESSAGE;
     if (post.status !== 200 && !isGone) return { affected: 0, post };
+    if (!isGone) storage.removeOfMessage(roomId, msgId);
     const outcome = notices.performDelete(msgId, me, roomId);
     if (isGone && !outcome.ok) throw notAllowed();
     const affected = logged(me, msgId, roomId, outcome);

@@ -74,11 +74,11 @@ export function createEraseChat({
       // What must not come back is noted, also where nothing is held of it.
       intake.needful.take(userPays(userId), chat);
       // First: on a full disk the database needs the room that the files leave.
-      const media = notices.purgeMedia(userId, chat.mediaIds);
-      const erased = fields.more
-        ? eraseLeftovers(userId, chat)
-        : eraseWhole(userId, chat, fields.everyone !== false);
-      return { ...(await erased), media };
+      const everyone = fields.everyone !== false;
+      const listed = notices.purgeMedia(userId, chat.mediaIds, chat.peer);
+      const ofChat = everyone && !fields.more && chat.peer ? notices.purgeFiles(userId, chat.peer) : 0;
+      const erased = fields.more ? eraseLeftovers(userId, chat) : eraseWhole(userId, chat, everyone);
+      return { ...(await erased), media: listed + (await ofChat) };
     },
 
     /** `ok` false: the peer owns the period, and it stays as it is. */

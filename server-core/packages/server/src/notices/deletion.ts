@@ -3,6 +3,7 @@
 import type { Envelope } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/index.ts';
 import { participantsOf } from '../rooms/index.ts';
+import { chatNamed } from '../storage/index.ts';
 import { chatOf, type HistoryEntry } from '../store/index.ts';
 import type { DeleteOutcome, NoticeParts } from './types.ts';
 
@@ -24,7 +25,7 @@ export interface Deletion {
   readonly author?: string | undefined;
 }
 
-export function createDeletion({ store, live, delivery, rules, routeAway, rooms }: NoticeParts) {
+export function createDeletion({ store, storage, live, delivery, rules, routeAway, rooms }: NoticeParts) {
   const isElsewhere = (userId: string): boolean => !rules.isLocal(userId);
 
   /** The one answer to who takes a stored message away: both sides of a direct chat, and in a room whom the room lets. */
@@ -99,6 +100,14 @@ export function createDeletion({ store, live, delivery, rules, routeAway, rooms 
       return { here, announce: here.map((userId) => keepDeletion(userId, deletionFor(userId))) };
     });
     for (const tellDevices of announce) tellDevices();
+    storage.removeOfMessage(
+      roomId ??
+        chatNamed(
+          author,
+          parties.find((party) => party !== author),
+        ),
+      msgId,
+    );
     if (roomId && !store.findMessage(msgId, (copy) => copy.roomId === roomId)) unpin(roomId, msgId);
     for (const userId of elsewhere) void routeDeletion(userId, deletionFor(userId));
     return [...here, ...elsewhere];
@@ -131,9 +140,11 @@ export function createDeletion({ store, live, delivery, rules, routeAway, rooms 
     deliverDeletion: (userId: string, deletion: Deletion): void => keepDeletion(userId, deletion)(),
     /** A deletion notice from another server; false when that server has no say over the user's copy. */
     acceptDeletion(userId: string, deletion: Deletion, server: string): boolean {
-      if (delivery.recipientGone(userId)) return true;
-      if (!hasSay(server, deletion)) return false;
       const { msgId, roomId, peer, author } = deletion;
+      const mayDelete = hasSay(server, deletion);
+      if (mayDelete) storage.removeOfMessage(roomId ?? chatNamed(userId, peer), msgId);
+      if (delivery.recipientGone(userId)) return true;
+      if (!mayDelete) return false;
       const chat = roomId ?? peer ?? server;
       const held = store.copiesOf(userId, msgId);
       const isMeant = (copy: HistoryEntry) =>
@@ -167,6 +178,8 @@ export function createDeletion({ store, live, delivery, rules, routeAway, rooms 
           (copy) => !judged.has(copy.seq) && isMeant(copy) && mayDelete(copy, requester),
         );
       let message = next();
+      // What somebody sent to the other homeserver alone may have left its files here.
+      if (!message && chat && !isRoom(chat)) storage.removeOfMessage(chatNamed(requester, chat), msgId);
       if (!message)
         return store.findMessage(msgId, isMeant) ? { ok: false, code: 403 } : { ok: true, gone: true };
       const told = new Set<string>();

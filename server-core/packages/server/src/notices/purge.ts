@@ -1,6 +1,7 @@
 /** Erasing a whole direct chat on both sides, its media, and the auto-delete period that both sides share. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { textsOf } from '@tarvesk/wire';
+import { chatNamed } from '../storage/index.ts';
 import { eraseAhead } from './erase-ahead.ts';
 import { assertNotLost } from './route.ts';
 import type { NoticeParts, PurgeOutcome } from './types.ts';
@@ -20,6 +21,7 @@ export function createPurge({
   live,
   rules,
   delivery,
+  rooms,
   routeAway,
   askToDelete,
   now,
@@ -32,9 +34,16 @@ export function createPurge({
     for (const msgId of msgIds) await askToDelete(peer, msgId, author);
   }
 
-  /** Gives how many of the files were there, and this user's to take away. */
-  const purgeMedia = (who: string, mediaIds: readonly unknown[]): number =>
-    storage.removeAll(textsOf(mediaIds.slice(0, MAX_MEDIA)), who);
+  /** Gives how many of the files went. With `peer` they are taken out of that chat alone. */
+  const purgeMedia = (who: string, mediaIds: readonly unknown[], peer?: string | null): number =>
+    storage.removeAll(textsOf(mediaIds.slice(0, MAX_MEDIA)), who, {
+      ...(peer && { chat: chatNamed(who, peer) }),
+      moderates: (roomId) => rooms.moderates(roomId, who),
+    });
+
+  /** Of a chat that somebody erases on both sides. Gives how many files went. */
+  const purgeFiles = (who: string, peer: string, until = now()): Promise<number> =>
+    storage.removeOfChat(chatNamed(who, peer), until);
 
   /** Others believe this server about its own files: those that are still here were not the user's to take away. */
   const toldOf = (mediaIds: readonly string[]): string[] =>
@@ -71,8 +80,11 @@ export function createPurge({
     // Own copies of all chats name the user as sender, and would all go.
     if (to === from) return { removed: 0, msgIds: [], media: 0, seq: 0, at };
     // First: on a full disk the database needs the room that the files leave.
-    const media = purgeMedia(self ? to : (from ?? to), mediaIds);
-    if (delivery.recipientGone(to)) return { removed: 0, msgIds: [], media, seq: 0, at };
+    const [who, peer] = self ? [to, from] : [from ?? to, to];
+    const listed = purgeMedia(who, mediaIds, peer);
+    const ofChat = self || !from ? 0 : purgeFiles(to, from, at);
+    if (delivery.recipientGone(to))
+      return { removed: 0, msgIds: [], media: listed + (await ofChat), seq: 0, at };
 
     // Taken before the rows go, or the newest purged messages would lie above the mark.
     const seq = writtenAt === null ? store.historyHead(to) : store.historyHeadAt(to, writtenAt);
@@ -104,12 +116,31 @@ export function createPurge({
     const { record, waiting, qid, ...erased } = store._tx(erase);
     live.notifyEvent(to, { type: 'conv-purge', ...record, qid });
     if (from) void callBack(waiting, to, from);
-    return { ...erased, media, seq, at };
+    return { ...erased, media: listed + (await ofChat), seq, at };
+  }
+
+  async function routeMediaPurge(to: string, from: string, mediaIds: readonly string[]): Promise<void> {
+    if (!Array.isArray(mediaIds) || mediaIds.length === 0) return;
+    const body = { to, from, mediaIds: toldOf(mediaIds) };
+    if (!(await routeAway(to, 'media-purge', body))) purgeMedia(from, mediaIds, to);
   }
 
   return {
     purgeMedia,
+    purgeFiles,
     purgeLocal,
+    /** By their ids alone, for messages that older clients have sent. The other sides are told as well. */
+    async deleteFiles(who: string, mediaIds: readonly string[]): Promise<number> {
+      const byPeer = new Map<string, string[]>();
+      for (const id of mediaIds) {
+        const pairs = storage.copiesOf(id).flatMap((copy) => storage.chatsOf(copy).map(({ dm }) => dm ?? []));
+        const peers = pairs.filter((pair: string[]) => pair.includes(who)).flat();
+        for (const peer of new Set(peers)) byPeer.set(peer, [...(byPeer.get(peer) ?? []), id]);
+      }
+      const removed = purgeMedia(who, mediaIds);
+      for (const [peer, ids] of byPeer) if (!rules.isLocal(peer)) void routeMediaPurge(peer, who, ids);
+      return removed;
+    },
     /** What was written after `writtenAt` stays: erasing a long chat on the user's own side takes its time. */
     async routeConvPurge(
       to: string,
@@ -130,11 +161,7 @@ export function createPurge({
       if (sent) assertNotLost(sent);
       else await purgeLocal(to, from, msgIds, mediaIds, { writtenAt });
     },
-    async routeMediaPurge(to: string, from: string, mediaIds: readonly string[]) {
-      if (!Array.isArray(mediaIds) || mediaIds.length === 0) return;
-      const body = { to, from, mediaIds: toldOf(mediaIds) };
-      if (!(await routeAway(to, 'media-purge', body))) purgeMedia(from, mediaIds);
-    },
+    routeMediaPurge,
     async routeDmRetention(to: string, from: string, { ttl, at }: { ttl: string; at: number }) {
       const change = { ttl, owner: from, at };
       const sent = await routeAway(to, 'dm-retention', { to, from, ...change }, { verify: true });

@@ -5,7 +5,7 @@ import type { RouteAway } from './route.ts';
 
 export interface NoticesNeeds
   extends Pick<Services, 'store' | 'storage' | 'live' | 'rules' | 'delivery' | 'now'> {
-  readonly rooms: Pick<RoomDispatcher, 'mayTakeAway' | 'unpinDeleted'>;
+  readonly rooms: Pick<RoomDispatcher, 'mayTakeAway' | 'moderates' | 'unpinDeleted'>;
   readonly federationPost: Federation['federationPost'];
 }
 

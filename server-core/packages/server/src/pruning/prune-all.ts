@@ -28,13 +28,12 @@ export interface PruneNeeds {
   storage: Pick<Services['storage'], 'pruneDmMedia' | 'pruneGroupMedia'>;
   periods: Periods;
   journals: RoomJournals;
-  rules: Pick<Services['rules'], 'isLocal'>;
   now: () => number;
   log: (line: string) => void;
 }
 
 export function createPruneAll(needs: PruneNeeds) {
-  const { store, storage, periods, journals, rules, now, log } = needs;
+  const { store, storage, periods, journals, now, log } = needs;
   let stopped = false;
   let counts = { ...NOTHING };
 
@@ -45,11 +44,9 @@ export function createPruneAll(needs: PruneNeeds) {
     return { seconds, keep: keepSet(room), media: keptMedia(room) };
   }
 
-  /** The seconds after which a direct chat's files go, as its user here chose. */
-  function dmMediaTtl([a, b]: readonly [string, string]): number {
-    const [owner, peer] = rules.isLocal(a) ? [a, b] : [b, a];
-    return periods.secondsOf(store.dmRetention(owner, peer)?.ttl);
-  }
+  /** The seconds after which a direct chat's files go. Of the two, one may live elsewhere, or have ended his account. */
+  const dmMediaTtl = ([a, b]: readonly [string, string]): number =>
+    periods.secondsOf((store.dmRetention(a, b) ?? store.dmRetention(b, a))?.ttl);
 
   /** By the room's id; of every other room nothing is deleted. */
   const timedRooms = (): Map<string, number> =>

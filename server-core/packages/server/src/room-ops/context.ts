@@ -10,6 +10,7 @@ import type { Presence } from '../presence/index.ts';
 import type { Live } from '../realtime/index.ts';
 import type { RoomRecord } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
+import type { StorageManager } from '../storage/index.ts';
 import type { RoomStore, Store } from '../store/index.ts';
 import type { RoomEvents } from './events.ts';
 import type { RoomFanout } from './fanout.ts';
@@ -93,6 +94,7 @@ export interface RoomOpNeeds {
       | 'forgetInvite'
       | 'forgetRemoval'
     >;
+  readonly storage: Pick<StorageManager, 'removeOfMessage'>;
   readonly rules: Rules;
   readonly intake: Pick<Intake, 'records' | 'needful'>;
   readonly live: Pick<Live, 'notifyEvent' | 'openAmong' | 'isOpen'>;

@@ -1,10 +1,12 @@
 /** What messages and media ask about the rooms that live here. */
+import { homeOf } from '@tarvesk/wire';
 import {
   canManage,
   canModerate,
   isBanned,
   mediaDriveDaysOf,
   memberCan,
+  participantsOf,
   postRefusal,
   type RoomRecord,
   takesPart,
@@ -40,6 +42,11 @@ export const createJudgement = (
     if (room && isPost(store, room, msgId)) return false;
     return author === userId || (room !== null && canModerate(room, userId));
   },
+  /** Whether he may delete what others have sent to a room that lives here. */
+  moderates(roomId: string, userId: string): boolean {
+    const room = store.getRoom(roomId);
+    return room !== null && canModerate(room, userId);
+  },
   /** Takes a deleted message off the pinned and kept lists, and tells the participants when it stood there. */
   unpinDeleted(roomId: string, msgId: string) {
     const room = store.getRoom(roomId);
@@ -52,6 +59,10 @@ export const createJudgement = (
     if (room?.type !== 'group') return null;
     if (!room.members.includes(userId) && !canManage(room, userId)) return 'Вы не участник этой группы';
     return memberCan(room, userId, 'sendMedia') ? null : 'В этой группе вам нельзя отправлять медиа';
+  },
+  hasMemberAt(roomId: string, domain: string): boolean {
+    const room = store.getRoom(roomId);
+    return room !== null && participantsOf(room).some((user) => homeOf(user) === domain);
   },
   mediaDriveDays(roomId: string) {
     const room = store.getRoom(roomId);

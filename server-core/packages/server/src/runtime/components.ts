@@ -52,6 +52,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     rooms: {
       mediaRefusal: (...upload) => rooms.mediaRefusal(...upload),
       mediaDriveDays: (roomId) => rooms.mediaDriveDays(roomId),
+      hasMemberAt: (...question) => rooms.hasMemberAt(...question),
     },
   });
   const federation = { ...createFederation({ ...foundations, media, dlvNotify }), ...replace.federation };

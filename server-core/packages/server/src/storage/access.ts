@@ -1,7 +1,8 @@
 /** What rooms and chats ask of the files that belong to them. */
 import { AppError, errorMessage } from '@tarvesk/basics';
+import { homeOf, nonEmpty } from '@tarvesk/wire';
 import type { StorageManager } from './index.ts';
-import { DRIVE_DAYS_MAX, driveDaysOf, type MediaTags } from './tags.ts';
+import { chatNamed, DRIVE_DAYS_MAX, driveDaysOf, type MediaTags, type Sending } from './tags.ts';
 
 /** How media see rooms; null stands for one that is not held here. */
 export interface RoomsOfMedia {
@@ -9,6 +10,8 @@ export interface RoomsOfMedia {
   mediaRefusal(roomId: string, userId: string): string | null;
   /** Within how many days the room's files must be on the drive fleet. */
   mediaDriveDays(roomId: string): number | null;
+  /** Whether somebody of that homeserver takes part. */
+  hasMemberAt(roomId: string, domain: string): boolean;
 }
 
 interface UploadTarget {
@@ -16,24 +19,37 @@ interface UploadTarget {
   /** The days that the client proposes for a room that is not held here. */
   dd?: unknown;
   peer?: unknown;
+  /** The message that is to name the file. */
+  msgId?: unknown;
 }
 
 interface AccessNeeds {
-  storage: Pick<StorageManager, 'has' | 'ensureReadable' | 'touch'>;
+  storage: Pick<StorageManager, 'has' | 'ensureReadable' | 'touch' | 'chatsOf'>;
   rooms: RoomsOfMedia;
 }
 
 export const createMediaAccess = ({ storage, rooms }: AccessNeeds) => ({
   /** The retention tags of an upload. Refuses one that the room does not take. */
-  groupMediaTag(me: string, { roomId, dd, peer }: UploadTarget): MediaTags {
+  groupMediaTag(me: string, { roomId, dd, peer, msgId }: UploadTarget): MediaTags {
+    const msg = nonEmpty(msgId) ?? undefined;
     if (typeof roomId !== 'string' || roomId === '') {
-      const isPeer = typeof peer === 'string' && peer !== '' && peer !== me && !peer.startsWith('!');
-      return isPeer ? { dm: [me, peer] } : {};
+      if (peer === me) return { own: chatNamed(me), msg };
+      return typeof peer === 'string' && peer !== '' && !peer.startsWith('!') ? { dm: [me, peer], msg } : {};
     }
     if (!roomId.startsWith('!')) return {};
     const refusal = rooms.mediaRefusal(roomId, me);
     if (refusal !== null) throw new AppError(refusal, { status: 403 });
-    return { room: roomId, rdd: rooms.mediaDriveDays(roomId) ?? driveDaysOf(dd) ?? DRIVE_DAYS_MAX };
+    return { room: roomId, msg, rdd: rooms.mediaDriveDays(roomId) ?? driveDaysOf(dd) ?? DRIVE_DAYS_MAX };
+  },
+
+  /** What another homeserver is told of a file's chats: the one that its own people are in. */
+  chatFor(id: string, domain: string): Sending {
+    const chats = storage.chatsOf(id);
+    const isTheirs = ({ dm, room = '' }: Sending): boolean =>
+      dm
+        ? dm.some((user) => homeOf(user) === domain)
+        : homeOf(room) === domain || rooms.hasMemberAt(room, domain);
+    return (chats.length > 1 ? chats.find(isTheirs) : chats[0]) ?? {};
   },
 
   /** A room's later change of its drive days holds for files that are stored already. 0 for files without any. */

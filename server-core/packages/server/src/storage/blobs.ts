@@ -9,14 +9,11 @@ import { isForeign, uploaderMark } from './foreign.ts';
 import { syncNames } from './links.ts';
 import type { MediaIndexEntry } from './media-index.ts';
 import { deleteFile, removed, type Space, storageFull, tooLarge } from './space.ts';
-import { isSafeId, tagOf } from './tags.ts';
+import { isSafeId, type Told, tagOf } from './tags.ts';
 
-export interface MediaMeta {
+export interface MediaMeta extends Told {
   nonce?: string | undefined;
   mime?: string | undefined;
-  room?: unknown;
-  rdd?: unknown;
-  dm?: unknown;
   /** The user who brings a file of this server. */
   owner?: string | undefined;
   /** Which upload the file was. */

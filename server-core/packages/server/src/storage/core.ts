@@ -2,9 +2,11 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { createIntake, type Intake } from '../accounts/intake.ts';
+import { ChatFiles } from './chat-files.ts';
 import { ForeignFiles, isForeign } from './foreign.ts';
-import { type ColdDescriptor, MediaIndex, type MediaIndexEntry } from './media-index.ts';
+import { type ColdDescriptor, MediaIndex, type MediaIndexEntry, sendingsOf } from './media-index.ts';
 import { Removals } from './removals.ts';
+import type { Sending } from './tags.ts';
 import { createPieceTurns } from './turns.ts';
 
 export interface StorageOptions {
@@ -32,6 +34,7 @@ export class StorageCore {
   /** The part of them that belongs to files of other homeservers. */
   foreignBytes = 0;
   readonly foreign = new ForeignFiles();
+  readonly chats = new ChatFiles();
   readonly removals: Removals;
   /** How many cached copies there are, and their bytes. */
   cachedCopies = 0;
@@ -63,6 +66,7 @@ export class StorageCore {
     for (const [id, entry] of this.index) {
       this.#count(id, entry, 1);
       this.foreign.add(id);
+      this.chats.add(id, sendingsOf(entry));
     }
   }
 
@@ -78,10 +82,14 @@ export class StorageCore {
   /** Puts an entry in the place of another, or of none; without one the id is forgotten. */
   replace(id: string, entry: MediaIndexEntry | undefined): void {
     const old = this.index.get(id);
-    if (old) this.#count(id, old, -1);
+    if (old) {
+      this.#count(id, old, -1);
+      this.chats.delete(id, sendingsOf(old));
+    }
     if (entry) {
       this.index.set(id, entry);
       this.#count(id, entry, 1);
+      this.chats.add(id, sendingsOf(entry));
       this.foreign.add(id);
     } else {
       this.index.delete(id);
@@ -95,6 +103,16 @@ export class StorageCore {
     Object.assign(entry, change);
     this.#count(id, entry, 1);
     this.media.changed(id);
+  }
+
+  /** Gives a file other chats. */
+  resend(id: string, entry: MediaIndexEntry, sendings: readonly (Sending & { at?: number })[]): void {
+    const [first = {}] = sendings.filter(({ at }) => at === undefined);
+    const also = sendings.flatMap(({ at, ...sending }) => (at === undefined ? [] : [{ ...sending, at }]));
+    this.chats.delete(id, sendingsOf(entry));
+    const { room, dm, own, msg } = first;
+    this.update(id, entry, { room, dm, own, msg, also: also.length > 0 ? also : undefined });
+    this.chats.add(id, sendingsOf(entry));
   }
 }
 

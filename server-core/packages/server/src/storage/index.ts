@@ -1,17 +1,17 @@
 /** The homeserver's media files: encrypted blobs in several folders under one limit, behind one object. */
 import { readFileSync } from 'node:fs';
 import { every, type PeriodicJob } from '@tarvesk/basics';
-import { homeOf } from '@tarvesk/wire';
 import { arrivalOps } from './arrivals.ts';
 import { blobOps } from './blobs.ts';
 import { coldOps } from './cold.ts';
 import { blobFile, isLocalEntry, makeFolder, StorageCore, type StorageOptions } from './core.ts';
-import { foreignId, originMark, originOfFile, uploaderMark } from './foreign.ts';
+import { foreignId } from './foreign.ts';
 import { reserveOps } from './reserve.ts';
 import { retentionOps } from './retention.ts';
+import { sendingOps } from './sendings.ts';
 import { spaceOps } from './space.ts';
 import { streamOps } from './streams.ts';
-import { tagOf, USER_RE } from './tags.ts';
+import { type Told, tagOf, USER_RE } from './tags.ts';
 import { uploadOps } from './uploads.ts';
 
 export { createMediaAccess, type MediaAccess } from './access.ts';
@@ -21,7 +21,7 @@ export { foreignId } from './foreign.ts';
 export { COLD_CHUNK, type ColdChunk, type ColdDescriptor, type MediaIndexEntry } from './media-index.ts';
 export type { MediaReader } from './readers.ts';
 export type { Incoming } from './streams.ts';
-export type { MediaTags } from './tags.ts';
+export { chatNamed, chatOf, type MediaTags } from './tags.ts';
 export { type Pieces, serverOwner } from './uploads.ts';
 
 const EXPIRE_UPLOADS_MS = 12 * 3_600_000;
@@ -30,6 +30,7 @@ function storageOps(core: StorageCore) {
   const space = spaceOps(core);
   const blobs = blobOps(core, space);
   const reserve = reserveOps(core);
+  const sendings = sendingOps(core, blobs);
   return {
     ...space,
     ...uploadOps(core, space, blobs),
@@ -37,7 +38,8 @@ function storageOps(core: StorageCore) {
     ...arrivalOps(core, space, blobs),
     ...reserve,
     ...coldOps(core, reserve),
-    ...retentionOps(core, blobs),
+    ...sendings,
+    ...retentionOps(core, sendings),
     requireRoomAhead: blobs.requireRoomAhead,
     putRaw: blobs.putRaw,
     _removeEntry: blobs.removeEntry,
@@ -118,48 +120,6 @@ export class StorageManager extends StorageCore {
     return kept;
   }
 
-  /** Tags a stored file late; without valid drive days or a room nothing changes. */
-  tag(id: string, given: { room?: unknown; rdd?: unknown; dm?: unknown }): boolean {
-    const entry = this.index.get(id);
-    const tags = tagOf(given);
-    if (!entry || !tags.rdd) return false;
-    this.update(id, entry, tags);
-    this.media.commitSoon();
-    return true;
-  }
-
-  remove(id: string): boolean {
-    return this.removeAll([id]) > 0;
-  }
-
-  /**
-   * The one answer to who takes a file away, whose id is known to all who may read it: who uploaded it, both sides of the direct
-   * chat that it is tagged with, and for a copy the users of its homeserver.
-   */
-  #mayRemove(id: string, who: string): boolean {
-    const { dm, room, by } = this.index.get(id) ?? {};
-    if (dm?.includes(who)) return true;
-    const origin = originOfFile(id);
-    if (origin) return origin === originMark(homeOf(who));
-    // Of what has no tags either, such as Favourites of older releases, others don't know the id.
-    return by ? by === uploaderMark(who) : !room && !dm;
-  }
-
-  /**
-   * Deletes files with their copies from other homeservers, ends what is on its way under these ids, and gives how many there
-   * were. With `who` only what that user may take away. The index is saved once: a chat may have had thousands.
-   */
-  removeAll(ids: readonly string[], who?: string): number {
-    const removed = ids.filter((id) => {
-      const copies = this.copiesOf(id);
-      const theirs = copies.filter((copy) => who === undefined || this.#mayRemove(copy, who));
-      if (copies.length === 0 || theirs.length > 0) this.removals.note(id, who);
-      return theirs.filter((copy) => this._removeEntry(copy)).length > 0;
-    });
-    if (removed.length > 0) this.media.commitLater();
-    return removed.length;
-  }
-
   /** Every id under which the index has the file: its own, and one for each origin that it came from. */
   copiesOf(id: string): string[] {
     return [...(this.index.has(id) ? [id] : []), ...this.foreign.copiesOf(id)];
@@ -175,9 +135,9 @@ export class StorageManager extends StorageCore {
     return this.index.has(id) && !this.index.has(foreign) ? id : foreign;
   }
 
-  /** Of a copy that another homeserver sends, `dm` is known at its end. */
-  wasRemoved(id: string, dm?: readonly string[]): boolean {
-    return this.removals.has(id, { dm });
+  /** Of a copy that another homeserver sends, its chat is known at its end. */
+  wasRemoved(id: string, tags?: Told): boolean {
+    return this.removals.has(id, tags);
   }
 
   addPath(path: string): string[] {

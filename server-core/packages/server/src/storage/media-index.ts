@@ -8,7 +8,7 @@ import { appendChanges, applyChanges, NothingAppended, readChanges } from './cha
 import { hashOf } from './foreign.ts';
 import { toText, writePaced } from './index-file.ts';
 import { replaceByLink, syncFile } from './links.ts';
-import type { MediaTags } from './tags.ts';
+import type { MediaTags, Sending } from './tags.ts';
 
 export interface ColdChunk {
   id: string;
@@ -32,6 +32,7 @@ export type ColdDescriptor = {
   | { chunks?: undefined; pack: string; c: ColdChunk; off: number; len: number }
 );
 
+/** The first chat of a file stands in its entry itself. */
 export interface MediaIndexEntry extends MediaTags {
   /** The folder that holds, or last held, the local file. */
   path: string;
@@ -51,7 +52,19 @@ export interface MediaIndexEntry extends MediaTags {
   by?: string;
   /** Which upload became this file. */
   up?: string;
+  /** The other chats, with the time when it was sent there. */
+  also?: (Sending & { at: number })[] | undefined;
 }
+
+/** All chats of a file; only the others have a time of their own. */
+export const sendingsOf = ({
+  room,
+  dm,
+  own,
+  msg,
+  also = [],
+}: MediaIndexEntry): (Sending & { at?: number })[] =>
+  room || dm || own ? [{ room, dm, own, msg }, ...also] : also;
 
 type Entries = Map<string, MediaIndexEntry>;
 

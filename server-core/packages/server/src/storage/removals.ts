@@ -2,7 +2,7 @@
 import { BoundedMap } from '@tarvesk/basics';
 import { homeOf } from '@tarvesk/wire';
 import { originMark, originOfFile, sharedName, uploaderMark } from './foreign.ts';
-import { isSafeId, tagOf } from './tags.ts';
+import { chatOf, isSafeId, type Told, tagOf } from './tags.ts';
 
 /** Other homeservers try for days to hand over a copy, but hear of the deletion themselves by then. */
 const REMEMBERED_MS = 24 * 3_600_000;
@@ -10,12 +10,14 @@ const REMEMBERED_MS = 24 * 3_600_000;
 const MAX_REMEMBERED = 20_000;
 
 /** What is known of a file before it is stored. */
-interface Coming {
+interface Coming extends Told {
   readonly owner?: string | undefined;
-  readonly dm?: unknown;
 }
 
-/** Whoever may read a file knows its id, so a removal counts for those files alone that are its maker's to take away. */
+/**
+ * Whoever may read a file knows its id, so a removal counts for those files alone that are its maker's to take away. Those of
+ * deleted messages and chats are known by these.
+ */
 export class Removals {
   #count = 0;
   readonly #removed: BoundedMap<string, number>;
@@ -32,10 +34,23 @@ export class Removals {
     for (const mark of marks) this.#removed.set(`${sharedName(id)} ${mark}`, this.#count);
   }
 
-  #last(id: string, { owner = '', dm }: Coming): number {
-    const users = [owner, ...(tagOf({ dm }).dm ?? [])];
-    const marks = ['', originOfFile(id) ?? '', ...users.map(uploaderMark)];
-    return Math.max(...marks.map((mark) => this.#removed.get(`${sharedName(id)} ${mark}`) ?? 0));
+  /** Without a message all that the chat had until now. */
+  noteChat(chat: string, msgId = ''): void {
+    this.#removed.set(`${chat} ${msgId}`, ++this.#count);
+  }
+
+  #last(id: string, { owner = '', ...tags }: Coming, isWatched = false): number {
+    const told = tagOf(tags);
+    const { dm, msg } = told;
+    const marks = ['', originOfFile(id) ?? '', ...[owner, ...(dm ?? [])].map(uploaderMark)];
+    const chat = chatOf(told);
+    const keys = [
+      ...marks.map((mark) => `${sharedName(id)} ${mark}`),
+      ...(msg ? [`${chat} ${msg}`] : []),
+      // The chat goes on: only what is stored at that moment belongs to what was erased.
+      ...(isWatched ? [`${chat} `] : []),
+    ];
+    return Math.max(...keys.map((key) => this.#removed.get(key) ?? 0));
   }
 
   has(id: string, file: Coming = {}): boolean {
@@ -45,6 +60,6 @@ export class Removals {
   /** Tells later whether the file was deleted since this call. */
   watch(id: string, file: Coming): () => boolean {
     const before = this.#count;
-    return () => this.#count > before && this.#last(id, file) > before;
+    return () => this.#count > before && this.#last(id, file, true) > before;
   }
 }

@@ -1,18 +1,25 @@
 /** Removing media whose room's or direct chat's auto-delete period is over. */
-import type { Blobs } from './blobs.ts';
 import type { StorageCore } from './core.ts';
 import { sharedName } from './foreign.ts';
-import type { MediaIndexEntry } from './media-index.ts';
+import type { Sendings } from './sendings.ts';
+import type { Sending } from './tags.ts';
 
 const ENTRIES_A_STEP = 200;
 
-export const retentionOps = (core: StorageCore, blobs: Blobs) => {
+interface Sent extends Sending {
+  readonly at: number;
+}
+
+export const retentionOps = (core: StorageCore, { withdraw }: Pick<Sendings, 'withdraw'>) => {
   /** Gives the number of files that each step removed; between two steps everything else may run. */
-  function* prune(isExpired: (entry: MediaIndexEntry, id: string) => boolean): Generator<number> {
+  function* prune(isExpired: (sent: Sent, id: string) => boolean, sparesKept: boolean): Generator<number> {
     let seen = 0;
     let removed = 0;
-    for (const [id, entry] of core.index) {
-      if (isExpired(entry, id) && blobs.removeEntry(id)) removed++;
+    for (const [id, { room, dm, also, keep }] of core.index) {
+      const isMeant = (sending: Sending & { at?: number }, { at }: { at: number }) =>
+        isExpired({ at, ...sending }, id);
+      const hasChat = room || dm || also;
+      if (hasChat && !(sparesKept && keep) && withdraw(id, isMeant)) removed++;
       if (++seen % ENTRIES_A_STEP !== 0) continue;
       if (removed) core.media.commitLater();
       yield removed;
@@ -24,22 +31,20 @@ export const retentionOps = (core: StorageCore, blobs: Blobs) => {
 
   return {
     /** `secondsOf` gets the name that all copies of a file share. */
-    pruneGroupMedia: (secondsOf: (entry: MediaIndexEntry, name: string) => number): Generator<number> =>
+    pruneGroupMedia: (secondsOf: (sent: Sent, name: string) => number): Generator<number> =>
       prune(
-        (entry, id) =>
-          entry.room !== undefined && isOver(entry, () => secondsOf(entry, sharedName(id)), core.now()),
+        (sent, id) =>
+          sent.room !== undefined && isOver(sent, () => secondsOf(sent, sharedName(id)), core.now()),
+        false,
       ),
 
     pruneDmMedia: (secondsOf: (pair: [string, string]) => number): Generator<number> =>
-      prune(
-        ({ room, keep, dm, ...entry }) =>
-          !room && !keep && !!dm && isOver(entry, () => secondsOf(dm), core.now()),
-      ),
+      prune(({ dm, at }) => dm !== undefined && isOver({ at }, () => secondsOf(dm), core.now()), true),
   };
 };
 
 /** A period that can't be told, or that is none, deletes nothing. */
-function isOver({ at = 0 }: { at?: number }, secondsOf: () => number, now: number): boolean {
+function isOver({ at }: { at: number }, secondsOf: () => number, now: number): boolean {
   try {
     const seconds = secondsOf();
     return Number.isFinite(seconds) && seconds > 0 && at < now - seconds * 1000;

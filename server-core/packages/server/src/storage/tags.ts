@@ -1,19 +1,39 @@
-/** Which media ids may name a file, and which retention tags an uploader may set. */
+/** Which media ids may name a file, and the chats that it was sent to. */
+import { uploaderMark } from './foreign.ts';
 
 const SAFE_ID_RE = /^[A-Za-z0-9_-]{1,128}$/;
 /** Wider than a user id of this server: a peer's ids may have capitals and a port. */
 export const USER_RE = /^[A-Za-z0-9._-]{1,64}:[A-Za-z0-9.-]{1,253}(?::\d{1,5})?$/;
 const ROOM_RE = /^![A-Za-z0-9]{4,64}:[A-Za-z0-9.-]{1,253}$/;
 
+const MAX_MSG_ID = 256;
+
 export const DRIVE_DAYS_MAX = 7;
 
-export interface MediaTags {
+/** A chat that a file was sent to: it goes with the last of them. */
+export interface Sending {
   /** The room of a group or channel attachment. */
-  room?: string;
+  room?: string | undefined;
+  /** The two users of a direct chat, sorted. */
+  dm?: [string, string] | undefined;
+  /** Stands for a user, who has it in his Favourites. */
+  own?: string | undefined;
+  /** The message that names the file there. Older releases have noted none. */
+  msg?: string | undefined;
+}
+
+export interface MediaTags extends Sending {
   /** Within how many days after upload the file must be on the drive fleet. */
   rdd?: number;
-  /** The two users of a direct chat, sorted. */
-  dm?: [string, string];
+}
+
+/** What stands for a chat wherever files are looked for by theirs. */
+export const chatOf = ({ room, dm, own }: Sending): string => room ?? dm?.join(' ') ?? own ?? '';
+
+/** A chat as one of its people names it: by the room, or by the other person, who is himself in Favourites. */
+export function chatNamed(user: string, peerOrRoom = user): string {
+  if (peerOrRoom.startsWith('!')) return peerOrRoom;
+  return user === peerOrRoom ? uploaderMark(user) : [user, peerOrRoom].sort().join(' ');
 }
 
 export const isSafeId = (id: unknown): id is string =>
@@ -24,8 +44,11 @@ export function driveDaysOf(value: unknown): number | undefined {
   return days >= 1 && days <= DRIVE_DAYS_MAX ? days : undefined;
 }
 
+/** Tags as somebody has told them. */
+export type Told = { readonly [Name in keyof MediaTags]?: unknown };
+
 /** Only the tags that pass are in the result. */
-export function tagOf({ room, rdd, dm }: { room?: unknown; rdd?: unknown; dm?: unknown } = {}): MediaTags {
+export function tagOf({ room, rdd, dm, own, msg }: Told = {}): MediaTags {
   const tags: MediaTags = {};
   if (typeof room === 'string' && ROOM_RE.test(room)) tags.room = room;
 
@@ -37,5 +60,7 @@ export function tagOf({ room, rdd, dm }: { room?: unknown; rdd?: unknown; dm?: u
     const users = typeof a === 'string' && typeof b === 'string' && USER_RE.test(a) && USER_RE.test(b);
     if (users && a !== b) tags.dm = a < b ? [a, b] : [b, a];
   }
+  if (!chatOf(tags) && typeof own === 'string') tags.own = own;
+  if (chatOf(tags) && typeof msg === 'string' && msg && msg.length <= MAX_MSG_ID) tags.msg = msg;
   return tags;
 }

@@ -1,17 +1,27 @@
 /** Sends files into chats: the upload first, then a message that names the file. */
-import type { Fields } from '@tarvesk/wire';
+import { AppError } from '@tarvesk/basics';
+import { randomHex } from '@tarvesk/crypto/bytes';
 import { homeOf, isGoneCode, isRoomId } from '@tarvesk/wire';
 import { goneError } from '../messages/peer-state.ts';
 import { replyRef } from '../messages/references.ts';
 import type { SendResult } from '../messages/types.ts';
-import { statusOf } from '../net/request-error.ts';
 import { isSharedKeyGroup, type RoomView } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentInner, AttachmentRecord } from '../types/inner.ts';
-import { copyFile, isMissing } from './copying.ts';
-import { attachmentRecord, blobIds, chosenId, forwardedRecord } from './record.ts';
-import { dmTag, roomTag } from './tag.ts';
-import type { AttachmentOptions, MediaGroup, MediaMembers, Preview, UploadedBlob } from './types.ts';
+import { copyFile } from './copying.ts';
+import { attachmentRecord, chosenId, forwardedRecord } from './record.ts';
+import { dmTag, roomTag, tagUploaded } from './tag.ts';
+import type {
+  AttachmentOptions,
+  AttachmentSent,
+  MediaGroup,
+  MediaMembers,
+  Preview,
+  UploadedBlob,
+} from './types.ts';
+
+/** Known before the upload: a file goes with the message that names it. */
+const idFor = (options: AttachmentOptions): string => chosenId(options).msgId ?? randomHex(8);
 
 export function attachmentSending(c: Client) {
   /** Nothing is uploaded or copied for somebody who no longer exists or does not want it. */
@@ -30,21 +40,12 @@ export function attachmentSending(c: Client) {
     return sec ? { sec } : {};
   }
 
-  /**
-   * The forwarded file belongs to its new chat: the old one may be erased, or its homeserver may end. What can't be had now
-   * could not be read there either.
-   */
+  /** The forwarded file belongs to its new chat: the old one may be erased, or its homeserver may end. */
   async function ownCopy(att: AttachmentRecord, group: MediaGroup | null): Promise<AttachmentRecord> {
-    try {
-      const copy = await copyFile(c, att, group);
-      const { _origin, origin, thumb, ...kept } = att;
-      if (copy) return { ...kept, ...copy };
-    } catch (error) {
-      if (isMissing(error) || statusOf(error) === 503) throw error;
-    }
-    // Without a copy the old file must at least outlive its chat; `mediaKeep` reports failures by its result.
-    void c.mediaKeep(blobIds(att));
-    return att;
+    const copy = await copyFile(c, att, group);
+    if (!copy) throw new AppError('Сервер не сделал копию файла', { code: 'server-error' });
+    const { _origin, origin, thumb, ...kept } = att;
+    return { ...kept, ...copy };
   }
 
   async function sendDirect(peerId: string, inner: AttachmentInner): Promise<SendResult> {
@@ -54,85 +55,101 @@ export function attachmentSending(c: Client) {
     return result;
   }
 
-  const previewFor = async (options: AttachmentOptions, group: MediaGroup | null): Promise<Preview | null> =>
-    options.thumb ?? (await c.media.uploadPreview(options, group));
+  async function uploadAll(bytes: Uint8Array, options: AttachmentOptions, group: MediaGroup | null) {
+    const thumb = await previewFor(options, group);
+    return { thumb, blob: await c.media.uploadFile(bytes, options, group) };
+  }
 
-  async function sendBlobToRoom(
-    room: RoomView,
-    roomId: string,
+  async function previewFor(options: AttachmentOptions, group: MediaGroup | null): Promise<Preview | null> {
+    if (!options.thumb) return c.media.uploadPreview(options, group);
+    await tagUploaded(c, [options.thumb.mediaId], group);
+    return options.thumb;
+  }
+
+  async function sendToPeer(
+    peerId: string,
     blob: UploadedBlob,
     size: number,
     options: AttachmentOptions,
-  ): Promise<Fields> {
+  ): Promise<AttachmentSent> {
+    const meta: AttachmentInner = {
+      ...attachmentRecord(blob, size, options),
+      ...chosenId(options),
+      ...(peerId === c.userId && { favOwn: true }),
+    };
+    const { msgId, delivered, queued, stale, unreachable } = await sendDirect(peerId, meta);
+    return {
+      ...blob,
+      msgId,
+      meta,
+      delivered,
+      queued,
+      ...(stale && { stale }),
+      ...(unreachable && { unreachable }),
+    };
+  }
+
+  async function sendToRoom(
+    room: RoomView,
+    blob: UploadedBlob,
+    size: number,
+    options: AttachmentOptions,
+  ): Promise<AttachmentSent> {
     const rt = replyRef(options.reply);
     const meta: AttachmentInner = {
       ...attachmentRecord(blob, size, options),
       ...chosenId(options),
       origin: homeOf(c.userId),
       ...(rt && { rt }),
-      ...sectionOf(roomId, room, options),
+      ...sectionOf(room.id, room, options),
     };
     return c.rooms.sendInner(room, meta, { ...blob, meta });
   }
 
   return {
     async mediaGroupFor(peerId) {
-      return isRoomId(peerId) ? roomTag(peerId, await c.getRoom(peerId)) : dmTag(peerId, c.userId);
+      return isRoomId(peerId) ? roomTag(await c.getRoom(peerId), c.userId) : dmTag(peerId, c.userId);
     },
 
     async sendAttachment(peerId, bytes, options = {}) {
       if (isRoomId(peerId)) return c.sendRoomAttachment(peerId, bytes, options);
       await assertWelcome(peerId, options);
-      const group = dmTag(peerId, c.userId);
-      const thumb = await previewFor(options, group);
-      const blob = await c.media.uploadFile(bytes, options, group);
-      return c.sendUploadedAttachment(peerId, blob, bytes.length, { ...options, thumb, thumbBytes: null });
-    },
-
-    async sendUploadedAttachment(peerId, blob, size, options = {}) {
-      if (isRoomId(peerId)) {
-        const room = await c.getRoom(peerId);
-        const thumb = await previewFor(options, roomTag(peerId, room));
-        return sendBlobToRoom(room, peerId, blob, size, { ...options, thumb });
-      }
-      await assertWelcome(peerId, options);
-      const thumb = await previewFor(options, dmTag(peerId, c.userId));
-      const meta: AttachmentInner = {
-        ...attachmentRecord(blob, size, { ...options, thumb }),
-        ...chosenId(options),
-        ...(peerId === c.userId && { favOwn: true }),
-      };
-      const { msgId, delivered, queued, stale, unreachable } = await sendDirect(peerId, meta);
-      return {
-        ...blob,
-        msgId,
-        meta,
-        delivered,
-        queued,
-        ...(stale && { stale }),
-        ...(unreachable && { unreachable }),
-      };
+      const msgId = idFor(options);
+      const { blob, thumb } = await uploadAll(bytes, options, dmTag(peerId, c.userId, msgId));
+      return sendToPeer(peerId, blob, bytes.length, { ...options, msgId, thumb });
     },
 
     async sendRoomAttachment(roomId, bytes, options = {}) {
       const room = await c.getRoom(roomId);
-      const group = roomTag(roomId, room);
-      const thumb = await previewFor(options, group);
-      const blob = await c.media.uploadFile(bytes, options, group);
-      return sendBlobToRoom(room, roomId, blob, bytes.length, { ...options, thumb });
+      const msgId = idFor(options);
+      const { blob, thumb } = await uploadAll(bytes, options, roomTag(room, c.userId, msgId));
+      return sendToRoom(room, blob, bytes.length, { ...options, msgId, thumb });
+    },
+
+    async sendUploadedAttachment(peerId, blob, size, options = {}) {
+      const room = isRoomId(peerId) ? await c.getRoom(peerId) : null;
+      if (!room) await assertWelcome(peerId, options);
+      const msgId = idFor(options);
+      const group = room ? roomTag(room, c.userId, msgId) : dmTag(peerId, c.userId, msgId);
+      await tagUploaded(c, [blob.mediaId], group);
+      const named = { ...options, msgId, thumb: await previewFor(options, group) };
+      return room ? sendToRoom(room, blob, size, named) : sendToPeer(peerId, blob, size, named);
     },
 
     async forwardAttachment(peerId, att, options = null) {
-      const forwarded = async (group: MediaGroup | null) =>
-        forwardedRecord(await ownCopy(att, group), homeOf(c.userId), options);
+      const msgId = randomHex(8);
+      const forwarded = async (group: MediaGroup | null) => ({
+        ...forwardedRecord(await ownCopy(att, group), homeOf(c.userId), options),
+        msgId,
+      });
       if (isRoomId(peerId)) {
         const room = await c.getRoom(peerId);
-        const inner = await forwarded(roomTag(peerId, room));
+        const inner = await forwarded(roomTag(room, c.userId, msgId));
         return c.rooms.sendInner(room, { ...inner, ...sectionOf(peerId, room, options) });
       }
       await assertWelcome(peerId, att);
-      const inner = await forwarded(dmTag(peerId, c.userId));
-      const { msgId, delivered, queued, stale } = await sendDirect(peerId, inner);
+      const inner = await forwarded(dmTag(peerId, c.userId, msgId));
+      const { delivered, queued, stale } = await sendDirect(peerId, inner);
       return { msgId, delivered, queued, ...(stale && { stale }) };
     },
   } satisfies Partial<MediaMembers>;

@@ -1,28 +1,45 @@
-/** Tells the homeserver whose media a blob is, and so how long it lives. */
+/** Tells the homeserver where a blob is sent, and so where it is copied to and how long it lives. */
 import { AppError } from '@tarvesk/basics';
-import { isRoomId, numberOr } from '@tarvesk/wire';
-import type { RoomView } from '../rooms/room-view.ts';
+import { CLIENT, homeOf, isRoomId, mayPassLater, numberOr } from '@tarvesk/wire';
+import { type RoomView, recipientsOf } from '../rooms/room-view.ts';
+import type { Client } from '../types/client.ts';
 import type { MediaGroup } from './types.ts';
 
 const DEFAULT_DRIVE_DAYS = 7;
 
 /** The body fields of an upload. */
-export function mediaTagBody(group: MediaGroup | null | undefined): object {
-  if (!group) return {};
-  return 'roomId' in group ? { roomId: group.roomId, dd: group.dd } : { peer: group.peer };
-}
+export const mediaTagBody = (group: MediaGroup | null | undefined): object => ({ ...group });
 
 /** Favourites and pictures without a chat have none. */
-export const dmTag = (peerId: string, me: string): MediaGroup | null =>
-  peerId && peerId !== me && !isRoomId(peerId) ? { peer: peerId } : null;
+export const dmTag = (peerId: string, me: string, msgId?: string): MediaGroup | null =>
+  peerId && peerId !== me && !isRoomId(peerId) ? { peer: peerId, msgId } : null;
 
-export function roomTag(roomId: string, room: RoomView): MediaGroup {
+export function roomTag(room: RoomView, me: string, msgId?: string): MediaGroup {
   if (room.type === 'channel')
     throw new AppError('Вложения в каналах — в следующем обновлении', { code: 'bad-request' });
-  return uncheckedRoomTag(roomId, room);
+  return uncheckedRoomTag(room, me, msgId);
 }
 
-export const uncheckedRoomTag = (roomId: string, { mediaDriveDays }: RoomView): MediaGroup => ({
-  roomId,
-  dd: numberOr(mediaDriveDays, 0) || DEFAULT_DRIVE_DAYS,
+export const uncheckedRoomTag = (room: RoomView, me: string, msgId?: string): MediaGroup => ({
+  roomId: room.id,
+  dd: numberOr(room.mediaDriveDays, 0) || DEFAULT_DRIVE_DAYS,
+  homes: [...new Set(recipientsOf(room, me).map(homeOf))],
+  msgId,
 });
+
+/** For blobs that were uploaded before their message was known, perhaps for another chat. */
+export async function tagUploaded(
+  c: Client,
+  mediaIds: readonly (string | undefined)[],
+  group: MediaGroup | null,
+): Promise<void> {
+  const ids = mediaIds.filter(Boolean);
+  if (!group || ids.length === 0) return;
+  const request = { path: `${CLIENT}media/tag`, body: { mediaIds: ids, ...mediaTagBody(group) } };
+  try {
+    await c._post(request.path, request.body);
+  } catch (error) {
+    // Older homeservers know one chat of a file only.
+    if (mayPassLater(error)) await c.net.outbox.add(request);
+  }
+}

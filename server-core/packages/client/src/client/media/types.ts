@@ -14,8 +14,22 @@ export interface UploadedBlob {
   readonly enc?: 2;
 }
 
-/** Whose media a blob is: without it the blob never expires. */
-export type MediaGroup = { readonly roomId: string; readonly dd: number } | { readonly peer: string };
+/**
+ * Where a blob is sent: it is copied ahead to the homeservers there, and goes with its message and its chat. Without it the blob
+ * stays.
+ */
+export type MediaGroup = (
+  | {
+      readonly roomId: string;
+      readonly dd: number;
+      /** Where the members are at home. */
+      readonly homes?: readonly string[];
+    }
+  | { readonly peer: string }
+) & {
+  /** The message that is to name it. */
+  readonly msgId?: string | undefined;
+};
 
 export interface TransferOptions {
   /** Whole percents; 100 only when everything is done. */
@@ -113,7 +127,7 @@ export interface MediaMembers {
   uploadBlobChunked(bytes: Uint8Array, mime: string, options?: ChunkedOptions): Promise<UploadedBlob>;
   /** Told by the host when a call starts, changes or ends: uploads give way to it. */
   setCallShaping(shape: CallShape | null): void;
-  /** The group for an upload by the host's own code. */
+  /** The group for an upload by the host's own code, which sends it with `sendUploadedAttachment`. */
   mediaGroupFor(peerId: string): Promise<MediaGroup | null>;
 
   /** `onProgress` of the options hears how far it is. */
@@ -133,7 +147,7 @@ export interface MediaMembers {
   ): Promise<AttachmentSent>;
   /** A copy for Favourites that no deletion of a chat can take away; null when none could be made. */
   copyMedia(att: AttachmentRecord | null): Promise<AttachmentRecord | { missing: true } | null>;
-  /** Forwarded and saved media no longer expire with the chat they came from. */
+  /** Media that another message refers to no longer expire with the chat they came from. */
   mediaKeep(ids: readonly unknown[]): Promise<Fields>;
 
   /** Where a host's own code fetches the ciphertext, with the bearer token. */

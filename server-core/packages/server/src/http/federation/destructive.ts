@@ -40,7 +40,8 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
     const { to, from, mediaIds } = await body();
     if (!isLocal(to)) return WRONG_SERVER;
     if (!fedOrigin || !services.federation.fedFromOk(fedOrigin, from)) return UNCONFIRMED;
-    return { ok: true, removed: services.notices.purgeMedia(String(from), textsOf(mediaIds, MAX_MEDIA)) };
+    const ids = textsOf(mediaIds, MAX_MEDIA);
+    return { ok: true, removed: services.notices.purgeMedia(String(from), ids, String(to)) };
   });
 
   const convPurge = fedPost('conv-purge', async (request) => {

@@ -4,6 +4,7 @@ import { AppError } from '@tarvesk/basics';
 import { asText } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import { post, type Route, refuse } from '../route.ts';
+import { copyingAhead } from './ahead.ts';
 import { newMediaId, stored, uploadIdOf } from './upload.ts';
 
 const MAX_CHUNK = 16 * 1024 * 1024;
@@ -22,7 +23,9 @@ export async function* piecesOf(req: IncomingMessage, limit: number): AsyncGener
   }
 }
 
-export const chunkRoutes = ({ storage, media }: Pick<Services, 'storage' | 'media'>): Route[] => [
+type Needs = Pick<Services, 'storage' | 'media' | 'federation'>;
+
+export const chunkRoutes = ({ storage, media, federation }: Needs): Route[] => [
   post('media/chunk', 'user', async ({ userId, query, req }) => {
     const uploadId = uploadIdOf(query.get('uploadId'));
     if (!uploadId) return refuse(400, 'Нет uploadId');
@@ -41,7 +44,8 @@ export const chunkRoutes = ({ storage, media }: Pick<Services, 'storage' | 'medi
       storage.checkUpload(uploadId, Number(size) || 0, userId);
       const tags = media.groupMediaTag(userId, target);
       const meta = { nonce: asText(nonce), mime: asText(mime), ...tags };
-      return await stored(tags, storage.finishUpload(newMediaId(), uploadId, meta, userId));
+      const storing = storage.finishUpload(newMediaId(), uploadId, meta, userId);
+      return await stored(tags, copyingAhead({ storage, federation })(tags, target.homes, storing));
     } catch (error) {
       if (error instanceof AppError) storage.dropUpload(uploadId, userId);
       throw error;

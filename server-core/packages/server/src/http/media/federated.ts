@@ -26,7 +26,7 @@ export function federatedMediaRoutes(services: Needs): Route[] {
     fedGet('media-has', ({ query }) => ({ has: storage.has(query.get('id') ?? '') })),
 
     fedGet('media-proof', ({ query }) => {
-      const proof = federation.mediaProof(query.get('id') ?? '');
+      const proof = federation.mediaProof(query.get('id') ?? '', query.get('for') ?? '');
       return proof ? { proof } : refuse(404, 'нет медиа');
     }),
 
@@ -35,17 +35,23 @@ export function federatedMediaRoutes(services: Needs): Route[] {
       const source = await openMedia(services, id, { userId: '', origin: null });
       const meta = storage.metaOf(id);
       if (!source || !meta) return refuse(404, 'нет медиа');
+      const asker = query.get('for') ?? '';
+      const { room, dm, msg } = media.chatFor(id, asker);
       const days = media.groupDaysFor(meta);
       const headers = {
         'content-type': 'application/octet-stream',
         'content-length': source.bytes,
         'x-nonce': headerText(source.nonce),
-        ...(days && { 'x-drive-days': days, ...(meta.room && { 'x-room': meta.room }) }),
-        ...(meta.dm && { 'x-dm': meta.dm.join(' ') }),
+        ...(days && { 'x-drive-days': days, ...(room && { 'x-room': room }) }),
+        ...(dm && { 'x-dm': dm.join(' ') }),
+        ...(asker && msg && { 'x-msg': headerText(msg) }),
       };
       res.writeHead(200, headers);
       try {
-        await sendPieces(res, federation.provingSent({ id, headers, bytes: source.bytes }, source.pieces()));
+        await sendPieces(
+          res,
+          federation.provingSent({ id, asker, headers, bytes: source.bytes }, source.pieces()),
+        );
         return WRITTEN;
       } finally {
         await source.close();
@@ -63,8 +69,8 @@ export function federatedMediaRoutes(services: Needs): Route[] {
     }),
 
     step('media-recv-init', async (id, from, { query }) => {
-      federation.startCopy(from, id, Number(query.get('total')) || 0);
-      return { ok: true };
+      const already = federation.startCopy(from, id, Number(query.get('total')) || 0);
+      return { ok: true, ...(already && { already }) };
     }),
 
     step('media-recv-chunk', async (id, from, { req }) => {
@@ -75,9 +81,9 @@ export function federatedMediaRoutes(services: Needs): Route[] {
     }),
 
     step('media-recv-fin', async (id, from, { query }) => {
-      const tags = { rdd: query.get('rdd'), room: query.get('room'), dm: query.get('dm') };
-      const sha256 = query.get('sha256');
-      await federation.finishCopy(from, id, { nonce: query.get('nonce') ?? '', sha256, ...tags });
+      const told = (name: string): string | null => query.get(name);
+      const tags = { rdd: told('rdd'), room: told('room'), dm: told('dm'), msg: told('msg') };
+      await federation.finishCopy(from, id, { nonce: told('nonce') ?? '', sha256: told('sha256'), ...tags });
       return { ok: true };
     }),
   ];

@@ -9,13 +9,17 @@ import {
   textsOf,
   withQuery,
 } from '@tarvesk/wire';
+import { MAX_MEDIA } from '../../notices/index.ts';
 import type { Services } from '../../services.ts';
 import { get, post, type Route, refuse } from '../route.ts';
+import { copyingAhead } from './ahead.ts';
 import { openMedia, originOf } from './source.ts';
 import { newMediaId, refusedAsFull } from './upload.ts';
 
 const ORIGIN_MS = 8000;
 const MAX_KEPT = 200;
+/** A file and its preview. */
+const MAX_TAGGED = 2;
 
 type Needs = Pick<Services, 'rules' | 'storage' | 'media' | 'federation' | 'notices'>;
 
@@ -37,6 +41,7 @@ export function manageRoutes(services: Needs): Route[] {
         const options = { nonce, mime, length: bytes, owner: userId, ...tags };
         await (await storage.receive(mediaId, source.pieces(), options)).stored;
       }
+      await copyingAhead(services)(tags, target.homes, Promise.resolve(mediaId));
       return { ok: true, mediaId, bytes };
     } finally {
       await source.close();
@@ -56,8 +61,20 @@ export function manageRoutes(services: Needs): Route[] {
       const { mediaIds, mediaId } = await body();
       const ids = Array.isArray(mediaIds) ? mediaIds : [mediaId].filter(Boolean);
       if (ids.length === 0) return refuse(400, 'Нужен mediaId');
-      const removed = notices.purgeMedia(userId, ids);
+      const removed = await notices.deleteFiles(userId, textsOf(ids, MAX_MEDIA));
       return { ok: true, removed: Array.isArray(mediaIds) ? removed : removed > 0 };
+    }),
+
+    /** Only who has brought a file sends it on as it is: everybody in a chat may take its files out of it. */
+    post('media/tag', 'user', async ({ userId, body }) => {
+      const { mediaIds, ...target } = await body();
+      const tags = media.groupMediaTag(userId, target);
+      const own = textsOf(mediaIds, MAX_TAGGED).filter((id) => storage.isOwn(id, userId));
+      for (const id of own) {
+        storage.addChat(id, tags);
+        await copyingAhead(services)(tags, target.homes, Promise.resolve(id));
+      }
+      return { ok: true, tagged: own.length };
     }),
 
     post('media/copy', 'user', async ({ userId, body }) => {

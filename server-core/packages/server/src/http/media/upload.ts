@@ -5,6 +5,7 @@ import { newToken } from '../../accounts/tokens.ts';
 import type { Services } from '../../services.ts';
 import type { MediaTags } from '../../storage/index.ts';
 import { post, type Reply, type Route, refuse } from '../route.ts';
+import { copyingAhead } from './ahead.ts';
 
 /** Whoever holds the id may read and copy the file. */
 export const newMediaId = (): string => newToken().slice(0, 24);
@@ -28,7 +29,9 @@ export async function refusedAsFull<T extends object>(storing: Promise<T>): Prom
 export const stored = ({ room, rdd }: MediaTags, storing: Promise<string>): Promise<object> =>
   refusedAsFull(storing.then((mediaId) => ({ ok: true, mediaId, ...(room && { driveDays: rdd }) })));
 
-export const uploadRoutes = ({ storage, media }: Pick<Services, 'storage' | 'media'>): Route[] => [
+type Needs = Pick<Services, 'storage' | 'media' | 'federation'>;
+
+export const uploadRoutes = ({ storage, media, federation }: Needs): Route[] => [
   post('media/upload', 'user', async ({ userId, body }) => {
     const { ciphertext, nonce, mime, uploadId, ...target } = await body();
     if (typeof ciphertext !== 'string' || !ciphertext) return refuse(400, 'Пустой блоб');
@@ -36,6 +39,7 @@ export const uploadRoutes = ({ storage, media }: Pick<Services, 'storage' | 'med
     const blob = { ciphertext, nonce: asText(nonce), mime: asText(mime), ...tags };
     const store = (up?: string) => storage.put(newMediaId(), { ...blob, up, owner: userId });
     const id = uploadIdOf(uploadId);
-    return stored(tags, id ? storage.storeOnce(id, userId, store) : store());
+    const storing = id ? storage.storeOnce(id, userId, store) : store();
+    return stored(tags, copyingAhead({ storage, federation })(tags, target.homes, storing));
   }),
 ];

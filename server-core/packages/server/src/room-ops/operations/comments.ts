@@ -70,7 +70,13 @@ function shownComment({ id, msgId, from, at, editedAt, post }: CommentRecord): o
   };
 }
 
-export function commentOps({ store, fanout, slowMode, now }: RoomOpNeeds): Record<string, RoomOperation> {
+export function commentOps({
+  store,
+  storage,
+  fanout,
+  slowMode,
+  now,
+}: RoomOpNeeds): Record<string, RoomOperation> {
   const sectionOf = (roomId: string, thread: string): string | undefined =>
     store.getChannelPost(roomId, thread)?.post.sec;
 
@@ -209,6 +215,7 @@ export function commentOps({ store, fanout, slowMode, now }: RoomOpNeeds): Recor
         return refuse(403, 'Удалить комментарий может автор, модератор или админ');
       }
       store.commentDelete(room.id, msgId);
+      context.after(() => storage.removeOfMessage(room.id, msgId));
       const detail = from === me ? msgId : `${msgId} (автор ${from})`;
       store.logDel('comment-delete', { userId: me, target: room.id, n: 1, detail });
       const count = store.commentCount(room.id, thread);

@@ -7,7 +7,7 @@ import { change, NO_MESSAGE, ok, type RoomOperation, type RoomOpNeeds, refuse } 
 import { tellDeleted } from './deletion-notice.ts';
 
 export const journalDelete = (needs: RoomOpNeeds): Record<string, RoomOperation> => {
-  const { store, events, rules } = needs;
+  const { store, storage, events, rules } = needs;
   return {
     'channel-delete': change(({ room, me, isPart, params, after }) => {
       const msgId = asText(params.msgId);
@@ -26,11 +26,14 @@ export const journalDelete = (needs: RoomOpNeeds): Record<string, RoomOperation>
         after(() => events.broadcastRoomSettings(room));
       }
       const comments = store.commentsDeleteThread(room.id, msgId);
-      if (comments) {
+      after(() => {
+        for (const id of comments) storage.removeOfMessage(room.id, id);
+      });
+      if (comments.length > 0) {
         store.logDel('comment-delete', {
           userId: me,
           target: room.id,
-          n: comments,
+          n: comments.length,
           detail: `вместе с постом ${msgId}`,
         });
       }
@@ -40,8 +43,10 @@ export const journalDelete = (needs: RoomOpNeeds): Record<string, RoomOperation>
       // Their own devices have copies of what they wrote.
       for (const writer of new Set([from, editor]))
         if (writer && rules.isLocal(writer)) store.takeAway(writer, msgId, room.id);
+      // His homeserver has the files, also when he has left.
+      const author = from && !rules.isLocal(from) ? [from] : [];
       const told = participantsOf(room);
-      tellDeleted(needs, { roomId: room.id, msgId, after }, told);
+      tellDeleted(needs, { roomId: room.id, msgId, after }, [...new Set([...told, ...author])]);
       return ok({ ok: true, msgId, affected: told.length });
     }),
   };

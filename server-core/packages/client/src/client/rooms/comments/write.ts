@@ -50,10 +50,10 @@ export function commentWriting(c: Client): CommentWritingMembers {
 
     async postCommentAttachment(roomId, thread, bytes, options = {}) {
       const room = await c.getRoom(roomId);
-      const group = uncheckedRoomTag(roomId, room);
+      const { msgId = randomHex(8) } = chosenId(options);
+      const group = uncheckedRoomTag(room, c.userId, msgId);
       const thumb = options.thumb ?? (await c.media.uploadPreview(options, group));
       const blob = await c.media.uploadFile(bytes, options, group);
-      const { msgId = randomHex(8) } = chosenId(options);
       const rt = replyRef(options.reply);
       const inner: AttachmentInner = {
         ...attachmentRecord(blob, bytes.length, { ...options, thumb }),

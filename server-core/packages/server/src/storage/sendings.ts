@@ -1,0 +1,137 @@
+/** The chats of a file: who deletes a message or erases a chat takes its files along, and each goes with its last chat. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { homeOf } from '@tarvesk/wire';
+import type { Blobs } from './blobs.ts';
+import type { StorageCore } from './core.ts';
+import { originMark, originOfFile, uploaderMark } from './foreign.ts';
+import { type MediaIndexEntry, sendingsOf } from './media-index.ts';
+import { chatOf, type Sending, type Told, tagOf } from './tags.ts';
+
+const FILES_A_TURN = 100;
+
+interface RemoveOptions {
+  /** In this chat alone. */
+  readonly chat?: string | undefined;
+  /** Whether the user may delete what others have written in a room. */
+  readonly moderates?: (roomId: string) => boolean;
+}
+
+export const sendingOps = (core: StorageCore, blobs: Blobs) => {
+  const copiesOf = (id: string): string[] => [
+    ...(core.index.has(id) ? [id] : []),
+    ...core.foreign.copiesOf(id),
+  ];
+
+  /** Takes the file out of the chats that are meant. True when it is gone with the last one; the caller saves the index. */
+  function withdraw(
+    id: string,
+    isMeant: (sending: Sending & { at?: number }, entry: MediaIndexEntry) => boolean,
+    { sparesKept = false } = {},
+  ): boolean {
+    const entry = core.index.get(id);
+    if (!entry) return false;
+    const sendings = sendingsOf(entry);
+    const left = sendings.filter((sending) => !isMeant(sending, entry));
+    if (left.length === 0 && !(sparesKept && entry.keep)) return blobs.removeEntry(id);
+    if (left.length < sendings.length) core.resend(id, entry, left);
+    return false;
+  }
+
+  /**
+   * By its id, which all who may read a file know, only those take it away who may delete its message: who uploaded it, both
+   * sides of a direct chat, the moderators of a room, and for a copy the users of its homeserver.
+   */
+  function removeOne(id: string, who: string, { chat, moderates = () => false }: RemoveOptions): boolean {
+    const entry = core.index.get(id);
+    if (!entry) return false;
+    const { by } = entry;
+    const origin = originOfFile(id);
+    const isOwn = origin ? origin === originMark(homeOf(who)) : by === uploaderMark(who);
+    // Of what has no chat either, such as Favourites of older releases, others don't know the id.
+    if (sendingsOf(entry).length === 0) return (isOwn || !(by || origin)) && blobs.removeEntry(id);
+    return withdraw(id, (sending) => {
+      const { dm, room } = sending;
+      if (chat !== undefined && chatOf(sending) !== chat) return false;
+      return isOwn || dm?.includes(who) === true || (room !== undefined && moderates(room));
+    });
+  }
+
+  return {
+    withdraw,
+
+    /** Every id under which the index has the file: its own, and one for each origin that it came from. */
+    copiesOf,
+
+    remove: (id: string): boolean => removeAll([id]) > 0,
+    removeAll,
+
+    /** With the message that names them. */
+    removeOfMessage(chat: string, msgId: string): void {
+      core.removals.noteChat(chat, msgId);
+      const files = core.chats.ofMessage(chat, msgId);
+      for (const id of files) withdraw(id, (sending) => chatOf(sending) === chat && sending.msg === msgId);
+      if (files.length > 0) core.media.commitLater();
+    },
+
+    /** All that was sent to the chat until then, but for what somebody has kept. Gives how many files went. */
+    async removeOfChat(chat: string, until: number): Promise<number> {
+      core.removals.noteChat(chat);
+      let [removed, looked] = [0, 0];
+      for (const id of core.chats.ofChat(chat)) {
+        const isMeant = (sending: Sending & { at?: number }, { at }: MediaIndexEntry) =>
+          chatOf(sending) === chat && (sending.at ?? at) <= until;
+        if (withdraw(id, isMeant, { sparesKept: true })) removed++;
+        if (++looked % FILES_A_TURN !== 0) continue;
+        core.media.commitLater();
+        await nextTurn();
+      }
+      if (looked > 0) core.media.commitLater();
+      return removed;
+    },
+
+    /** The file was sent to one more chat, or its first message is known now. */
+    addChat(id: string, told: Told): void {
+      const entry = core.index.get(id);
+      const { rdd, ...sending } = tagOf(told);
+      const chat = chatOf(sending);
+      if (!entry || !chat) return;
+      const others = sendingsOf(entry);
+      const isKnown = others.some((other) => chatOf(other) === chat && other.msg === sending.msg);
+      if (isKnown) return;
+      const unnamed = others.find((other) => chatOf(other) === chat && other.msg === undefined);
+      const sendings = unnamed
+        ? others.map((other) => (other === unnamed ? { ...other, ...sending } : other))
+        : [...others, { ...sending, ...(others.length > 0 && { at: core.now() }) }];
+      core.resend(id, entry, sendings);
+      if (rdd && !entry.rdd) core.update(id, entry, { rdd });
+      core.media.commit();
+    },
+
+    isOwn: (id: string, userId: string): boolean => core.index.get(id)?.by === uploaderMark(userId),
+
+    chatsOf(id: string): readonly Sending[] {
+      const entry = core.index.get(id);
+      return entry ? sendingsOf(entry) : [];
+    },
+  };
+
+  /**
+   * Deletes files with their copies from other homeservers, ends what is on its way under these ids, and gives how many went.
+   * With `who` only what that user may take away. The index is saved once: a chat may have had thousands.
+   */
+  function removeAll(ids: readonly string[], who?: string, options: RemoveOptions = {}): number {
+    const removed = ids.filter((id) => {
+      const copies = copiesOf(id);
+      const gone = copies.filter((copy) =>
+        who === undefined ? blobs.removeEntry(copy) : removeOne(copy, who, options),
+      );
+      if (copies.length === 0 || gone.length > 0) core.removals.note(id, who);
+      return gone.length > 0;
+    });
+    if (removed.length > 0) core.media.commitLater();
+    else core.media.commitSoon();
+    return removed.length;
+  }
+};
+
+export type Sendings = ReturnType<typeof sendingOps>;

@@ -1,0 +1,66 @@
+/** A file is where its readers need it before they open it, and gone when its message or chat is. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { randomBytes } from '@tarvesk/crypto';
+import type { ClientDevice } from './client-device.ts';
+import { eventually } from './homeserver-process.ts';
+import { people } from './two-homeservers.ts';
+
+const PHOTO = { mime: 'image/jpeg', thumbBytes: randomBytes(100) };
+
+const received = async ({ events }: ClientDevice, mediaId: string) => {
+  const found = await eventually(
+    async () => events.find((event) => event.kind === 'attachment' && event.attachment.mediaId === mediaId),
+    (event) => event,
+  );
+  assert.ok(found?.kind === 'attachment');
+  return found.attachment;
+};
+
+test('files outlive the homeserver of their author, and go with their message or chat on both sides', async (t) => {
+  const { one, ann, bob, owner } = await people(t);
+  const { id: group } = await bob.client.createGroup('group', { gk: true });
+  await bob.client.invite(group, ann.userId);
+  const photo = randomBytes(50_000);
+  const sent = [
+    await ann.client.sendAttachment(bob.userId, photo, PHOTO),
+    await eventually(
+      () => ann.client.sendRoomAttachment(group, photo, PHOTO).catch(() => null),
+      (result) => result,
+    ),
+  ].map((result) => ({ mediaId: String(result?.mediaId), msgId: String(result?.msgId) }));
+
+  const atBob = await Promise.all(sent.map(({ mediaId }) => received(bob, mediaId)));
+  const previews = atBob.map((att) => ({ ...att, ...Object(att.thumb) }));
+  const isHeld = async (held: boolean, files = [...atBob, ...previews]) => {
+    const present = () => Promise.all(files.map(async (file) => (await bob.client.mediaHead(file)).present));
+    await eventually(present, (each) => each.every((one) => one === held));
+  };
+  await isHeld(true);
+  await one.kill();
+  for (const file of atBob) assert.deepEqual(await bob.client.fetchAttachment(file), photo);
+  await one.restart();
+
+  const [direct, post] = sent;
+  await ann.client.deleteMessage(String(direct?.msgId), bob.userId);
+  // Its author is at home elsewhere than the group, whose owner takes it away.
+  await bob.client.deleteMessage(String(post?.msgId), group);
+  await isHeld(false);
+  for (const { mediaId } of sent) {
+    const file = { mediaId, key: '', nonce: '' };
+    await eventually(
+      () => ann.client.mediaExists(file),
+      (has) => has === false,
+    );
+  }
+
+  const blob = await ann.client.uploadBlob(photo, PHOTO.mime);
+  for (const { userId } of [bob, owner]) await ann.client.sendUploadedAttachment(userId, blob, photo.length);
+  const film = await received(bob, blob.mediaId);
+  await isHeld(true, [film]);
+  await bob.client.wipeConversation(ann.userId);
+  await isHeld(false, [film]);
+  assert.deepEqual(await owner.client.fetchAttachment(await received(owner, blob.mediaId)), photo);
+  await owner.client.wipeConversation(ann.userId);
+  assert.equal(await ann.client.mediaExists({ ...film, _origin: undefined }), false);
+});
