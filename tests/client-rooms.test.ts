@@ -137,8 +137,8 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     assert.deepEqual(await bob.client.resyncChannelKeys(id), { ok: false, reason: 'no-rights', granted: 0 });
 
     // A manager who has lost the key opens a new epoch for everybody.
-    delete owner.client.channelKeys[id];
-    owner.client.ensureChannelKeys = async () => owner.client.rooms.keys.of(id);
+    const { held } = owner.client.rooms.keys;
+    owner.client.rooms.keys.held = (room, epoch) => (epoch === 4 ? null : held(room, epoch));
     assert.partialDeepStrictEqual(await owner.client.resyncChannelKeys(id), { rotated: true, granted: 1 });
 
     // From another homeserver too people learn why they can't join.

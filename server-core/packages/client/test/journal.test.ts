@@ -131,7 +131,7 @@ test('a homeserver that hides a change of keys does not get the old key used', a
     const { key, by } = await reader.rooms.openWrap(
       from.rooms.wrapToIdentity(identityKey, Buffer.from(OTHER, 'hex')),
     );
-    reader.rooms.keys.put(ROOM, epoch, key, by);
+    reader.rooms.keys.put(ROOM, epoch, key, { by });
   };
   // A newer key of its own making changes nothing.
   await take(await person('stranger'), '9');

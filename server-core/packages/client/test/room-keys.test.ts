@@ -32,11 +32,20 @@ test('only whole keys enter, and a held one stays, also in a state that was stor
   assert.equal(keys.put('__proto__', '1', KEY), true);
   assert.equal(Object.getOwnPropertyDescriptor(Object.prototype, '1'), undefined);
 
+  keys.put('!s:x.org', '3', OTHER, { by: 'somebody', newUntil: 7 });
+  keys.put('!s:x.org', '4', OTHER, { maker: 'bob:x' });
+
   const state = client.serializeState();
+  assert.deepEqual(
+    [state.unprovenKeys, state.keyMakers],
+    [{ '!s:x.org 3': 'somebody' }, { '!s:x.org 4': 'bob:x' }],
+  );
   state.channelKeys[ROOM] = { ...state.channelKeys[ROOM], 2: 'damaged' };
   const restored = TarveskClient.fromState(JSON.parse(JSON.stringify(state)));
   assert.deepEqual(restored.rooms.keys.of(ROOM), { 1: KEY });
   assert.equal(restored.rooms.keys.get('__proto__', 1), KEY);
+  for (const epoch of [3, 4])
+    assert.deepEqual(restored.rooms.keys.held('!s:x.org', epoch), keys.held('!s:x.org', epoch));
 });
 
 test('a key that the homeserver has planted opens old texts, but nothing is sent under it', async () => {
@@ -54,7 +63,7 @@ test('a key that the homeserver has planted opens old texts, but nothing is sent
     const opened = await client.rooms.openWrap(
       granter.rooms.wrapToIdentity(identityKeyOf(client), hexToBytes(key)),
     );
-    return client.rooms.keys.put(ROOM, '3', opened.key, opened.by);
+    return client.rooms.keys.put(ROOM, '3', opened.key, opened);
   };
 
   assert.equal(await take(stranger, OTHER), true);
@@ -93,7 +102,7 @@ test('a key of unknown origin is handed on for reading only', async () => {
   introduce(client, [friend]);
   const room = { id: ROOM, type: 'group', gk: true, keyEpoch: 2, members: [client.userId, friend.userId] };
   const target = { identityKey: identityKeyOf(client), pgpPublicKey: null };
-  friend.rooms.keys.put(ROOM, '2', KEY, identityKeyOf(stranger));
+  friend.rooms.keys.put(ROOM, '2', KEY, { by: identityKeyOf(stranger) });
   for (const expected of [null, KEY]) {
     const { wrapped } = await friend.rooms.grantOf(client.userId, target, ROOM, 2, KEY);
     await client.rooms.takeWraps(ROOM, { 2: wrapped });

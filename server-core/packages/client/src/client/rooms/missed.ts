@@ -315,7 +315,7 @@ export function missedNews(c: Client): MissedNews {
 
   /** The state of an earlier version has no marks: its host has read the rooms by itself, until it stopped. */
   function heardOf(): string[] {
-    const keyRooms = Object.keys(c.channelKeys).map(roomOfKey);
+    const keyRooms = c.rooms.keys.names().map(roomOfKey);
     return [...new Set([...c._groups, ...c._privateChannels, ...keyRooms])];
   }
 

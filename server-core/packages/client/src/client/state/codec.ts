@@ -100,6 +100,7 @@ export function serializeState(c: Client): ClientState {
     v: 1,
     ...saveFields(c),
     ...c.delivery.position.saved(),
+    ...c.rooms.keys.saved(),
     seen: c.seen.slice(-SEEN_MAX),
     ek: c.epoch.serialize(),
     pgp: identity.pgp,
@@ -121,6 +122,7 @@ export function restoreState(c: Client, state: ClientState): void {
   c.delivery.position.restore(state);
   addSeen(c, state.seen);
   c.epoch.load(state.ek);
+  c.rooms.keys.load(state);
 
   c.identity = {
     name,
@@ -146,6 +148,7 @@ function adopt(c: Client, state: ClientState): void {
   c.delivery.position.adopt(state);
   addSeen(c, state.seen);
   c.epoch.load(state.ek);
+  c.rooms.keys.load(state);
   // What the user has compared stands, whoever was shown to this login meanwhile.
   for (const [userId, root] of Object.entries(c.verified)) {
     if (c.pins[userId] === root) continue;

@@ -9,7 +9,6 @@ import { BANK_BASE } from '../build.ts';
 import { type KnownDevices, loadDevices, type SavedDevices, saveDevices } from '../devices/known.ts';
 import type { UnsentRequest } from '../net/outbox.ts';
 import type { CommentPlace } from '../rooms/comments/read.ts';
-import { mergedKeys } from '../rooms/keys/key-store.ts';
 import type { PastRule } from '../rooms/keys/past.ts';
 import type { RoomMark } from '../rooms/missed.ts';
 import type { OwedMessage } from '../rooms/owed.ts';
@@ -17,14 +16,7 @@ import type { Removal } from '../rooms/removals.ts';
 import type { LatestChange } from '../sync/changes.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { AccountOptions } from '../types/host.ts';
-import type {
-  AuthorKey,
-  ChannelKeys,
-  DeviceManifest,
-  DmRetention,
-  MediaPrivacy,
-  PurgeMark,
-} from '../types/state.ts';
+import type { AuthorKey, DeviceManifest, DmRetention, MediaPrivacy, PurgeMark } from '../types/state.ts';
 
 const FORGET_MAX = 20_000;
 
@@ -152,19 +144,8 @@ export const savedFields = {
     adopt: ownEntriesWin,
   }),
 
-  channelKeys: field<ChannelKeys>({
-    first: () => mergedKeys(),
-    load: (saved) => mergedKeys(saved),
-    adopt: (own, older) => mergedKeys(own, older),
-  }),
-  /** Room or section and epoch, to the identity key that wrapped the key, until it is known to be an issuer's. */
-  unprovenKeys: mapField<string>(),
-  /** Room or section and epoch, to which other user is known to have given the key. */
-  keyMakers: mapField<string>(),
   /** "room user" of whom this user has removed. */
   removed: mapField<Removal>(),
-  /** Room or section and epoch, to which new roots may have the key: those from before this time. */
-  newRootKeys: mapField<number>(),
   /** Channel and author to the position of the first post that he signed with a single device. */
   signing: mapField<number>(),
   /** Channels that are known to be private: the homeserver gets no key of theirs until a manager opens them. */
@@ -253,10 +234,7 @@ export const MEMBER_NAMES = {
   lost: '_lost',
   devices: '_devCache',
   peerIdk: '_peerIdk',
-  unprovenKeys: '_unprovenKeys',
-  keyMakers: '_keyMakers',
   removed: '_removed',
-  newRootKeys: '_newUntil',
   signing: '_signing',
   privateChannels: '_privateChannels',
   kindSince: '_kindSince',

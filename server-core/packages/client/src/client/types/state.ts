@@ -70,10 +70,19 @@ export interface SavedDevice {
   privateState: SavedPrivateState;
 }
 
-/** Room id to epoch to key in hex. */
-export type ChannelKeys = Record<string, Record<string, string>>;
+/** The last three by room or section and epoch. */
+export interface SavedRoomKeys {
+  /** Room or section to epoch to key in hex. */
+  channelKeys: Record<string, Readonly<Record<string, string>>>;
+  /** The identity key that wrapped the key, until it is known to be an issuer's. */
+  unprovenKeys?: Record<string, string>;
+  /** Which other user is known to have given the key. */
+  keyMakers?: Record<string, string>;
+  /** Which new roots may have the key: those from before this time. */
+  newRootKeys?: Record<string, number>;
+}
 
-export interface ClientState extends SavedFieldsState, SavedPosition {
+export interface ClientState extends SavedFieldsState, SavedPosition, SavedRoomKeys {
   v: 1;
   seen: string[];
   ek: EkStore;

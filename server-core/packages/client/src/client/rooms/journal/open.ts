@@ -56,13 +56,16 @@ const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
 export function postOpening(c: Client): PostOpening {
   const askedAt = new Map<string, number>();
 
+  /** There is none, or none that has ever opened anything. */
+  const isUseless = (keyRoom: string, epoch: number): boolean =>
+    (c.rooms.keys.held(keyRoom, epoch)?.state ?? 'doubtful') === 'doubtful';
+
   function open({ keyRoom, epoch, nonce, ct }: JournalPost): Fields | string {
-    const { keys } = c.rooms;
-    const key = keys.get(keyRoom, epoch);
+    const key = c.rooms.keys.get(keyRoom, epoch);
     if (!key) return NO_KEY;
     const object = openObject(key, nonce, ct);
-    keys.tried(keyRoom, epoch, object !== null);
-    return object ?? (keys.isDoubtful(keyRoom, epoch) ? NO_KEY : NOT_OPENED);
+    c.rooms.keys.tried(keyRoom, epoch, object !== null);
+    return object ?? (isUseless(keyRoom, epoch) ? NO_KEY : NOT_OPENED);
   }
 
   const isGroup = (roomId: string): boolean => c._groups.has(roomId) || c.isGkRoom(roomId);
@@ -219,8 +222,7 @@ export function postOpening(c: Client): PostOpening {
     async loadKeysFor(roomId, posts, { force = false } = {}) {
       const lacking = posts.filter((post) => {
         const { keyRoom, epoch, ct } = readPost(roomId, post);
-        const { keys } = c.rooms;
-        return ct !== '' && (keys.get(keyRoom, epoch) === null || keys.isDoubtful(keyRoom, epoch));
+        return ct !== '' && isUseless(keyRoom, epoch);
       });
       const sections = new Set(lacking.map(closedSection));
       const loads = Array.from(sections, (sec) =>

@@ -69,7 +69,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
 
   /** Whoever has a new root, which the user has not accepted, may be the homeserver: he reads nothing older than that. */
   function mayHave(userId: string, keyRoom: string, epoch: number): boolean {
-    return c.rooms.keys.newUntil(keyRoom, epoch) >= Math.min(c.epoch.sharedSince(userId), Date.now());
+    const { newUntil = 0 } = c.rooms.keys.held(keyRoom, epoch) ?? {};
+    return newUntil >= Math.min(c.epoch.sharedSince(userId), Date.now());
   }
 
   /** The target comes first: whoever looks it up learns of a new root. Under `unused` nobody has written yet. */

@@ -6,7 +6,7 @@ import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
 import { isClosedSection, isSharedKeyGroup, type RoomView } from '../room-view.ts';
 import { currentEpoch, isStale, keyRoomOf, managersOf, readersOf } from './circle.ts';
-import { FROM_SERVER } from './key-store.ts';
+import { FROM_SERVER, unprovenWrapper } from './held-key.ts';
 import type { RoomKey } from './sealed-object.ts';
 
 export const NO_CHANNEL_KEY = 'Нет ключа этого канала — попросите администратора выдать доступ заново';
@@ -88,7 +88,7 @@ export function keyOrigin(c: Client): KeyOrigin {
     const keyRoom = keyRoomOf(room.id, sec);
     const isIssued = (epoch: number): boolean =>
       !c.rooms.keys.lacks(keyRoom, String(epoch)) &&
-      c.rooms.keys.unprovenWrapper(keyRoom, epoch) !== FROM_SERVER;
+      unprovenWrapper(c.rooms.keys.held(keyRoom, epoch)) !== FROM_SERVER;
     const held = Object.keys(c.rooms.keys.of(keyRoom)).map(Number);
     const newer = held.filter((epoch) => epoch > told && isIssued(epoch));
     for (const epoch of [...newer.reverse(), told]) {
@@ -111,16 +111,17 @@ export function keyOrigin(c: Client): KeyOrigin {
 
     async sendingKey(room, { sec = null, epoch = currentEpoch(room, sec) } = {}) {
       const keyRoom = keyRoomOf(room.id, sec);
-      if (c.rooms.keys.isDoubtful(keyRoom, epoch)) return null;
       const { keys } = c.rooms;
-      const wrapper = keys.unprovenWrapper(keyRoom, epoch);
+      const held = keys.held(keyRoom, epoch);
+      if (!held || held.state === 'doubtful') return null;
+      const wrapper = unprovenWrapper(held);
       const isServers = wrapper === FROM_SERVER;
       if (wrapper !== null && !(isServers && c.rooms.isOpenChannel(room))) {
         const maker = isServers ? null : await makerAmong(likelyFirst(issuersOf(room, sec), room), wrapper);
         keys.judge(keyRoom, epoch, maker);
         if (!maker) return null;
       }
-      const maker = keys.maker(keyRoom, epoch);
+      const maker = keys.held(keyRoom, epoch)?.maker;
       if (maker && isOut(maker, room, sec, epoch)) {
         keys.judge(keyRoom, epoch, null);
         return null;

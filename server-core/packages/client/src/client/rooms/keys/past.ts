@@ -26,9 +26,6 @@ export interface PastKeys {
 }
 
 export function pastKeys(c: Client): PastKeys {
-  const isProven = (roomId: string, epoch: number): boolean =>
-    c.rooms.keys.unprovenWrapper(roomId, epoch) === null;
-
   function open(roomId: string, sealed: Fields): (Fields & { epoch: number }) | null {
     const epoch = numberOr(sealed.epoch, 0);
     const key = c.rooms.keys.get(roomId, epoch);
@@ -38,10 +35,10 @@ export function pastKeys(c: Client): PastKeys {
 
   return {
     sealPastRule(roomId, isVisible) {
-      const held = Object.keys(c.rooms.keys.of(roomId)).map(Number);
-      const epoch = c.pastRules.get(roomId)?.epoch ?? held.find((one) => isProven(roomId, one));
-      const hex = epoch === undefined ? null : c.rooms.keys.get(roomId, epoch);
-      if (epoch === undefined || !hex) return null;
+      const proven = c.rooms.keys.proven(roomId);
+      const epoch = c.pastRules.get(roomId)?.epoch ?? proven[0]?.epoch ?? 0;
+      const hex = c.rooms.keys.get(roomId, epoch);
+      if (!hex) return null;
       // Later than the last one, whatever the clocks say.
       const at = Math.max(c.nowMs(), (c.pastRules.get(roomId)?.at ?? 0) + 1);
       return sealObject(boundTo({ visible: isVisible, at }, { past: roomId }), { epoch, hex });
@@ -53,7 +50,12 @@ export function pastKeys(c: Client): PastKeys {
       const at = numberOr(rule?.at, 0);
       if (!rule || at <= (known?.at ?? 0)) return;
       const { epoch } = rule;
-      if (known && epoch !== known.epoch && !(epoch < known.epoch && isProven(roomId, epoch))) return;
+      if (
+        known &&
+        epoch !== known.epoch &&
+        !(epoch < known.epoch && c.rooms.keys.proven(roomId).some((key) => key.epoch === epoch))
+      )
+        return;
       setNewest(c.pastRules, roomId, { isVisible: rule.visible === true, at, epoch }, MAX_KNOWN);
       // The user's later devices have to know it too.
       c.epoch.backupSoon();

@@ -69,8 +69,9 @@ export function keyRenewal(c: Client): KeyRenewal {
     },
 
     renewKeysSince(time) {
-      for (const [keyRoom, keys] of Object.entries(c.channelKeys)) {
-        const newUntil = c.rooms.keys.newUntil(keyRoom, Number(Object.keys(keys).at(-1)));
+      for (const keyRoom of c.rooms.keys.names()) {
+        const newest = Number(Object.keys(c.rooms.keys.of(keyRoom)).at(-1));
+        const { newUntil = 0 } = c.rooms.keys.held(keyRoom, newest) ?? {};
         if (newUntil >= time && Number.isFinite(newUntil)) c._staleKeys.add(keyRoom);
       }
     },

@@ -8,6 +8,7 @@ import { boundTo, misplaced, type Place } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
 import type { Identity } from '../../types/keys.ts';
 import type { KeyGrant } from './circle.ts';
+import { unprovenWrapper } from './held-key.ts';
 
 const UNKNOWN_FORMAT = 'неизвестный формат обёртки';
 const OTHER_PLACE = 'это ключ другой комнаты или эпохи';
@@ -103,13 +104,13 @@ export function keyWraps(c: Client): KeyWraps {
 
   return {
     async grantOf(userId, target, keyRoom, epoch, key) {
-      const isProven = c.rooms.keys.unprovenWrapper(keyRoom, epoch) === null;
-      const at = c.rooms.keys.newUntil(keyRoom, epoch);
+      const held = c.rooms.keys.held(keyRoom, epoch);
+      const at = held?.newUntil ?? 0;
       const isDated = at > 0 && Number.isFinite(at);
       const more = {
         ...(isDated && { at }),
         ...c.rooms.kindOf(keyRoom),
-        ...(!isProven && UNPROVEN),
+        ...(unprovenWrapper(held) !== null && UNPROVEN),
       };
       const place = { ...placeOf(keyRoom, epoch), ...more };
       return { userId, epoch, wrapped: await c.rooms.wrapTo(target, hexToBytes(key), place) };
@@ -124,7 +125,7 @@ export function keyWraps(c: Client): KeyWraps {
             textOr(wrapped, ''),
             placeOf(keyRoom, Number(epoch)),
           );
-          c.rooms.keys.put(keyRoom, epoch, key, by, newUntil);
+          c.rooms.keys.put(keyRoom, epoch, key, { by, newUntil });
         } catch (error) {
           failure = errorMessage(error);
           c._log(`[gk] ключ ${keyRoom} эп.${epoch}: не открыть обёртку — ${failure}`);

@@ -46,10 +46,7 @@ export function closedSections(c: Client): ClosedSections {
 
   /** The newest that a reader has certainly made. */
   function ownKey(keyRoom: string): RoomKey | null {
-    const epochs = Object.keys(c.rooms.keys.of(keyRoom)).map(Number);
-    const epoch = epochs.findLast((held) => c.rooms.keys.unprovenWrapper(keyRoom, held) === null);
-    const hex = epoch === undefined ? null : c.rooms.keys.get(keyRoom, epoch);
-    return epoch === undefined || hex === null ? null : { epoch, hex };
+    return c.rooms.keys.proven(keyRoom).at(-1) ?? null;
   }
 
   function isOpened(room: RoomView, section: SectionView): boolean {

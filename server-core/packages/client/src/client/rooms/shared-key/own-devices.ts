@@ -4,6 +4,7 @@ import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
 import { roomOfKey } from '../keys/circle.ts';
+import { unprovenWrapper } from '../keys/held-key.ts';
 import { readRemoval } from '../removals.ts';
 
 const ASK_EVERY_MS = 20_000;
@@ -53,10 +54,10 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
         roomId: keyRoom,
         keys: byEpoch(epochs, (epoch) => keys.get(keyRoom, epoch)),
         // The homeserver may have planted those: the other device must not take them as proven.
-        by: byEpoch(epochs, (epoch) => keys.unprovenWrapper(keyRoom, epoch)),
-        makers: byEpoch(epochs, (epoch) => keys.maker(keyRoom, epoch)),
+        by: byEpoch(epochs, (epoch) => unprovenWrapper(keys.held(keyRoom, epoch))),
+        makers: byEpoch(epochs, (epoch) => keys.held(keyRoom, epoch)?.maker ?? null),
         // Who has a new root is given keys by their age.
-        made: byEpoch(epochs, (epoch) => keys.newUntil(keyRoom, epoch)),
+        made: byEpoch(epochs, (epoch) => keys.held(keyRoom, epoch)?.newUntil ?? null),
         ...c.rooms.kindOf(keyRoom),
         removed,
         removals: Object.fromEntries(removed.map((userId) => [userId, c.rooms.removalOf(keyRoom, userId)])),
@@ -75,14 +76,11 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
       for (const userId of textsOf(removed))
         c.rooms.noteRemoved(keyRoom, userId, readRemoval(known.get(userId)));
       const added = Object.entries(keys).filter(([epoch, key]) =>
-        c.rooms.keys.put(
-          keyRoom,
-          epoch,
-          key,
-          textOr(wrappers.get(epoch), undefined),
-          numberOr(times.get(epoch), 0),
-          textOr(users.get(epoch), undefined),
-        ),
+        c.rooms.keys.put(keyRoom, epoch, key, {
+          by: textOr(wrappers.get(epoch), undefined),
+          newUntil: numberOr(times.get(epoch), 0),
+          maker: textOr(users.get(epoch), null),
+        }),
       );
       if (added.length === 0) return false;
       c._log(`[gk] ключ ${keyRoom}: получен от своего устройства (эпох ${added.length})`);
