@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { test } from 'node:test';
 import { createRelay } from '@tarvesk/relay';
 import { authToken, encodeFrame, frameKey, SHORT_DECOY_PAGE } from '@tarvesk/transport';
+import { until } from '../../../../tests/patience.ts';
 import { type Leg, PSK, startRelay } from './tunnel.ts';
 
 const bytes = (text: string) => Buffer.from(text);
@@ -21,7 +22,7 @@ test('every frame reaches the other legs of its call, and nobody else', async (t
   stranger.close();
   await stranger.closed;
   for (const leg of [first, second, third]) leg.close();
-  while (relay.calls.size > 1) await new Promise(setImmediate);
+  await until(() => relay.calls.size <= 1);
   assert.deepEqual([...relay.calls.keys()], ['another']);
 });
 
@@ -54,7 +55,7 @@ test('a leg that is not admitted is closed without a word', async (t) => {
     ['c', undefined],
   ]);
   await leg({ callId: 'c', ticket: 'good' });
-  while (!relay.calls.has('c')) await new Promise(setImmediate);
+  await until(() => relay.calls.has('c'));
 });
 
 test('the token may come in pieces; anything else gets a small web page', async (t) => {
@@ -63,7 +64,7 @@ test('the token may come in pieces; anything else gets a small web page', async 
   leg.write(authToken(PSK).subarray(0, 5));
   await new Promise((sent) => setTimeout(sent, 20));
   leg.write(Buffer.concat([authToken(PSK).subarray(5), encodeFrame(frameKey(PSK), bytes('{"callId":"c"}'))]));
-  while (!relay.calls.has('c')) await new Promise(setImmediate);
+  await until(() => relay.calls.has('c'));
 
   const prober = await stranger();
   const page: Buffer[] = [];

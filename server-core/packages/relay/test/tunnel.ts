@@ -8,6 +8,7 @@ import { connect, type TLSSocket } from 'node:tls';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
 import { createRelay, type RelayOptions } from '@tarvesk/relay';
 import { connectStealth, type StealthLink } from '@tarvesk/transport';
+import { until } from '../../../../tests/patience.ts';
 
 export const PSK = 'ключ реле';
 const HOST = '127.0.0.1';
@@ -61,7 +62,7 @@ export async function startRelay(t: TestContext, options: Partial<RelayOptions> 
     /** Several legs of one call, all of them known to have joined. */
     async call(callId: string, count: number): Promise<Leg[]> {
       const legs = await Promise.all(Array.from({ length: count }, () => leg({ callId })));
-      while (relay.calls.get(callId)?.size !== count) await new Promise(setImmediate);
+      await until(() => relay.calls.get(callId)?.size === count);
       return legs;
     },
     async stranger(): Promise<TLSSocket> {

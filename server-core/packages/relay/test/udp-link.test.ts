@@ -14,6 +14,7 @@ import {
   wrapQuic,
 } from '@tarvesk/transport';
 import { openUdpSocket } from '@tarvesk/transport/server';
+import { until } from '../../../../tests/patience.ts';
 
 const LOCAL = { host: '127.0.0.1', port: 0, log: () => {} };
 const connId = Buffer.from('0123456789');
@@ -28,7 +29,7 @@ async function startLink(t: TestContext, options: Partial<UdpLinkOptions> = {}) 
 }
 
 async function reflexiveOf(link: UdpLink): Promise<string> {
-  while (!link.reflexive()) await new Promise(setImmediate);
+  await until(() => link.reflexive());
   return link.reflexive() ?? '';
 }
 
@@ -42,7 +43,7 @@ test('two links that know each other’s addresses meet directly', async (t) => 
   a.link.addPeerCandidates(`example.org:1, 1.2.3.4:0,${addresses[1]}`);
   b.link.addPeerCandidates(addresses[0]);
   assert.deepEqual(await Promise.all([a.ready, b.ready]), ['direct', 'direct']);
-  while (!a.link.confirmed || !b.link.confirmed) await new Promise(setImmediate);
+  await until(() => a.link.confirmed && b.link.confirmed);
 
   const frame = Buffer.from(Array.from({ length: 2500 }, (_, i) => i));
   a.link.send(frame);
@@ -57,7 +58,7 @@ test('two links that find no way meet on the relay; one alone never calls it a p
   t.after(relay.close);
   const options = { relay: { host: '127.0.0.1', port: relay.port }, relayAfterMs: 20 };
   const a = await startLink(t, options);
-  while (relay.pairs.size === 0) await new Promise(setImmediate);
+  await until(() => relay.pairs.size !== 0);
   a.link.send(Buffer.from('никому'));
   assert.deepEqual([a.link.path, a.link.confirmed], [null, false]);
 

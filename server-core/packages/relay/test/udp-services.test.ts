@@ -3,6 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { createRendezvous, createUdpRelay, PAIR_TTL_MS } from '@tarvesk/relay';
 import { INNER_MEDIA, INNER_PROBE, INNER_PROBE_ACK, wrapQuic } from '@tarvesk/transport';
 import { openUdpSocket } from '@tarvesk/transport/server';
+import { until } from '../../../../tests/patience.ts';
 
 const LOCAL = { host: '127.0.0.1', port: 0, log: () => {} };
 const ID = Buffer.from('connidAB');
@@ -67,7 +68,7 @@ test('the relay joins the first two addresses of a connection, until it falls si
   ];
   const datagram = (text: string) => Buffer.from(wrapQuic(ID, 1, 9, Buffer.from(text)));
   const known = async (size: number) => {
-    while (relay.pairs.size !== size) await new Promise(setImmediate);
+    await until(() => relay.pairs.size === size);
   };
 
   a.say(Buffer.from('no such datagram'));
@@ -120,7 +121,7 @@ test('a flood of connections pushes out those without a peer, never a call', asy
   const names = () => [...relay.pairs.keys()].map((name) => name.trim());
   const open = async (name: string) => {
     a.say(wrapQuic(id(name), 0, INNER_PROBE));
-    while (!names().includes(name)) await new Promise(setImmediate);
+    await until(() => names().includes(name));
   };
   const complete = async (name: string) => {
     b.say(wrapQuic(id(name), 0, INNER_PROBE));
@@ -140,7 +141,7 @@ test('a network that answers its own connections leaves room for the calls of ot
   const call = async ([a, b]: Awaited<ReturnType<typeof ends>>, name: string) => {
     const datagram = wrapQuic(Buffer.from(name.padEnd(8)), 0, INNER_PROBE);
     a.say(datagram);
-    while (!relay.pairs.has(name.padEnd(8))) await new Promise(setImmediate);
+    await until(() => relay.pairs.has(name.padEnd(8)));
     b.say(datagram);
     await a.hears();
   };

@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import { connect, type Socket } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { WebSocket } from 'ws';
+import { until } from '../../../../tests/patience.ts';
 import { listen } from '../../../../tests/ports.ts';
 import { createSocketDoor } from '../src/socket-door.ts';
 
@@ -66,7 +67,7 @@ test('strangers may send little, and what comes in one piece with the join passe
   caller.write(Buffer.concat([frame('join'), frame(50_000)]));
   caller.write(frame(10 * MIB));
   caller.write(frame('end'));
-  while (heard.at(-1) !== 'end') await new Promise(setImmediate);
+  await until(() => heard.at(-1) === 'end');
   assert.deepEqual(heard, ['join', '50000 bytes', `${10 * MIB} bytes`, 'end']);
 });
 
@@ -97,5 +98,5 @@ test('messages that never end are held up to a bound, and pings between them hid
       socket.write(Buffer.concat([piece, ping]));
     }
   }
-  while (closed.length < 2) await new Promise(setImmediate);
+  await until(() => closed.length >= 2);
 });

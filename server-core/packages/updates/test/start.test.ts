@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
+import { until } from '../../../../tests/patience.ts';
 import { reasonToWait } from '../src/history.ts';
 import { HOMESERVER } from '../src/profiles.ts';
 import { bootGuard } from '../src/start/guard.ts';
@@ -140,7 +141,7 @@ test('a release is kept once it answers, and only by the start that was counted 
     manifest: '2',
     version: '2',
   });
-  while (existsSync(join(folder, 'prev'))) await new Promise(setImmediate);
+  await until(() => !existsSync(join(folder, 'prev')));
 });
 
 test('a release that somebody installed by hand has nothing to prove', async (t) => {

@@ -55,7 +55,7 @@ test('the relays start on their ports, admit legs by ticket, and take the ports 
   await leg('bad');
   assert.equal(first.relays.busy(), false);
   const gone = leg('good');
-  while (!first.relays.busy()) await new Promise(setImmediate);
+  await until(() => first.relays.busy());
   first.relays.stop();
   await gone;
   t.mock.timers.tick(60_000);

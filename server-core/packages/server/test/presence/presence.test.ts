@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { until } from '../../../../../tests/patience.ts';
 import { createPresence } from '../../src/presence/index.ts';
 import { createRules } from '../../src/rules.ts';
 import { ANN, BOB, startLiveServer } from '../realtime/fixture.ts';
@@ -12,7 +13,7 @@ test('clients that report are online while a device is in use; older ones while 
   assert.deepEqual(presence.presenceOf(ANN), { online: true, lastSeen: clock.now });
   old.socket.close();
   await old.closed;
-  while (live.isOpen(ANN)) await new Promise(setImmediate);
+  await until(() => !live.isOpen(ANN));
   clock.now += 5000;
   assert.deepEqual(presence.presenceOf(ANN), { online: false, lastSeen: start + 5000 });
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
 import { WebSocket } from 'ws';
+import { until } from '../../../../../tests/patience.ts';
 import { tokHash } from '../../src/accounts/index.ts';
 import { inboxFeed } from '../../src/messages/inbox-feed.ts';
 import { ANN, BOB, message, startLiveServer, TestClient } from './fixture.ts';
@@ -192,7 +193,7 @@ test('any message shows that a client lives; a silent one is dropped and woken f
 
   const lost = await home.connect(BOB, { device: 'lost', ack: '1' });
   lost.socket.terminate();
-  while (home.live.openDevices(BOB).has('lost')) await new Promise(setImmediate);
+  await until(() => !home.live.openDevices(BOB).has('lost'));
   assert.deepEqual(home.wakes.slice(1), [`${BOB}/lost`], 'a link that breaks was dead as well');
 
   talker.socket.send('x'.repeat(65 * 1024));
