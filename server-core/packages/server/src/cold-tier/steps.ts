@@ -165,11 +165,13 @@ export function createSteps(parts: StepParts) {
       if (isOver() || used() <= HIGH_WATER) return;
       const began = tally.movedBytes;
       const files = storage.groupDriveCandidates({ delayMsOf: () => 1, all: true, limit: LOOKED_AT });
-      for (const file of failures.inOrder(files.filter(({ cold }) => !cold))) {
+      const cached = files.filter(({ cold }) => cold).slice(0, GROUP_PER_TICK_FILES);
+      for (const file of failures.inOrder([...cached, ...files.filter(({ cold }) => !cold)])) {
         if (isOver() || used() <= LOW_WATER || tally.movedBytes - began >= PER_TICK_BYTES) return;
         const failed = (error: unknown) =>
           failures.note('диск полон', 'диск полон, перенос: ', error, { files: [file.id] });
-        await (file.bytes < PACK_SMALL ? packGroup([file], tally, failed) : moveOne(file, tally, failed));
+        const isPacked = !file.cold && file.bytes < PACK_SMALL;
+        await (isPacked ? packGroup([file], tally, failed) : moveOne(file, tally, failed));
       }
     },
 

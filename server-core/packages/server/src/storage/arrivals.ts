@@ -89,7 +89,8 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         space.release(file);
         deleteFile(file);
       }
-      core.update(id, entry, { path, local: true, la: core.now() });
+      const cold = entry.cold && { ...entry.cold, at: core.now() };
+      core.update(id, entry, { path, local: true, la: core.now(), cold });
       core.media.commitLater();
       return true;
     }

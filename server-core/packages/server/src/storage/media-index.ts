@@ -22,6 +22,7 @@ export const COLD_CHUNK = 2 * 1024 * 1024;
 /** Where a file lives on the drive fleet: in chunks of its own, or inside a pack of small files. */
 export type ColdDescriptor = {
   bytes: number;
+  /** When the fleet was last known to have it. */
   at: number;
   pin: string | null;
   ep: string;

@@ -1,6 +1,6 @@
 /** Room for new files: where they go, and which cached copies are dropped for them. No other file ever is. */
 import { unlinkSync } from 'node:fs';
-import { AppError } from '@tarvesk/basics';
+import { AppError, DAY_MS } from '@tarvesk/basics';
 import { type Payer, userPays } from '../accounts/intake.ts';
 import { isDiskFull } from './change-log.ts';
 import { blobFile, isCachedCopy, limitOf, readAt, type StorageCore } from './core.ts';
@@ -22,6 +22,9 @@ export const refusalOf = (error: unknown): unknown => (isDiskFull(error) ? stora
 
 /** Of the limit, for files of other homeservers: theirs must leave room for what this server's users send. */
 const FOREIGN_SHARE = 0.5;
+
+/** How long the fleet's word counts that it has a file. */
+const CONFIRMED_MS = DAY_MS;
 
 /** For what a restart has left. */
 const NOBODY = userPays('');
@@ -55,6 +58,15 @@ export const spaceOps = (core: StorageCore) => {
 
   let oldestLast: { id: string; readAt: number }[] = [];
 
+  /** What the fleet had once may be gone from there: then the copy here is the last one. */
+  function isSpare([id, entry]: [id: string, entry: MediaIndexEntry]): boolean {
+    if (!isCachedCopy(entry) || !entry.cold) return false;
+    // A clock that was put back says nothing.
+    if (Math.abs(core.now() - entry.cold.at) < CONFIRMED_MS) return true;
+    core.update(id, entry, { cold: { ...entry.cold, alone: true } });
+    return false;
+  }
+
   /**
    * Oldest access first. Each piece of an upload may ask, so all files are looked through only when the last list is used
    * up; what came to the drive fleet since then waits for the next.
@@ -63,14 +75,14 @@ export const spaceOps = (core: StorageCore) => {
     while (core.cachedCopies > 0) {
       if (oldestLast.length === 0) {
         oldestLast = [...core.index]
-          .filter(([, entry]) => isCachedCopy(entry))
+          .filter(isSpare)
           .map(([id, entry]) => ({ id, readAt: readAt(entry) }))
           .sort((a, b) => b.readAt - a.readAt);
       }
       const oldest = oldestLast.pop();
       if (!oldest) return;
       const entry = core.index.get(oldest.id);
-      if (entry && isCachedCopy(entry) && readAt(entry) === oldest.readAt) yield [oldest.id, entry];
+      if (entry && readAt(entry) === oldest.readAt && isSpare([oldest.id, entry])) yield [oldest.id, entry];
     }
   }
 

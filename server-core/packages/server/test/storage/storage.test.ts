@@ -212,6 +212,15 @@ test('a cached copy that is read again is spared as long as there are others', (
   assert.throws(() => storage.putRaw('fourth', bytes('y')), FULL);
 });
 
+test('a copy counts as the last one when for a day nobody has said that the drive has it', () => {
+  const storage = open({ maxBytes: 10 });
+  storage.putRaw('old', bytes('x'.repeat(10)));
+  markCold(storage, 'old', { ...descriptor(10), at: clock });
+  clock += 86_400_000;
+  assert.throws(() => storage.putRaw('new', bytes('y')), FULL);
+  assert.equal(open().isLocal('old'), true);
+});
+
 test('parts in any order become one blob', async () => {
   const storage = open({ paths: [join(root, 'a'), join(root, 'b')] });
   storage.putRaw('first', bytes('x'));
