@@ -29,8 +29,8 @@ function storageUse({ storageBytes, storageMaxBytes }: Running): string {
 }
 
 function renderServer(status: Running): void {
-  const problem = status.problem ?? status.warning;
-  write('problem', problem ? `⚠ ${I18N.cause(problem)}` : '');
+  const faults = [status.problem, ...status.warnings].filter((fault) => fault !== null);
+  write('problem', faults.map((fault) => `⚠ ${I18N.cause(fault)}`).join('\n'));
   write('stUsers', String(status.users ?? 0));
   write('stStore', fmtBytes(status.storageBytes));
   write('stStoreSub', storageUse(status));

@@ -14,6 +14,17 @@ const ENGLISH: readonly (readonly [cause: RegExp, text: string])[] = [
   [/^снимок базы не удался: (.+)$/, 'the database can’t be saved: $1'],
   [/^боты не скопированы: (.+)$/, 'the bots can’t be saved: $1'],
   [/^база данных не записывается: (.+)$/, 'the database can’t be written: $1'],
+  [
+    /^место для файлов занято на (\d+) %, .+$/,
+    'files take up $1 % of their room, and a full one takes no new ones: enlarge it',
+  ],
+  [/^сертификат TLS истёк; .+$/, 'the TLS certificate has expired; a new one counts after a restart'],
+  [
+    /^сертификат TLS истекает через (-?\d+) дн\.; .+$/,
+    'the TLS certificate ends in $1 days; a new one counts after a restart',
+  ],
+  [/^Bot API НЕ запущен: (.+)$/, 'the bot API could not start: $1'],
+  [/^Bot API не отвечает$/, 'the bot API doesn’t answer'],
   [/^на диске осталось (\d+) МБ$/, 'only $1 MB are left on the disk'],
   [/^на диске нет места$/, 'the disk is full'],
   [/^нет доступного манифеста$/, 'no update server could be reached'],

@@ -31,7 +31,7 @@ export function snapshot(server: HomeserverHandle) {
     storageBytes: readOr(0, () => server.storage.totalBytes()),
     storageMaxBytes: cfg.storageMaxBytes ?? 0,
     /** It serves, but the operator has to do something. */
-    warning: server.backups.problem(),
+    warnings: readOr<string[]>([], () => server.condition.warnings()),
     /** Why the server can't do its work. */
     problem: readOr<string | null>(null, () => server.condition.problem()),
     users: readOr(0, () => server.store.countAccounts()),

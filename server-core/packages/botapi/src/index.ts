@@ -40,12 +40,13 @@ export interface BotApiOptions {
   readonly log?: (line: string) => void;
 }
 
-/** What the thread of the bot API tells its homeserver. It is told to end by any message. */
+/** What the thread of the bot API tells its homeserver, which asks it by 'ping' and has it end by any other message. */
 export type BotApiNotice =
   | { readonly port: number }
   | { readonly failed: string }
   | { readonly deleted: string }
-  | { readonly isUnneeded: true };
+  | { readonly isUnneeded: true }
+  | { readonly isAlive: true };
 
 /** Completes once every bot is at work. Fails, with nothing left open, when the port can't be had. */
 export async function startBotApi(options: BotApiOptions) {

@@ -12,7 +12,9 @@ try {
     closeAccount: (deleted) => tell({ deleted }),
     onUnneeded: () => tell({ isUnneeded: true }),
   });
-  parentPort?.once('message', () => {
+  parentPort?.on('message', function hear(message) {
+    if (message === 'ping') return tell({ isAlive: true });
+    parentPort?.off('message', hear);
     service.closeAll();
     // Ends what clients still wait for, such as a device list that never comes.
     void service.closed.then(() => process.exit());

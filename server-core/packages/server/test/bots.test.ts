@@ -29,13 +29,18 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
     );
   const closed: unknown[] = [];
   let head = 0;
-  const lines: string[] = [];
+  let fault = async (): Promise<string | null> => null;
   const area = botsArea(
     {
       cfg: { ...loadConfig({}), botapiPort, botapiAdminToken: 'secret' },
       rules: { domain: 'a.test', domains: [], adminSet: new Set() },
       folder,
-      log: (line) => void lines.push(line),
+      log: () => {},
+      condition: {
+        watch(find) {
+          fault = async () => find();
+        },
+      },
       store: { historyHead: () => head, hasAccount: () => false, endAccount() {}, *eraseRest() {} },
       accountEnd: {
         async deleteNow(userId) {
@@ -54,9 +59,10 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
   const other = createServer().listen(botapiPort, '127.0.0.1');
   await once(other, 'listening');
   await area.start?.({ boundPorts: [port] } as unknown as Service);
-  await eventually(async () => lines.some((line) => line.includes('НЕ запущен')), Boolean);
+  await eventually(fault, (text) => text?.includes('НЕ запущен'));
   other.close();
   await rests(false);
+  await eventually(fault, (text) => text === null);
   await rests(true);
   const headers = { 'x-admin-token': 'secret' };
   // Between the thread's end and the doorway nobody listens.
@@ -108,6 +114,7 @@ test('a father bot whose keys are lost begins anew', async (t) => {
       rules: { domain: 'a.test', domains: [], adminSet: new Set() },
       folder,
       log: () => {},
+      condition: server.condition,
       store: server.store,
       accountEnd: { deleteNow: async () => ({ ok: true, already: true }) },
     });

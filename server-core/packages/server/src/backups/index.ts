@@ -85,7 +85,6 @@ export function createBackups(needs: BackupNeeds) {
     runState.lastLocal = snapshot.at;
     runState.lastLocalBytes = snapshot.bytes;
     problem = damage;
-    if (damage) log(`⚠ ${damage}`);
     return snapshot;
   }
 
@@ -162,7 +161,6 @@ export function createBackups(needs: BackupNeeds) {
       } catch (error) {
         runState.lastError = errorMessage(error);
         problem = `снимок базы не удался: ${runState.lastError}`;
-        log(problem);
         return { ok: false, error: runState.lastError };
       }
       let copy: Awaited<ReturnType<typeof runDrive>> | null = null;

@@ -6,7 +6,7 @@ import { existsSync, rmSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { join } from 'node:path';
 import type { Worker } from 'node:worker_threads';
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, within } from '@tarvesk/basics';
 import type { BotApiNotice, BotApiOptions } from '@tarvesk/botapi';
 import { startBotThread } from '@tarvesk/botapi/thread';
 import { randomHex } from '@tarvesk/crypto/bytes';
@@ -16,6 +16,7 @@ import { BOTS_FILE } from './copy.ts';
 import { type Doorway, keepDoorway, passOn } from './doorway.ts';
 
 interface Needs extends Pick<Home, 'cfg' | 'folder' | 'log'> {
+  readonly condition: Pick<Home['condition'], 'watch'>;
   readonly rules: Pick<Home['rules'], 'domain' | 'domains' | 'adminSet'>;
   readonly store: Pick<Home['store'], 'historyHead' | 'hasAccount' | 'endAccount' | 'eraseRest'>;
   readonly accountEnd: Pick<Home['accountEnd'], 'deleteNow'>;
@@ -27,6 +28,8 @@ const PACE = {
   lookEveryMs: 2000,
   againAfterMs: 60_000,
 };
+
+const ANSWER_MS = 5000;
 
 /** Clients of the thread refuse lower ports. */
 const LOWEST_PORT = 1024;
@@ -41,7 +44,7 @@ function adminToken(file: string): string {
 }
 
 export function botsArea(
-  { cfg, rules, folder, log, store, accountEnd }: Needs,
+  { cfg, rules, folder, log, store, accountEnd, condition }: Needs,
   pace: Partial<typeof PACE> = {},
 ): Area {
   const { restAfterMs, lookEveryMs, againAfterMs } = { ...PACE, ...pace };
@@ -50,9 +53,28 @@ export function botsArea(
   /** Is there while the thread rests, so that it does after a restart too. Holds the number of the last message that it has read. */
   const restFile = join(folder, 'botapi-rest');
   let thread: Worker | undefined;
+  /** The same once it listens. */
+  let serving: Worker | undefined;
   let doorway: Doorway | undefined;
   let timer: NodeJS.Timeout | undefined;
   let isOver = false;
+  /** Why no bot is served. */
+  let failure: string | null = null;
+  let heard = Promise.withResolvers<true>();
+
+  async function fault(): Promise<string | null> {
+    if (!serving) return failure;
+    heard = Promise.withResolvers();
+    serving.postMessage('ping');
+    return (await within(ANSWER_MS, heard.promise)) || !serving ? null : 'Bot API не отвечает';
+  }
+
+  /** The operator hears of it from the server's condition. */
+  function tryLater(why: unknown, begin: () => Promise<void>): void {
+    if (isOver) return;
+    failure = `Bot API НЕ запущен: ${errorMessage(why)}`;
+    timer = setTimeout(begin, againAfterMs).unref();
+  }
 
   function ownAddress(boundPorts: readonly number[]): string {
     const isSecure = (port: number) => cfg.tlsPorts.includes(port);
@@ -75,8 +97,11 @@ export function botsArea(
     let isResting = false;
     started.on('message', (notice: BotApiNotice) => {
       if ('failed' in notice) reject(new Error(notice.failed));
+      else if ('isAlive' in notice) heard.resolve(true);
       else if ('port' in notice) {
         port = notice.port;
+        failure = null;
+        serving = started;
         resolve(port);
       } else if ('deleted' in notice) {
         const { deleted } = notice;
@@ -96,10 +121,11 @@ export function botsArea(
     started.once('exit', () => {
       reject(new Error('поток закончился'));
       thread = undefined;
+      serving = undefined;
       if (isOver || port === undefined) return;
       const next = { ...options, port };
       if (isResting) rest(next, seen);
-      else timer = setTimeout(wake, againAfterMs, next).unref();
+      else tryLater('поток закончился', () => wake(next));
     });
     return promise;
   }
@@ -129,9 +155,7 @@ export function botsArea(
       for (const caller of callers) passOn(caller, port, cfg.botapiHost);
     } catch (error) {
       for (const caller of callers) caller.destroy();
-      if (isOver) return;
-      log(`⚠ Bot API НЕ запущен: ${errorMessage(error)}`);
-      timer = setTimeout(wake, againAfterMs, options).unref();
+      tryLater(error, () => wake(options));
     }
   }
 
@@ -170,15 +194,15 @@ export function botsArea(
         `  ℹ Bot API слушает ${cfg.botapiHost}:${port}; ботам на других машинах нужны botapiHost "0.0.0.0" и прокси с TLS перед этим портом (docs/bots.md)`,
       );
     } catch (error) {
-      if (isOver) return;
-      log(`⚠ Bot API НЕ запущен: ${errorMessage(error)}`);
-      timer = setTimeout(open, againAfterMs, boundPorts).unref();
+      tryLater(error, () => open(boundPorts));
     }
   }
 
   return {
     start({ boundPorts }) {
-      if (cfg.botapiEnabled && boundPorts.length > 0) void open(boundPorts);
+      if (!cfg.botapiEnabled || boundPorts.length === 0) return;
+      condition.watch(fault);
+      void open(boundPorts);
     },
     /** Its clients say good-bye and its states are written while the homeserver still answers. */
     stop() {

@@ -51,7 +51,7 @@ export function createHandler(
     ...route,
     async handle(request) {
       const answer = await route.handle(request);
-      if (route.access !== 'open' || !READING.has(request.req.method)) await store.untilSafe();
+      if (route.access !== 'open' || !READING.has(request.req.method)) await request.untilSafe();
       return answer;
     },
   });

@@ -1,19 +1,28 @@
-/** What an operator has to know before users tell him: a disk that takes nothing more, a certificate that ends soon. */
+/** What an operator has to know before users tell him: one list, which the log, `/health` and the application's window ask. */
 import { X509Certificate } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
-import { DAY_MS, errorMessage } from '@tarvesk/basics';
+import { DAY_MS, errorMessage, within } from '@tarvesk/basics';
+import type { Backups } from '../backups/index.ts';
 import { healthRoutes } from '../http/documents/health.ts';
+import type { StorageManager } from '../storage/index.ts';
 import type { Store } from '../store/index.ts';
 import type { Area, Home } from './home.ts';
 
 const LEAST_FREE_BYTES = 100 * 1024 * 1024;
+const FULL_PERCENT = 80;
 const RENEW_DAYS = 14;
+const DISK_PATIENCE_MS = 5000;
+
+/** Null while nothing is wrong. */
+type Finder = () => string | null | Promise<string | null>;
 
 interface ConditionNeeds {
   /** The folder that holds the data. */
   readonly folder: string;
-  readonly store: Pick<Store, '_meta' | 'path'>;
+  readonly store: Pick<Store, '_meta' | 'path' | 'untilSafe'>;
+  readonly storage: Pick<StorageManager, 'totalBytes' | 'cachedBytes' | 'maxBytes'>;
+  readonly backups: Pick<Backups, 'problem'>;
   readonly tlsCert: string | undefined;
   readonly now: () => number;
   readonly log: (line: string) => void;
@@ -28,40 +37,67 @@ function certificateIn(file: string | undefined): X509Certificate | null {
   }
 }
 
-export function createCondition({ folder, store, tlsCert, now, log }: ConditionNeeds) {
-  let problem: string | null = null;
+export function createCondition(needs: ConditionNeeds) {
+  const { folder, store, storage, backups, tlsCert, now, log } = needs;
   // The ports go on with the one that was there at the start, whatever lies in the file since.
   const served = certificateIn(tlsCert);
 
-  async function storageProblem(): Promise<string | null> {
+  /** The only one with which the server is no use to anybody. */
+  async function databaseFault(): Promise<string | null> {
     if (!store.path) return null;
     try {
       store._meta('checked-at', String(now()));
+      const isSafe = await within(
+        DISK_PATIENCE_MS,
+        store.untilSafe().then(() => true),
+      );
+      return isSafe ? null : 'база данных не записывается: диск не отвечает';
     } catch (error) {
       return `база данных не записывается: ${errorMessage(error)}`;
     }
+  }
+
+  async function diskFault(): Promise<string | null> {
+    if (!store.path) return null;
     const { bavail, bsize } = await statfs(folder);
     const free = bavail * bsize;
     return free < LEAST_FREE_BYTES ? `на диске осталось ${Math.floor(free / 2 ** 20)} МБ` : null;
   }
 
-  function checkCertificate(): void {
-    if (!served) return;
-    const days = Math.floor((Date.parse(served.validTo) - now()) / DAY_MS);
-    if (days >= RENEW_DAYS) return;
-    const state = days < 0 ? 'истёк' : `истекает через ${days} дн.`;
-    log(`⚠ сертификат TLS ${state}; новый действует после перезапуска сервера`);
+  function filesFault(): string | null {
+    const percent = Math.floor((100 * (storage.totalBytes() - storage.cachedBytes)) / storage.maxBytes);
+    if (percent < FULL_PERCENT) return null;
+    return `место для файлов занято на ${percent} %, полное не примет новых: увеличьте его`;
   }
+
+  function certificateFault(): string | null {
+    if (!served) return null;
+    const days = Math.floor((Date.parse(served.validTo) - now()) / DAY_MS);
+    if (days >= RENEW_DAYS) return null;
+    const state = days < 0 ? 'истёк' : `истекает через ${days} дн.`;
+    return `сертификат TLS ${state}; новый действует после перезапуска сервера`;
+  }
+
+  const finders: Finder[] = [databaseFault, diskFault, backups.problem, filesFault, certificateFault];
+  let faults = new Map<Finder, string>();
 
   return {
     /** Why the server can't do its work at the moment; null when it can. */
-    problem: (): string | null => problem,
+    problem: (): string | null => faults.get(databaseFault) ?? null,
+    /** What else is wrong while it goes on. */
+    warnings: (): string[] => [...faults].flatMap(([find, fault]) => (find === databaseFault ? [] : [fault])),
+    /** For areas that open after the list. */
+    watch: (find: Finder) => void finders.push(find),
+
     async check() {
-      const found = await storageProblem();
-      if (found !== null && problem === null) log(`⚠ ${found}`);
-      if (found === null && problem !== null) log('хранилище снова работает');
-      problem = found;
-      checkCertificate();
+      const found = new Map<Finder, string>();
+      for (const find of finders) {
+        const fault = await find();
+        if (fault !== null) found.set(find, fault);
+        if (fault !== null && !faults.has(find)) log(`⚠ ${fault}`);
+      }
+      for (const [find, fault] of faults) if (!found.has(find)) log(`снова в порядке, было: ${fault}`);
+      faults = found;
     },
   };
 }
@@ -72,7 +108,7 @@ export type Condition = ReturnType<typeof createCondition>;
 export function conditionArea(home: Home): Area {
   const { condition } = home;
   return {
-    routes: healthRoutes(home, condition, home.selfUpdate, home.backups),
+    routes: healthRoutes(home, condition, home.selfUpdate),
     jobs: [{ name: 'состояние', everyMs: 60_000, run: condition.check, firstAfterMs: 0 }],
   };
 }

@@ -124,7 +124,7 @@ export function openHome(start: Start, opened: Area[]): Home {
     ...live,
     ...drive,
     selfUpdate,
-    condition: createCondition({ folder, store, tlsCert: cfg.tlsCert, now, log }),
+    condition: createCondition({ ...drive, folder, store, storage, tlsCert: cfg.tlsCert, now, log }),
     ddfed,
     identity,
     http,

@@ -6,8 +6,7 @@ import { isDiskFull } from './change-log.ts';
 import { blobFile, isCachedCopy, limitOf, readAt, type StorageCore } from './core.ts';
 import type { MediaIndexEntry } from './media-index.ts';
 
-const STORAGE_FULL =
-  'Хранилище сервера заполнено — файл не принят (старые файлы переезжают на Tarvesk-Drive, попробуйте позже)';
+const STORAGE_FULL = 'Хранилище сервера заполнено, файл не принят. Место даёт администратор сервера';
 
 export const storageFull = (text = STORAGE_FULL): AppError =>
   new AppError(text, { status: 413, code: 'storage-full' });

@@ -8,27 +8,51 @@ import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import { quietLog } from '@tarvesk/service';
 import { createCondition } from '../../src/runtime/condition.ts';
 
-test('a database that can no longer be written is told once, and shown until it can', async () => {
+type Needs = Parameters<typeof createCondition>[0];
+
+function conditionWith(given: Partial<Record<keyof Needs, unknown>>) {
   const lines: string[] = [];
-  let failure: Error | null = null;
-  const _meta = () => {
-    if (failure) throw failure;
-    return null;
-  };
   const condition = createCondition({
     folder: tmpdir(),
-    store: { path: 'x', _meta } as never,
-    tlsCert: undefined,
+    store: { path: '' },
+    storage: { totalBytes: () => 0, cachedBytes: 0, maxBytes: 100 },
+    backups: { problem: () => null },
     now: Date.now,
-    log: (line) => lines.push(line),
+    log: (line: string) => lines.push(line),
+    ...given,
+  } as Needs);
+  return { condition, lines };
+}
+
+test('a database that takes nothing is the only fault that ends the server’s use, and is told once', async () => {
+  const sound = { _meta() {}, async untilSafe() {} };
+  const store = { path: 'x', ...sound };
+  let total = 90;
+  const { condition, lines } = conditionWith({
+    store,
+    storage: { totalBytes: () => total, cachedBytes: 20, maxBytes: 100 },
+    backups: { problem: () => 'снимок базы не удался: x' },
   });
   await condition.check();
-  assert.equal(condition.problem(), null);
-  failure = new Error('disk full');
-  for (let n = 0; n < 3; n++) await condition.check();
-  assert.match(condition.problem() ?? '', /disk full/);
-  assert.equal(lines.length, 1);
-  failure = null;
+  // Copies that give way to new files take no room.
+  assert.deepEqual([condition.problem(), condition.warnings().length], [null, 1]);
+  total = 100;
+  await condition.check();
+  assert.match(condition.warnings().join(), /^снимок .+,место для файлов занято на 80 %/);
+  const told = lines.length;
+  const full = () => {
+    throw new Error('disk full');
+  };
+  for (const [broken, reason] of [
+    [{ untilSafe: () => new Promise<void>(() => {}) }, /диск не отвечает/],
+    [{ _meta: full }, /disk full/],
+  ] as const) {
+    Object.assign(store, broken);
+    await condition.check();
+    assert.match(condition.problem() ?? '', reason);
+  }
+  assert.equal(lines.length, told + 1);
+  Object.assign(store, sound);
   await condition.check();
   assert.equal(condition.problem(), null);
 });
@@ -38,16 +62,9 @@ test('an operator hears of the certificate that is served, not of its successor 
   t.after(() => rmSync(folder, { recursive: true }));
   ensureOwnCert(folder);
   const tlsCert = join(folder, 'cert.pem');
-  const lines: string[] = [];
   const endsAt = Date.parse(new X509Certificate(readFileSync(tlsCert)).validTo);
   const clock = { now: endsAt - 15 * 86_400_000 };
-  const condition = createCondition({
-    folder,
-    store: { path: '' } as never,
-    tlsCert,
-    now: () => clock.now,
-    log: (line) => lines.push(line),
-  });
+  const { condition, lines } = conditionWith({ folder, tlsCert, now: () => clock.now });
   await condition.check();
   writeFileSync(tlsCert, 'renewed');
   clock.now += 5 * 86_400_000;

@@ -1,5 +1,4 @@
 /** The liveness answer that cluster peers and monitors poll. */
-import type { Backups } from '../../backups/index.ts';
 import type { Condition } from '../../runtime/condition.ts';
 import type { SelfUpdate } from '../../self-update/area.ts';
 import type { Services } from '../../services.ts';
@@ -7,14 +6,13 @@ import { any, Reply, type Route } from '../route.ts';
 
 export const healthRoutes = (
   { version, rules: { domain } }: Pick<Services, 'rules' | 'version'>,
-  { problem }: Pick<Condition, 'problem'>,
+  { problem, warnings }: Pick<Condition, 'problem' | 'warnings'>,
   selfUpdate: SelfUpdate,
-  backups: Pick<Backups, 'problem'>,
 ): Route[] => [
   any('/health', 'open', () => {
     const { lastCheck, lastResult } = selfUpdate.updater?.state ?? {};
     const update = selfUpdate.updater && { lastCheck, lastResult };
-    const warning = backups.problem() ?? undefined;
+    const warning = warnings().join('; ') || undefined;
     const about = { domain, version, autoupdate: selfUpdate.updater !== null, update, warning };
     const error = problem();
     // Peers take a node for dead that answers with 500 or more: one that can store nothing is no use to them.
