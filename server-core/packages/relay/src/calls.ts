@@ -22,6 +22,10 @@ export const UNFINISHED = 64 * 1024 * 1024;
 const NOTABLE_BYTES = 64 * 1024;
 /** Whoever changes networks comes again, while his old leg still seems to be there. */
 const SILENT_MS = 10_000;
+/** A leg that sends more ends: voice and picture are some 110, and each frame is a write to every other leg. */
+const FRAMES_A_SECOND = 4000;
+/** One packet may bring thousands: the rest of them lets others go first. */
+const FRAMES_A_TURN = 16;
 
 /** The first frame of a leg; null when it is not one. The ticket is as it came: the relay's owner judges it. */
 export function readJoinFrame(bytes: Uint8Array) {
@@ -32,10 +36,14 @@ export function readJoinFrame(bytes: Uint8Array) {
 }
 
 /** A leg's place in its call. */
-interface Seat {
+interface Seat<Frame> {
   readonly callId: string;
   readonly unsent: HeldPart;
   heardAt: number;
+  /** In this second. */
+  heard: number;
+  readonly waiting: Frame[];
+  leftInTurn: number;
 }
 
 interface CallTableOptions {
@@ -48,7 +56,7 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
   now = () => performance.now(),
 }: CallTableOptions) {
   const calls = new Map<string, Set<Leg>>();
-  const joined = new Map<Leg, Seat>();
+  const joined = new Map<Leg, Seat<Frame>>();
   const unsent = createHeldBytes(HELD);
 
   function leave(leg: Leg): void {
@@ -71,6 +79,27 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
     return true;
   }
 
+  function pass(from: Leg, seat: Seat<Frame>): void {
+    for (const frame of seat.waiting.splice(0, seat.leftInTurn)) {
+      seat.leftInTurn--;
+      for (const leg of calls.get(seat.callId) ?? []) if (leg !== from) hand(leg, frame);
+    }
+  }
+
+  function hand(leg: Leg, frame: Frame): void {
+    const waiting = leg.waitingBytes();
+    joined.get(leg)?.unsent.set(waiting > NOTABLE_BYTES ? waiting : 0);
+    if (waiting > CLOSE_BYTES) leg.drop();
+    else if (waiting <= SKIP_BYTES) leg.send(frame);
+  }
+
+  function beginTurn(from: Leg, seat: Seat<Frame>): void {
+    seat.leftInTurn = FRAMES_A_TURN;
+    if (seat.waiting.length === 0 || joined.get(from) !== seat) return;
+    setImmediate(beginTurn, from, seat);
+    pass(from, seat);
+  }
+
   return {
     /** A call is here as long as one of its legs is. */
     calls: calls as ReadonlyMap<string, ReadonlySet<Leg>>,
@@ -79,7 +108,14 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
     join(callId: string, leg: Leg): boolean {
       const legs = calls.get(callId);
       if (legs && legs.size >= maxLegs && !makeRoom(legs)) return false;
-      joined.set(leg, { callId, unsent: unsent.hold([callId], () => leg.drop()), heardAt: now() });
+      joined.set(leg, {
+        callId,
+        unsent: unsent.hold([callId], () => leg.drop()),
+        heardAt: now(),
+        heard: 0,
+        waiting: [],
+        leftInTurn: FRAMES_A_TURN,
+      });
       const others = calls.get(callId);
       if (others) others.add(leg);
       else calls.set(callId, new Set([leg]));
@@ -89,14 +125,17 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
     forward(from: Leg, frame: Frame): void {
       const seat = joined.get(from);
       if (!seat) return;
-      seat.heardAt = now();
-      for (const leg of calls.get(seat.callId) ?? []) {
-        if (leg === from) continue;
-        const waiting = leg.waitingBytes();
-        joined.get(leg)?.unsent.set(waiting > NOTABLE_BYTES ? waiting : 0);
-        if (waiting > CLOSE_BYTES) leg.drop();
-        else if (waiting <= SKIP_BYTES) leg.send(frame);
+      const heardAt = now();
+      if (Math.floor(heardAt / 1000) > Math.floor(seat.heardAt / 1000)) seat.heard = 0;
+      seat.heardAt = heardAt;
+      if (++seat.heard > FRAMES_A_SECOND) {
+        leave(from);
+        from.drop();
+        return;
       }
+      if (seat.leftInTurn === FRAMES_A_TURN) setImmediate(beginTurn, from, seat);
+      seat.waiting.push(frame);
+      pass(from, seat);
     },
   };
 }

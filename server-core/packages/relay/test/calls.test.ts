@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type CallLeg, createCallTable } from '@tarvesk/relay';
 
 const MEBIBYTE = 2 ** 20;
@@ -44,6 +45,22 @@ test('a slow leg loses frames, a hopeless one its place', () => {
   table.forward(speaker, 'кадр');
   assert.deepEqual([quick.heard, slow.heard, hopeless.heard], [['кадр'], [], []]);
   assert.deepEqual([slow.closed, hopeless.closed], [false, true]);
+});
+
+test('a flood of frames lets others have their turns, and ends its leg', async () => {
+  const table = createCallTable<Leg, string>({ maxLegs: 2, now: () => 0 });
+  const [speaker, other] = [new Leg(), new Leg()];
+  for (const leg of [speaker, other]) table.join('c', leg);
+  const frames = Array.from({ length: 100 }, (_, n) => `${n}`);
+  for (const frame of frames) table.forward(speaker, frame);
+  assert.equal(other.heard.length, 16);
+  while (other.heard.length < 100) await nextTurn();
+  assert.deepEqual(other.heard, frames);
+
+  for (let n = 100; n < 4000; n++) table.forward(speaker, '');
+  assert.equal(speaker.closed, false);
+  table.forward(speaker, '');
+  assert.deepEqual([speaker.closed, table.has(speaker)], [true, false]);
 });
 
 test('the slow legs of many calls together stay within the relay’s memory', () => {

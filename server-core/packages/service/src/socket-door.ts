@@ -31,6 +31,8 @@ export interface SocketDoorOptions<Socket extends typeof WebSocket> {
   /** The program's own subclass. */
   readonly WebSocket: Socket;
   readonly maxMessageBytes: number;
+  /** `serve` itself shares out what one packet brings; else each socket has one message in a turn of the event loop. */
+  readonly takesAllAtOnce?: boolean;
   readonly admitWithinMs?: number | undefined;
   /** What all unfinished messages may take up. */
   readonly held?: number;
@@ -93,6 +95,7 @@ class Place implements Guest {
 export function createSocketDoor<Socket extends typeof WebSocket>({
   WebSocket: SocketClass,
   maxMessageBytes,
+  takesAllAtOnce = false,
   admitWithinMs = ADMIT_WITHIN_MS,
   held: most = HELD,
   clientIp = createClientIp([]),
@@ -106,6 +109,7 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
     WebSocket: SocketClass,
     maxPayload: maxMessageBytes,
     perMessageDeflate: false,
+    allowSynchronousEvents: takesAllAtOnce,
   });
 
   function noteWhole(this: WebSocket): void {
@@ -119,7 +123,6 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
     if (place?.isAdmitted) place.unfinished -= data.length + CONTROL_BYTES;
   }
 
-  /** The socket has taken the piece already: a message that ends in it has been heard. */
   function count(this: Duplex, piece: Buffer): void {
     const place = places.get(this);
     if (!place) return;
@@ -127,7 +130,8 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
     place.unfinished = Math.max(0, before + piece.length);
     place.hasFinished = false;
     if (place.unfinished > place.maxBytes) {
-      place.socket.terminate();
+      // The message by which he is admitted may stand in the same piece, and is heard by then.
+      setImmediate(endIfTooLong, place);
       return;
     }
     if (!place.held) {
@@ -168,6 +172,10 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
       for (const socket of wss.clients) socket.terminate();
     },
   };
+}
+
+function endIfTooLong({ unfinished, maxBytes, socket }: Place): void {
+  if (unfinished > maxBytes) socket.terminate();
 }
 
 /** A broken socket closes by itself. */

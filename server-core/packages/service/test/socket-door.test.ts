@@ -71,6 +71,18 @@ test('strangers may send little, and what comes in one piece with the join passe
   assert.deepEqual(heard, ['join', '50000 bytes', `${10 * MIB} bytes`, 'end']);
 });
 
+test('the many short messages of one packet are heard one in a turn', async (t) => {
+  const { heard, port } = await openDoor(t);
+  (await raw(t, port)).write(Buffer.concat([frame('join'), ...Array(500).fill(frame('x'))]));
+  let most = 0;
+  while (heard.length <= 500) {
+    const before = heard.length;
+    await new Promise(setImmediate);
+    most = Math.max(most, heard.length - before);
+  }
+  assert.ok(most <= 2, `${most} in a turn`);
+});
+
 test('who is turned away learns why, and who ignores it is gone as well', async (t) => {
   const { port, url } = await openDoor(t);
   const client = new WebSocket(url);

@@ -34,6 +34,7 @@ export function createRelayHub({ relayTicketOk, clientIp, joinWithinMs, now }: R
   const door = createSocketDoor({
     WebSocket: RelayLeg,
     maxMessageBytes: MAX_FRAME_BYTES,
+    takesAllAtOnce: true,
     admitWithinMs: joinWithinMs,
     held: UNFINISHED,
     clientIp,
