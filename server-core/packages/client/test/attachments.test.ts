@@ -108,14 +108,14 @@ test('lost and silent connections are tried again, a refusal ends the upload and
   assert.equal(server.uploads.size, 0);
 });
 
-test('a film goes up and down through a tunnel, and nothing of it twice', async (t) => {
+test('a film goes up and down through a tunnel, or a restart behind a proxy, and nothing of it twice', async (t) => {
   const server = await mediaServer(t);
   const { client } = server;
   client.net.timeoutMs = () => 1e8;
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const bytes = fileOf(5 * MIB);
   let left = -1;
-  server.fault = () => (--left >= 0 ? 'breaks off' : undefined);
+  server.fault = () => (--left >= 0 ? (left % 2 ? 'breaks off' : 502) : undefined);
   const through = async <T>(transfer: Promise<T>): Promise<T> => {
     let isOver = false;
     const ended = transfer.finally(() => {

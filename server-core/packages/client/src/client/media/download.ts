@@ -33,6 +33,9 @@ const ORIGIN_MS = 120_000;
 /** A train leaves most tunnels within this time. */
 export const AWAY_MS = 5 * 60_000;
 
+/** Nobody answered, or a proxy whose homeserver is being restarted. */
+export const isAway = (error: unknown): boolean => [undefined, 502, 504].includes(statusOf(error));
+
 const WRONG_LENGTH = 'range: не тот размер';
 
 function stopIfCancelled({ isCancelled }: TransferOptions): void {
@@ -141,7 +144,7 @@ export function downloads(c: Client) {
 
     await runPump(parts, fetchPart, {
       ...(c.media.isCallRunning() && { maxConc: 1 }),
-      isWorthWaiting: (error) => statusOf(error) === undefined && performance.now() - pulse.at < AWAY_MS,
+      isWorthWaiting: (error) => isAway(error) && performance.now() - pulse.at < AWAY_MS,
     });
   }
 

@@ -8,7 +8,7 @@ import { readReply } from '../net/body.ts';
 import { codeOf, refusal, statusOf } from '../net/request-error.ts';
 import { fetchWithin } from '../net/timeouts.ts';
 import type { Client } from '../types/client.ts';
-import { AWAY_MS } from './download.ts';
+import { AWAY_MS, isAway } from './download.ts';
 import { type SealedFile, sealInSegments, sealWhole } from './sealed-file.ts';
 import { mediaTagBody } from './tag.ts';
 import type { ChunkedOptions, Media, MediaMembers } from './types.ts';
@@ -136,7 +136,7 @@ export function uploads(c: Client) {
       },
       isCancelled: upload.options.isCancelled,
       isWorthWaiting: (error) =>
-        statusOf(error) === undefined && performance.now() - upload.takenAt < AWAY_MS,
+        (isAway(error) || statusOf(error) === 503) && performance.now() - upload.takenAt < AWAY_MS,
     });
 
   /** False when this homeserver can only append. */
