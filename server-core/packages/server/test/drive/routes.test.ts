@@ -85,13 +85,10 @@ test('what a deleted account kept on the drive is given back, but for an archive
   const { store, drive } = server;
   const kept = async (user: string, tombstone?: object) => {
     const owner = `${user}:${DOMAIN}`;
-    const ids = [randomBytes(100), randomBytes(100)].map((bytes) => {
-      // It is there before the answer, which the end of the test may cut off.
-      drive.relay.put('1.2.3.4', bytes, { owner, pin: '' }).catch(() => {});
-      return idOf(bytes);
-    });
-    const [archive = '', other = ''] = ids;
-    await until(async () => (await node.hub.have(archive)) && (await node.hub.have(other)));
+    const chunks = [randomBytes(100), randomBytes(100)];
+    await Promise.all(chunks.map((bytes) => drive.relay.put('1.2.3.4', bytes, { owner, pin: '' })));
+    const ids = chunks.map(idOf);
+    const [archive = ''] = ids;
     const driveManifest = { id: archive, chunkIds: [archive] };
     if (tombstone) store.putTombstone(owner, { ...tombstone, legacySealed: { driveManifest } });
     else if (user !== 'alive') store.putTombstone(owner, {});

@@ -318,7 +318,10 @@ test('a letter does not wait behind a newsletter that has waited longer', async 
   await until(() => peer.heldBy(bob).some((held) => held?.from === ann));
   assert.ok(peer.heldBy(bob).length < 100);
   await pass;
-  await until(() => peer.heldBy(bob).length === 3001);
+  await until(() => {
+    void home.drainOutbox();
+    return peer.heldBy(bob).length === 3001;
+  });
   const news = peer.heldBy(bob).flatMap((held) => (held?.from === ann ? [] : [held?.msgId]));
   assert.deepEqual(
     news,

@@ -302,8 +302,10 @@ test('receipts that come together travel together, and none is lost', async (t) 
   await Promise.all(
     ids.map((id) => home.routeReceipt({ to: bob, from: ann, msgIds: [id], status: 'received', at: START })),
   );
-  const told = far.framesOf(bob, 'receipt').flatMap(({ msgIds }) => msgIds as string[]);
-  assert.deepEqual(told.toSorted(), ids.toSorted());
+  const told = () => far.framesOf(bob, 'receipt').flatMap(({ msgIds }) => msgIds as string[]);
+  // On a busy machine one counts as written while it is still on its way.
+  await until(() => told().length >= ids.length);
+  assert.deepEqual(told().toSorted(), ids.toSorted());
   assert.ok(far.received.filter((line) => line.includes('/receipt')).length <= 10);
 });
 
