@@ -148,7 +148,7 @@ describe('an account and its homeserver', { concurrency: true }, () => {
     assert.deepEqual(readByLiar(MALLORY), ['ek-share', 'for Mallory']);
 
     await anna.client.send(BORIS, 'honest');
-    anna.client.verified[BORIS] = boris.client.fingerprint ?? '';
+    anna.client.devices.compare(BORIS, boris.client.fingerprint ?? '');
     const onDevices =
       (change: (devices: Json[]) => Json[] | string | typeof STALLED): Lie =>
       (route, reply) => {
@@ -179,7 +179,7 @@ describe('an account and its homeserver', { concurrency: true }, () => {
       ['stalls a body', onDevices(() => STALLED), null],
     ] as const) {
       await t.test(name, async () => {
-        anna.client.devices.reportedKeys.clear();
+        anna.client.devices.learnt(BORIS).told.clear();
         // Boris's devices are due for the key again.
         anna.client.ek.sharedTo = {};
         anna.events.length = 0;

@@ -253,7 +253,7 @@ test('keys of an odd form, or of a user who is called like a device, speak for n
   for (const messages of [underKey, underKey, [greeting], [inSession]]) {
     assert.deepEqual(await shows(bob, { messages }), []);
   }
-  assert.equal(bob.client.verified[ALICE], bob.client.pins[ALICE]);
+  assert.equal(bob.client.verified[ALICE], bob.client.devices.rootOf(ALICE));
 });
 
 test('a verified contact needs signed keys, also when the homeserver has hidden them from the beginning', async (t) => {
@@ -441,11 +441,11 @@ test('a new device that gets an old backup hears from the others whom the user h
   const tablet = await person(ALICE, true, 'a2');
   await tablet.client.epoch.restoreBackup();
   await tablet.client.deviceList(BOB);
-  assert.equal(tablet.client.pins[BOB], mallory.fingerprint);
+  assert.equal(tablet.client.devices.rootOf(BOB), mallory.fingerprint);
   assert.deepEqual(tablet.events, []);
   await shows(tablet, { messages: told.filter(({ selfsync }) => selfsync) });
   assert.partialDeepStrictEqual(tablet.events, [{ kind: 'key-changed', newFp: bob.client.fingerprint }]);
-  assert.equal((await tablet.client.verificationStatus(BOB)).status, 'unverified');
+  assert.equal((await tablet.client.verificationStatus(BOB)).status, 'changed');
   const again = await tablet.client.resendText(BOB, 'm1', 'old secret', null, {
     sts: Date.now() - 3_600_000,
   });
@@ -473,6 +473,7 @@ for (const [name, isVerified] of [
         .flatMap((event) => (event.kind === 'text' ? [event.text] : []));
     assert.deepEqual(reads(sent), ['to whomever']);
     const old = await sentAsBob(mallory, 'before');
+    const before = Date.now();
     assert.deepEqual(await shows(alice, { messages: old }), ['text before']);
     const { canRead } = mallory.epoch;
     for (const seal of [canRead, () => false]) {
@@ -488,7 +489,7 @@ for (const [name, isVerified] of [
       mallory.epoch.canRead = seal;
       assert.deepEqual(await shows(alice, { messages: await sentAsBob(mallory, 'me') }), []);
     }
-    const stored = alice.client.inbound.decode(old.at(-1) as never, true, { history: true });
+    const stored = alice.client.inbound.decode(old.at(-1) as never, true, { history: true, at: before });
     assert.equal(stored.kind, 'text', 'what is old stays readable');
     const secret = await sentBy(alice, () => alice.client.send(BOB, 'secret'));
     assert.deepEqual(reads(secret), []);

@@ -651,7 +651,7 @@ test('what people wrote is shown where, when and by whom it was written', async 
     { error: 'без подписи автора', unsigned: 'подделка' },
   ]);
   await one.device('owner:one.test', 'tablet', { isFirst: false });
-  owner.client._devCache.clear();
+  delete owner.client.devices.learnt(owner.userId).devices;
   const fromOlderClient = [{ text: 'настоящее' }, { text: 'подделка' }];
   assert.partialDeepStrictEqual(
     await shows(channel, real, later),

@@ -96,8 +96,8 @@ test('an odd value in an answer or a frame moves nothing that counts', async (t)
 
   const what = (c: TarveskClient) => ({
     account: [c.userId, c.name, c.fingerprint, c.token, c.authV, c.isAdmin, c.verified],
-    pins: [c.pins[ALICE], c.pins[BOB]],
-    devices: [c._devMan[ALICE]?.ids, c._devMan[BOB]?.ids],
+    pins: [c.devices.rootOf(ALICE), c.devices.rootOf(BOB)],
+    devices: [ALICE, BOB].map((user) => c.devices.learnt(user).list?.ids),
     keys: [c.rooms.keys.of(id), c.rooms.keys.of(closed)],
     groups: [...c._groups],
     isLost: c.cursor > 1e9,

@@ -92,7 +92,7 @@ for (const [name, lie, devices, event] of [
     };
     assert.deepEqual(await seen(), devices);
     assert.partialDeepStrictEqual(events, [{ userId: ANNA, ...event }]);
-    assert.equal(bob.pins[ANNA], anna.fingerprint);
+    assert.equal(bob.devices.rootOf(ANNA), anna.fingerprint);
   });
 }
 
@@ -197,13 +197,13 @@ test('a changed root moves the pin of an unverified contact and stops a verified
 
   const second = await renew();
   assert.equal((await bob.fetchBundle(ANNA)).userId, ANNA);
-  assert.equal(bob.pins[ANNA], second);
+  assert.equal(bob.devices.rootOf(ANNA), second);
   bob.link.onEvent = (event) => events.push(event);
   bob.devices.reannounce();
   const change = { kind: 'key-changed', oldFp: anna.fingerprint, newFp: second, blocked: false };
   assert.partialDeepStrictEqual(events, [change], 'kept until the host listens');
 
-  bob.verified[ANNA] = second ?? '';
+  bob.devices.compare(ANNA, second ?? '');
   const third = await renew();
   await assert.rejects(bob.fetchBundle(ANNA), /Ключ собеседника сменился/);
   assert.deepEqual(await bob.deviceList(ANNA, { maxAgeMs: 0 }), []);
@@ -211,14 +211,14 @@ test('a changed root moves the pin of an unverified contact and stops a verified
   assert.partialDeepStrictEqual(events[1], { newFp: third, verified: true, blocked: true });
 
   assert.equal(await bob.acceptKeyChange(ANNA), third);
-  assert.deepEqual([bob.pins[ANNA], bob.verified[ANNA]], [third, third]);
+  assert.deepEqual([bob.devices.rootOf(ANNA), bob.verified[ANNA]], [third, third]);
   assert.equal((await bob.deviceList(ANNA)).length, 1);
 });
 
 test('only the key that the user was warned about is accepted', async () => {
   const { server, bob, events } = await annaAndBob();
   await bob.fetchBundle(ANNA);
-  bob.verified[ANNA] = bob.pins[ANNA] ?? '';
+  bob.devices.compare(ANNA, bob.devices.rootOf(ANNA));
   const renew = async () => {
     server.accounts.get(ANNA)?.devices.clear();
     const fresh = await server.device(ANNA, 'a1');
@@ -233,7 +233,7 @@ test('only the key that the user was warned about is accepted', async () => {
 
   const served = await renew();
   await assert.rejects(bob.acceptKeyChange(ANNA), /Ключ собеседника сменился/);
-  assert.notEqual(bob.pins[ANNA], served);
+  assert.notEqual(bob.devices.rootOf(ANNA), served);
   assert.equal('newFp' in (events.at(-1) ?? {}) && Reflect.get(events.at(-1) ?? {}, 'newFp'), served);
   await assert.rejects(bob.acceptKeyChange(ANNA, compared), /Ключ собеседника сменился/);
   assert.equal(await bob.acceptKeyChange(ANNA, served), served);
@@ -251,7 +251,7 @@ test('a list that was signed while the clocks ran ahead does not block later one
   await phone.publishDevice();
   assert.deepEqual(await seen(), ['a1', 'a2']);
 
-  const known = bob._devMan[ANNA];
+  const known = bob.devices.learnt(ANNA).list;
   assert.ok(known);
   known.ts = Date.now() + day;
   await seen();
@@ -289,7 +289,7 @@ test('a handshake from a key that no device has is reported', async () => {
   await bob.devices.checkHandshakeSender(ANNA, 'a1', forged);
   assert.partialDeepStrictEqual(events, [expected]);
 
-  bob.devices.reportedKeys.clear();
+  bob.devices.learnt(ANNA).told.clear();
   server.lie = (path, reply) => {
     const bundle = path.includes('/bundle') ? reply : fieldsOf(fieldsOf(listOf(reply.devices)[0]).bundle);
     return Object.assign(bundle, { identityKey: forged, identityKeySignature: undefined, caps: [] }) && reply;

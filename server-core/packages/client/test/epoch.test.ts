@@ -275,7 +275,6 @@ test('a key whose request failed is owed, also after a restart, and to somebody 
     const { anna, bob, sent, write, share } = await annaAndBob();
     const { _post: post } = anna;
     anna._post = (path, body) => ('kind' in body ? Promise.reject(refused()) : post(path, body));
-    anna.strangers.add(BOB);
     const message = await write('привет');
     assert.equal(await share(), 0);
     assert.equal(await anna.epoch.shareOwed(), 1);
@@ -295,8 +294,8 @@ test('a new device restores the backup and never writes over one that it has not
   const { server, anna } = await annaAndBob();
   const oldKey = await anna.epoch.ensure();
   const settings = () => server.accounts.get(ANNA)?.settings;
-  const contact = { pins: { 'old:x.org': 'root' }, _peerIdk: { 'old:x.org|d': '' } };
-  Object.assign(anna, contact);
+  anna.devices.meet('old:x.org', 'root');
+  anna._peerIdk = { 'old:x.org|d': '' };
   anna._certified.add('gone:x.org|key');
   await anna.putSelfSettings({ drafts: 1 });
   const stored = settings()?.ekBackup;
@@ -313,9 +312,10 @@ test('a new device restores the backup and never writes over one that it has not
   assert.equal(settings()?.ekBackup, stored);
 
   phone._get = get;
-  Object.assign(phone, { pins: contact.pins, strangers: new Set(['old:x.org']) });
+  phone.devices.meet('old:x.org', 'root');
+  assert.equal(phone.devices.isNewcomer('old:x.org'), true);
   await phone.epoch.backupNow();
-  assert.equal(phone.strangers.size, 0);
+  assert.equal(phone.devices.isNewcomer('old:x.org'), false);
   assert.equal(settings()?.drafts, 1);
   assert.ok(phone.ek.mine.some(({ id }) => id === oldKey?.id));
   const third = await server.device(ANNA, 'a3', anna);
@@ -338,25 +338,28 @@ test('a new device restores the backup and never writes over one that it has not
   assert.equal(stranger.epoch.backupBlob(), null, 'no key of the account would ever open it');
 });
 
-test('the host hears of a contact whose older keys are held back until he is compared', async () => {
+test('the host hears of a contact whose older keys are held back, once no other device can have named him', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const { server, anna, bob, sent, write, share } = await annaAndBob();
   const message = await write('тайна');
   await share();
   const given = sent('ek-share').length;
-  for (const [deviceId, asked, isTold] of [
-    ['a2', message.ek?.id, true],
-    ['a3', '0'.repeat(16), false],
+  const told: string[] = [];
+  for (const [deviceId, asked] of [
+    ['a3', '0'.repeat(16)],
+    ['a2', message.ek?.id],
   ] as const) {
     const device = await server.device(ANNA, deviceId, anna);
     readOnly(device);
-    const told: ClientEvent[] = [];
-    device.link.onEvent = (event) => void told.push(event);
+    device.link.onEvent = (event) =>
+      void told.push(`${deviceId} ${event.kind} ${'newFp' in event && event.newFp === bob.fingerprint}`);
     device.epoch.addMine(anna.ek.mine);
     await device.epoch.answerPeer(BOB, 'b1', { owner: ANNA, ids: [asked] });
-    const change = { kind: 'key-changed', userId: BOB, newFp: bob.fingerprint };
-    assert.partialDeepStrictEqual(told, isTold ? [change] : []);
-    assert.equal(told.length, Number(isTold), 'anybody may ask');
   }
+  assert.deepEqual(told, [], 'who met him just now may not have written it down yet');
+  t.mock.timers.tick(10_000);
+  await until(() => told.length > 0);
+  assert.deepEqual(told, ['a2 key-changed true'], 'anybody may ask for a key that there never was');
   assert.equal(sent('ek-share').length, given);
 });
 
@@ -370,7 +373,7 @@ test('a backup of many contacts fits, and where it does not the settings are sto
     );
   for (let n = 0; n < 250; n++) {
     const [user, root] = [`friend${n}:x.org`, hex(n, 32)];
-    anna.pins[user] = root;
+    anna.devices.meet(user, root);
     anna.ek.peers[user] = keysOf(root);
   }
   anna.ek.peers['friend0:x.org'] = keysOf('somebody else');

@@ -211,7 +211,7 @@ test("what an author's older device posts to a channel is shown, also when it is
     reader.rooms.openPost(ROOM, { ...(await post({ t: 'text', body: 'привет', sts })), seq });
   const hasDevices = (count: number, ts: number) => {
     reader.deviceList = async () => Array(count).fill({});
-    reader._devMan[from] = { ts, ids: [], sig: '' };
+    reader.devices.learnt(from).list = { ts, ids: [], sig: '' };
   };
   const shown = { text: 'x' };
   hasDevices(2, 1);
@@ -230,12 +230,12 @@ test("what an author's older device posts to a channel is shown, also when it is
     return [];
   };
   assert.partialDeepStrictEqual(await unsigned(8), shown, 'the device that signed was revoked');
-  reader._devCache.delete(from);
+  delete reader.devices.learnt(from).devices;
   hasDevices(1, 40);
   await signs(9, 50);
 
   reader.deviceList = async () => [];
-  reader._devCache.set(from, { devs: [], at: 0, isUnknown: true });
+  reader.devices.learnt(from).devices = { devs: [], at: 0, isUnknown: true };
   assert.partialDeepStrictEqual(await unsigned(10), { _ek: true }, 'asked again when his homeserver is back');
 });
 

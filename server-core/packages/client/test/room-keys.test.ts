@@ -134,13 +134,14 @@ test('a room that changes its key again soon asks for nobody’s identity again,
   t.mock.timers.enable({ apis: ['Date'] });
   const [client, friend, renewed] = await Promise.all([person('ann'), person('friend'), person('friend')]);
   const identityNow = async () => (await client.rooms.recentTarget(friend.userId)).identityKey;
-  introduce(client, [friend]);
+  let served = friend;
+  client._get = async () => ({ ...served.preKeys?.publicBundle });
   assert.equal(await identityNow(), identityKeyOf(friend));
-  introduce(client, [renewed]);
+  served = renewed;
   assert.equal(await identityNow(), identityKeyOf(friend));
-  client.pins[friend.userId] = renewed.fingerprint ?? '';
+  client.devices.meet(friend.userId, renewed.fingerprint ?? '');
   assert.equal(await identityNow(), identityKeyOf(renewed));
-  introduce(client, [friend]);
+  served = friend;
   t.mock.timers.tick(600_000);
   assert.equal(await identityNow(), identityKeyOf(friend));
 });
@@ -228,7 +229,7 @@ test('what the user has compared is what becomes trusted', async () => {
   served = liar;
   await client.verificationStatus(friend.userId);
   await assert.rejects(client.markVerified(friend.userId), /Ключ собеседника сменился/);
-  assert.deepEqual([client.pins, client.verified], [{}, {}]);
+  assert.deepEqual(client.verified, {});
   served = friend;
   await client.getSafetyNumber(friend.userId);
   const restarted = TarveskClient.fromState(structuredClone(client.serializeState()));

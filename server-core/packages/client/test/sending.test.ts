@@ -25,7 +25,7 @@ test('one account-wide copy serves devices with epoch keys, others get their own
   const old = await office.device(BORIS, { deviceId: 'old', caps: [] });
   for (const device of [phone, laptop]) assert.deepEqual(office.texts(device), ['всем сразу']);
 
-  anna._devCache.clear();
+  delete anna.devices.learnt(BORIS).devices;
   await anna.send(BORIS, 'каждому');
   const copies = messages();
   assert.deepEqual(
@@ -56,7 +56,7 @@ test('a text goes out by the known list of devices, and once more when the prese
   const boris = await office.device(BORIS);
   await boris.deviceList(ANNA);
   await anna.send(BORIS, 'раз');
-  const grow = () => Object.assign(anna._devCache.get(BORIS) ?? {}, { at: Date.now() - 60_000 });
+  const grow = () => Object.assign(anna.devices.learnt(BORIS).devices ?? {}, { at: Date.now() - 60_000 });
 
   grow();
   const ask = anna._get;
@@ -76,7 +76,7 @@ test('a text goes out by the known list of devices, and once more when the prese
   await anna.send(BORIS, 'три');
   assert.equal(office.texts(old).at(-1), 'три');
 
-  anna.verified[BORIS] = anna.pins[BORIS] ?? '';
+  anna.devices.compare(BORIS, anna.devices.rootOf(BORIS));
   office.events.delete(boris);
   office.accounts.delete(BORIS);
   for (const client of [laptop, old]) office.events.delete(client);
@@ -156,7 +156,7 @@ test('a message with an id of its own is reported as unsent, and why', async () 
     throw refused(502, 'server-unreachable');
   };
   anna.sessions.clear();
-  anna._devCache.clear();
+  delete anna.devices.learnt(BORIS).devices;
   await assert.rejects(anna.sendTextWithId(BORIS, 'id1', 'привет'), { code: 'server-unreachable' });
 });
 

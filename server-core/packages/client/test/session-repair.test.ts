@@ -221,7 +221,7 @@ for (const [name, received, lie] of [
     office.intercept = (path) => lie(path, office, forger.devicePreKeys?.publicBundle.identityKey ?? '');
     assert.match(`${office.texts(anna)}`, /^\([^,]+\)$/, 'an error');
 
-    anna._devCache.clear();
+    delete anna.devices.learnt(HIGH).devices;
     await anna.send(HIGH, 'секрет').catch(() => {});
     const sealed = office.posted.filter(({ to }) => to === HIGH);
     for (const envelope of sealed) {

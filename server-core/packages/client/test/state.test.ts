@@ -67,7 +67,11 @@ test('a new login takes over what an older state knows, but not what it knows be
   const fresh = new TarveskClient({ name: 'Анна', userId: 'anna:x.org', baseUrl: 'https://x.org:443' });
   await fresh.init();
   fresh._post = async () => ({});
-  fresh.pins = { 'bob:y.org': 'new', 'carol:y.org': 'another' };
+  for (const [user, root] of [
+    ['bob:y.org', 'new'],
+    ['carol:y.org', 'another'],
+  ] as const)
+    fresh.devices.meet(user, root);
   const pins = { 'bob:y.org': 'old', 'carol:y.org': 'compared', 'eve:y.org': 'e' };
   const verified = { 'carol:y.org': 'compared' };
   const old = clone({ pins, verified, qack: { edit: 4 }, seen: ['m|d|'] });
@@ -75,7 +79,7 @@ test('a new login takes over what an older state knows, but not what it knows be
   assert.equal(fresh.adoptSessionsFrom({ ...old, userId: 'eve:x.org' }), false);
   assert.equal(fresh.sessions.size, 0);
   assert.equal(fresh.adoptSessionsFrom(old), true);
-  assert.deepEqual(fresh.pins, { ...pins, 'bob:y.org': 'new' });
+  assert.deepEqual(fresh.serializeState().pins, { ...pins, 'bob:y.org': 'new' });
   assert.deepEqual([fresh.cursor, fresh.ackSeq, fresh.qack.edit], [600, 600, 4]);
   assert.equal(fresh.deviceId, 'd1');
   assert.equal(fresh.deviceIdentity?.pgp, fresh.identity?.pgp);

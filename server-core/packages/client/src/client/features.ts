@@ -32,7 +32,7 @@ import { acknowledging } from './delivery/storing/ack.ts';
 import { committing } from './delivery/storing/commit.ts';
 import { readingPosition } from './delivery/storing/reading-position.ts';
 import { undecrypted } from './delivery/undecrypted.ts';
-import { keyPinning } from './devices/key-pinning.ts';
+import { contacts } from './devices/contacts/index.ts';
 import { deviceLists } from './devices/list.ts';
 import { deviceManifest } from './devices/manifest.ts';
 import { publishing } from './devices/publish.ts';
@@ -160,7 +160,7 @@ export const features = [
   verification,
   deletion,
   legacy,
-  area('devices', { open: [keyPinning, deviceLists, deviceManifest, publishing], inner: [handshakeSenders] }),
+  area('devices', { open: [contacts, deviceLists, deviceManifest, publishing], inner: [handshakeSenders] }),
   area('epoch', {
     inner: [backup, keyring, receiving, keyRequests, rotation, sharing, start, waitingEnvelopes],
   }),

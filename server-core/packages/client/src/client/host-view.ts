@@ -34,7 +34,6 @@ type HostField =
   | 'bankBase'
   | 'token'
   | 'isAdmin'
-  | 'verified'
   | 'deviceId'
   | 'deviceInfo'
   | 'persistHook'

@@ -95,6 +95,11 @@ export class TarveskClient {
     return this.identity?.fingerprint;
   }
 
+  get verified(): Record<string, string> {
+    const compared = [...this.contacts].filter(([, { by }]) => by === 'compared');
+    return Object.fromEntries(compared.map(([userId, { root }]) => [userId, root]));
+  }
+
   get _deviceInfo(): DeviceInfo | undefined {
     return this.deviceInfo ?? TarveskClient.defaultDeviceInfo;
   }

@@ -3,7 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { type DrivePointer, openBackup } from '../../toveldrive/backup.ts';
-import { KEY_CHANGED } from '../devices/key-pinning.ts';
+import { KEY_CHANGED } from '../devices/contacts/index.ts';
 import { askPointer, readPointer } from '../drive/pointers.ts';
 import type { Client } from '../types/client.ts';
 import { openLetter, sealLetter } from './letter.ts';
@@ -30,17 +30,15 @@ export function legacy(c: Client) {
 
   /** Empty: the user has not accepted the key that the owner's homeserver shows now. */
   async function rootOf(owner: string): Promise<string> {
-    if (!c.pins[owner]) await c.fetchBundle(owner).catch(() => null);
-    return (c.epoch.sharedSince(owner) === 0 && c.pins[owner]) || '';
+    if (!c.devices.rootOf(owner)) await c.fetchBundle(owner).catch(() => null);
+    return c.devices.sharedSince(owner) > 0 ? '' : c.devices.rootOf(owner);
   }
 
   /** The archive's key opens all that was ever written, and somebody else may have taken the heir's place. */
   async function mayHaveArchive(heir: string, pgpPublicKey: string): Promise<boolean> {
     // To whom only the homeserver has shown here, other own devices may have written: the backup says whom they know.
-    if (c.strangers.has(heir)) await c.epoch.restoreBackup();
-    const isFirstDevice = c.ek.mine.every(({ createdAt }) => createdAt >= c.ek.v2At);
-    const isKnown = isFirstDevice || !c.strangers.has(heir);
-    return isKnown && c.epoch.sharedSince(heir) === 0 && c.devices.isRootOf(heir, pgpPublicKey);
+    if (c.devices.isNewcomer(heir)) await c.epoch.restoreBackup();
+    return c.devices.sharedSince(heir) === 0 && c.devices.isRootOf(heir, pgpPublicKey);
   }
 
   return {

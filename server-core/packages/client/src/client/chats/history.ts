@@ -28,8 +28,8 @@ const chatOf = (event: HistoryRow): string | null =>
   nonEmpty(event.roomId) ?? nonEmpty('peer' in event && event.peer) ?? nonEmpty(event.from);
 
 export function history(c: Client) {
-  function open({ envelope, seq }: FeedRow, quiet: boolean): HistoryRow {
-    const event = c.inbound.decode(envelope, quiet, { history: true, quiet });
+  function open({ envelope, seq, at }: FeedRow, quiet: boolean): HistoryRow {
+    const event = c.inbound.decode(envelope, quiet, { history: true, quiet, at });
     // A share that does not open is no message that the user could miss.
     return { ...event, seq, ...(envelope.kind === 'ek-share' && { _ignore: true }) };
   }

@@ -52,7 +52,7 @@ export function decodeRow(
   { envelope, seq, at }: FeedRow,
   options: DecodeOptions | null = null,
 ): ClientEvent {
-  const item = Object.assign(c.inbound.decode(envelope, false, options), { seq, at });
+  const item = Object.assign(c.inbound.decode(envelope, false, { ...options, at }), { seq, at });
   if (item.error) item._env = envelope;
   correctTime(item);
   return item;

@@ -84,7 +84,7 @@ export function undecrypted(c: Client) {
   /** There is no room to wait in. */
   function showAtOnce(entry: Undecrypted): void {
     const { env } = entry;
-    const event = c.inbound.decode(env, true);
+    const event = c.inbound.decode(env, true, { at: entry.srvAt });
     if (event.error) {
       askForAnother(env);
       c.repair.renewSession(env.from, env.fromDevice ?? null, null);
@@ -125,7 +125,7 @@ export function undecrypted(c: Client) {
       if (!isLast && !usesEpochKeys(env) && attempts-- <= 0) continue;
 
       entry.lastSig = signature;
-      const event = c.inbound.decode(env, true);
+      const event = c.inbound.decode(env, true, { at: entry.srvAt });
       if (event.error && !isLast) continue;
       remove(key);
       if (!event.error) open(entry, event);
@@ -207,7 +207,7 @@ export function undecrypted(c: Client) {
 
     sessionMark(env) {
       const { from, fromDevice, to, ek, kind } = env;
-      if (ek?.id) return `ek:${c.epoch.peerKey(from, ek.id, to) ? 1 : 0}`;
+      if (ek?.id) return `ek:${c.epoch.peerKey(from, ek.id, to, 0) ? 1 : 0}`;
       if (kind === 'ek-share') return `eks:${c.epoch.senderKey(from, fromDevice) ? 1 : 0}`;
       const session = c.sessions.get(c.messages.addressOf(from, fromDevice));
       if (!session) return 'none';

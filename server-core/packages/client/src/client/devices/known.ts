@@ -1,6 +1,7 @@
 /** The last verified devices of each user: what a failed question leaves in use. */
 
 import type { Client } from '../types/client.ts';
+import type { Contact } from './contacts/record.ts';
 import type { Device } from './types.ts';
 
 /** Users whose list is saved, the last read ones. */
@@ -22,10 +23,18 @@ const withoutPreKeys = ({ deviceId, bundle }: Device): Device => ({
   bundle: { ...bundle, oneTimePreKeys: [] },
 });
 
-export function saveDevices(lists: ReadonlyMap<string, KnownDevices>): SavedDevices | undefined {
-  const known = [...lists].filter(([, { devs }]) => devs.length > 0).slice(-SAVED_MAX);
+export function saveDevices(contacts: ReadonlyMap<string, Contact>): SavedDevices | undefined {
+  const known = Array.from(contacts, ([userId, { learnt }]) => ({
+    userId,
+    devs: [],
+    at: 0,
+    ...learnt.devices,
+  }))
+    .filter(({ devs }) => devs.length > 0)
+    .sort((a, b) => a.at - b.at)
+    .slice(-SAVED_MAX);
   if (known.length === 0) return undefined;
-  return Object.fromEntries(known.map(([userId, { devs }]) => [userId, devs.map(withoutPreKeys)]));
+  return Object.fromEntries(known.map(({ userId, devs }) => [userId, devs.map(withoutPreKeys)]));
 }
 
 export const loadDevices = (saved: SavedDevices | null | undefined): Map<string, KnownDevices> =>
@@ -33,6 +42,6 @@ export const loadDevices = (saved: SavedDevices | null | undefined): Map<string,
 
 /** The next reader asks the homeserver; until it answers, the known devices stay in use. */
 export function askAgain(c: Client, userId: string): void {
-  const known = c._devCache.get(userId);
+  const known = c.devices.learnt(userId).devices;
   if (known) known.at = 0;
 }

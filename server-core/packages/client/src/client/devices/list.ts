@@ -1,12 +1,12 @@
 /** The verified devices of any user, the own devices as the homeserver shows them, and the account's bundle. */
 import { AppError } from '@tarvesk/basics';
-import { hasSignedIdentity } from '@tarvesk/crypto';
+import { fingerprintOf, hasSignedIdentity } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, mayPassLater, numberOr, textOr } from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
 import { registryPath } from '../net/paths.ts';
 import { readDevices } from '../outside.ts';
 import type { Client } from '../types/client.ts';
-import { KEY_CHANGED } from './key-pinning.ts';
+import { KEY_CHANGED } from './contacts/index.ts';
 import { askAgain } from './known.ts';
 import { noteRevoked } from './manifest.ts';
 import { servedBundle, signedDevices } from './registry.ts';
@@ -30,13 +30,13 @@ export function deviceLists(c: Client) {
 
   return {
     async deviceList(userId, { maxAgeMs = 5000 } = {}) {
-      const cached = c._devCache.get(userId);
+      const cached = c.devices.learnt(userId).devices;
       if (cached && isRecent(cached.at, maxAgeMs)) return cached.devs;
 
       const reply = await ask(userId);
       if (!reply) {
         if (cached && !cached.isUnknown) cached.at = Date.now();
-        else c._devCache.set(userId, { devs: [], at: 0, isUnknown: true });
+        else c.devices.learnt(userId).devices = { devs: [], at: 0, isUnknown: true };
         return cached?.devs ?? [];
       }
       const signed = await signedDevices(c, userId, readDevices(reply.devices), cached?.devs);
@@ -47,8 +47,7 @@ export function deviceLists(c: Client) {
         .filter(({ deviceId }) => !allowed || allowed.includes(deviceId))
         .filter(({ bundle }) => c.devices.isRootOf(userId, bundle.pgpPublicKey))
         .map(({ deviceId, bundle }) => ({ deviceId, bundle }));
-      c._devCache.delete(userId);
-      c._devCache.set(userId, { devs, at: Date.now() });
+      c.devices.learnt(userId).devices = { devs, at: Date.now() };
       return devs;
     },
 
@@ -74,7 +73,7 @@ export function deviceLists(c: Client) {
         return { ...(await revoke()), ok: true };
       });
       noteRevoked(c, [deviceId], c.nowMs());
-      c._devCache.delete(c.userId);
+      delete c.devices.learnt(c.userId).devices;
       // The next connect finds that the stored list still names it.
       await c.publishDeviceManifest().catch(() => null);
       return reply;
@@ -87,14 +86,15 @@ export function deviceLists(c: Client) {
           code: 'untrusted',
         });
       }
-      if (!c.devices.isPinned(peerId, bundle.pgpPublicKey, null))
+      if (!c.devices.meet(peerId, fingerprintOf(bundle.pgpPublicKey)))
         throw new AppError(KEY_CHANGED, { code: 'key-changed' });
+      c.devices.learnt(peerId).account = { bundle, at: Date.now() };
       return bundle;
     },
 
     devices: {
       refreshSoon(userId, deviceId) {
-        const cached = c._devCache.get(userId);
+        const cached = c.devices.learnt(userId).devices;
         if (deviceId && cached && !cached.devs.some((device) => device.deviceId === deviceId)) {
           askAgain(c, userId);
         }

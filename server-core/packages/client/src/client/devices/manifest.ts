@@ -26,23 +26,25 @@ export const isAhead = (c: Client, manifest: unknown): boolean =>
   numberOr(fieldsOf(manifest).ts, 0) > c.nowMs() + MAX_AHEAD_MS;
 
 /** A homeserver that was restored from a backup has forgotten them. */
-export const revokedBefore = (c: Client) => c._devMan[REVOKED];
+export const revokedBefore = (c: Client) => c.devices.learnt(REVOKED).list;
 
 /** An own device was revoked, by this client (`at`) or in a list signed by another one. */
 export function noteRevoked(c: Client, gone: readonly string[], at: number): void {
-  const known = c._devMan[REVOKED];
+  const revoked = c.devices.learnt(REVOKED);
+  const known = revoked.list;
   const ids = [...new Set([...(known?.ids ?? []), ...gone])].slice(-MAX_IDS);
-  if (gone.length > 0) c._devMan[REVOKED] = { ts: notAhead(Math.max(at, known?.ts ?? 0)), ids, sig: '' };
+  if (gone.length > 0) revoked.list = { ts: notAhead(Math.max(at, known?.ts ?? 0)), ids, sig: '' };
 }
 
 export function deviceManifest(c: Client) {
   function accept(userId: string, manifest: DeviceManifest): string[] {
-    const previous = c._devMan[userId];
-    c._devMan[userId] = { ...manifest, ts: Math.max(notAhead(manifest.ts), previous?.ts ?? 0) };
+    const learnt = c.devices.learnt(userId);
+    const previous = learnt.list;
+    learnt.list = { ...manifest, ts: Math.max(notAhead(manifest.ts), previous?.ts ?? 0) };
     if (`${previous?.ids}` !== `${manifest.ids}`) c.rooms.forgetSigning(userId);
     if (userId !== c.userId) return manifest.ids;
 
-    const revoked = c._devMan[REVOKED];
+    const revoked = c.devices.learnt(REVOKED).list;
     // A device that signed in again stands in a later list, which only a holder of the root can make.
     if (revoked && manifest.ts > notAhead(revoked.ts)) {
       revoked.ids = revoked.ids.filter((id) => !manifest.ids.includes(id));
@@ -69,7 +71,7 @@ export function deviceManifest(c: Client) {
       const root = identity.pgp;
       await c.devices.allowedIds(userId, reply.manifest, root.publicKey);
       const own = c.devices.filterByRoot(userId, await signedDevices(c, userId, readDevices(reply.devices)));
-      const revoked = c._devMan[REVOKED]?.ids ?? [];
+      const revoked = c.devices.learnt(REVOKED).list?.ids ?? [];
       const others = own.map((device) => device.deviceId).filter((id) => !revoked.includes(id));
       const ids = [...new Set([...others, deviceId])].sort();
       const ts = signingTime(reply.manifest);
@@ -77,7 +79,7 @@ export function deviceManifest(c: Client) {
 
       const manifest = { ts, ids, sig };
       await c._post(`${CLIENT}devices/manifest`, manifest);
-      if (ts >= (c._devMan[userId]?.ts ?? 0)) accept(userId, manifest);
+      if (ts >= (c.devices.learnt(userId).list?.ts ?? 0)) accept(userId, manifest);
       askAgain(c, userId);
       return manifest;
     },
@@ -88,13 +90,13 @@ export function deviceManifest(c: Client) {
         if (!Array.isArray(reply.manifestIds)) return false;
         const signed = new Set(reply.manifestIds.map(String));
         // Its revocation has arrived, but not the list without it.
-        if (c._devMan[REVOKED]?.ids.some((id) => signed.has(id))) return true;
+        if (c.devices.learnt(REVOKED).list?.ids.some((id) => signed.has(id))) return true;
         return [c.deviceId, ...listOf(reply.deviceIds)].some((id) => !signed.has(String(id)));
       },
 
       async allowedIds(userId, value, rootPgp) {
-        const kept = (): string[] | null => c._devMan[userId]?.ids ?? null;
-        const known = c._devMan[userId];
+        const kept = (): string[] | null => c.devices.learnt(userId).list?.ids ?? null;
+        const known = c.devices.learnt(userId).list;
         // Stored by an earlier version, or before this device's own clock was set right.
         if (known) known.ts = notAhead(known.ts);
         const manifest = readManifest(value);
@@ -107,7 +109,7 @@ export function deviceManifest(c: Client) {
         const signed = await pgpVerify(rootPgp, utf8(devManText(userId, ts, ids)), sig).catch(() => false);
         if (!signed) c._log(`[devices] подпись списка устройств ${userId} не сошлась, список не принят`);
         // Another read may have accepted a later list meanwhile.
-        if (!signed || ts < (c._devMan[userId]?.ts ?? 0)) return kept();
+        if (!signed || ts < (c.devices.learnt(userId).list?.ts ?? 0)) return kept();
         return accept(userId, manifest);
       },
     },

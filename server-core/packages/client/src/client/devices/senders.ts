@@ -1,7 +1,8 @@
 /** Whose key a handshake carries: a homeserver can write one in anybody's name, but not sign its key with the user's root. */
-import { BoundedMap, joinedByName } from '@tarvesk/basics';
+import { joinedByName } from '@tarvesk/basics';
 import { hasSignedIdentity } from '@tarvesk/crypto';
 import { mayPassLater } from '@tarvesk/wire';
+import { setNewest } from '../../util/newest.ts';
 import { mayRun } from '../../util/throttle.ts';
 import { claimOf } from '../messages/sessions.ts';
 import { RequestError } from '../net/request-error.ts';
@@ -12,13 +13,12 @@ import { identityKeyMark } from './registry.ts';
 import type { Devices } from './types.ts';
 
 const ASK_EVERY_MS = 5000;
-const KNOWN_MAX = 1000;
+/** For each user. */
+const KNOWN_MAX = 50;
 
 export function handshakeSenders(
   c: Client,
 ): Pick<Devices, 'forgetSenders' | 'isSender' | 'checkHandshakeSender'> {
-  /** "user|key" to what the user's homeserver could prove. */
-  const verdicts = new BoundedMap<string, boolean>({ max: KNOWN_MAX });
   const askedAt = new Map<string, number>();
   const once = joinedByName<void>();
 
@@ -29,14 +29,16 @@ export function handshakeSenders(
       c.devices.isRootOf(from, bundle.pgpPublicKey);
     const devices = (await c.deviceList(from, { maxAgeMs: 0 })).map(({ bundle }) => bundle);
     for (const bundle of devices) if (await vouchesFor(bundle)) return true;
-    if (c._devCache.get(from)?.isUnknown) throw new RequestError('Список устройств не получен', 'offline');
+    if (c.devices.learnt(from).devices?.isUnknown)
+      throw new RequestError('Список устройств не получен', 'offline');
     const account = await c.fetchBundle(from);
     if (await vouchesFor(account)) return true;
 
     const newFp = identityKeyMark(identityKey);
     // Who has ever signed a list or handed out epoch keys signs these keys too: only a homeserver could have taken the
     // signatures off. From a first contact it can hide all of that, so a verified one is never believed without.
-    const isKnownToSign = from in c._devMan || from in c.ek.peers || from in c.verified;
+    const isKnownToSign =
+      c.devices.learnt(from).list !== undefined || from in c.ek.peers || c.devices.isCompared(from);
     const isEarlier =
       !isKnownToSign && ![account, ...devices].some(({ identityKeySignature }) => identityKeySignature);
     c.devices.reportKey({
@@ -51,7 +53,8 @@ export function handshakeSenders(
 
   async function check(from: string, fromDevice: string | null, identityKey: string): Promise<void> {
     try {
-      verdicts.set(`${from}|${identityKey}`, await ask(from, fromDevice, identityKey));
+      const verdict = await ask(from, fromDevice, identityKey);
+      setNewest(c.devices.learnt(from).senders, identityKey, verdict, KNOWN_MAX);
     } catch (error) {
       // Without an answer nothing is known yet: what waits for one asks again.
       if (error instanceof RequestError && mayPassLater(error)) return;
@@ -67,9 +70,9 @@ export function handshakeSenders(
 
   return {
     forgetSenders(from) {
-      for (const name of [...verdicts.keys()]) if (name.startsWith(`${from}|`)) verdicts.delete(name);
-      const devices = c._devCache.get(from)?.devs ?? [];
-      const signed = devices.flatMap(({ bundle: { identityKey, identityKeySignature } }) =>
+      const { senders, devices } = c.devices.learnt(from);
+      senders.clear();
+      const signed = (devices?.devs ?? []).flatMap(({ bundle: { identityKey, identityKeySignature } }) =>
         identityKeySignature ? [identityKey, claimOf(identityKey)] : [],
       );
       for (const addr of [...c.sessions.keys()])
@@ -78,14 +81,14 @@ export function handshakeSenders(
     },
 
     isSender(from, fromDevice, identityKey) {
-      const listed = c._devCache.get(from)?.devs.some(({ bundle }) => {
+      const { devices, senders } = c.devices.learnt(from);
+      const listed = devices?.devs.some(({ bundle }) => {
         // The list was read with every signature checked.
         return bundle.identityKey === identityKey && bundle.identityKeySignature;
       });
       if (listed) return true;
-      const key = `${from}|${identityKey}`;
-      const verdict = verdicts.get(key) ?? null;
-      if (verdict !== true && mayRun(askedAt, key, ASK_EVERY_MS))
+      const verdict = senders.get(identityKey) ?? null;
+      if (verdict !== true && mayRun(askedAt, `${from}|${identityKey}`, ASK_EVERY_MS))
         void c.devices.checkHandshakeSender(from, fromDevice, identityKey);
       return verdict;
     },

@@ -3,6 +3,8 @@ import type { Fields } from '@tarvesk/wire';
 import type { EventOf } from '../types/events.ts';
 import type { DeviceBundle, PublicBundle } from '../types/keys.ts';
 import type { DeviceManifest } from '../types/state.ts';
+import type { Learnt, Word } from './contacts/record.ts';
+import type { SavedContacts } from './contacts/saved.ts';
 
 export interface Device {
   deviceId: string;
@@ -45,18 +47,36 @@ export interface DevicesMembers {
 
 /** What only areas use: hosts don't see it. */
 export interface Devices {
-  /** Each user and new fingerprint is reported once. */
-  reportedKeys: Set<string>;
-
   reannounce(): void;
   isManifestStale(reply: Fields | null | undefined): boolean;
   /** The allowed device ids, or null for no filter. */
   allowedIds(userId: string, manifest: unknown, rootPgp: string | null): Promise<string[] | null>;
   refreshSoon(userId: string, deviceId: string): void;
 
-  /** Peer to the root that the user has compared on another own device, and when: the newest word stands. */
-  takeCompared(compared: unknown): void;
-  isPinned(userId: string, pgpPublicKey: string, deviceId: string | null): boolean;
+  /** The fingerprint of the root in use; empty for whom nobody has shown yet. */
+  rootOf(userId: string): string;
+  isCompared(userId: string): boolean;
+  /** Only the homeserver has shown him, to this device, and the key backup hasn't named him. */
+  isNewcomer(userId: string): boolean;
+  /** The homeserver shows another root than the compared one. */
+  isBlocked(userId: string): boolean;
+  /** From when on he may read what was written to him, ms; 0: everything. `slackMs`: before this device, where that is the limit. */
+  sharedSince(userId: string, slackMs?: number): number;
+  /** Sees to it that the next key is one that he may have. */
+  ensureKeyFor(userId: string): void;
+  /** Whether a key that came under this root opens what the homeserver stored at that time. */
+  mayStillCount(userId: string, root: string, storedAt: number): boolean;
+  learnt(userId: string): Learnt;
+
+  /** The homeserver shows this root. False when it is refused. */
+  meet(userId: string, root: string, deviceId?: string | null): boolean;
+  /** What another own device, or the key backup, knows. */
+  hear(userId: string, word: Word): void;
+  /** The user has compared the numbers. */
+  compare(userId: string, root: string): void;
+  unverify(userId: string): void;
+  /** Takes in an older state at a new login. */
+  adopt(state: Partial<SavedContacts>): void;
   /**
    * Ask it after each wait, before a key is used: the user may have compared another root meanwhile, and a homeserver chooses
    * when it answers.
@@ -68,6 +88,7 @@ export interface Devices {
   /** Null while nobody has said whose the key is: what waits for that is tried again with the answer. */
   isSender(from: string, fromDevice: string | null, identityKey: string): boolean | null;
   checkHandshakeSender(from: string, fromDevice: string | null, identityKey: string): Promise<void>;
+  /** Once for each key, until the user's root moves or he speaks. */
   reportKey(event: KeyEvent): void;
   /** Hands waiting key events to the host; `reannounce` does it at every connect. */
   flushKeyEvents(): void;

@@ -1,8 +1,9 @@
 /** A sealed copy of all epoch keys among the account's settings on the homeserver, for new and reinstalled devices. */
 import { OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { sealJSON } from '@tarvesk/crypto';
-import { type Fields, fieldsOf, isFields, listOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, listOf, textOr, textsOf } from '@tarvesk/wire';
 import { alarm } from '../../util/timers.ts';
+import { backupOf, backupWords } from '../devices/contacts/words.ts';
 import type { Client } from '../types/client.ts';
 import { addKeys } from './keyring.ts';
 import type { EpochKeys } from './types.ts';
@@ -43,10 +44,10 @@ export function backup(c: Client) {
     Object.fromEntries(
       Object.entries(c.ek.peers).map(([owner, keys]) => {
         // Own devices with an older release take a key without a root for the contact's own, whoever gave it.
-        if (owner in c.verified && c.epoch.now() < OLD_RELEASES_UNTIL) return [owner, keys];
+        if (c.devices.isCompared(owner) && c.epoch.now() < OLD_RELEASES_UNTIL) return [owner, keys];
         const light = Object.entries(keys).map(([id, { root, ...key }]) => [
           id,
-          root === c.pins[owner] ? key : { ...key, root },
+          root === c.devices.rootOf(owner) ? key : { ...key, root },
         ]);
         return [owner, Object.fromEntries(light)];
       }),
@@ -59,38 +60,14 @@ export function backup(c: Client) {
   const writeAfter = (ms: number): void =>
     timer.set(ms, () => c.epoch.backupNow().catch(() => writeAfter(RETRY_MS)));
 
-  /** Peer to its root, and to when that changed: who has the keys must also know to whom they may go. */
-  function rootsOfPeers(): Record<string, [string, number]> {
+  /** Who has the keys must also know to whom they may go. */
+  function rootsOfPeers() {
     const users = [
       ...Object.keys(c.ek.peers),
       // Contacts with older clients have sessions only, and may ask for old texts, too.
-      ...Object.keys({ ...c.ek.sharedTo, ...c._peerIdk }).map((device) => device.split('|')[0]),
+      ...Object.keys({ ...c.ek.sharedTo, ...c._peerIdk }).map((device) => device.split('|')[0] ?? ''),
     ];
-    return Object.fromEntries(
-      users.flatMap((user = '') => {
-        const root = c.pins[user];
-        return root ? [[user, [root, c.newRoots.get(user) ?? 0]]] : [];
-      }),
-    );
-  }
-
-  /** Returns the peers whose root was another one before this device was shown theirs. */
-  function takeRoots(roots: unknown): string[] {
-    return Object.entries(fieldsOf(roots)).flatMap(([userId, entry]) => {
-      const [root, since] = listOf(entry);
-      const newFp = c.pins[userId];
-      const wasStranger = typeof root === 'string' && c.strangers.delete(userId);
-      if (typeof root !== 'string' || root === newFp) return [];
-      if (newFp) {
-        if (!wasStranger) return [];
-        const change = { userId, deviceId: null, oldFp: root, newFp, verified: false, blocked: false };
-        c.devices.reportKey({ kind: 'key-changed', ...change });
-        return [userId];
-      }
-      c.pins[userId] = root;
-      if (numberOr(since, 0) > 0) c.newRoots.set(userId, numberOr(since, 0));
-      return [];
-    });
+    return backupOf(c.contacts, new Set(users));
   }
 
   return {
@@ -137,9 +114,8 @@ export function backup(c: Client) {
       // At its own word the homeserver could loosen them for a new device.
       takeRules(c.closedSections, keys.sections);
       takeRules(c.pastRules, keys.past);
-      const replaced = takeRoots(keys.roots);
       addKeys(c, { ...keys, peers: withRoots(keys) });
-      for (const userId of replaced) c.epoch.startAnew(userId);
+      for (const [userId, word] of backupWords(keys.roots)) c.devices.hear(userId, word);
       return true;
     },
 

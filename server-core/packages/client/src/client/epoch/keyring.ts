@@ -81,9 +81,9 @@ export function keyring(c: Client) {
     c.ek.mine.find((key) => key.id === id) ??
     (to ? c.ek.mine.find((key) => ekDeriveFor(key, to).id === id) : undefined);
 
-  /** Somebody else has given it, before the user compared the peer's keys: it opens what is old, and nothing new. */
-  const isOthers = (owner: string, { root }: PeerKey): boolean =>
-    owner in c.verified && root !== undefined && root !== c.pins[owner];
+  /** Devices of earlier releases don't say who has given it. */
+  const counts = (owner: string, { root }: PeerKey, storedAt: number): boolean =>
+    root === undefined || c.devices.mayStillCount(owner, root, storedAt);
 
   return {
     load(saved) {
@@ -155,7 +155,7 @@ export function keyring(c: Client) {
       }
       const fresh = given.filter(({ id }) => {
         const own = known[id];
-        return !own || isOthers(owner, own);
+        return !own || !counts(owner, own, now);
       });
       if (fresh.length === 0) return 0;
 
@@ -169,9 +169,9 @@ export function keyring(c: Client) {
       return fresh.length;
     },
 
-    peerKey(owner, id, to = null, isOld = false) {
+    peerKey(owner, id, to = null, storedAt = c.nowMs()) {
       const received = c.ek.peers[owner]?.[id];
-      if (received) return isOld || !isOthers(owner, received) ? received.key : null;
+      if (received) return counts(owner, received, storedAt) ? received.key : null;
       if (owner !== c.userId) return null;
       const own = ownKey(id, to);
       if (!own) return null;

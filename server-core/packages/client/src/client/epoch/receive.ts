@@ -8,11 +8,11 @@ import type { Client } from '../types/client.ts';
 import type { EpochKeys } from './types.ts';
 
 export const receiving = (c: Client): Pick<EpochKeys, 'decodeMessage'> => ({
-  decodeMessage(env, { quiet = false, history = quiet } = {}) {
+  decodeMessage(env, { quiet = false, at } = {}) {
     const { from, to, roomId = null, msgId = '', payload } = env;
     const id = env.ek?.id ?? '';
     const failed = { from, roomId, msgId };
-    const key = c.epoch.peerKey(from, id, to, history);
+    const key = c.epoch.peerKey(from, id, to, at ?? undefined);
     if (!key) {
       if (!quiet) void c.epoch.request(from, id);
       return { ...failed, error: 'нет ключа эпохи', _ek: true };

@@ -4,14 +4,16 @@ import { ekDeriveFor, randomHex } from '@tarvesk/crypto';
 import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { mayRun } from '../../util/throttle.ts';
 import { after } from '../../util/timers.ts';
+import { wordsOf } from '../devices/contacts/words.ts';
 import { addressed, postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
-import { EK_ACTIVE_MS } from './rotation.ts';
 import type { EpochKeys } from './types.ts';
 
 const ASK_EVERY_MS = 30_000;
 const ANSWER_EVERY_MS = 15_000;
+/** By then a device that has just met somebody has written him into the key backup. */
+const BACKUP_MS = 10_000;
 const ASKED_MAX = 200;
 const SELF_KEYS = 10;
 
@@ -33,7 +35,7 @@ export function keyRequests(c: Client) {
 
   /** Only the user can tell whether a contact has lost his devices, or somebody asks in his place. */
   function tellIfHeldBack(peer: string, ids: ReadonlySet<string>, since: number): void {
-    const newFp = c.pins[peer];
+    const newFp = c.devices.rootOf(peer);
     const isOurs = c.ek.mine.some((key) => key.createdAt < since && ids.has(ekDeriveFor(key, peer).id));
     if (!newFp || !isOurs) return;
     c.devices.reportKey({
@@ -49,8 +51,7 @@ export function keyRequests(c: Client) {
   function keysFor(peer: string, ids: ReadonlySet<string>): EpochKey[] {
     const current = c.epoch.keysToShare();
     if (ids.size === 0) return current;
-    // What is older than this device others have used.
-    const since = c.strangers.has(peer) ? c.ek.v2At - EK_ACTIVE_MS : 0;
+    const since = c.devices.sharedSince(peer);
     const known = c.ek.mine.filter(({ createdAt }) => createdAt >= since);
     if (known.length < c.ek.mine.length) tellIfHeldBack(peer, ids, since);
     const asked = known.flatMap((key) => {
@@ -61,13 +62,15 @@ export function keyRequests(c: Client) {
   }
 
   /** Who lacks a key has got it from another own device: only that one knows him, and says so in the backup. */
-  const isUnknown = (peer: string): boolean => c.strangers.has(peer) && !c.epoch.hasKeys(peer);
+  const isUnknown = (peer: string): boolean => c.devices.isNewcomer(peer) && !c.epoch.hasKeys(peer);
 
-  async function answer(peer: string, { devices, ids }: Asked): Promise<void> {
+  async function answer(peer: string, asked: Asked, isLastTry = false): Promise<void> {
+    const { devices, ids } = asked;
     const listed = await c.deviceList(peer, { maxAgeMs: 0 });
-    if (isUnknown(peer)) await c.epoch.restoreBackup();
+    if (c.devices.isNewcomer(peer)) await c.epoch.restoreBackup();
     if (isUnknown(peer)) {
-      tellIfHeldBack(peer, ids, Number.POSITIVE_INFINITY);
+      if (isLastTry) tellIfHeldBack(peer, ids, Number.POSITIVE_INFINITY);
+      else after(BACKUP_MS, () => answer(peer, asked, true));
       return;
     }
     const targets = devices.has(null) ? listed : listed.filter(({ deviceId }) => devices.has(deviceId));
@@ -124,13 +127,7 @@ export function keyRequests(c: Client) {
     },
 
     tellMine(keys) {
-      const compared = Object.fromEntries(
-        Object.entries(c.verified).map(([userId, root]) => [
-          userId,
-          [root, c.comparedAt.get(userId) ?? 1] as const,
-        ]),
-      );
-      return c.sync.broadcast({ t: 'ek-mine', keys, compared });
+      return c.sync.broadcast({ t: 'ek-mine', keys, ...wordsOf(c.contacts) });
     },
 
     async answerOwn({ owner, ids }) {

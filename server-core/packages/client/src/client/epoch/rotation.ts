@@ -29,14 +29,6 @@ export function rotation(c: Client) {
     return Math.max(now, ...times.map((at) => at + 1));
   }
 
-  /** Somebody else may be there now. After a second change the one between has also written in rooms, and got their keys. */
-  function forgetShared(peer: string): void {
-    const since = c.newRoots.get(peer);
-    if (since !== undefined) c.rooms.renewKeysSince(since);
-    for (const device of Object.keys(c.ek.sharedTo))
-      if (device.startsWith(`${peer}|`)) delete c.ek.sharedTo[device];
-  }
-
   /** One that was made while the clock was ahead will not take over for years. */
   const hasSuccessor = (current: EpochKey, now: number): boolean =>
     c.ek.mine.some(
@@ -67,33 +59,14 @@ export function rotation(c: Client) {
     // Every device of the account must come to the same choice: the list is sorted by time, then by id.
     current: () => c.ek.mine.findLast(({ activeAt }) => activeAt <= c.epoch.now()) ?? null,
 
-    startAnew(peer) {
+    startAnew(peer, isAtOnce = false) {
       const now = c.epoch.now();
-      forgetShared(peer);
-      const current = mayRun(renewedAt, peer, ANEW_EVERY_MS, now) ? c.epoch.rotate(true) : null;
+      for (const device of Object.keys(c.ek.sharedTo))
+        if (device.startsWith(`${peer}|`)) delete c.ek.sharedTo[device];
+      const isDue = isAtOnce || mayRun(renewedAt, peer, ANEW_EVERY_MS, now);
       // Whoever was there until now has the present key: the peer gets none before the next one.
-      c.newRoots.set(peer, current?.createdAt ?? afterOthers(now));
+      return (isDue ? c.epoch.rotate(true)?.createdAt : null) ?? afterOthers(now);
     },
-
-    trust(peer, hadOthers, isCompared = peer in c.verified) {
-      const [root, compared] = [c.pins[peer], c.verified[peer]];
-      const wasCompared = compared !== undefined && compared !== root;
-      // Whom the homeserver has shown from the beginning has had every key of the peer's rooms.
-      if (isCompared && !wasCompared && (hadOthers || c.newRoots.has(peer))) c.rooms.renewKeysSince(0);
-      c.devices.forgetSenders(peer);
-      c.rooms.settleAuthor(peer);
-      if (root && isCompared) c.verified[peer] = root;
-      const hasKey = (c.newRoots.get(peer) ?? 0) > (c.epoch.current()?.createdAt ?? 0);
-      if (hadOthers || hasKey) {
-        forgetShared(peer);
-        c.epoch.rotate(true);
-      }
-      c.newRoots.delete(peer);
-      // The app may end before anything else has to be saved.
-      c.delivery.track({});
-    },
-
-    sharedSince: (peer) => (peer in c.verified ? 0 : (c.newRoots.get(peer) ?? 0)),
 
     keysToShare() {
       const current = c.epoch.current();

@@ -29,7 +29,7 @@ export async function fetchSenderKey(
   fromDevice: string | null | undefined,
 ): Promise<void> {
   if (fromDevice) await c.deviceList(from, { maxAgeMs: 0 });
-  else c.epoch.bundles.set(from, await c.fetchBundle(from));
+  else await c.fetchBundle(from);
 }
 
 export function sharing(c: Client) {
@@ -90,8 +90,6 @@ export function sharing(c: Client) {
   }
 
   return {
-    bundles: new Map(),
-
     canRead: (devices) =>
       devices.length > 0 &&
       devices.every(
@@ -104,9 +102,8 @@ export function sharing(c: Client) {
     async shareTo(peer, devices, { force = false, only } = {}) {
       // Own devices get the keys themselves, under the self key.
       if (peer === c.userId) return 0;
-      // The peer's root changed while the clock was ahead: no key would be new enough for years.
-      if (c.epoch.sharedSince(peer) > (c.epoch.current()?.createdAt ?? 0)) c.epoch.startAnew(peer);
-      const since = c.epoch.sharedSince(peer);
+      c.devices.ensureKeyFor(peer);
+      const since = c.devices.sharedSince(peer);
       const keys = (only ?? c.epoch.keysToShare())
         .filter(({ createdAt }) => createdAt >= since)
         .map((key) => (key.raw ? plain(key) : ekDeriveFor(key, peer)));
@@ -146,9 +143,10 @@ export function sharing(c: Client) {
     },
 
     senderKey(from, fromDevice = null) {
+      const { devices, account } = c.devices.learnt(from);
       const bundle = fromDevice
-        ? c._devCache.get(from)?.devs.find(({ deviceId }) => deviceId === fromDevice)?.bundle
-        : c.epoch.bundles.get(from);
+        ? devices?.devs.find(({ deviceId }) => deviceId === fromDevice)?.bundle
+        : account?.bundle;
       const key = bundle && c.devices.isRootOf(from, bundle.pgpPublicKey) ? signedIdentityKey(bundle) : null;
       if (!key) void fetchSender(from, fromDevice);
       return key;
@@ -177,7 +175,7 @@ export function sharing(c: Client) {
       const keys = listOf(opened.keys).filter(ekKeyOk);
       const added = c.epoch.addPeer(
         from,
-        keys.map(({ id, key, createdAt }) => ({ id, key, createdAt, root: c.pins[from] })),
+        keys.map(({ id, key, createdAt }) => ({ id, key, createdAt, root: c.devices.rootOf(from) })),
       );
       // At once, or newer texts would overtake those that waited.
       if (added > 0) c.delivery.retryUndecrypted();

@@ -4,12 +4,11 @@ import type { Device } from '../devices/types.ts';
 import type { DecodeOptions } from '../inbound/types.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
-import type { EpochKey, PublicBundle } from '../types/keys.ts';
+import type { EpochKey } from '../types/keys.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
 
 /** What only areas use: hosts don't see it. */
 export interface EpochKeys {
-  bundles: Map<string, PublicBundle>;
   /** Waited for their key, are open now, and not yet stored by the host. */
   opened: Set<PendingEnvelope>;
   /** The clock of key rotation. */
@@ -21,12 +20,8 @@ export interface EpochKeys {
   ensure(): Promise<EpochKey | null>;
   rotate(force?: boolean): EpochKey | null;
   current(): EpochKey | null;
-  /** The peer's root has changed, and the user has not accepted the new one: it gets only what is written from now on. */
-  startAnew(peer: string): void;
-  /** The user has told which root is true. Others who were shown in the peer's place read nothing that is written from now on. */
-  trust(peer: string, hadOthers: boolean, isCompared?: boolean): void;
-  /** From when on the peer may read what was written to it, ms. */
-  sharedSince(peer: string): number;
+  /** The peer's root has changed: whoever had the keys until now reads nothing more. Returns from when on they are new. */
+  startAnew(peer: string, isAtOnce?: boolean): number;
   keysToShare(): EpochKey[];
   canRead(devices: readonly { deviceId: string | null; bundle: Device['bundle'] | null }[]): boolean;
   /** Whether this device has given the peer any. */
@@ -37,14 +32,14 @@ export interface EpochKeys {
     options?: { force?: boolean; only?: EpochKey[] },
   ): Promise<number>;
   /**
-   * Gives own devices own keys, and with them whom the user has compared here: a homeserver that hides the one, so that a new
+   * Gives own devices own keys, and with them the user's word on his contacts: a homeserver that hides the one, so that a new
    * device goes on believing an old backup, hides the other, too.
    */
   tellMine(keys: EpochKey[]): Promise<void>;
   addMine(keys: unknown, broadcast?: boolean, quiet?: boolean): number;
   addPeer(owner: string, keys: unknown, broadcast?: boolean, quiet?: boolean): number;
-  /** `isOld`: for stored history. */
-  peerKey(owner: string, id: string, to?: string | null, isOld?: boolean): string | null;
+  /** `storedAt`: when the homeserver got what the key is to open; absent: now. */
+  peerKey(owner: string, id: string, to?: string | null, storedAt?: number): string | null;
   /** Keeps the key of a held message (scheduled, or under a time lock) past the usual limits, until 30 days after `at`. */
   hold(owner: string, id: string, at: number, to?: string | null): void;
   /** Gives devices what failed to reach them. Resolves with how many still lack it. */

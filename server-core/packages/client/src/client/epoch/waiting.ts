@@ -83,7 +83,7 @@ export function waitingEnvelopes(c: Client) {
           if (take(entry)) giveUp(entry);
           continue;
         }
-        const event = c.inbound.decode(entry.env, true);
+        const event = c.inbound.decode(entry.env, true, { at: entry.srvAt });
         if (event.error || !take(entry) || event._ignore) continue;
         show(event, entry);
       }

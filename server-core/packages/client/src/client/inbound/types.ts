@@ -6,6 +6,8 @@ import type { ClientEvent } from '../types/events.ts';
 export interface DecodeOptions {
   /** Stored history, not the live stream: own sent copies are kept. */
   history?: boolean;
+  /** When the homeserver stored it; absent: now. */
+  at?: number | null;
   /** The device has lost whatever it sent itself at that time. */
   restored?: boolean;
   /** No side effects: no key requests, no session changes. */

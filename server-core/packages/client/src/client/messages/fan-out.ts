@@ -45,7 +45,7 @@ export function fanOut(c: Client) {
     await c.epoch.ensure();
     await c.epoch.shareTo(to, capable);
     const current = c.epoch.current();
-    if (!current || current.createdAt < c.epoch.sharedSince(to))
+    if (!current || current.createdAt < c.devices.sharedSince(to))
       throw new AppError('нет ключа эпохи', { code: 'keys-missing' });
     const { id, key } = ekDeriveFor(current, to);
     const payload = ekEncrypt(key, msgId, `${c.userId}|${msgId}|${id}`, plaintext);
@@ -69,7 +69,7 @@ export function fanOut(c: Client) {
   async function knownTargets(
     userId: string,
   ): Promise<{ targets: Device[]; isReadable: Promise<boolean> } | null> {
-    const { devs = [], at = 0 } = c._devCache.get(userId) ?? {};
+    const { devs = [], at = 0 } = c.devices.learnt(userId).devices ?? {};
     if (!c.epoch.canRead(devs)) return null;
     const listed = c.deviceList(userId);
     if (!isRecent(at, KNOWN_MS) && (await Promise.race([listed, pause(LIST_MS)]))) return null;
@@ -87,7 +87,7 @@ export function fanOut(c: Client) {
       const devices = await c.deviceList(userId, maxAgeMs > 0 ? { maxAgeMs } : {}).catch(() => []);
       if (devices.length > 0) return devices;
       // Only who is known to have no devices gets a pairwise session with the account: history cannot open its texts.
-      return c._devCache.get(userId)?.isUnknown ? [] : [{ deviceId: null, bundle: null }];
+      return c.devices.learnt(userId).devices?.isUnknown ? [] : [{ deviceId: null, bundle: null }];
     },
 
     async envelopesFor(peerId, obj, outerType, options = null) {

@@ -67,10 +67,10 @@ const sentAt = (options: ResendOptions | null): { sts?: number } =>
  */
 export async function mayHave(c: Client, peerId: string, { sts = 0 }: Inner): Promise<boolean> {
   await c.messages.targetsFor(peerId);
-  const since = c.epoch.sharedSince(peerId);
+  const since = c.devices.sharedSince(peerId, CLOCKS_MS);
   // The change was noted by the device's clock, the message by the homeserver's, which can be set far ahead.
   const writtenAt = sts - c.clockSkewMs();
-  if (sts > 0 && c.strangers.has(peerId) && writtenAt < c.ek.v2At - CLOCKS_MS) return false;
+  if (sts === 0 && c.devices.isNewcomer(peerId)) return true;
   return since === 0 || (writtenAt >= since && writtenAt <= Date.now() + CLOCKS_MS);
 }
 

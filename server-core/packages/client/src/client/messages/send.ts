@@ -73,7 +73,8 @@ export function sending(c: Client) {
     const { state, deletedAt = null, diedOn = null } = await c.peerState(peerId, { fresh: true });
     if (isGoneCode(state)) Object.assign(result, { gone: state, deletedAt, diedOn });
     if (state === 'unreachable') result.unreachable = true;
-    result.reason = isGoneCode(state) ? state : state === 'unreachable' ? 'server-unreachable' : 'no-device';
+    const why = c.devices.isBlocked(peerId) ? 'key-changed' : 'no-device';
+    result.reason = isGoneCode(state) ? state : state === 'unreachable' ? 'server-unreachable' : why;
   }
 
   return {

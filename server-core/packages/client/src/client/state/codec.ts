@@ -2,7 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { bytesToHex, hexToBytesStrict } from '@tarvesk/crypto';
 import { textOr } from '@tarvesk/wire';
-import { pinRoot } from '../devices/key-pinning.ts';
+import { loadContacts, saveContacts } from '../devices/contacts/saved.ts';
 import type { Client } from '../types/client.ts';
 import type { AccountOptions } from '../types/host.ts';
 import type { DeviceIdentity, DhPair, HexPair, PgpKeyPair, PreKeyState, PreKeys } from '../types/keys.ts';
@@ -99,6 +99,7 @@ export function serializeState(c: Client): ClientState {
   return {
     v: 1,
     ...saveFields(c),
+    ...saveContacts(c.contacts),
     ...c.delivery.position.saved(),
     ...c.rooms.keys.saved(),
     seen: c.seen.slice(-SEEN_MAX),
@@ -117,6 +118,7 @@ export function restoreState(c: Client, state: ClientState): void {
   if (!pgp?.privateKey || !pgp.publicKey)
     throw new AppError('В сохранённом состоянии нет ключей аккаунта', { code: 'keys-missing' });
   setMembers(c, (row) => loadField(row, state));
+  c.contacts = loadContacts(state);
   if (c.serverChoice) c.selectServer(c.serverChoice);
   if (state.deviceId) c.deviceId = state.deviceId;
   c.delivery.position.restore(state);
@@ -149,12 +151,7 @@ function adopt(c: Client, state: ClientState): void {
   addSeen(c, state.seen);
   c.epoch.load(state.ek);
   c.rooms.keys.load(state);
-  // What the user has compared stands, whoever was shown to this login meanwhile.
-  for (const [userId, root] of Object.entries(c.verified)) {
-    if (c.pins[userId] === root) continue;
-    pinRoot(c, userId, root);
-    c.epoch.trust(userId, true);
-  }
+  c.devices.adopt(state);
 }
 
 export function adoptSessionsFrom(c: Client, state: ClientState | null | undefined): boolean {

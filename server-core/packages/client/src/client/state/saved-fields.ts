@@ -6,7 +6,6 @@ import { type Handshake, RatchetSession, type RatchetSessionState } from '@tarve
 import { isFields, isRoomId, userIdOf } from '@tarvesk/wire';
 import type { SectionRule } from '../../room-rights/index.ts';
 import { BANK_BASE } from '../build.ts';
-import { type KnownDevices, loadDevices, type SavedDevices, saveDevices } from '../devices/known.ts';
 import type { UnsentRequest } from '../net/outbox.ts';
 import type { CommentPlace } from '../rooms/comments/read.ts';
 import type { PastRule } from '../rooms/keys/past.ts';
@@ -16,7 +15,7 @@ import type { Removal } from '../rooms/removals.ts';
 import type { LatestChange } from '../sync/changes.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { AccountOptions } from '../types/host.ts';
-import type { AuthorKey, DeviceManifest, DmRetention, MediaPrivacy, PurgeMark } from '../types/state.ts';
+import type { AuthorKey, DmRetention, MediaPrivacy, PurgeMark } from '../types/state.ts';
 
 const FORGET_MAX = 20_000;
 
@@ -95,32 +94,8 @@ export const savedFields = {
     load: (saved) => saved === true,
   }),
 
-  /** User id to the fingerprint that the user compared by hand. */
-  verified: field<Record<string, string>>({ first: () => ({}), adopt: ownWins }),
-  /** User id to when the user accepted the root that stands in `verified`, or compared it on another own device. */
-  comparedAt: mapField<number>(),
   /** User id to the fingerprints that the user may be comparing: the homeserver chooses the key that it serves next. */
   comparing: mapField<string[]>(),
-  /** User id to the pinned root fingerprint. */
-  pins: field<Record<string, string>>({ first: () => ({}), adopt: ownWins }),
-  /** User id to the new root fingerprints that were refused and shown to the user. */
-  keyWarnings: field<Record<string, string[]>, Record<string, string[]> | undefined>({
-    first: () => ({}),
-    save: (warnings) => (Object.keys(warnings).length > 0 ? warnings : undefined),
-    load: (saved, first) => saved ?? first,
-  }),
-  /** User id to when its root changed: a new one that the user has not accepted gets nothing older. */
-  newRoots: mapField<number>(),
-  /** Users whose root only the homeserver has told this device: other own devices may have written to somebody else. */
-  strangers: setField(),
-  /** User id to the last verified devices. */
-  devices: field<Map<string, KnownDevices>, SavedDevices | undefined>({
-    first: () => new Map(),
-    save: saveDevices,
-    load: loadDevices,
-    adopt: ownEntriesWin,
-  }),
-  devMan: field<Record<string, DeviceManifest>>({ first: () => ({}) }),
   /** Device address to the identity key for which the session was built. */
   peerIdk: field<Record<string, string>>({ first: () => ({}), adopt: ownWins }),
   /** Device address to session. Without the older ones every earlier message of a peer would become unreadable. */
@@ -168,8 +143,6 @@ export const savedFields = {
   gkRooms: field<Set<string>, string[]>({ ...setField(), save: (rooms) => [...rooms] }),
   /** "user|author key" of those whom the user's account has certified: it may be deleted by the next start. */
   certified: setField(),
-  /** "user|author key|root" of those whom a root has certified that the user had compared. */
-  comparedAuthors: { ...setField(), adopt: eitherHas },
   /** Rooms that were seen to be groups: none of them ever becomes a channel. */
   groups: { ...setField(), adopt: eitherHas },
   /** Rooms and sections from which this user has shut somebody out while the key could not be changed yet. */
@@ -229,10 +202,7 @@ export const savedFields = {
 /** Members of the client whose name differs from that in the saved state. */
 export const MEMBER_NAMES = {
   keysMissing: '_keysMissing',
-  keyWarnings: '_keyWarnings',
-  devMan: '_devMan',
   lost: '_lost',
-  devices: '_devCache',
   peerIdk: '_peerIdk',
   removed: '_removed',
   signing: '_signing',

@@ -7,6 +7,7 @@ export const unsavedFields = (options: ClientOptions): UnsavedFields => ({
   clusterNodes: [],
   traffic: new TrafficMeter(),
   deviceId: options.deviceId ?? null,
+  contacts: new Map(),
   identity: null,
   preKeys: null,
   deviceIdentity: null,

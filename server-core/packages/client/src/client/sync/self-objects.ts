@@ -2,6 +2,7 @@
 import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { cleanChatBg } from '../chats/background-record.ts';
+import { wordsIn } from '../devices/contacts/words.ts';
 import { otherKind } from '../event-kinds.ts';
 import { misplaced } from '../inbound/binding.ts';
 import { attachmentOf, pinOut, sentCopy, syncInnerFwd } from '../messages/references.ts';
@@ -99,8 +100,8 @@ export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
       return { kind, _ignore: true };
     };
   const keyMaterial = readers({
-    'ek-mine': taken('ek-mine', ({ keys, compared }) => {
-      c.devices.takeCompared(compared);
+    'ek-mine': taken('ek-mine', ({ keys, ...said }) => {
+      for (const [userId, word] of wordsIn(said)) c.devices.hear(userId, word);
       c.epoch.addMine(keys, false);
     }),
     'ek-peer': taken('ek-peer', ({ owner, keys }) => c.epoch.addPeer(textOr(owner, ''), keys, false)),

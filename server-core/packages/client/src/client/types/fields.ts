@@ -1,5 +1,6 @@
 /** The fields that every client object starts with. Features add their own run-time fields in their interfaces. */
 import type { TrafficMeter } from '../../traffic/meter.ts';
+import type { Contact } from '../devices/contacts/record.ts';
 import type { NativeDecryption } from '../media/types.ts';
 import type { SavedMembers } from '../state/saved-fields.ts';
 import type { DeviceInfo, PersistHook } from './host.ts';
@@ -24,6 +25,8 @@ export interface UnsavedFields extends NativeDecryption {
   seen: string[];
   _seenSet: Set<string>;
   ek: EkStore;
+  /** By user id, the own account with what is known of its devices. Written by `devices/contacts` only. */
+  contacts: Map<string, Contact>;
 
   // Host hooks and settings
   persistHook: PersistHook | null;
@@ -43,6 +46,8 @@ export interface ClientFields extends SavedMembers, UnsavedFields {}
 /** Computed by the class itself. */
 export interface ClientGetters {
   readonly fingerprint: string | undefined;
+  /** User id to the fingerprint that the user has compared. */
+  readonly verified: Readonly<Record<string, string>>;
   /** `deviceInfo`, else the class-wide default. */
   readonly _deviceInfo: DeviceInfo | undefined;
 }

@@ -1,4 +1,5 @@
 /** What own devices tell each other under the self key, a union by `t`. */
+import type { OwnWords } from '../devices/contacts/words.ts';
 import type { Inner, LinkPreviewCard, PinInner } from './inner.ts';
 import type { EpochKey } from './keys.ts';
 
@@ -33,7 +34,7 @@ interface SelfFields {
   archive: { map: ArchiveMap };
   'archive-req': {};
   'chat-bg': { scope: string; bg: unknown };
-  'ek-mine': { keys: EpochKey[]; compared?: Record<string, readonly [root: string, at: number]> };
+  'ek-mine': { keys: EpochKey[] } & Partial<OwnWords>;
   'ek-peer': { owner: string; keys: PeerKey[] };
   'ek-request': { owner: string; ids: string[] };
   'gk-keyreq': { roomId: string; dev: string | null };

@@ -1,5 +1,7 @@
 /** The saved state: one JSON object that holds the account's private keys and its token. Never log it. */
+
 import type { SavedPosition } from '../delivery/storing/reading-position.ts';
+import type { SavedContacts } from '../devices/contacts/saved.ts';
 import type { SavedFieldsState } from '../state/saved-fields.ts';
 import type { ReceivedEnvelope } from './envelope.ts';
 import type { EpochKey, HexPair, PgpKeyPair, PublicBundle } from './keys.ts';
@@ -82,7 +84,7 @@ export interface SavedRoomKeys {
   newRootKeys?: Record<string, number>;
 }
 
-export interface ClientState extends SavedFieldsState, SavedPosition, SavedRoomKeys {
+export interface ClientState extends SavedFieldsState, SavedContacts, SavedPosition, SavedRoomKeys {
   v: 1;
   seen: string[];
   ek: EkStore;

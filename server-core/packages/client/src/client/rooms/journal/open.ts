@@ -80,7 +80,7 @@ export function postOpening(c: Client): PostOpening {
     if (isBeforeSigning(roomId, post)) return true;
     if (isGroup(roomId) || (post.at ?? Date.now()) >= OLD_RELEASES_UNTIL) return false;
     const devices = await c.deviceList(post.from, { maxAgeMs: DEVICES_MAX_AGE_MS });
-    if (c._devCache.get(post.from)?.isUnknown) return null;
+    if (c.devices.learnt(post.from).devices?.isUnknown) return null;
     return devices.length > 1 || isBeforeSigning(roomId, post);
   }
 
@@ -91,12 +91,12 @@ export function postOpening(c: Client): PostOpening {
   async function noteSigning(roomId: string, post: JournalPost, object: Fields): Promise<void> {
     const { from, seq } = post;
     if (!seq || object.editedAt || !isBeforeSigning(roomId, post)) return;
-    const isUnknown = (): boolean => c._devCache.get(from)?.isUnknown ?? false;
+    const isUnknown = (): boolean => c.devices.learnt(from).devices?.isUnknown ?? false;
     // A long page must not wait for a homeserver that is down with each of its posts.
     if (isUnknown() && !mayRun(askedAt, from, DEVICES_MAX_AGE_MS)) return;
     const devices = await c.deviceList(from, { maxAgeMs: DEVICES_MAX_AGE_MS });
     const isOnlyDevice = devices.length <= 1 && !isUnknown();
-    if (!isOnlyDevice || numberOr(object.sts, 0) < (c._devMan[from]?.ts ?? 0)) return;
+    if (!isOnlyDevice || numberOr(object.sts, 0) < (c.devices.learnt(from).list?.ts ?? 0)) return;
     c._signing.set(`${roomId} ${from}`, seq);
     c.delivery.track({});
   }

@@ -1,10 +1,11 @@
 /** Hands out the keys of channels, shared-key groups and closed sections: a new one to all readers, the held ones to one. */
-import { AppError, errorMessage, inChunks, inParallel, joinedByName } from '@tarvesk/basics';
+import { AppError, errorMessage, inChunks, inParallel, joined, joinedByName } from '@tarvesk/basics';
 import { type Fields, mayPassLater, numberOr } from '@tarvesk/wire';
 import { canReadSec, isManager, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
+import { mayRun } from '../../../util/throttle.ts';
 import { pause } from '../../../util/timers.ts';
-import { KEY_CHANGED } from '../../devices/key-pinning.ts';
+import { KEY_CHANGED } from '../../devices/contacts/index.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isClosedSection, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
 import { type Circle, currentEpoch, isStale, type KeyGrant, managersOf, readersOf } from './circle.ts';
@@ -14,6 +15,8 @@ const WORKERS = 8;
 /** The homeserver takes no more than 1000 from one request. */
 const BATCH = 500;
 
+/** A large room must not ask for the key backup with each of its members. */
+const BACKUP_EVERY_MS = 5000;
 /** Within this time those who are asked take turns, so that the others see the key changed already. */
 const TURN_MS = 4000;
 
@@ -66,27 +69,37 @@ function openedEpoch({ epoch }: Fields): number {
 export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
   /** Keys that are being changed for members with new roots. */
   const changeOnce = joinedByName<void>();
+  const readAt = new Map<string, number>();
+  const readBackup = joined(async () => mayRun(readAt, '', BACKUP_EVERY_MS) && c.epoch.restoreBackup());
 
   /** Whoever has a new root, which the user has not accepted, may be the homeserver: he reads nothing older than that. */
   function mayHave(userId: string, keyRoom: string, epoch: number): boolean {
+    // Whom the other own devices don't know either is a newcomer like any other.
+    if (c.epoch.isBackupKnown && c.devices.isNewcomer(userId)) return true;
     const { newUntil = 0 } = c.rooms.keys.held(keyRoom, epoch) ?? {};
-    return newUntil >= Math.min(c.epoch.sharedSince(userId), Date.now());
+    return newUntil >= Math.min(c.devices.sharedSince(userId, 0), Date.now());
   }
 
   /** The target comes first: whoever looks it up learns of a new root. Under `unused` nobody has written yet. */
-  function wrapAll(
+  async function wrapAll(
     { keyRoom }: Circle,
     userId: string,
     target: WrapTarget,
     keys: Keys,
     unused?: number,
   ): Promise<KeyGrant[]> {
+    await learnOfNewcomer(userId);
     const allowed = keys.filter(
       ([epoch]) => Number(epoch) === unused || mayHave(userId, keyRoom, Number(epoch)),
     );
     return Promise.all(
       allowed.map(([epoch, key]) => c.rooms.grantOf(userId, target, keyRoom, Number(epoch), key)),
     );
+  }
+
+  /** The key backup says whom the user's other devices know. */
+  async function learnOfNewcomer(userId: string): Promise<void> {
+    if (!c.epoch.isBackupKnown && c.devices.isNewcomer(userId)) await readBackup();
   }
 
   /**
@@ -97,6 +110,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     const { keyRoom } = c.rooms.circleOf(room.id, sec);
     const epoch = currentEpoch(room, sec);
     const name = `${keyRoom} ${epoch}`;
+    await learnOfNewcomer(userId);
     const isUsed = c.rooms.keys.get(keyRoom, epoch) !== null && (!sec || isClosedSection(room, sec));
     if (!isManager(room, c.userId) || !isUsed || mayHave(userId, keyRoom, epoch)) return room;
     const change = async (): Promise<void> => {
@@ -255,7 +269,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       async handOverKeys(room, userId) {
         if (room.type !== 'channel' && !isSharedKeyGroup(room)) return;
         const target = await c.rooms.wrapTarget(userId);
-        if (c.epoch.sharedSince(userId) > 0) throw new AppError(KEY_CHANGED, { code: 'key-changed' });
+        if (c.devices.sharedSince(userId) > 0) throw new AppError(KEY_CHANGED, { code: 'key-changed' });
         const sections = secList(room).filter(({ id }) => canReadSec(room, id, c.userId));
         for (const sec of [null, ...sections.map(({ id }) => id)]) {
           const circle = c.rooms.circleOf(room.id, sec);

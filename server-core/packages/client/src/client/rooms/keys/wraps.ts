@@ -6,7 +6,7 @@ import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, parseJson, textOr 
 import { isRecent } from '../../../util/throttle.ts';
 import { boundTo, misplaced, type Place } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
-import type { Identity } from '../../types/keys.ts';
+import type { Identity, PublicBundle } from '../../types/keys.ts';
 import type { KeyGrant } from './circle.ts';
 import { unprovenWrapper } from './held-key.ts';
 
@@ -67,10 +67,13 @@ const UNPROVEN = { unproven: 1 };
 const isBox = (value: unknown): value is EkBox =>
   isFields(value) && [value.eph, value.nonce, value.ct].every((part) => typeof part === 'string');
 
-export function keyWraps(c: Client): KeyWraps {
-  /** By user id: a re-keyed room needs the same ones again. */
-  const known = new Map<string, { at: number; pin?: string; target: WrapTarget }>();
+/** An unsigned identity key may be the homeserver's own. */
+const targetIn = ({ pgpPublicKey, identityKey, identityKeySignature }: PublicBundle): WrapTarget => ({
+  identityKey: identityKeySignature ? nonEmpty(identityKey) : null,
+  pgpPublicKey: nonEmpty(pgpPublicKey),
+});
 
+export function keyWraps(c: Client): KeyWraps {
   function ownIdentity(): Identity {
     if (!c.identity) throw new AppError('Нет ключей аккаунта', { code: 'keys-missing' });
     return c.identity;
@@ -146,22 +149,19 @@ export function keyWraps(c: Client): KeyWraps {
         const { identityKey, pgp } = ownIdentity();
         return { identityKey: bytesToHex(identityKey.pub), pgpPublicKey: pgp.publicKey };
       }
-      const theirs = await c.fetchBundle(userId);
-      const pgpPublicKey = nonEmpty(theirs.pgpPublicKey);
-      if (!pgpPublicKey) return { identityKey: null, pgpPublicKey };
-      // An unsigned identity key may be the homeserver's own.
-      const identityKey = theirs.identityKeySignature ? nonEmpty(theirs.identityKey) : null;
-      const target = { identityKey, pgpPublicKey };
-      known.set(userId, { at: Date.now(), pin: c.pins[userId], target });
-      return target;
+      return targetIn(await c.fetchBundle(userId));
     },
 
-    lastTarget: (userId) => known.get(userId)?.target ?? null,
+    lastTarget(userId) {
+      const { account } = c.devices.learnt(userId);
+      return account ? targetIn(account.bundle) : null;
+    },
 
     async recentTarget(userId) {
-      const last = known.get(userId);
-      const isSame = last && isRecent(last.at, RECENT_MS) && last.pin === c.pins[userId];
-      return isSame ? last.target : c.rooms.wrapTarget(userId);
+      const { account } = c.devices.learnt(userId);
+      return account && isRecent(account.at, RECENT_MS)
+        ? targetIn(account.bundle)
+        : c.rooms.wrapTarget(userId);
     },
 
     async wrapTo({ identityKey, pgpPublicKey }, key, place) {

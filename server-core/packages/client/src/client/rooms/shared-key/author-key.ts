@@ -1,6 +1,6 @@
 /** The key with which this device signs what it writes into rooms, and the check of what others have signed. */
 import { AppError, BoundedMap, errorMessage, joined } from '@tarvesk/basics';
-import { pgpSign, pgpVerify } from '@tarvesk/crypto';
+import { fingerprintOf, pgpSign, pgpVerify } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Public } from '@tarvesk/crypto/primitives';
 import { asText, isFields, nonEmpty } from '@tarvesk/wire';
@@ -17,8 +17,8 @@ export const AK_RETRY_MS = 60_000;
 const MAX_CHECKED = 10_000;
 /** Each costs a hundred bytes in every saved state. */
 const MAX_SAVED = 2000;
-/** Before that, nobody noted when a contact was compared, nor which root had certified a key. */
-const ROOTS_NAMED_AT = Date.UTC(2027, 0, 1);
+/** One for each device of a user, and for those that he had. */
+const MAX_OF_ONE = 50;
 
 /** The author's homeserver was not reached: not a word against the author. */
 export const NO_PASSPORT = 'паспорт автора не получен';
@@ -26,13 +26,6 @@ export const NO_PASSPORT = 'паспорт автора не получен';
 export const NO_SIGNATURE = 'нет ключа автора/подписи в сообщении';
 
 export interface AuthorKeys {
-  /** "user|author key" to whether the user's account has certified the key. */
-  certified: BoundedMap<string, boolean>;
-  /**
-   * The user has accepted the author's pinned root. What others have certified since his root changed counts no more; what
-   * is older stays readable. Once he has compared it, nobody else's certificates count for what is new.
-   */
-  settleAuthor(userId: string): void;
   /** Signs the object in the user's name and seals it. */
   sealSigned(roomId: string, key: RoomKey, inner: object): Promise<SealedObject>;
   /**
@@ -49,6 +42,9 @@ export interface AuthorKeys {
 }
 
 export function authorKeys(c: Client): AuthorKeys {
+  /** "user|root|author key". */
+  const refused = new BoundedMap<string, true>({ max: MAX_CHECKED, ttlMs: AK_RETRY_MS });
+
   /** At the first signing. */
   const make = joined(async (): Promise<AuthorKey> => {
     if (!c.identity) throw new AppError('Нет ключей аккаунта', { code: 'keys-missing' });
@@ -65,40 +61,32 @@ export function authorKeys(c: Client): AuthorKeys {
       return nonEmpty((await c.fetchBundle(userId)).pgpPublicKey);
     } catch (error) {
       const root = error instanceof RequestError && nonEmpty(error.pgpPublicKey);
-      if (root && c.devices.isPinned(userId, root, null)) return root;
+      if (root && c.devices.meet(userId, fingerprintOf(root))) return root;
       throw error;
     }
   }
 
-  function remember(name: string, isGood: boolean): void {
-    c.rooms.certified.set(name, isGood, isGood ? undefined : AK_RETRY_MS);
-    if (!isGood) return;
-    c._certified.add(name);
-    const [userId = ''] = name.split('|');
-    // By a root that the user has not accepted yet.
-    if (c.newRoots.has(userId)) c._certified.add(`${name}|${c.pins[userId]}`);
-    if (userId in c.verified) c.comparedAuthors.add(`${name}|${c.verified[userId]}`);
-    for (const saved of [c._certified, c.comparedAuthors]) keepNewest(saved, MAX_SAVED);
+  function remember(userId: string, pub: string): void {
+    const { authors } = c.devices.learnt(userId);
+    authors.add(pub);
+    keepNewest(authors, MAX_OF_ONE);
+    c._certified.add(`${userId}|${pub}`);
+    keepNewest(c._certified, MAX_SAVED);
     c.delivery.track({});
   }
 
-  function isCertifiedFor(userId: string, name: string, at: number): boolean {
-    const root = c.verified[userId];
-    if (!root) return c._certified.has(name);
-    const isOld = at < (c.comparedAt.get(userId) ?? ROOTS_NAMED_AT);
-    return c.comparedAuthors.has(`${name}|${root}`) || (isOld && c._certified.has(name));
-  }
+  /** By the root in use, or by one that was there when the object was written. */
+  const isKnown = (userId: string, pub: string, at: number): boolean =>
+    c.devices.learnt(userId).authors.has(pub) ||
+    (c._certified.has(`${userId}|${pub}`) && c.devices.mayStillCount(userId, '', at));
 
   /** Null when the user's account has certified the key, else why it counts as none. */
   async function whyUncertified(sender: string, { pub, cert }: { pub: string; cert: string }, at: number) {
     const refusal = `сертификат ключа автора не подписан паспортом ${sender}`;
     if (!/^[0-9a-f]{64}$/i.test(pub)) return refusal;
-    const name = `${sender}|${pub}`;
-    const known = c.rooms.certified.get(name);
-    if (known || isCertifiedFor(sender, name, at)) return null;
-    if (known === false) {
-      return 'сертификат ключа автора не сходится (повтор проверки через минуту)';
-    }
+    if (isKnown(sender, pub, at)) return null;
+    const name = `${sender}|${c.devices.rootOf(sender)}|${pub}`;
+    if (refused.has(name)) return 'сертификат ключа автора не сходится (повтор проверки через минуту)';
 
     const isCertified = async (passport: string): Promise<boolean> =>
       (await pgpVerify(passport, certifiedText(sender, pub), cert).catch(() => false)) &&
@@ -115,26 +103,12 @@ export function authorKeys(c: Client): AuthorKeys {
       const again = await passportOf(sender).catch(() => null);
       isGood = again !== null && again !== passport && (await isCertified(again));
     }
-    remember(name, isGood);
+    if (isGood) remember(sender, pub);
+    else refused.set(name, true);
     return isGood ? null : refusal;
   }
 
   return {
-    certified: new BoundedMap({ max: MAX_CHECKED }),
-
-    settleAuthor(userId) {
-      const root = c.pins[userId];
-      if (c.verified[userId] !== root) c.comparedAt.set(userId, Date.now());
-      for (const mark of [...c._certified]) {
-        const [author, pub, by] = mark.split('|');
-        if (author !== userId || !by) continue;
-        c._certified.delete(mark);
-        if (by !== root) c._certified.delete(`${author}|${pub}`);
-      }
-      for (const name of [...c.rooms.certified.keys()])
-        if (name.startsWith(`${userId}|`)) c.rooms.certified.delete(name);
-    },
-
     async sealSigned(roomId, key, inner) {
       const own = c._ak ?? (await make());
       const pub = own.pub ?? bytesToHex(ed25519Public(hexToBytes(own.priv)));

@@ -1,0 +1,152 @@
+/**
+ * Whom a contact's keys belong to. The homeserver hands out all keys and may sit in a contact's place, so its word is only
+ * the beginning: a root is `shown` by it, `accepted` once the user has asked the contact, or `compared` by their numbers.
+ *
+ * `meet`: the homeserver shows a root. `hear`: the key backup or another own device says what is known there. `accept` and
+ * `compare` are the user's word, `unverify` takes it back. Each makes a new record of the old one; what follows from the
+ * change, `contacts/index` does in one place. Nobody else writes here.
+ *
+ * A compared root stays until the user says otherwise. Any other one moves with what the homeserver shows, and then the
+ * contact gets nothing older (`since`): whoever restores his account keeps his root, so this may be somebody else. The newest
+ * word of the user counts, from whichever of his devices.
+ *
+ * What came under another root counts while the present one is only shown: friends change their phones. After that it opens
+ * what was stored before the user's word, and nothing newer (`mayStillCount`).
+ */
+import type { PublicBundle } from '../../types/keys.ts';
+import type { DeviceManifest } from '../../types/state.ts';
+import type { KnownDevices } from '../known.ts';
+
+/** All of it was said under the root, and goes with it. */
+export interface Learnt {
+  devices?: KnownDevices;
+  /** The signed list of devices. */
+  list?: DeviceManifest;
+  /** The account's keys, and when they were read. */
+  account?: { readonly bundle: PublicBundle; readonly at: number };
+  /** Identity keys of handshakes, to whether the root vouches for them. */
+  readonly senders: Map<string, boolean>;
+  /** Keys that the root has certified for signing in rooms. */
+  readonly authors: Set<string>;
+  /** The keys that the host has been told of. */
+  readonly told: Set<string>;
+}
+
+export interface Contact {
+  /** The root's fingerprint; empty while nobody has shown one. */
+  readonly root: string;
+  readonly by: 'shown' | 'accepted' | 'compared';
+  /** When the user said so himself, on any of his devices; 0: never, or before that was noted. */
+  readonly at: number;
+  /** He gets nothing that is older; 0: everything. */
+  readonly since: number;
+  /** Roots that were shown instead of the compared one. */
+  readonly refused: readonly string[];
+  /** Roots that stood here before. */
+  readonly former: readonly string[];
+  readonly learnt: Learnt;
+}
+
+/** Only the homeserver has shown him, to this device: what is older than it others have written, perhaps to somebody else. */
+export const DEVICE_BEGAN = -1;
+/** Before that, nobody noted when a contact was compared. */
+const WORDS_DATED_AT = Date.UTC(2027, 0, 1);
+const ROOTS_MAX = 10;
+
+export interface Word {
+  readonly root: string;
+  readonly by: Contact['by'];
+  readonly at: number;
+  readonly since: number;
+}
+
+/** `moved`: another root is in use. `blocked`: one was refused. `doubted`: an own device knows another one. */
+export interface Change {
+  readonly contact: Contact;
+  readonly tell?: 'moved' | 'blocked' | 'doubted';
+}
+
+const nothingLearnt = (): Learnt => ({ senders: new Map(), authors: new Set(), told: new Set() });
+
+export const unknownContact = (): Contact => ({
+  root: '',
+  by: 'shown',
+  at: 0,
+  since: 0,
+  refused: [],
+  former: [],
+  learnt: nothingLearnt(),
+});
+
+const withRoot = (roots: readonly string[], root: string): string[] =>
+  [...roots.filter((other) => other !== root), root].slice(-ROOTS_MAX);
+
+function become(contact: Contact, root: string, news: Partial<Contact>): Contact {
+  if (root === contact.root || !contact.root) return { ...contact, ...news, root };
+  return {
+    ...contact,
+    ...news,
+    root,
+    former: withRoot(contact.former, contact.root),
+    learnt: nothingLearnt(),
+  };
+}
+
+const settled = (contact: Contact, root: string, by: Contact['by'], at: number): Contact =>
+  become(contact, root, { by, at, since: 0, refused: [] });
+
+const isOther = (contact: Contact, root: string): boolean => contact.root !== '' && contact.root !== root;
+
+export function meet(contact: Contact, root: string, now: number): Change {
+  if (!contact.root) return { contact: become(contact, root, { since: DEVICE_BEGAN }) };
+  if (root === contact.root) return { contact };
+  if (contact.by === 'compared')
+    return { contact: { ...contact, refused: withRoot(contact.refused, root) }, tell: 'blocked' };
+  return { contact: become(contact, root, { by: 'shown', since: now }), tell: 'moved' };
+}
+
+/** Another own device was shown this root. */
+function hearShown(contact: Contact, { root, since }: Word, now: number): Change {
+  if (!contact.root) return { contact: become(contact, root, { since }) };
+  if (contact.since !== DEVICE_BEGAN) return { contact };
+  if (root === contact.root) return { contact: { ...contact, since } };
+  return { contact: { ...contact, since: now, former: withRoot(contact.former, root) }, tell: 'moved' };
+}
+
+export function hear(contact: Contact, word: Word, now: number): Change {
+  if (word.by === 'shown') return hearShown(contact, word, now);
+  const { root, by } = word;
+  const isSame = root === contact.root;
+  const isReplaced = !isSame && contact.at > 0 && contact.former.includes(root);
+  // One clock that is ahead must not outweigh all later words, nor bring back what they have replaced.
+  const at = word.at > now && isReplaced ? 0 : Math.min(word.at, now);
+  const isLater = at > contact.at || (isSame && at === contact.at);
+  const doubt: Change = isSame || isReplaced ? { contact } : { contact, tell: 'doubted' };
+
+  if (contact.by === 'shown') {
+    if (isReplaced && !isLater) return { contact };
+    const heard = settled(contact, root, by, Math.max(at, contact.at));
+    return { contact: heard, ...(isOther(contact, root) && { tell: 'moved' }) };
+  }
+  if (by === 'compared') return isLater ? { contact: settled(contact, root, by, at) } : doubt;
+  if (contact.by === 'compared') return doubt;
+  return { contact: isLater ? settled(contact, root, by, at) : contact };
+}
+
+export const accept = (contact: Contact, root: string, now: number): Change => ({
+  contact: settled(contact, root, contact.by === 'compared' ? 'compared' : 'accepted', now),
+});
+
+export function compare(contact: Contact, root: string, now: number): Change {
+  // Of a refused one the user has been told.
+  const isNews = isOther(contact, root) && !contact.refused.includes(root);
+  return { contact: settled(contact, root, 'compared', now), ...(isNews && { tell: 'moved' }) };
+}
+
+export const unverify = (contact: Contact, now: number): Change => ({
+  contact: contact.by === 'compared' ? { ...contact, by: 'accepted', at: now } : contact,
+});
+
+/** Whether keys from another root open what was stored at this time. */
+export const mayStillCount = ({ by, at }: Contact, storedAt: number): boolean =>
+  by === 'shown' || storedAt < (at || WORDS_DATED_AT);

@@ -1,0 +1,49 @@
+/** How the user's devices tell each other of his contacts: in the key backup, and with own epoch keys. */
+import { fieldsOf, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
+import type { Contact, Word } from './record.ts';
+
+type Contacts = ReadonlyMap<string, Contact>;
+/** Users to root and to when the user said it. */
+export type OwnWords = Record<'compared' | 'accepted', Record<string, readonly [root: string, at: number]>>;
+type Words = [userId: string, word: Word][];
+
+/** Users to root, `since`, and for whom the user himself has spoken also `by` and `at`. Older devices read the first two. */
+export function backupOf(contacts: Contacts, peers: ReadonlySet<string>): Record<string, unknown[]> {
+  const known = [...contacts].filter(([user, { root, by }]) => root && (by !== 'shown' || peers.has(user)));
+  return Object.fromEntries(
+    known.map(([user, { root, by, at, since }]) => [
+      user,
+      [root, Math.max(since, 0), ...(by === 'shown' ? [] : [by, at])],
+    ]),
+  );
+}
+
+export const backupWords = (roots: unknown): Words =>
+  Object.entries(fieldsOf(roots)).flatMap(([user, entry]) => {
+    const [value, since, said, at] = listOf(entry);
+    const root = nonEmpty(value);
+    const by = said === 'accepted' || said === 'compared' ? said : 'shown';
+    return root ? [[user, { root, since: numberOr(since, 0), by, at: numberOr(at, 0) }]] : [];
+  });
+
+/** Devices of earlier releases take all that stands in `compared` for a comparison. */
+export function wordsOf(contacts: Contacts): OwnWords {
+  const saidBy = (by: Contact['by']): [string, readonly [string, number]][] =>
+    // Without a time they would ignore it.
+    Array.from(contacts).flatMap(([user, { root, at, ...contact }]) =>
+      contact.by === by ? [[user, [root, at || 1]]] : [],
+    );
+  return {
+    compared: Object.fromEntries(saidBy('compared')),
+    accepted: Object.fromEntries(saidBy('accepted')),
+  };
+}
+
+export const wordsIn = (said: { compared?: unknown; accepted?: unknown }): Words =>
+  (['compared', 'accepted'] as const).flatMap((by) =>
+    Object.entries(fieldsOf(said[by])).flatMap(([user, entry]): Words => {
+      const [value, at] = listOf(entry);
+      const root = nonEmpty(value);
+      return root ? [[user, { root, by, at: numberOr(at, 0), since: 0 }]] : [];
+    }),
+  );

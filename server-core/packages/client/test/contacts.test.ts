@@ -1,0 +1,192 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  accept,
+  type Change,
+  type Contact,
+  compare,
+  DEVICE_BEGAN,
+  hear,
+  mayStillCount,
+  meet,
+  unknownContact,
+  unverify,
+} from '../src/client/devices/contacts/record.ts';
+import { loadContacts, saveContacts } from '../src/client/devices/contacts/saved.ts';
+
+const NOW = 100;
+type Verb = (contact: Contact) => Change;
+const told =
+  (by: Contact['by'], root: string, at: number, since = 0): Verb =>
+  (contact) =>
+    hear(contact, { root, by, at, since }, NOW);
+const after = (...verbs: Verb[]): Contact =>
+  verbs.reduce((contact, verb) => verb(contact).contact, unknownContact());
+const shown =
+  (root: string, now = NOW): Verb =>
+  (contact) =>
+    meet(contact, root, now);
+const accepted =
+  (root: string, now = NOW): Verb =>
+  (contact) =>
+    accept(contact, root, now);
+const compared =
+  (root: string, now = NOW): Verb =>
+  (contact) =>
+    compare(contact, root, now);
+
+const BEFORE: Record<string, Contact> = {
+  unknown: unknownContact(),
+  met: after(shown('R')),
+  shown: after(told('shown', 'R', 0)),
+  accepted: after(accepted('R', 50)),
+  compared: after(compared('R', 50)),
+};
+
+/** The root, how it is known, since when he may read if not everything, and what the user is told. */
+function outcome({ contact: { root, by, since }, tell }: Change): string {
+  const limit = since === DEVICE_BEGAN ? 'here' : since || '';
+  return [root, root && by, limit, tell && `(${tell})`].filter(Boolean).join(' ');
+}
+
+for (const [name, verb, ...expected] of [
+  [
+    'is shown the same root',
+    shown('R'),
+    'R shown here',
+    'R shown here',
+    'R shown',
+    'R accepted',
+    'R compared',
+  ],
+  [
+    'is shown another root',
+    shown('M'),
+    ...['M shown here', 'M shown 100 (moved)', 'M shown 100 (moved)'],
+    ...['M shown 100 (moved)', 'R compared (blocked)'],
+  ],
+  [
+    'reads the same root in the key backup',
+    told('shown', 'R', 0, 7),
+    ...['R shown 7', 'R shown 7', 'R shown', 'R accepted', 'R compared'],
+  ],
+  [
+    'reads another root in the key backup',
+    told('shown', 'M', 0, 7),
+    ...['M shown 7', 'R shown 100 (moved)', 'R shown', 'R accepted', 'R compared'],
+  ],
+  [
+    'hears that the same root was compared later',
+    told('compared', 'R', 60),
+    ...['R compared', 'R compared', 'R compared', 'R compared', 'R compared'],
+  ],
+  [
+    'hears that the same root was compared earlier',
+    told('compared', 'R', 40),
+    ...['R compared', 'R compared', 'R compared', 'R accepted', 'R compared'],
+  ],
+  [
+    'hears that another root was compared later',
+    told('compared', 'M', 60),
+    ...['M compared', 'M compared (moved)', 'M compared (moved)', 'M compared', 'M compared'],
+  ],
+  [
+    'hears that another root was compared earlier',
+    told('compared', 'M', 40),
+    ...['M compared', 'M compared (moved)', 'M compared (moved)'],
+    ...['R accepted (doubted)', 'R compared (doubted)'],
+  ],
+  [
+    'hears that another root was accepted later',
+    told('accepted', 'M', 60),
+    ...['M accepted', 'M accepted (moved)', 'M accepted (moved)', 'M accepted', 'R compared (doubted)'],
+  ],
+  [
+    'hears that another root was accepted earlier',
+    told('accepted', 'M', 40),
+    ...['M accepted', 'M accepted (moved)', 'M accepted (moved)', 'R accepted', 'R compared (doubted)'],
+  ],
+  [
+    'is told to accept another root',
+    accepted('M'),
+    ...['M accepted', 'M accepted', 'M accepted', 'M accepted', 'M compared'],
+  ],
+  [
+    'is told that another root was compared',
+    compared('M'),
+    ...['M compared', 'M compared (moved)', 'M compared (moved)', 'M compared (moved)', 'M compared (moved)'],
+  ],
+  [
+    'is told that nothing was compared',
+    (contact) => unverify(contact, NOW),
+    ...['', 'R shown here', 'R shown', 'R accepted', 'R accepted'],
+  ],
+] satisfies [string, Verb, ...string[]][])
+  test(`a device that ${name}`, () => {
+    const found = Object.values(BEFORE).map((contact) => outcome(verb(contact)));
+    assert.deepEqual(found, expected, Object.keys(BEFORE).join(', '));
+  });
+
+for (const [name, verbs, expected] of [
+  [
+    'somebody comes back after the true root was accepted',
+    [shown('R'), shown('M'), shown('R'), accepted('R'), shown('M')],
+    'M shown 100 (moved)',
+  ],
+  [
+    'an old phone repeats what the user has replaced here',
+    [compared('R', 10), shown('M'), accepted('M', 50), told('compared', 'R', 10)],
+    'M compared',
+  ],
+  [
+    'an old phone repeats it while a third root is shown',
+    [accepted('R', 10), shown('M'), accepted('M', 50), shown('X'), told('accepted', 'R', 10)],
+    'X shown 100',
+  ],
+  [
+    'a clock that is ahead has named the time of a comparison',
+    [told('compared', 'R', 9e15), (contact) => hear(contact, word('M'), NOW + 2)],
+    'M compared',
+  ],
+  [
+    'it repeats that after the user’s later word',
+    [told('compared', 'R', 9e15), shown('M'), accepted('M'), told('compared', 'R', 9e15)],
+    'M compared',
+  ],
+  ['a refused root is compared', [compared('R'), shown('M'), compared('M')], 'M compared'],
+] satisfies [string, Verb[], string][])
+  test(`what stands when ${name}`, () => {
+    const last = verbs.pop();
+    assert.equal(last && outcome(last(after(...verbs))), expected);
+  });
+
+function word(root: string) {
+  return { root, by: 'compared', at: NOW + 1, since: 0 } as const;
+}
+
+test('what was learnt under a root goes with it, and keys of others open what is older than the user’s word', () => {
+  const first = after(shown('R'));
+  first.learnt.authors.add('key');
+  assert.equal(compare(first, 'R', NOW).contact.learnt.authors.size, 1);
+  const moved = meet(first, 'M', NOW).contact;
+  assert.equal(moved.learnt.authors.size, 0);
+  const ages = (contact: Contact) => [NOW - 1, NOW].map((at) => mayStillCount(contact, at));
+  assert.deepEqual([moved, accept(moved, 'M', NOW).contact].map(ages), [
+    [true, true],
+    [true, false],
+  ]);
+});
+
+test('contacts survive a restart, and an earlier release that ran meanwhile', () => {
+  const contacts = new Map(Object.entries({ ...BEFORE, blocked: after(compared('R'), shown('M')) }));
+  contacts.set('moved', after(shown('R'), shown('M')));
+  contacts.set('renewed', after(compared('R'), accepted('M', 200)));
+  contacts.get('compared')?.learnt.authors.add('key');
+  contacts.delete('unknown');
+  const saved = JSON.parse(JSON.stringify(saveContacts(contacts)));
+  assert.deepEqual(loadContacts(saved), contacts);
+  assert.deepEqual(saved.verified, { compared: 'R', blocked: 'R', renewed: 'M' });
+
+  saved.pins.moved = 'X';
+  assert.deepEqual(loadContacts(saved).get('moved')?.former, []);
+});
