@@ -1,15 +1,17 @@
-/** Which connections give way when strangers open more than a program has room for. */
+/** Which connections give way when there are more than a program has room for. */
 import { readFileSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { totalmem } from 'node:os';
 import { networkOf } from './address-block.ts';
-import { createHeldBytes } from './held-bytes.ts';
+import { createHeldBytes, type HeldBytes, type HeldPart } from './held-bytes.ts';
+import type { Owner } from './owner-tree.ts';
 
-/** Of the descriptors and of the memory, for connections that nobody known has used. */
-const SHARE_OF_DESCRIPTORS = 1 / 2;
+/** Of the descriptors; the rest is for files, and for what the program itself opens. */
+const [FOR_STRANGERS, FOR_KNOWN] = [1 / 4, 5 / 8];
+/** Of the memory, for either. */
 const SHARE_OF_MEMORY = 1 / 4;
-/** With TLS, and what its caller has begun to send. */
-const CONNECTION_BYTES = 64 * 1024;
+/** With TLS, and what a stranger has begun to send; that of somebody known is counted by itself. */
+const [STRANGER_BYTES, KNOWN_BYTES] = [64 * 1024, 16 * 1024];
 
 /** Nothing else tells how many the system allows. */
 function maxDescriptors(): number {
@@ -21,60 +23,68 @@ function maxDescriptors(): number {
   }
 }
 
-const roomForStrangers = (): number =>
-  Math.min(maxDescriptors() * SHARE_OF_DESCRIPTORS, (totalmem() * SHARE_OF_MEMORY) / CONNECTION_BYTES);
+const placesFor = (share: number, bytes: number): HeldBytes =>
+  createHeldBytes(Math.min(maxDescriptors() * share, (totalmem() * SHARE_OF_MEMORY) / bytes));
 
-/** How a connection is told that somebody known uses it. */
-const strangers = new WeakMap<object, () => void>();
+/** How a connection of a stranger is told who uses it. */
+const strangers = new WeakMap<object, (user?: Owner) => void>();
 
-/** The connection no longer counts among those of strangers. */
-export function vouchFor(socket: object): void {
-  strangers.get(socket)?.();
+/** From now on the connection counts for this user, and no longer among those of strangers. */
+export function vouchFor(socket: object, user: Owner): void {
+  strangers.get(socket)?.(user);
 }
 
 /** Descriptors and memory are the process's, whatever ports it opens. */
-const ofAllPorts = createHeldBytes(roomForStrangers());
+const ofStrangers = placesFor(FOR_STRANGERS, STRANGER_BYTES);
+const ofKnown = placesFor(FOR_KNOWN, KNOWN_BYTES);
 
-export function createConnections(maxStrangers?: number) {
-  const open = new Set<Socket>();
+export function createConnections(maxStrangers?: number, maxKnown?: number) {
+  const open = new Map<Socket, HeldPart>();
   /** Of strangers, what TLS hides: the two sides of it share nothing but their addresses. */
   const byName = new Map<string, Socket>();
-  const places = maxStrangers === undefined ? ofAllPorts : createHeldBytes(maxStrangers);
+  const forStrangers = maxStrangers === undefined ? ofStrangers : createHeldBytes(maxStrangers);
+  const forKnown = maxKnown === undefined ? ofKnown : createHeldBytes(maxKnown);
   const nameOf = ({ remoteAddress, remotePort, localPort }: Socket) =>
     `${remoteAddress} ${remotePort} ${localPort}`;
 
+  function count(socket: Socket, places: HeldBytes, owner: Owner): void {
+    open.get(socket)?.end();
+    const place = places.hold(owner, () => socket.destroy());
+    open.set(socket, place);
+    place.set(1);
+  }
+
   /** One listener for all: tens of thousands of idle connections may be open. */
   function onClose(this: Socket): void {
-    vouchFor(this);
+    strangers.get(this)?.();
+    open.get(this)?.end();
     open.delete(this);
   }
 
   return {
     add(socket: Socket): void {
       const name = nameOf(socket);
-      const place = places.hold(networkOf(socket.remoteAddress ?? ''), () => socket.destroy());
-      open.add(socket);
       byName.set(name, socket);
-      strangers.set(socket, () => {
+      strangers.set(socket, (user) => {
         strangers.delete(socket);
         if (byName.get(name) === socket) byName.delete(name);
-        place.end();
+        if (user) count(socket, forKnown, user);
       });
       socket.on('close', onClose);
-      place.set(1);
+      count(socket, forStrangers, networkOf(socket.remoteAddress ?? ''));
     },
     /** `inner` is what the program sees of the connection, as TLS has it. */
     alias(inner: Socket): void {
       const outer = byName.get(nameOf(inner));
       if (!outer) return;
-      strangers.set(inner, () => {
+      strangers.set(inner, (user) => {
         strangers.delete(inner);
-        vouchFor(outer);
+        strangers.get(outer)?.(user);
       });
     },
     /** Ends them all. */
     cut(): void {
-      for (const socket of open) socket.destroy();
+      for (const socket of open.keys()) socket.destroy();
     },
   };
 }

@@ -13,12 +13,13 @@ class From extends Socket {
   }
 }
 
-function opened(addresses: readonly string[], maxStrangers: number, known: readonly number[] = []) {
-  const connections = createConnections(maxStrangers);
+/** `known` tells who uses which of them. */
+function opened(addresses: readonly string[], most: number, known: readonly string[] = []) {
+  const connections = createConnections(most, most);
   const sockets = addresses.map((address) => new From(address));
   for (const [at, socket] of sockets.entries()) {
     connections.add(socket);
-    if (known.includes(at)) vouchFor(socket);
+    if (known[at]) vouchFor(socket, [known[at]]);
   }
   return sockets.map(({ destroyed }) => (destroyed ? '-' : '+')).join('');
 }
@@ -26,9 +27,10 @@ function opened(addresses: readonly string[], maxStrangers: number, known: reado
 const HOME = '2a00:1:2:3::1';
 const SAME_CUSTOMER = '2a00:1:2:4::9';
 
-for (const [name, addresses, maxStrangers, known, expected] of [
+for (const [name, addresses, most, known, expected] of [
   ['whoever has most loses the oldest', [HOME, SAME_CUSTOMER, '8.8.8.8', HOME], 3, [], '-+++'],
   ['one address may have all', ['8.8.8.8', '8.8.8.8', '8.8.8.8', '8.8.8.8'], 4, [], '++++'],
-  ['users are not counted', [HOME, HOME, HOME, HOME], 2, [0, 1], '++++'],
+  ['users take no place of strangers', [HOME, HOME, HOME, HOME], 2, ['ann', 'ben'], '++++'],
+  ['nor one user that of others', [HOME, HOME, HOME, HOME], 3, ['eve', 'eve', 'ann', 'eve'], '-+++'],
 ] as const)
-  test(`connections: ${name}`, () => assert.equal(opened(addresses, maxStrangers, known), expected));
+  test(`connections: ${name}`, () => assert.equal(opened(addresses, most, known), expected));

@@ -84,7 +84,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
     if (refusal) return refusal;
     if (request.isKnown) {
       request.proved();
-      vouchFor(request.req.socket);
+      vouchFor(request.req.socket, request.owner());
     }
     if (!route) return refuse(404, 'Неизвестный маршрут');
     if (route.path.endsWith('*')) request.rest = request.path.slice(route.path.length - 1);

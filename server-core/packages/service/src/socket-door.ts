@@ -44,9 +44,10 @@ export interface SocketDoorOptions<Socket extends typeof WebSocket> {
 export interface Guest {
   /**
    * The caller has shown what he must. To be called in the turn in which his message came. Whoever has no reason yet to
-   * send long messages gets a lower bound, and the full one by a later call.
+   * send long messages gets a lower bound, and the full one by a later call. The connection counts for the user, or else
+   * for the caller's network.
    */
-  admit(maxBytes?: number): void;
+  admit(as?: { readonly maxBytes?: number; readonly user?: Owner }): void;
   /** Says why, and ends the connection without waiting for an answer. */
   turnAway(code: number, reason: string): void;
 }
@@ -77,12 +78,15 @@ class Place implements Guest {
     this.network = network;
   }
 
-  admit(maxBytes = Number.POSITIVE_INFINITY): void {
+  admit({
+    maxBytes = Number.POSITIVE_INFINITY,
+    user = this.network,
+  }: Parameters<Guest['admit']>[0] = {}): void {
     this.maxBytes = maxBytes;
     if (this.isAdmitted) return;
     this.isAdmitted = true;
     clearTimeout(this.deadline);
-    vouchFor(this.link);
+    vouchFor(this.link, user);
   }
 
   turnAway(code: number, reason: string): void {

@@ -20,7 +20,7 @@ const MAX_MESSAGE_BYTES = 64 * 1024;
 const MAX_PING_BYTES = 256;
 /** What may wait for all sockets: whoever reads nothing is cut off first. */
 const WAITING_BYTES = 256 * 1024 * 1024;
-/** Far more than a person has devices. */
+/** Far more than a person has devices; each text goes to all of them in one piece. */
 const MAX_SOCKETS = 100;
 /** WebSocket's "policy violation". */
 const TOO_MANY = 1008;
@@ -121,7 +121,7 @@ export function createClientHub(options: ClientHubOptions) {
       guest.turnAway(4001, 'нет токена');
       return;
     }
-    guest.admit();
+    guest.admit({ user: [login.userId] });
 
     socket._userId = login.userId;
     socket._deviceId = login.deviceId || query.get('device') || null;

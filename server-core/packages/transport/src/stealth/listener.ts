@@ -60,11 +60,12 @@ export function createStealthListener({
       let isAdmitted = false;
       const deadline = setTimeout(() => socket.destroy(), admitWithinMs);
       deadline.unref();
-      const frame = frames.hold(networkOf(socket.remoteAddress ?? ''), () => socket.destroy());
+      const network = networkOf(socket.remoteAddress ?? '');
+      const frame = frames.hold(network, () => socket.destroy());
       const admit = () => {
         isAdmitted = true;
         clearTimeout(deadline);
-        vouchFor(socket);
+        vouchFor(socket, network);
       };
       // A broken connection closes by itself.
       socket.on('error', () => {});

@@ -58,7 +58,7 @@ export class WorkerConnection {
   /** It has shown whose drive it is. */
   known(driveId: string): void {
     this.driveId = driveId;
-    if (!this.#isAskedForChunks) this.#guest.admit(MAX_UNASKED_BYTES);
+    if (!this.#isAskedForChunks) this.#guest.admit({ maxBytes: MAX_UNASKED_BYTES });
   }
 
   /** Whether the drive confirmed the chunk; undefined when it said nothing in time. */
