@@ -12,8 +12,11 @@ export interface BannerFacts {
 
 /** What keeps others from finding the node. */
 export function addressFault({ hasPublicUrl, publicUrl }: NodeSettings): string | null {
-  if (!hasPublicUrl) return 'не задан DD_PUBLIC (http://адрес:порт)';
-  return webEndpoint(publicUrl) ? null : `DD_PUBLIC «${publicUrl}» не вида http://адрес:порт`;
+  if (hasPublicUrl && webEndpoint(publicUrl)) return null;
+  const reason = hasPublicUrl
+    ? `DD_PUBLIC «${publicUrl}» не вида http://адрес:порт`
+    : 'не задан DD_PUBLIC (http://адрес:порт)';
+  return `${reason}: другие узлы и серверы этот узел не найдут`;
 }
 
 /** The status key stays out of it: logs are copied and shown around. */
@@ -37,7 +40,7 @@ export function banner({ settings, version, nodeId, idFile, ticket }: BannerFact
     ...(boot
       ? ['[deaddrop] авто-бутстрап сидов включён (DNS-TXT + HTTPS, ключ мейнтейнера) — конфиг не требуется']
       : []),
-    ...(fault ? [`[deaddrop] ⚠ ${fault}: другие узлы и серверы этот узел не найдут`] : []),
+    ...(fault ? [`[deaddrop] ⚠ ${fault}`] : []),
     ...(isPrivate
       ? [
           '[deaddrop] 🔒 ПРИВАТНЫЙ (bridge) узел: в общий реестр НЕ анонсируется.',

@@ -1,9 +1,11 @@
 /** Leaves in the data folder what an operator needs after the node has died: the memory it took, and its last words. */
-import { appendFile, appendFileSync } from 'node:fs';
+import { appendFile, appendFileSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 
 const MEMORY_EVERY_MS = 5 * 60_000;
 const MIB = 1024 ** 2;
+/** The file before it stays beside it. */
+const MAX_BYTES = MIB;
 const LAST_WORDS = /fatal error|heap|out of memory/i;
 
 const mib = (bytes: number): string => `${Math.round(bytes / MIB)}M`;
@@ -36,5 +38,14 @@ export function keepDiagnostics(dataDir: string): void {
     return Reflect.apply(write, process.stderr, [chunk, ...rest]);
   };
 
-  setInterval(() => appendFile(path, stamped(memoryLine()), () => {}), MEMORY_EVERY_MS).unref();
+  function noteMemory(): void {
+    try {
+      const { size = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
+      if (size > MAX_BYTES) renameSync(path, `${path}.old`);
+    } catch {
+      // It goes on growing.
+    }
+    appendFile(path, stamped(memoryLine()), () => {});
+  }
+  setInterval(noteMemory, MEMORY_EVERY_MS).unref();
 }

@@ -45,11 +45,13 @@ async function assemble(settings: NodeSettings, print: Log, log: Log, getUpdate:
     const http = createHttpClient();
     const members = openMembers({ settings, identity, http, log });
     const { registry, directory, peers } = members;
+    /** Why others have nothing of the node; null when they have. */
+    const getFault = () => store.fault ?? addressFault(settings);
     const healer = makeHealer({ store, registry, nodeId: identity.nodeId, peers }, { rf });
     const known = { identity, store, registry, directory, version: VERSION, startedAt };
     parts.push({ close: () => store.close() }, { close: () => http.close() }, members.part, {
       routes: [
-        ...operatorRoutes({ ...known, powBits, getUpdate, fault: addressFault(settings) }),
+        ...operatorRoutes({ ...known, powBits, getUpdate, getFault }),
         ...recordRoutes({ ...known, ...settings }),
         ...blobRoutes({ store, powBits }),
       ],
@@ -64,7 +66,7 @@ async function assemble(settings: NodeSettings, print: Log, log: Log, getUpdate:
         log: print,
       });
     if (hub) parts.push(...hub.parts);
-    return { ...known, parts, members, healer, driveHub: hub?.hub ?? null };
+    return { ...known, getFault, parts, members, healer, driveHub: hub?.hub ?? null };
   } catch (error) {
     await endParts(parts, log);
     throw error;
@@ -126,8 +128,6 @@ export async function startNode(options: NodeOptions = {}, print: Log = console.
     host,
     dataDir,
     publicUrl,
-    /** Why no other node or server finds this one; null when they can. */
-    addressFault: addressFault(settings),
     gossipOnce: members.gossipOnce,
     healOnce: healer.healOnce,
     isPrivate,

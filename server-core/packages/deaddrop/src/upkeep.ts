@@ -15,6 +15,8 @@ export interface UpkeepNeeds {
 
 export function upkeepJobs({ store, healer, settings: { sweepMs, healMs }, print }: UpkeepNeeds): Job[] {
   async function sweep(): Promise<void> {
+    await store.lookAtDisk();
+    if (store.fault) print(`[deaddrop] ⚠ ${store.fault}`);
     const { delBlobs, delAcks } = await store.sweep();
     if (delBlobs + delAcks > 0) {
       print(`[deaddrop] уборка: −${delBlobs} протухших блобов, −${delAcks} старых ACK`);

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -50,7 +50,7 @@ test('the operator sees in his browser how the node does, and binds it to his ac
   // From afar, without TLS.
   await page.goto(`http://node.example:${port}/status?key=secret`);
   const badge = page.getByRole('status');
-  await badge.getByText('онлайн, но снаружи не виден').waitFor();
+  await badge.getByText('онлайн, но с неполадкой').waitFor();
   await page.getByText('не задан DD_PUBLIC').waitFor();
   assert.deepEqual(await page.locator('dd').allTextContents(), [
     node.identity.nodeId,
@@ -82,6 +82,14 @@ test('the operator sees in his browser how the node does, and binds it to his ac
   assert.equal(JSON.parse(Buffer.from(copied, 'base64url').toString()).userId, 'ann:x.org');
   assert.deepEqual(said, ['нужен ник вида user:domain']);
   if (process.env.SHOT) await page.screenshot({ path: process.env.SHOT, fullPage: true });
+
+  const blobs = join(dataDir, 'blobs');
+  renameSync(blobs, `${blobs}.away`);
+  await assert.rejects(node.store.put(recipient().packet(1536)));
+  await page.getByText('узел ничего не хранит').waitFor();
+  renameSync(`${blobs}.away`, blobs);
+  await node.store.lookAtDisk();
+  await page.getByText('не задан DD_PUBLIC').waitFor();
 
   await node.stop();
   await badge.getByText('офлайн').waitFor();

@@ -37,7 +37,7 @@ test('a node runs while its window is open, and is shown as offline when nobody 
   shell.windows[0]?.close();
   for (const activated of shell.listeners.activated) activated();
   const again = await shell.page();
-  await again.getByText('online, but not found').waitFor();
+  await again.getByText('online, with a fault').waitFor();
   await again.getByText('DD_PUBLIC is not set').waitFor();
   await again.getByText(`127.0.0.1:${port}`).waitFor();
   if (process.env.SHOT) await again.screenshot({ path: process.env.SHOT });

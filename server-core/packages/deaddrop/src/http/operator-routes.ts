@@ -19,8 +19,7 @@ export interface OperatorRouteNeeds {
   startedAt: number;
   powBits: number;
   getUpdate: () => unknown;
-  /** Why nobody else finds the node. */
-  fault: string | null;
+  getFault: () => string | null;
 }
 
 /** One document that needs nothing but the node it came from. */
@@ -31,10 +30,7 @@ const STATUS_HTML = readFileSync(new URL('./status.html', import.meta.url), 'utf
 const USER_ID = /^[a-z0-9_.-]{1,64}:[a-z0-9.-]{3,}$/i;
 
 export function operatorRoutes(needs: OperatorRouteNeeds): NodeRoute[] {
-  const { identity, store, registry, directory, version, startedAt, powBits, getUpdate, fault } = needs;
-  const statusPage = STATUS_HTML.replace('null /* fault */', () =>
-    JSON.stringify(fault).replaceAll('<', '\\u003c'),
-  );
+  const { identity, store, registry, directory, version, startedAt, powBits, getUpdate, getFault } = needs;
 
   function update(): unknown {
     try {
@@ -49,7 +45,7 @@ export function operatorRoutes(needs: OperatorRouteNeeds): NodeRoute[] {
       method: 'GET',
       path: '/status',
       access: 'operator',
-      handle: () => new Reply(200, statusPage, { 'content-type': 'text/html; charset=utf-8' }),
+      handle: () => new Reply(200, STATUS_HTML, { 'content-type': 'text/html; charset=utf-8' }),
     },
     {
       method: 'GET',
@@ -70,6 +66,7 @@ export function operatorRoutes(needs: OperatorRouteNeeds): NodeRoute[] {
       servers: directory.size,
       powBits,
       update: update(),
+      fault: getFault(),
     })),
   ];
 }

@@ -17,8 +17,7 @@ const en = {
     'Senders encrypt everything. The node can never read it: it only keeps sealed packets until their recipient fetches them.',
   online: 'online',
   offline: 'offline',
-  unseen: 'online, but not found',
-  notFound: 'other nodes and servers don’t find this node.',
+  faulty: 'online, with a fault',
   claim: 'Tie the node to your account (for rewards)',
   user: 'your name: user:domain',
   getCode: 'Get the code',
@@ -47,8 +46,7 @@ const ru: typeof en = {
     'Данные полностью зашифрованы отправителем. Узел никогда не может их прочитать: он лишь хранит конверты, пока получатель их не заберёт.',
   online: 'онлайн',
   offline: 'офлайн',
-  unseen: 'онлайн, но снаружи не виден',
-  notFound: 'другие узлы и серверы этот узел не найдут.',
+  faulty: 'онлайн, но с неполадкой',
   claim: 'Привязать узел к аккаунту (для наград)',
   user: 'ваш ник: user:domain',
   getCode: 'Получить код',
@@ -80,8 +78,16 @@ function inEnglish(reason: string): string {
   const known: [RegExp, string][] = [
     [/^порт (\d+) занят или запрещён, .*$/, 'port $1 is in use or forbidden; DD_PORT sets another one'],
     [/^Папка данных (.+) занята другим процессом$/, 'another program uses the data folder $1'],
-    [/^не задан DD_PUBLIC .*$/, 'DD_PUBLIC is not set (http://address:port)'],
-    [/^DD_PUBLIC «(.*)» не вида .*$/, 'DD_PUBLIC “$1” is not of the form http://address:port'],
+    [
+      /^не задан DD_PUBLIC.*$/,
+      'DD_PUBLIC is not set (http://address:port): other nodes and servers don’t find this node',
+    ],
+    [
+      /^DD_PUBLIC «(.*)» не вида .*$/,
+      'DD_PUBLIC “$1” is not of the form http://address:port: other nodes and servers don’t find this node',
+    ],
+    [/^узел ничего не хранит: на диске нет места$/, 'the node keeps nothing: its disk is full'],
+    [/^узел ничего не хранит: (.+)$/, 'the node keeps nothing: $1'],
     [/^нужен ник вида .*$/, 'a name of the form user:domain is needed'],
   ];
   const found = known.find(([pattern]) => pattern.test(reason));
@@ -99,11 +105,10 @@ document.documentElement.lang = language;
 document.title = texts.title;
 for (const element of document.querySelectorAll('[data-t]')) element.textContent = texts[element.dataset.t];
 
-/** Online is a node that others can find; \`fault\` says why they can't. */
+/** \`fault\` says why others have nothing of a node that runs. */
 function showState(isOnline, fault) {
   const state = document.getElementById('state');
-  state.textContent = !isOnline ? texts.offline : fault ? texts.unseen : texts.online;
+  state.textContent = !isOnline ? texts.offline : fault ? texts.faulty : texts.online;
   state.classList.toggle('online', isOnline && !fault);
-  const reason = fault ? \`⚠ \${reasonText(fault)}\` : '';
-  document.getElementById('fault').textContent = reason && isOnline ? \`\${reason}: \${texts.notFound}\` : reason;
+  document.getElementById('fault').textContent = fault ? \`⚠ \${reasonText(fault)}\` : '';
 }`;

@@ -31,6 +31,16 @@ export class BlobFiles {
     throw failed.reason;
   }
 
+  /** Fails while nothing can be written. */
+  async tryDisk(): Promise<void> {
+    const file = join(this.#folder, 'blobs', '.try');
+    try {
+      await writeFile(file, Buffer.alloc(4096), { flush: true, mode: 0o600 });
+    } finally {
+      removeFile(file);
+    }
+  }
+
   async read(msgId: string): Promise<Buffer | undefined> {
     try {
       return await readFile(this.#path('blobs', msgId));

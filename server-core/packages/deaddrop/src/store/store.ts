@@ -59,6 +59,13 @@ function oldestFirst<Record extends { at: number }>(
   return saved.sort(([, a], [, b]) => a.at - b.at);
 }
 
+/** Strangers may read it: without the paths that the system names. */
+function diskFault(error: unknown): string {
+  const { code = 'EIO' } = error as NodeJS.ErrnoException;
+  const isFull = ['ENOSPC', 'EDQUOT'].includes(code);
+  return `узел ничего не хранит: ${isFull ? 'на диске нет места' : `диск не пишется, ${code}`}`;
+}
+
 const numberOr0 = (value: number): number => (Number.isFinite(value) ? value : 0);
 
 export class Store {
@@ -75,6 +82,9 @@ export class Store {
   /** Blobs on their way to the disk. They count towards the limits, but nobody sees them yet. */
   readonly #arriving = new Map<string, Promise<void>>();
   readonly #openedAt = performance.now();
+
+  /** Why the last packet could not be kept; null once the disk takes something again. */
+  fault: string | null = null;
 
   constructor(folder: string, limits: Partial<StoreLimits> = {}, now: () => number = Date.now) {
     this.limits = { ...STORE_LIMITS, ...limits };
@@ -133,13 +143,21 @@ export class Store {
     try {
       await written;
       this.#meta.set(msgId, stored);
+      this.fault = null;
     } catch (error) {
       this.#count(msgId, stored, -1);
+      this.fault = diskFault(error);
       throw error;
     } finally {
       this.#arriving.delete(msgId);
     }
     return { ok: true, stored: true };
+  }
+
+  /** Who was turned away doesn't come back soon. */
+  async lookAtDisk(): Promise<void> {
+    if (this.fault === null) return;
+    this.fault = await this.#files.tryDisk().then(() => null, diskFault);
   }
 
   #refusalFor(mailbox: string, size: number, from: string | undefined): Refused | undefined {

@@ -18,8 +18,7 @@ function statusOf(node: NodeHandle | string | undefined) {
   return {
     nodeId: identity.nodeId,
     address: `${host ?? '*'}:${port}`,
-    /** Why nobody else finds the node. */
-    fault: node.addressFault,
+    fault: node.getFault(),
     dataDir,
     uptimeMs: Date.now() - startedAt,
     ...store.stats(),
