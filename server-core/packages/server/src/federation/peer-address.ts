@@ -182,7 +182,7 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
   /** The reply to a GET for a large file, from its headers on. */
   async function open(
     domain: string,
-    { path, ...request }: Pick<PeerRequest, 'path' | 'timeoutMs'> & { signal: AbortSignal },
+    { path, ...request }: Pick<PeerRequest, 'path' | 'headers' | 'timeoutMs'> & { signal: AbortSignal },
   ): Promise<HttpStream> {
     const url = (await resolveBaseUrl(domain)) + path;
     return http.open({ url, ...request, allowPrivate: allowPrivate(domain) });

@@ -18,6 +18,10 @@ export class Growth {
   #error: unknown;
   #waiting: (() => void)[] = [];
 
+  get bytes(): number {
+    return this.#bytes;
+  }
+
   grow(bytes: number): void {
     this.#bytes += bytes;
     this.#wake();
@@ -68,6 +72,19 @@ export function readerOf({ meta, file, turn, growth }: ReaderOptions): MediaRead
     },
     close: () => file.close(),
   };
+}
+
+const PIECE = 256 * 1024;
+
+/** Each piece is gone with the next. `end` is the last byte, as headers count. */
+export async function* piecesOf(reader: MediaReader, start: number, end: number): AsyncGenerator<Buffer> {
+  // One buffer for the whole transfer: many downloads at once would otherwise leave much garbage.
+  const buffer = Buffer.allocUnsafeSlow(Math.min(PIECE, end + 1 - start));
+  for (let at = start; at <= end; ) {
+    const length = await reader.read(buffer.subarray(0, end + 1 - at), at);
+    yield buffer.subarray(0, length);
+    at += length;
+  }
 }
 
 export const openFile = (path: string): Promise<FileHandle> => open(path, 'r');

@@ -16,6 +16,8 @@ export interface Incoming {
   readonly stored: Promise<string>;
   /** Reads what has come so far, and waits for the rest. */
   open(): Promise<MediaReader>;
+  /** How many bytes are here. */
+  arrived(): number;
 }
 
 interface ReceiveOptions extends MediaMeta {
@@ -85,6 +87,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     const stored = store();
     return {
       stored,
+      arrived: () => growth.bytes,
       async open() {
         // Without an announced length only the end tells it.
         if (length === undefined) await stored;

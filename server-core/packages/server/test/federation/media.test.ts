@@ -238,6 +238,23 @@ test('a file is fetched from its origin once and read while it comes, from any p
   assert.deepEqual([two.storage.metaOf(copy)?.dm, requests], [DM, 1]);
 });
 
+test('a jump to the end of a film does not wait for all that lies before it', async (t) => {
+  const network = createNetwork();
+  const two = await startHomeserver(t, network, 'two.test');
+  const film = randomBytes(4 * MIB);
+  const slow = createServer((req, res) => {
+    const [, first, last] = /^bytes=(\d+)-(\d+)$/.exec(req.headers.range ?? '') ?? [];
+    const part = film.subarray(Number(first ?? 0), Number(last ?? film.length) + 1);
+    res.writeHead(first ? 206 : 200, { 'content-length': part.length });
+    if (first) res.end(part);
+    else res.write(part.subarray(0, 10));
+  });
+  network.resolver['slow.test'] = `http://127.0.0.1:${await listen(slow)}`;
+  t.after(() => slow.close().closeAllConnections());
+  const end = await download(network, two, 'id=film&origin=slow.test', 'bytes=-100');
+  assert.deepEqual(await bytesOf(end), film.subarray(-100));
+});
+
 test('a server that never ends its files leaves places for other users, and changes no file that is here', async (t) => {
   const network = createNetwork();
   const two = await startHomeserver(t, network, 'two.test');
@@ -279,9 +296,12 @@ test('without room for a copy the file still reaches its reader; a broken or mis
   const file = randomBytes(300 * 1024);
   one.storage.putRaw('photo', file, { nonce: 'aa' });
   two.storage.setMaxBytes(1000);
-  const reply = await download(network, two, 'id=photo&origin=one.test', 'bytes=5-9');
-  assert.deepEqual([reply.status, reply.headers.get('accept-ranges')], [200, null]);
-  assert.ok((await bytesOf(reply)).equals(file));
+  const query = 'id=photo&origin=one.test';
+  assert.ok((await bytesOf(await download(network, two, query))).equals(file));
+  const reply = await download(network, two, query, 'bytes=5-9');
+  assert.equal(reply.status, 206);
+  assert.deepEqual(await bytesOf(reply), file.subarray(5, 10));
+  assert.equal(two.storage.index.size, 0);
   two.storage.setMaxBytes(MIB);
 
   const broken = createServer((_req, res) => {

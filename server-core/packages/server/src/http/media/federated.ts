@@ -2,6 +2,7 @@
 import type { Services } from '../../services.ts';
 import { foreignId } from '../../storage/index.ts';
 import { fedGet, fedPost, type Route, type RouteRequest, refuse, WRITTEN } from '../route.ts';
+import { byteRange } from './byte-range.ts';
 import { piecesOf } from './chunks.ts';
 import { headerText, sendPieces } from './read.ts';
 import { openMedia, type SourceNeeds } from './source.ts';
@@ -30,7 +31,7 @@ export function federatedMediaRoutes(services: Needs): Route[] {
       return proof ? { proof } : refuse(404, 'нет медиа');
     }),
 
-    fedGet('media', async ({ query, res }) => {
+    fedGet('media', async ({ query, req, res }) => {
       const id = query.get('id') ?? '';
       const source = await openMedia(services, id, { userId: '', origin: null });
       const meta = storage.metaOf(id);
@@ -46,12 +47,22 @@ export function federatedMediaRoutes(services: Needs): Route[] {
         ...(dm && { 'x-dm': dm.join(' ') }),
         ...(asker && msg && { 'x-msg': headerText(msg) }),
       };
-      res.writeHead(200, headers);
+      const { bytes } = source;
+      const range = byteRange(req.headers.range, bytes);
       try {
-        await sendPieces(
-          res,
-          federation.provingSent({ id, asker, headers, bytes: source.bytes }, source.pieces()),
-        );
+        // Nobody keeps a part: its reader's device tests it.
+        if (range && range !== 'unsatisfiable') {
+          const { start, end } = range;
+          const part = {
+            'content-length': end + 1 - start,
+            'content-range': `bytes ${start}-${end}/${bytes}`,
+          };
+          res.writeHead(206, { ...headers, ...part });
+          await sendPieces(res, source.pieces(start, end));
+        } else {
+          res.writeHead(200, headers);
+          await sendPieces(res, federation.provingSent({ id, asker, headers, bytes }, source.pieces()));
+        }
         return WRITTEN;
       } finally {
         await source.close();

@@ -37,8 +37,8 @@ export async function sendPieces(
 export const headerText = (text: string): string => text.replace(/[^\t\x20-\x7e\x80-\xff]/g, '');
 
 async function sendRaw(source: MediaSource, { req, res }: RouteRequest): Promise<void> {
-  const { bytes, ranged } = source;
-  const range = ranged ? byteRange(req.headers.range, bytes) : null;
+  const { bytes } = source;
+  const range = byteRange(req.headers.range, bytes);
   if (range === 'unsatisfiable') {
     res.writeHead(416, { 'content-range': `bytes */${bytes}`, 'content-length': 0 }).end();
     return;
@@ -47,7 +47,7 @@ async function sendRaw(source: MediaSource, { req, res }: RouteRequest): Promise
   res.writeHead(range ? 206 : 200, {
     'content-type': 'application/octet-stream',
     'content-length': end + 1 - start,
-    ...(ranged && { 'accept-ranges': 'bytes' }),
+    'accept-ranges': 'bytes',
     'x-nonce': headerText(source.nonce),
     'access-control-allow-origin': '*',
     ...(range && { 'content-range': `bytes ${start}-${end}/${bytes}` }),
