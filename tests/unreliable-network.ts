@@ -11,6 +11,7 @@ const isUpgrade = (chunk: Buffer): boolean => /^upgrade: websocket/im.test(chunk
 
 export async function unreliableNetwork(t: TestContext, port: number) {
   const sockets = new Set<Socket>();
+  const silent = new WeakSet<Socket>();
   let fault: Fault = 'none';
 
   function open(): Socket {
@@ -25,13 +26,16 @@ export async function unreliableNetwork(t: TestContext, port: number) {
   /** `twin` gets the same bytes: the server sees each request twice. */
   async function carry(from: Socket, to: Socket, twin?: Socket): Promise<void> {
     for await (const chunk of from) {
-      if (fault === 'stalls') return new Promise(() => {});
+      if (fault === 'stalls') silent.add(from).add(to);
+      if (silent.has(from)) continue;
       if (fault === 'drops' && Math.random() < 0.1) break;
       if (fault === 'sockets blocked' && isUpgrade(chunk)) break;
       if (fault === 'delays') await sleep(Math.random() * LONGEST_DELAY_MS);
       to.write(chunk);
       if (fault === 'duplicates' && !isUpgrade(chunk)) twin?.write(chunk);
     }
+    // Nobody tells either end that the way is gone.
+    if (silent.has(from)) await new Promise(() => {});
   }
 
   const server = createServer((client) => {

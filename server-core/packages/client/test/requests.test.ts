@@ -102,11 +102,8 @@ test('the time-out grows with the body and doubles after each silence', async ()
     limits.push(timeoutMs());
     return 1;
   };
-  const silent = (_: string, options?: RequestInit) =>
-    new Promise<Response>((_resolve, reject) => {
-      options?.signal?.addEventListener('abort', () => reject(new Error('aborted')));
-    });
-  const expired = () => assert.rejects(client.net.timedFetch(silent, '', {}), { code: 'timeout' });
+  const silent = { ask: () => new Promise(() => {}) };
+  const expired = () => assert.rejects(client.net.answerTo(silent), { code: 'timeout' });
   for (let i = 0; i < 5; i++) await expired();
   assert.deepEqual(limits, [10_000, 20_000, 40_000, 80_000, 90_000]);
 
@@ -120,26 +117,43 @@ test('the time-out grows with the body and doubles after each silence', async ()
   assert.equal(client.net.timeoutMs(), 20_000, 'one silence, however many requests it ended');
 });
 
-test('what may be repeated goes out once more where the network has forgotten its connections', async (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
-  for (const [path, isRepeated] of [
-    ['/_tarvesk/client/v1/send', true],
-    ['/_tarvesk/client/v1/room/create', false],
+test('what may be repeated is asked once more on a doubtful line, and again once a new link stands', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: 1 });
+  t.mock.method(performance, 'now', () => Date.now());
+  const send = '/_tarvesk/client/v1/send';
+  for (const [path, linkAt, expected] of [
+    [send, 0, [0, 6000]],
+    [send, 8000, [0, 6000, 12_000]],
+    ['/_tarvesk/client/v1/room/create', 8000, [0]],
   ] as const) {
     const client = newClient();
-    let asked = 0;
-    client.net.countedFetch = () => (_url, options) => {
-      if (++asked === 3) return Promise.resolve(Response.json({ delivered: true }));
-      return new Promise((_, reject) => {
-        options?.signal?.addEventListener('abort', () => reject(new Error('aborted')));
-      });
+    // What other silences have taught.
+    client.net.timeoutBaseMs = 90_000;
+    const start = Date.now();
+    const asked: number[] = [];
+    client.net.countedFetch = () => () => {
+      asked.push(Date.now() - start);
+      return asked.length === 3 ? Promise.resolve(Response.json({ delivered: true })) : new Promise(() => {});
     };
-    const reply = client._post(path, {}).catch(() => 'no answer');
-    for (let passed = 0; passed < 12_000; passed += 500) {
+    let endedAt = 0;
+    const ended = () => {
+      endedAt = Date.now() - start;
+    };
+    client._post(path, {}).then(ended, ended);
+    for (let ms = 0; ms < 30_000; ms += 500) {
+      if (linkAt && ms === linkAt) {
+        client.link.openedAt = Date.now();
+        client.net.settleTimeout();
+      }
       t.mock.timers.tick(500);
       await turn();
     }
-    assert.deepEqual([await reply, asked], isRepeated ? [{ delivered: true }, 3] : ['no answer', 1]);
+    assert.deepEqual(asked, expected);
+    assert.equal(
+      endedAt,
+      linkAt && (expected.length === 3 ? 12_000 : 19_500),
+      'no longer than on a good line',
+    );
   }
 });
 

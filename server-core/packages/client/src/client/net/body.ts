@@ -46,7 +46,7 @@ export class OversizedBody extends Error {
   override readonly message = 'Файл больше, чем указано в сообщении';
 }
 
-const goOffline = (error: unknown): never => {
+export const goOffline = (error: unknown): never => {
   throw offline(error);
 };
 
@@ -82,8 +82,13 @@ export async function readBody(response: Response, options: ReadOptions): Promis
 export const readJson = async (response: Response, stallMs: number, limit?: number): Promise<Fields> =>
   fieldsOf(await readValue(response, stallMs, limit));
 
-async function readValue(response: Response, stallMs: number, limit = Number.POSITIVE_INFINITY) {
-  const bytes = await readBody(response, { stallMs, limit });
+async function readValue(
+  response: Response,
+  stallMs: number,
+  limit = Number.POSITIVE_INFINITY,
+  pulse: Pulse = { at: 0 },
+) {
+  const bytes = await readBody(response, { stallMs, limit, pulse });
   return parseJson(new TextDecoder().decode(bytes));
 }
 
@@ -93,8 +98,13 @@ const TOO_LARGE = 413;
  * What the own homeserver says, which is always a JSON object. The sign-in page of a public network, or a proxy's "back soon",
  * is neither an answer nor a refusal: the same request may pass later, unless it is too large for the proxy.
  */
-export async function readReply(response: Response, path: string, stallMs: number): Promise<Fields> {
-  const value = await readValue(response, stallMs);
+export async function readReply(
+  response: Response,
+  path: string,
+  stallMs: number,
+  pulse?: Pulse,
+): Promise<Fields> {
+  const value = await readValue(response, stallMs, undefined, pulse);
   const { ok, status } = response;
   if (isFields(value)) return value;
   if (!ok && (mayPassLater({ status }) || status === TOO_LARGE)) return {};

@@ -4,7 +4,7 @@ import type { TrafficCat } from '../../traffic/meter.ts';
 import { type CountingFetch, meteredFetch } from '../../traffic/metered-fetch.ts';
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
-import { readReply } from './body.ts';
+import { goOffline, readReply } from './body.ts';
 import { INBOX_PATH, SEND_PATH } from './paths.ts';
 import { refusal } from './request-error.ts';
 import type { Net, NetMembers } from './types.ts';
@@ -28,10 +28,21 @@ export function requests(c: Client) {
 
   async function send({ path, options, auth, cat, bytes = 0 }: Request): Promise<Fields> {
     const idleMs = c.net.timeoutMs(bytes);
-    const more = { bytes, isRepeatable: isRepeatable(path, options) };
-    const response = await c.net.timedFetch(c.net.countedFetch(cat), c.baseUrl + path, options, more);
+    const { response, reply } = await c.net.answerTo({
+      bytes,
+      isRepeatable: isRepeatable(path, options),
+      async ask(signal, pulse) {
+        const start = performance.now();
+        const response = await c.net
+          .countedFetch(cat)(c.baseUrl + path, { ...options, signal })
+          .catch(goOffline);
+        pulse.at = performance.now();
+        c.net.noteRtt(pulse.at - start);
+        c.net.settleTimeout();
+        return { response, reply: await readReply(response, path, idleMs, pulse) };
+      },
+    });
     c.net.noteDate(response);
-    const reply = await readReply(response, path, idleMs);
     if (response.ok) {
       if (auth) c.net.outbox.noteAnswer();
       return reply;

@@ -3,6 +3,7 @@
 import type { Fields } from '@tarvesk/wire';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import type { CountingFetch } from '../../traffic/metered-fetch.ts';
+import type { Pulse } from './body.ts';
 import type { Outbox } from './outbox.ts';
 
 /** Flat on the client; hosts see those without a leading underscore. */
@@ -18,7 +19,9 @@ export interface NetMembers {
   clockSkewMs(): number;
 }
 
-export interface TimedOptions {
+export interface Question<Answer> {
+  /** May be called again while the first call still waits. Tells by the pulse when bytes of the answer come. */
+  ask(signal: AbortSignal, pulse: Pulse): Promise<Answer>;
   /** What has to move before there can be an answer. */
   readonly bytes?: number;
   /** Twice has the same effect as once. */
@@ -36,8 +39,12 @@ export interface Net {
 
   headers(): Record<string, string>;
   countedFetch(cat?: TrafficCat): CountingFetch;
-  timedFetch(fx: CountingFetch, url: string, options: RequestInit, more?: TimedOptions): Promise<Response>;
+  answerTo<Answer>(question: Question<Answer>): Promise<Answer>;
   timeoutMs(bytes?: number): number;
+  /** After a silence. */
+  widenTimeout(): void;
+  /** The line answers. */
+  settleTimeout(): void;
   checkAuthLost(status: number, reply: Fields): void;
   noteDate(response: Response): void;
   noteRtt(ms: number): void;

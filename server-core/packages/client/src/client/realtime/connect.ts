@@ -3,13 +3,11 @@ import { LIVE_PATH, withQuery } from '@tarvesk/wire';
 import { openSocket } from '#socket';
 import { askAgain } from '../devices/known.ts';
 import type { Client } from '../types/client.ts';
-import { type Connection, newConnection } from './connection.ts';
+import { newConnection } from './connection.ts';
 import type { LiveLink, RealtimeMembers, SocketHandlers } from './types.ts';
 
 const DEVICE_CHECK_MS = 3000;
 const GROUP_KEYS_MS = 8000;
-/** A link that breaks sooner may do so again. */
-const STOOD_MS = 20_000;
 
 const ignore = (): void => {};
 
@@ -25,35 +23,34 @@ export function connecting(c: Client) {
     });
   }
 
-  function handlersOf({ after }: Connection): SocketHandlers {
-    let openedAt = Number.POSITIVE_INFINITY;
-    return {
-      open() {
-        openedAt = performance.now();
-        c.link.stopFastPoll();
-        c.link.isAlive = true;
-        c.link.startHeartbeat();
-        c.link.setOnline(true);
-        c.rooms.connected();
-        after(GROUP_KEYS_MS, () => c.gkHealAll());
-      },
-      message(data) {
-        c.link.isAlive = true;
-        c.link.handleFrame(data);
-      },
-      pong() {
-        c.link.isAlive = true;
-      },
-      down() {
-        c.link.setOnline(false);
-        goOnWithout(performance.now() - openedAt > STOOD_MS);
-      },
-    };
-  }
+  const handlers: SocketHandlers = {
+    open() {
+      c.link.openedAt = performance.now();
+      c.link.isAlive = true;
+      c.net.settleTimeout();
+      c.link.stopFastPoll();
+      c.link.startHeartbeat();
+      c.link.setOnline(true);
+      c.rooms.connected();
+      c.link.connection.after(GROUP_KEYS_MS, () => c.gkHealAll());
+    },
+    message(data) {
+      c.link.isAlive = true;
+      c.link.handleFrame(data);
+    },
+    pong() {
+      c.link.isAlive = true;
+    },
+    down() {
+      c.link.openedAt = undefined;
+      c.link.setOnline(false);
+      goOnWithout();
+    },
+  };
 
-  function goOnWithout(hasStood = false): void {
+  function goOnWithout(): void {
     c.link.startFastPoll();
-    c.link.reconnectLater(hasStood);
+    c.link.reconnectLater();
   }
 
   function beginConnection(): void {
@@ -71,6 +68,7 @@ export function connecting(c: Client) {
   function discardSocket(): void {
     const { ws } = c;
     c.ws = null;
+    c.link.openedAt = undefined;
     try {
       ws?.discard();
     } catch {
@@ -103,7 +101,7 @@ export function connecting(c: Client) {
         return undefined;
       }
       try {
-        c.ws = openSocket(address(), handlersOf(connection));
+        c.ws = openSocket(address(), handlers);
         connection.onEnd(discardSocket);
         c.link.isAlive = true;
         return c.ws;

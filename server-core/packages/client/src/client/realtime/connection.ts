@@ -3,6 +3,8 @@ import { after, repeat, type Timer } from '../../util/timers.ts';
 
 /** From the connect on, also while the line is down, until the next connect or the host's disconnect. */
 export interface Connection {
+  /** By the clock that only runs forward. */
+  readonly begunAt: number;
   readonly isOver: boolean;
   end(): void;
   /** Runs at once when it is over already. */
@@ -32,6 +34,7 @@ export function newConnection(): Connection {
   }
 
   const connection: Connection = {
+    begunAt: performance.now(),
     get isOver() {
       return isOver;
     },

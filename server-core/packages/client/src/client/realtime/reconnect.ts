@@ -4,7 +4,8 @@ import type { Client } from '../types/client.ts';
 import type { Connection } from './connection.ts';
 import type { LiveLink, RealtimeMembers } from './types.ts';
 
-const DELAY_MS = 5000;
+/** Between the beginnings of two connections. */
+const APART_MS = 5000;
 /** Everybody comes back to a homeserver that was busy or restarted, but not in the same moment. */
 const SPREAD_MS = 1000;
 
@@ -27,14 +28,19 @@ export function reconnecting(c: Client) {
     },
 
     link: {
-      reconnectLater(hasStood = false) {
+      lineIsBack() {
+        if (isConnected() && !c.link.openedAt) c.forceReconnect();
+      },
+
+      reconnectLater() {
         const { connection } = c.link;
         const reconnect = async () => {
           if (c.serverChoice) await c.server.failOver().catch(() => false);
           // Stopped or connected by someone else while the nodes were asked.
           if (!connection.isOver) c.forceReconnect();
         };
-        const ms = hasStood ? Math.random() * SPREAD_MS : DELAY_MS;
+        const waitMs = connection.begunAt + APART_MS - performance.now();
+        const ms = Math.max(waitMs, Math.random() * SPREAD_MS);
         connection.own(newNext).set(ms, reconnect, { keepAlive: true });
       },
     },

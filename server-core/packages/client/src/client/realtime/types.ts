@@ -55,14 +55,17 @@ export interface LiveLink {
   /** Something came since the last beat, or since the last ping. */
   isAlive?: boolean;
   answersPings?: boolean;
+  /** When the present socket opened, by the clock that only runs forward; unset while none stands. */
+  openedAt?: number | undefined;
   isOnline?: boolean;
   onlineSince?: number;
   /** Message and edit frames counted during catch-up. */
   burst: number;
 
   prepareLogin(): Promise<void>;
-  /** `hasStood`: at once, since the link was good until now. */
-  reconnectLater(hasStood?: boolean): void;
+  reconnectLater(): void;
+  /** After a silence a request was answered: a socket that is still to open may have gone down with the old line. */
+  lineIsBack(): void;
   startHeartbeat(): void;
   /** Pings at once; a link that doesn't answer within seconds is replaced. */
   doubt(): void;

@@ -1,0 +1,68 @@
+/** One question to the homeserver. A connection may die without a word: then it is asked once more, where that does no harm. */
+import { repeat } from '../../util/timers.ts';
+import type { Client } from '../types/client.ts';
+import type { Pulse } from './body.ts';
+import { timeoutError } from './request-error.ts';
+import type { Net, Question } from './types.ts';
+
+const LOOK_MS = 1500;
+/** An answer that takes longer makes the line suspect. */
+const STUCK_TRIPS = 4;
+/** Bytes in a millisecond. */
+const SUSPECT_RATE = 8;
+/** Once a new link stands, an older question without an answer has probably gone down with the line. */
+const STRANDED_MS = 3000;
+/** Without a link nobody knows whether the line is dead, or the homeserver busy since everybody comes back at once. */
+const UNSURE_MS = 4500;
+
+export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
+  async answerTo<Answer>({ ask, bytes = 0, isRepeatable = false }: Question<Answer>) {
+    const limitMs = c.net.timeoutMs(bytes);
+    const base = c.net.timeoutBaseMs;
+    const stuckMs = Math.max(LOOK_MS, STUCK_TRIPS * (c.net.rttMs ?? 0)) + bytes / SUSPECT_RATE;
+    const over = new AbortController();
+    const pulse: Pulse = { at: performance.now() };
+    const { promise, resolve, reject } = Promise.withResolvers<Answer>();
+    let running = 0;
+    let askedAt = 0;
+    let isDoubted = false;
+
+    function begin(): void {
+      running++;
+      askedAt = performance.now();
+      ask(over.signal, pulse).then(resolve, (error) => --running === 0 && reject(error));
+    }
+
+    /** Whether the link tells that the line is dead, and not the homeserver slow. */
+    function isLost(silentMs: number): boolean {
+      const { openedAt } = c.link;
+      if (!openedAt) return running < 2 && silentMs > UNSURE_MS;
+      if (askedAt < openedAt) return silentMs > STRANDED_MS;
+      const isSilent = isDoubted && !c.link.isAlive;
+      c.link.doubt();
+      isDoubted = true;
+      return running < 2 && isSilent;
+    }
+
+    function look(): void {
+      const { openedAt = 0 } = c.link;
+      const silentMs = performance.now() - Math.max(pulse.at, openedAt);
+      // What it had grown to on a dead line says nothing about the new one.
+      const patienceMs = askedAt < openedAt ? Math.min(limitMs, c.net.timeoutMs(bytes)) : limitMs;
+      if (silentMs >= patienceMs) {
+        // Questions that one silence ends together widen it once.
+        if (c.net.timeoutBaseMs === base) c.net.widenTimeout();
+        reject(timeoutError(limitMs));
+      } else if (silentMs >= stuckMs && isLost(silentMs) && isRepeatable) begin();
+    }
+
+    const watch = repeat(Math.min(LOOK_MS, limitMs), look);
+    begin();
+    try {
+      return await promise;
+    } finally {
+      watch.stop();
+      over.abort();
+    }
+  },
+});
