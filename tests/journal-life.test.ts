@@ -168,8 +168,8 @@ for (const [kind, { rank, onlyRankWrites }] of Object.entries(KINDS))
           (ids) => ids.toSorted().join() === expected.toSorted().join(),
         );
         assert.equal(read.length, expected.length, userId);
-        // What was shown while it came in, was shown once.
-        const live = device.events.filter((event) => event.roomId === room && event.rseq);
+        // What was shown while it came in, was shown once. A key may come later than its posts.
+        const live = device.events.filter((event) => event.roomId === room && event.rseq && !event.error);
         const twice = live.filter(({ rseq }, n) => live.findIndex((event) => event.rseq === rseq) !== n);
         assert.deepEqual(twice.map(shownAs), [], userId);
       }

@@ -72,6 +72,7 @@ test('rooms are compared after a connect, also when the app was closed before th
     asked++;
     return { silent: [], rooms: {} };
   };
+  client.link.onEvent = () => {};
   client.disconnectRealtime();
   client.rooms.lookForNews(0);
   await new Promise((resolve) => setTimeout(resolve, 5));
@@ -89,6 +90,7 @@ test('who has the key of a closed section is asked for its room', async () => {
     asked.push(roomIds);
     return { silent: [], rooms: {} };
   };
+  client.link.onEvent = () => {};
   client.roomMarks = null;
   client.rooms.takeOwnKey({ roomId: `${ROOM}/s1`, keys: { 1: 'ab'.repeat(32) } });
   await until(() => asked.length > 1);

@@ -108,7 +108,9 @@ import { keyRenewal } from './rooms/keys/renewal.ts';
 import { keyWraps } from './rooms/keys/wraps.ts';
 import { roomLinks } from './rooms/links.ts';
 import { membership } from './rooms/membership.ts';
-import { missedNews } from './rooms/missed.ts';
+import { roomComparison } from './rooms/missed/comparison.ts';
+import { hostMarks } from './rooms/missed/host-marks.ts';
+import { postOrder } from './rooms/missed/order.ts';
 import { outlivedCopies } from './rooms/outlived.ts';
 import { owedMessages } from './rooms/owed.ts';
 import { removals } from './rooms/removals.ts';
@@ -243,7 +245,9 @@ export const features = [
       authorKeys,
       ownDeviceKeys,
       roomFanOut,
-      missedNews,
+      hostMarks,
+      postOrder,
+      roomComparison,
       outlivedCopies,
       owedMessages,
       removals,

@@ -19,7 +19,9 @@ import type { KeyRenewal } from './keys/renewal.ts';
 import type { KeyWraps } from './keys/wraps.ts';
 import type { RoomLinkMembers } from './links.ts';
 import type { MembershipMembers } from './membership.ts';
-import type { MissedNews } from './missed.ts';
+import type { RoomComparison } from './missed/comparison.ts';
+import type { HostMarks } from './missed/host-marks.ts';
+import type { PostOrder } from './missed/order.ts';
 import type { OutlivedCopies } from './outlived.ts';
 import type { OwedMessages } from './owed.ts';
 import type { Removals } from './removals.ts';
@@ -58,7 +60,9 @@ export interface RoomMembers
 
 export interface Rooms
   extends RoomFanOut,
-    MissedNews,
+    HostMarks,
+    PostOrder,
+    RoomComparison,
     OutlivedCopies,
     OwedMessages,
     Removals,

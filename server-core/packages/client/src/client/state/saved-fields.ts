@@ -9,7 +9,7 @@ import { BANK_BASE } from '../build.ts';
 import type { UnsentRequest } from '../net/outbox.ts';
 import type { CommentPlace } from '../rooms/comments/read.ts';
 import type { PastRule } from '../rooms/keys/past.ts';
-import type { RoomMark } from '../rooms/missed.ts';
+import type { RoomMark } from '../rooms/missed/marks.ts';
 import type { OwedMessage } from '../rooms/owed.ts';
 import type { Removal } from '../rooms/removals.ts';
 import type { LatestChange } from '../sync/changes.ts';

@@ -1,6 +1,5 @@
 /** A post that arrives while the device is connected. Its key may come a little later than the post itself. */
 import { fieldsOf } from '@tarvesk/wire';
-import { after } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
 import { isKeyMissing } from './open.ts';
@@ -29,6 +28,7 @@ export const livePosts = (c: Client): LivePosts => ({
       return;
     }
     if (tries === 0 && isKeyMissing(event)) void c.requestChannelKeys(roomId);
-    after(RETRY_MS, () => c.rooms.takePost(roomId, post, onEvent, tries + 1));
+    // The next connection reads it in the journal.
+    c.link.connection.after(RETRY_MS, () => c.rooms.takePost(roomId, post, onEvent, tries + 1));
   },
 });

@@ -131,7 +131,7 @@ export function journalPages(c: Client): JournalPageMembers & { rooms: JournalPa
     },
 
     async journalHeads(roomIds) {
-      const { rooms, silent } = await c.rooms.marksOf(roomIds);
+      const { rooms, silent } = await c.rooms.marksAtHome(roomIds);
       const heads = Array.from(rooms, ([id, { head }]) => [id, head] as const);
       return Object.fromEntries([...heads, ...Array.from(silent, (id) => [id, null] as const)]);
     },

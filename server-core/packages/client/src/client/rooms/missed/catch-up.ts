@@ -1,0 +1,124 @@
+/** Gives the host what one room did since it was last compared. */
+import { textsOf } from '@tarvesk/wire';
+import type { Connection } from '../../realtime/connection.ts';
+import type { Client } from '../../types/client.ts';
+import type { ClientEvent } from '../../types/events.ts';
+import { editableSince, hasLess, PAGE, type RoomMark, setBack, UNREAD } from './marks.ts';
+
+const MAX_EDITED = 5000;
+const EDITED_AT_ONCE = 30;
+
+/** `now`: as the room's homeserver describes it. Raises when somebody didn't answer, or the connection is over. */
+export function catchingUp(c: Client, connection: Connection) {
+  const { marks } = c.rooms;
+
+  /** What comes later is for the next connection, whose host may have lost this. */
+  async function reply<T>(request: Promise<T>): Promise<T> {
+    const answer = await request;
+    if (connection.isOver) throw new Error('the connection is over');
+    return answer;
+  }
+
+  const readPage = (roomId: string, range: { afterR?: number; beforeR?: number; limit: number }) =>
+    reply(c.getJournal(roomId, range));
+
+  const moveTo = (roomId: string, rseq: number): void =>
+    marks.change(roomId, ({ head }) => ({ head: Math.max(head, rseq) }));
+
+  async function readPosts(roomId: string, from: number): Promise<void> {
+    for (let afterR = from; ; ) {
+      const { posts, more, headR } = await readPage(roomId, { afterR, limit: PAGE });
+      // With what fills a gap, the head passes posts that were told behind it.
+      for (const post of posts) c.rooms.showMissed(post, (post.rseq ?? 0) <= (marks.of(roomId)?.head ?? 0));
+      const last = posts.at(-1)?.rseq ?? afterR;
+      const isEnd = !more || last <= afterR;
+      moveTo(roomId, isEnd ? Math.max(last, headR) : last);
+      if (isEnd) return;
+      afterR = last;
+    }
+  }
+
+  /** What came while the user had muted its section lies before the mark. */
+  async function readUnmuted(roomId: string, sec: string, from: number, head: number): Promise<void> {
+    for (let afterR = from; afterR < head; ) {
+      const { posts, more } = await readPage(roomId, { afterR, limit: PAGE });
+      for (const post of posts) if (post.sec === sec) c.rooms.showMissed(post);
+      if (!more) return;
+      afterR = posts.at(-1)?.rseq ?? head;
+    }
+  }
+
+  /** Gives the sections that are muted now. */
+  async function takeView(roomId: string, { head, muted = {} }: RoomMark): Promise<Record<string, number>> {
+    const room = await reply(c.getRoom(roomId));
+    c.delivery.emit({ kind: 'room-settings', roomId, room });
+    const off = textsOf(room.secOffMine);
+    for (const [sec, from] of Object.entries(muted))
+      if (!off.includes(sec)) await readUnmuted(roomId, sec, from, head);
+    return Object.fromEntries(off.map((sec) => [sec, muted[sec] ?? Math.max(head, 0)]));
+  }
+
+  async function readEdits(roomId: string, known: RoomMark): Promise<void> {
+    const sinceAt = Math.max(1, editableSince(known));
+    const { items } = await reply(c.getJournalIds(roomId, { sinceAt, limit: MAX_EDITED }));
+    let read = 0;
+    for (const { rseq, msgId, editedAt } of items) {
+      const isKnown = !editedAt || (c.rooms.shownForm(roomId, String(msgId)) ?? 0) >= editedAt;
+      if (isKnown || rseq <= read || rseq > known.head) continue;
+      const { posts } = await readPage(roomId, { afterR: rseq - 1, limit: EDITED_AT_ONCE });
+      for (const post of posts) if (post.editedAt && (post.rseq ?? 0) <= known.head) c.rooms.showEdit(post);
+      read = posts.at(-1)?.rseq ?? rseq;
+    }
+  }
+
+  async function readUnread(roomId: string, told: RoomMark['told'] = {}): Promise<void> {
+    for (const [id, [rseq, form]] of Object.entries(told)) {
+      if (form !== UNREAD) continue;
+      const { posts } = await readPage(roomId, { afterR: rseq - 1, limit: 1 });
+      const post = posts.find((post) => post.rseq === rseq);
+      if (post && !post._ignore) c.rooms.showMissed(post);
+      else marks.change(roomId, (mark) => ({ told: { ...mark.told, [id]: [rseq, 0] } }));
+    }
+  }
+
+  /** The last post that the host of an earlier version can have had. */
+  async function findHead(roomId: string, { head }: RoomMark, until: number): Promise<number> {
+    for (let beforeR = head + 1; beforeR > 1; ) {
+      const { posts, more } = await readPage(roomId, { beforeR, limit: PAGE });
+      const last = posts.findLast(({ at }: ClientEvent) => (at ?? 0) <= until);
+      if (last || !more) return last?.rseq ?? 0;
+      beforeR = Math.min(posts[0]?.rseq ?? 0, beforeR - 1);
+    }
+    return 0;
+  }
+
+  /** From where the host lacks something. */
+  async function startOf(roomId: string, mark: RoomMark, now: RoomMark): Promise<RoomMark> {
+    const isUntold = mark.head < 0 && mark.changedAt > 0;
+    const known = isUntold
+      ? { ...mark, head: await findHead(roomId, now, mark.changedAt) }
+      : setBack(mark, now);
+    if (known !== mark) marks.change(roomId, () => known);
+    return known;
+  }
+
+  return async (roomId: string, mark: RoomMark, now: RoomMark): Promise<void> => {
+    const known = await startOf(roomId, mark, now);
+    const { head, changedAt, editedAt } = known;
+    const muted = now.changedAt === changedAt ? known.muted : await takeView(roomId, known);
+    if (head >= 0) {
+      if (now.editedAt !== editedAt) await readEdits(roomId, known);
+      if (now.head > head) await readPosts(roomId, head);
+      await readUnread(roomId, known.told);
+    }
+    const isPruned = hasLess(known, now);
+    if (isPruned)
+      c.delivery.emit({ kind: 'room-pruned', roomId, upTo: now.first - 1, before: 0, msgIds: null });
+    if (head < 0 || isPruned || now.changedAt !== changedAt || now.editedAt !== editedAt)
+      marks.change(roomId, (mark) => ({
+        ...now,
+        ...(muted && { muted }),
+        head: head < 0 ? now.head : mark.head,
+      }));
+  };
+}

@@ -1,0 +1,69 @@
+/** What a host has of a room: when it has all, and from where it lacks something. */
+import { DAY_MS } from '@tarvesk/basics';
+import { listOf, numberOr } from '@tarvesk/wire';
+
+/** `form`: the time of the last edit, 0 for a post as it was written, and below that an error. */
+type ToldPost = readonly [rseq: number, form: number];
+
+/** Its posts up to `head`, and the room and its edits as they were at these times. */
+export interface RoomMark {
+  /**
+   * Below 0 where the user has only just come: what was written before, the host reads as it likes. With a `changedAt` it
+   * is not known yet: the host has what was written until then.
+   */
+  readonly head: number;
+  readonly changedAt: number;
+  readonly editedAt: number;
+  /** The lowest number that is still there: what was before it has outlived its time. */
+  readonly first: number;
+  /** By their ids, posts of which the head doesn't tell how the host has them: those after it, edited ones, unread ones. */
+  readonly told?: Readonly<Record<string, ToldPost>>;
+  /** Sections that the user has muted, to the last number before that. */
+  readonly muted?: Readonly<Record<string, number>>;
+}
+
+export const UNKNOWN: RoomMark = { head: -1, changedAt: 0, editedAt: 0, first: 0 };
+
+export const FAILED = -1;
+/** The key, or the author's homeserver, was missing. */
+export const UNREAD = -2;
+
+export const PAGE = 150;
+/** So long authors may edit. */
+const EDITABLE_MS = 2 * DAY_MS;
+const MAX_TOLD = 500;
+
+/** As a homeserver gives it. A time that is still to come counts as now: what changes until then would pass for known. */
+export const markFrom = (value: unknown, now: number): RoomMark => {
+  const [head = 0, changedAt = 0, editedAt = 0, first = 0] = listOf(value).map((number) =>
+    numberOr(number, 0),
+  );
+  return { head, changedAt: Math.min(changedAt, now), editedAt: Math.min(editedAt, now), first };
+};
+
+/** Moves the head on to the next gap, and forgets what it tells. */
+export function settled(mark: RoomMark): RoomMark {
+  const { told, ...rest } = mark;
+  const posts = Object.entries(told ?? {});
+  const numbers = new Set(posts.map(([, [rseq]]) => rseq));
+  let { head } = mark;
+  while (head >= 0 && numbers.has(head + 1)) head++;
+  const kept = posts.filter(
+    ([, [rseq, form]]) => rseq > head || form === UNREAD || form > editableSince(mark),
+  );
+  return { ...rest, head, ...(kept.length > 0 && { told: Object.fromEntries(kept.slice(-MAX_TOLD)) }) };
+}
+
+/** What was written before that can't have been edited after the mark. */
+export const editableSince = ({ changedAt, editedAt }: RoomMark): number =>
+  Math.max(0, (editedAt || changedAt) - EDITABLE_MS);
+
+export const hasLess = (known: RoomMark, now: RoomMark): boolean =>
+  known.changedAt > 0 && now.first > known.first;
+
+/**
+ * A homeserver whose last number is lower was restored, or once told one that was too high: what it wrote since may lie below
+ * the mark.
+ */
+export const setBack = (known: RoomMark, now: RoomMark): RoomMark =>
+  now.head < known.head ? { ...known, head: Math.max(0, now.head - PAGE), told: {} } : known;

@@ -1,0 +1,129 @@
+/** The way of a room's posts to the host: each form once, and what comes behind a gap after what was missed. */
+import { BoundedMap, DAY_MS } from '@tarvesk/basics';
+import { type Fields, numberOr } from '@tarvesk/wire';
+import type { Client } from '../../types/client.ts';
+import type { ClientEvent } from '../../types/events.ts';
+import { isKeyMissing } from '../journal/open.ts';
+import { FAILED, type RoomMark, UNREAD } from './marks.ts';
+
+export interface PostOrder {
+  /** A post or an edit for the host, which gets each once, by whatever road it comes. */
+  showPost(event: ClientEvent): void;
+  showEdit(event: ClientEvent): void;
+  /** One that was read after the connect. `isThere`: the host has it in some form. */
+  showMissed(event: ClientEvent, isThere?: boolean): void;
+  /** In which form the host has a post, as far as that is remembered. */
+  shownForm(roomId: string, id: string): number | undefined;
+  /** The host knows of it already. */
+  noteOwn(roomId: string, post: Fields): void;
+  /** Until `letGo`, what comes behind a gap waits. */
+  holdBack(): void;
+  /** What waits in this room; with none, in all, and from then on nothing does. */
+  letGo(roomId?: string): void;
+}
+
+/** A post that nobody could open for so long won't be opened. */
+const UNREADABLE_MS = 7 * DAY_MS;
+/** What a homeserver told of a gap may only be late. */
+const GAP_MS = 30_000;
+const REMEMBERED = 20_000;
+
+/** What a connection leaves here, the next one reads in the journal. */
+const newWaiting = () => ({ isOn: false, posts: new Map<string, (() => void)[]>() });
+
+const idOf = ({ msgId, rseq }: ClientEvent): string => String(msgId || rseq);
+const isWaiting = (event: ClientEvent): boolean => isKeyMissing(event) || event._ek === true;
+
+export function postOrder(c: Client): PostOrder {
+  /** Room and post to its form, also of posts that the marks have settled. */
+  const shown = new BoundedMap<string, number>({ max: REMEMBERED });
+  const waiting = () => c.link.connection.own(newWaiting);
+  const headOf = (roomId: string): number => Math.max(0, c.rooms.marks.of(roomId)?.head ?? 0);
+  const isOwn = (post: ClientEvent): boolean => ('author' in post ? post.author : post.from) === c.userId;
+
+  function note(event: ClientEvent, form: number, applied?: unknown): void {
+    const [roomId, id] = [event.roomId || '', idOf(event)];
+    shown.set(`${roomId} ${id}`, form);
+    // The own edit of a post doesn't name its number.
+    const add = ({ told }: RoomMark) => ({
+      told: { ...told, [id]: [event.rseq || (told?.[id]?.[0] ?? 0), form] as const },
+    });
+    c.rooms.marks.change(roomId, add, applied);
+  }
+
+  function formOf(event: ClientEvent): number {
+    if (!event.error) return event.editedAt ?? 0;
+    return isWaiting(event) && (event.at ?? 0) > c.nowMs() - UNREADABLE_MS ? UNREAD : FAILED;
+  }
+
+  /** None after a later form. `isThere`: the host has the post in some form. */
+  function tell(event: ClientEvent, isThere = false): void {
+    const known = c.rooms.shownForm(event.roomId || '', idOf(event)) ?? (isThere ? 0 : undefined);
+    const form = formOf(event);
+    if (known !== undefined && (form <= known || isWaiting(event))) {
+      // An edit that can't be read yet, or a post that never will be.
+      if (isWaiting(event) && form !== known) note(event, form);
+      return;
+    }
+    const isEdit = known !== undefined && known >= 0;
+    note(event, form, c.delivery.emit(isEdit ? ({ ...event, kind: 'edit' } as ClientEvent) : event));
+  }
+
+  function lookForGap(roomId: string, rseq: number): void {
+    if (rseq > headOf(roomId)) c.rooms.lookForNews(GAP_MS);
+  }
+
+  function inOrder({ roomId, rseq = 0 }: ClientEvent, show: () => void): void {
+    const { isOn, posts } = waiting();
+    const room = roomId || '';
+    if (isOn && rseq > headOf(room) + 1) posts.set(room, [...(posts.get(room) ?? []), show]);
+    else show();
+  }
+
+  return {
+    showPost(event) {
+      inOrder(event, () => {
+        tell(event);
+        lookForGap(event.roomId || '', event.rseq ?? 0);
+      });
+    },
+
+    showEdit(event) {
+      inOrder(event, () => {
+        const { roomId, rseq = 0 } = event;
+        const { head = -1 } = c.rooms.marks.of(roomId || '') ?? {};
+        // The first that the host sees of a post may be its new form.
+        tell(event, isOwn(event) || head < 0 || rseq <= head);
+      });
+    },
+
+    /** Own posts come as copies from the device that wrote them, and their edits not always. */
+    showMissed(post, isThere) {
+      if (post._ignore) return;
+      if (!isOwn(post)) tell({ ...post, _catchup: true }, isThere);
+      else if (post.editedAt) tell(post, true);
+    },
+
+    shownForm: (roomId, id) => shown.get(`${roomId} ${id}`) ?? c.rooms.marks.of(roomId)?.told?.[id]?.[1],
+
+    noteOwn(roomId, { msgId, rseq, editedAt }) {
+      const number = numberOr(rseq, 0);
+      note({ kind: 'text', roomId, msgId, rseq: number } as ClientEvent, numberOr(editedAt, 0));
+      lookForGap(roomId, number);
+    },
+
+    holdBack() {
+      waiting().isOn = true;
+    },
+
+    letGo(roomId) {
+      const { posts } = waiting();
+      if (roomId === undefined) waiting().isOn = false;
+      for (const id of roomId === undefined ? [...posts.keys()] : [roomId]) {
+        const shows = posts.get(id) ?? [];
+        posts.delete(id);
+        for (const show of shows) show();
+      }
+    },
+  };
+}
