@@ -1,17 +1,19 @@
 /** Files on their way back from the drive fleet. Whoever reads one need not wait until all of it is here. */
 import { renameSync, statfsSync } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { AppError } from '@tarvesk/basics';
+import { AppError, BoundedMap } from '@tarvesk/basics';
 import type { Blobs } from './blobs.ts';
 import { blobFile, hasFile, isLocalEntry, type StorageCore } from './core.ts';
 import { COLD_CHUNK, type MediaIndexEntry } from './media-index.ts';
 import { type MediaReader, openFile, readerOf } from './readers.ts';
-import { Slices } from './slices.ts';
+import { Slices, sliceLength } from './slices.ts';
 import { deleteFile, refusalOf, type Space } from './space.ts';
 import { writeWhole } from './uploads.ts';
 
 /** Fetched at once for one file. */
 const SLICES_AT_ONCE = 4;
+/** Of files that only pass through: readers ask for small neighbouring parts, several at once. */
+const SLICES_KEPT = { max: 8, ttlMs: 60_000 };
 
 interface Arrival {
   /** Whether the file is on the local disk in the end. */
@@ -23,6 +25,7 @@ interface Arrival {
 
 export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const arrivals = new Map<MediaIndexEntry, Arrival>();
+  const passed = new BoundedMap<string, Promise<Uint8Array>>({ ...SLICES_KEPT, now: core.now });
 
   function isLocal(id: string): boolean {
     const entry = core.index.get(id);
@@ -31,20 +34,64 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
 
   /**
    * Other cached copies go, also when the disk has less room than the limit leaves. The file is a cache that the drive tier
-   * drops again: it is written even when the storage stays over its limit.
+   * drops again: it is written even when the storage stays over its limit. False when the disk itself is too small.
    */
-  function makeRoom(bytes: number, path: string): void {
-    const { bavail, bsize } = statfsSync(path);
-    const missing = bytes - bavail * bsize;
-    const overLimit = core.maxBytes - space.totalBytes() + missing;
-    space._evictUntilFits(missing > 0 ? Math.max(bytes, overLimit) : bytes);
+  function makeRoom(bytes: number, path: string): boolean {
+    const missing = (): number => {
+      const { bavail, bsize } = statfsSync(path);
+      return bytes - bavail * bsize;
+    };
+    const before = missing();
+    const overLimit = core.maxBytes - space.totalBytes() + before;
+    space._evictUntilFits(before > 0 ? Math.max(bytes, overLimit) : bytes);
+    return before <= 0 || missing() <= 0;
+  }
+
+  async function fetchSlice(
+    { cold, bytes }: MediaIndexEntry,
+    index: number,
+    reader: string,
+  ): Promise<Uint8Array> {
+    const slice = cold && (await core.cold?.fetch(cold, index, reader));
+    if (slice?.length !== sliceLength(bytes, index))
+      throw new AppError('файл с Tarvesk-Drive собрался не целиком');
+    return slice;
+  }
+
+  /** For a file that is larger than the free disk. */
+  function passThrough(id: string, entry: MediaIndexEntry, reader: string): Arrival {
+    const { bytes, nonce = '', mime = '', at } = entry;
+    function sliceAt(index: number): Promise<Uint8Array> {
+      const name = `${id} ${at} ${index}`;
+      const slice = passed.get(name) ?? fetchSlice(entry, index, reader);
+      // Whoever was asked for last stays longest.
+      passed.set(name, slice);
+      slice.catch(() => passed.delete(name));
+      return slice;
+    }
+    async function read(target: Uint8Array, position: number): Promise<number> {
+      const index = Math.floor(position / COLD_CHUNK);
+      const slice = await sliceAt(index);
+      await core.turn();
+      const start = position - index * COLD_CHUNK;
+      const part = slice.subarray(start, start + target.length);
+      target.set(part);
+      return part.length;
+    }
+    const begun = sliceAt(0).then(() => {});
+    begun.catch(() => {});
+    return {
+      stored: Promise.resolve(false),
+      begun,
+      open: async () => ({ bytes, nonce, mime, read, close: async () => {} }),
+    };
   }
 
   function start(id: string, entry: MediaIndexEntry, reader: string): Arrival {
-    const source = core.cold;
-    if (!entry.cold || !source) throw new AppError('файл на Tarvesk-Drive, а сборка не настроена');
+    if (!entry.cold || !core.cold) throw new AppError('файл на Tarvesk-Drive, а сборка не настроена');
     const { bytes, nonce = '', mime = '' } = entry;
     const path = space._pickPath();
+    if (!makeRoom(bytes, path)) return passThrough(id, entry, reader);
     const file = blobs.newIncomingFile(path);
     const slices = new Slices(bytes);
 
@@ -54,9 +101,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         for (let index = slices.next(); index !== undefined; index = slices.next()) {
           try {
             // Asked anew each time: a pack may have been made again since.
-            const slice = entry.cold && (await source?.fetch(entry.cold, index, reader));
-            if (slice?.length !== slices.lengthOf(index))
-              throw new AppError('файл с Tarvesk-Drive собрался не целиком');
+            const slice = await fetchSlice(entry, index, reader);
             await core.turn();
             await writeWhole(target, slice, index * COLD_CHUNK);
             slices.arrived(index);
@@ -75,7 +120,6 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     }
 
     async function store(): Promise<boolean> {
-      makeRoom(bytes, path);
       space.hold(file, bytes);
       try {
         await fetchAll();

@@ -2,6 +2,9 @@
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { COLD_CHUNK } from './media-index.ts';
 
+export const sliceLength = (bytes: number, index: number): number =>
+  Math.min(COLD_CHUNK, bytes - index * COLD_CHUNK);
+
 export class Slices {
   readonly #bytes: number;
   readonly #state: ('missing' | 'coming' | 'here')[];
@@ -17,8 +20,6 @@ export class Slices {
   get error(): unknown {
     return this.#error;
   }
-
-  lengthOf = (index: number): number => Math.min(COLD_CHUNK, this.#bytes - index * COLD_CHUNK);
 
   /** The slice to fetch now; nothing when all are on their way, or one has failed. */
   next(): number | undefined {
@@ -48,7 +49,7 @@ export class Slices {
       this.#wanted = index;
       await this.#change();
     }
-    return index * COLD_CHUNK + this.lengthOf(index) - position;
+    return index * COLD_CHUNK + sliceLength(this.#bytes, index) - position;
   }
 
   /** Resolves when anything is here. */

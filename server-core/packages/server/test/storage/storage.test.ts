@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import {
+import { randomBytes } from 'node:crypto';
+import fs, {
   appendFileSync,
   cpSync,
   mkdirSync,
@@ -13,6 +14,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { open as openFile } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
@@ -20,8 +22,10 @@ import { afterEach, beforeEach, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { NothingAppended } from '../../src/storage/change-log.ts';
 import {
+  COLD_CHUNK,
   type ColdDescriptor,
   foreignId,
+  piecesOf,
   StorageManager,
   type StorageOptions,
   serverOwner,
@@ -586,6 +590,39 @@ test('files become due for the drive by their delay, cached copies after a while
   clock += 3_600_000;
   assert.deepEqual(due(), []);
   assert.deepEqual(due({ cacheGraceMs: 3_599_999 }), ['group']);
+});
+
+test('a file that is larger than the free disk passes through from the drive slice by slice', async (t) => {
+  const storage = open();
+  const film = randomBytes(COLD_CHUNK + 10);
+  storage.putRaw('film', film);
+  markCold(storage, 'film', descriptor(film.length));
+  storage.dropLocal('film');
+  const fetched: number[] = [];
+  storage.cold = {
+    async fetch(_cold, slice) {
+      fetched.push(slice);
+      return film.subarray(slice * COLD_CHUNK, (slice + 1) * COLD_CHUNK);
+    },
+  };
+  t.mock.method(fs, 'statfsSync', () => ({ bavail: 1, bsize: COLD_CHUNK }));
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  for (const [start, end] of [
+    [0, film.length - 1],
+    [COLD_CHUNK - 2, COLD_CHUNK + 2],
+  ] as const) {
+    await storage.ensureReadable('film');
+    const reader = await storage.openBlob('film');
+    assert.ok(reader);
+    const read: Buffer[] = [];
+    for await (const piece of piecesOf(reader, start, end)) read.push(Buffer.from(piece));
+    assert.deepEqual(Buffer.concat(read), film.subarray(start, end + 1));
+  }
+  assert.deepEqual([fetched, storage.isLocal('film'), inFolder()], [[0, 1], false, []]);
 });
 
 test('retention removes only what a finite period names', () => {
