@@ -217,6 +217,18 @@ test('an edit or a pin is later than the one that it replaces, though the clocks
   office.read(phone);
 });
 
+test('a reaction is on all own devices, and can be taken back on each', async () => {
+  const office = new PostOffice();
+  const phone = await office.device(ANNA, { deviceId: 'phone' });
+  const tablet = await office.device(ANNA, { deviceId: 'tablet' });
+  await office.device(BORIS);
+  const fire = { kind: 'reaction', from: ANNA, peer: BORIS, target: 'm3', emoji: '🔥', self: true };
+  await phone.reactDirect(BORIS, 'm3', '🔥', true);
+  assert.partialDeepStrictEqual(office.read(tablet), [{ ...fire, on: true }]);
+  await tablet.reactDirect(BORIS, 'm3', '🔥', false);
+  assert.partialDeepStrictEqual(office.read(phone), [{ ...fire, on: false }]);
+});
+
 test('who reads only the edit of a message gets the time of its writing, whichever device has edited it', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   const boris = await office.device(BORIS);

@@ -4,7 +4,16 @@ import { mentionsRef } from '../../mentions.ts';
 import { otherKind } from '../event-kinds.ts';
 import { attMediaKind } from '../media/kind.ts';
 import { wholeForm } from '../messages/edited-form.ts';
-import { attachmentOf, cardOf, fwdOut, giftOf, pinOut, replyRef, tlMeta } from '../messages/references.ts';
+import {
+  attachmentOf,
+  cardOf,
+  fwdOut,
+  giftOf,
+  pinOut,
+  reactionOut,
+  replyRef,
+  tlMeta,
+} from '../messages/references.ts';
 import { noteSentRetention, type Reader, readers, SELF_ONLY_T } from '../sync/self-objects.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
@@ -81,13 +90,7 @@ const READERS = readers({
       media: obj.media === 'video' ? 'video' : 'audio',
     },
   }),
-  reaction: (obj) => ({
-    kind: 'reaction',
-    target: nonEmpty(obj.target),
-    emoji: nonEmpty(obj.emoji),
-    on: Boolean(obj.on),
-    paid: numberOr(obj.paid, 0),
-  }),
+  reaction: (obj) => ({ kind: 'reaction', ...reactionOut(obj) }),
   pin: (obj, from) => ({ kind: 'pin', peer: from, by: from, ...pinOut(obj) }),
 });
 

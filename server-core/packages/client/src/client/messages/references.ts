@@ -59,6 +59,13 @@ export const pinOut = ({ target, on, from, at }: Fields) => ({
   at: numberOr(at, 0) || Date.now(),
 });
 
+export const reactionOut = ({ target, emoji, on, paid }: Fields) => ({
+  target: nonEmpty(target),
+  emoji: nonEmpty(emoji),
+  on: Boolean(on),
+  paid: numberOr(paid, 0),
+});
+
 interface Types {
   string: string;
   number: number;

@@ -5,7 +5,7 @@ import { cleanChatBg } from '../chats/background-record.ts';
 import { wordsIn } from '../devices/contacts/words.ts';
 import { otherKind } from '../event-kinds.ts';
 import { misplaced } from '../inbound/binding.ts';
-import { attachmentOf, pinOut, sentCopy, syncInnerFwd } from '../messages/references.ts';
+import { attachmentOf, pinOut, reactionOut, sentCopy, syncInnerFwd } from '../messages/references.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { cleanArchive } from './archive-map.ts';
@@ -40,6 +40,12 @@ export const SELF_ONLY_T = readers({
     peer: nonEmpty(obj.to),
     by: me,
     ...pinOut(fieldsOf(obj.inner)),
+    self: true,
+  }),
+  'sync-reaction': (obj) => ({
+    kind: 'reaction',
+    peer: nonEmpty(obj.to),
+    ...reactionOut(fieldsOf(obj.inner)),
     self: true,
   }),
   alias: (obj) => ({ kind: 'alias', peer: nonEmpty(obj.peer), name: textOr(obj.name, '') }),

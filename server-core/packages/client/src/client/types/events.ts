@@ -129,7 +129,15 @@ interface EventFields {
      */
     crossed?: string;
   };
-  reaction: { target: string | null; emoji: string | null; on: boolean; paid: number };
+  reaction: {
+    target: string | null;
+    emoji: string | null;
+    on: boolean;
+    paid: number;
+    /** The chat, when another own device has reacted. */
+    peer?: string | null;
+    self?: boolean;
+  };
   pin: {
     peer: string | null;
     target: string | null;

@@ -135,7 +135,7 @@ interface CallInner extends InnerBase {
   [field: string]: unknown;
 }
 
-interface ReactionInner extends InnerBase {
+export interface ReactionInner extends InnerBase {
   t: 'reaction';
   target: string;
   emoji?: string;

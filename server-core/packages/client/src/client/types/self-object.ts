@@ -1,6 +1,6 @@
 /** What own devices tell each other under the self key, a union by `t`. */
 import type { OwnWords } from '../devices/contacts/words.ts';
-import type { Inner, LinkPreviewCard, PinInner } from './inner.ts';
+import type { Inner, LinkPreviewCard, PinInner, ReactionInner } from './inner.ts';
 import type { EpochKey } from './keys.ts';
 
 interface EditCopy {
@@ -23,6 +23,7 @@ interface SelfFields {
   'sync-read': { peer: string };
   'sync-edit': { to?: string; roomId?: string; inner: EditCopy };
   'sync-pin': { to: string; inner: PinCopy };
+  'sync-reaction': { to: string; inner: Omit<ReactionInner, 't'> };
   'sync-receipt': { peer: string; msgIds: string[]; status: 'read'; at: number };
   cmseen: { seen: object };
   draft: { peer: string; roomId: string | null; text: string };
