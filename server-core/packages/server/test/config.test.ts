@@ -67,6 +67,7 @@ const CASES: [string, Record<string, string>, object, Partial<Config>][] = [
   ['environment before file', { TARVESK_DOMAIN: 'a.org' }, { domain: 'b.org' }, { domain: 'a.org' }],
   ['an empty text leaves it to the file', { TARVESK_DOMAIN: '' }, { domain: 'b.org' }, { domain: 'b.org' }],
   ['no usable port', { TARVESK_PORTS: '0, 70000 x' }, { ports: [5, 6] }, { ports: [5, 6] }],
+  ['no port for TLS', { TARVESK_TLS_PORTS: '0' }, {}, { tlsPorts: [] }],
   ['ports in their order', { TARVESK_PORTS: '443, 80 1.5 443' }, {}, { ports: [443, 80, 443] }],
   [
     'ports and folders as texts in the file',

@@ -10,6 +10,8 @@ const MAX_REMOTE_ROOMS = 500;
 /** For all of them together: the user has named the servers, and a silent one must not keep the account alive. */
 const LEAVE_WITHIN_MS = 60_000;
 const SERVERS_AT_ONCE = 8;
+/** A room may come to the user, or its heir go, just while it is left. */
+const TRIES = 3;
 /** No room has a longer id. */
 const MAX_ROOM_ID = 300;
 
@@ -109,16 +111,18 @@ export function createRoomHandover({ store, rooms, isGone }: RoomHandoverNeeds) 
   return {
     /** Hands on and leaves the rooms of this server; one that nobody can inherit is deleted. */
     async leaveLocal(userId: string, plan: LeavePlan): Promise<RoomOutcome[]> {
-      const outcomes: RoomOutcome[] = [];
-      const tried = new Set<string>();
+      const outcomes = new Map<string, RoomOutcome>();
+      const tries = new Map<string, number>();
       const left = () =>
-        new Set([...store.roomIdsOf(userId), ...store.roomsOwnedBy(userId)]).difference(tried);
-      // Others may hand rooms to the user meanwhile.
-      for (let rooms = left(); rooms.size > 0; rooms = left()) {
-        for (const roomId of rooms) tried.add(roomId);
-        await each(rooms, (roomId) => leaveLocalRoom(userId, roomId, plan), outcomes);
+        [...new Set([...(plan.stays ? [] : store.roomIdsOf(userId)), ...store.roomsOwnedBy(userId)])].filter(
+          (roomId) => (tries.get(roomId) ?? 0) < TRIES,
+        );
+      for (let rooms = left(); rooms.length > 0; rooms = left()) {
+        for (const roomId of rooms) tries.set(roomId, (tries.get(roomId) ?? 0) + 1);
+        const now = await each(rooms, (roomId) => leaveLocalRoom(userId, roomId, plan));
+        for (const outcome of now) outcomes.set(outcome.roomId, outcome);
       }
-      return outcomes;
+      return [...outcomes.values()];
     },
 
     /** The same for rooms of other servers, which are never deleted. */

@@ -14,6 +14,7 @@ import {
   commaList,
   type Env,
   filled,
+  isNone,
   isPort,
   type Rule,
   readSettingsFile,
@@ -164,6 +165,7 @@ const checkPorts = (sources: Sources): SettingsProblem[] =>
     ] as const
   ).flatMap(([name, key, value]) => {
     const written = blankList(value);
+    if (key === 'tlsPorts' && isNone(value)) return [];
     const wrong = written.filter((text) => !isPort(Number(text)));
     if (wrong.length === 0) return [];
     const text = `${name}: нужны номера портов через запятую, а стоит «${wrong.join(', ')}»`;

@@ -11,6 +11,7 @@ import {
   numberOrZero,
   optionalText,
   ports,
+  portsOrNone,
   type Rule,
   text,
 } from './sources.ts';
@@ -60,7 +61,7 @@ export const KEYS = {
   ports: ports('TARVESK_PORTS', USUAL_PORTS),
   tlsCert: optionalText('TARVESK_TLS_CERT'),
   tlsKey: optionalText('TARVESK_TLS_KEY'),
-  tlsPorts: ports('TARVESK_TLS_PORTS', [443, 993, 995, 465]),
+  tlsPorts: portsOrNone('TARVESK_TLS_PORTS', [443, 993, 995, 465]),
   storePath: optionalText('TARVESK_STORE'),
   resolver: json('TARVESK_RESOLVER', recordOf<string>),
   trustedProxies,

@@ -87,6 +87,13 @@ export const ports =
     return fromEnv.length > 0 ? fromEnv : portsIn(file[key] ?? fallback);
   };
 
+/** Where no port at all is a choice too. */
+export const isNone = (written: unknown): boolean => blankList(written).join() === '0';
+export const portsOrNone =
+  (variable: string, fallback: readonly number[]): Rule<number[]> =>
+  (sources, key) =>
+    isNone(filled(sources, variable, key)) ? [] : ports(variable, fallback)(sources, key);
+
 /** A list that consumers read as one text with commas. */
 export const joinedText =
   (variable: string): Rule<string> =>

@@ -264,6 +264,20 @@ test('a group finds an owner who stays, however many end at once', async () => {
   );
 });
 
+test('an heir who is deleted while a group comes to him hands it on', async () => {
+  const { store, accountEnd } = server;
+  const root = server.user('root').userId;
+  const stays = server.user('stays').userId;
+  for (let turns = 0; turns < 12; turns++) {
+    const [owner, heir] = ['owner', 'heir'].map((name) => server.user(`${name}${turns}`).userId);
+    const group = roomOf(owner ?? '', { admins: [heir ?? ''], members: [stays] });
+    const first = accountEnd.deleteNow(owner, root);
+    for (let turn = 0; turn < turns; turn++) await Promise.resolve();
+    await Promise.all([first, accountEnd.deleteNow(heir, root)]);
+    assert.equal(store.getRoom(group)?.owner, stays, `after ${turns} turns`);
+  }
+});
+
 test('whoever was deleted elsewhere, or here before, owns no group any more', async () => {
   const { store, accountEnd } = server;
   const heir = server.user('successor').userId;

@@ -57,9 +57,10 @@ export function startCheckpoints(
   const job = every('checkpoints', LOOK_MS, () => {
     const rows = changedRows();
     const isDue = rows - moved >= ENOUGH_ROWS || (rows > moved && Math.abs(store.now() - at) >= HOUR_MS);
-    if (!running && !isDue) return;
+    // What comes while a thread ends may be too late for it.
+    if (running || !isDue) return;
     [moved, at] = [rows, store.now()];
-    running ??= begin();
+    running = begin();
   });
   leaveUntil(LOG_PAGES);
   return {

@@ -1,5 +1,5 @@
 /** What the database itself reads in stored records: queries and indexes share these texts. */
-import { FEDERATION } from '@tarvesk/wire';
+import { FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
 import { member } from '../messages/envelope-fields.ts';
 
 /** In a room's record. */
@@ -29,10 +29,13 @@ export const LINE = "substr(payer, 1, instr(payer || '>', '>') - 1)";
 const LASTING = ['delete', 'delete-request', 'conv-purge', 'media-purge', 'dm-retention', 'invite'].map(
   (name) => FEDERATION + name,
 );
-export const isLasting = (path: string): boolean => LASTING.includes(path);
+const ROOM_EVENT = `${FEDERATION}channel-evt`;
 /**
  * Whether a request that waits for another homeserver tells what nobody would tell it later: what is gone or goes one day, and who
  * is in a room.
  */
+export const isLasting = ({ path, body }: { path: string; body: Fields }): boolean =>
+  LASTING.includes(path) || (path === ROOM_EVENT && fieldsOf(body.ev).type === 'kicked');
+/** The same of a stored one. */
 export const LASTS = `CASE WHEN path IN (${LASTING.map((path) => `'${path}'`).join()}) THEN 1
-  WHEN path = '${FEDERATION}channel-evt' THEN body ->> '$.ev.type' IS 'kicked' ELSE 0 END`;
+  WHEN path = '${ROOM_EVENT}' THEN body ->> '$.ev.type' IS 'kicked' ELSE 0 END`;
