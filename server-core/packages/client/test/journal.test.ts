@@ -199,6 +199,22 @@ test("a live post waits for its author's homeserver to answer", async (t) => {
   assert.partialDeepStrictEqual(shown, [{ kind: 'text', text: 'привет' }]);
 });
 
+test('a silent homeserver of an author is waited for once, not with each of his posts', async () => {
+  const { reader, post } = await authorAndReader();
+  reader.rooms.keys.put(ROOM, '4', KEY);
+  let asked = 0;
+  reader.fetchBundle = async () => {
+    asked++;
+    await new Promise((resolve) => setTimeout(resolve, 1010));
+    throw new Error('нет связи');
+  };
+  for (const body of ['раз', 'два']) {
+    const { _ek } = await reader.rooms.openPost(ROOM, await post({ t: 'text', body }, 4));
+    assert.equal(_ek, true);
+  }
+  assert.equal(asked, 1);
+});
+
 test("what an author's older device posts to a channel is shown, also when it is left alone", async () => {
   const { author, reader, post } = await authorAndReader();
   reader._gkRooms.delete(ROOM);

@@ -60,6 +60,7 @@ export function postOrder(c: Client): PostOrder {
   function tell(event: ClientEvent, isThere = false): void {
     const known = c.rooms.shownForm(event.roomId || '', idOf(event)) ?? (isThere ? 0 : undefined);
     const form = formOf(event);
+    if (form === UNREAD && event._ek) c.rooms.lookAgain();
     if (known !== undefined && (form <= known || isWaiting(event))) {
       // An edit that can't be read yet, or a post that never will be.
       if (isWaiting(event) && form !== known) note(event, form);

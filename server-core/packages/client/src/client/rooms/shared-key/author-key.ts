@@ -41,6 +41,10 @@ export interface AuthorKeys {
   ): Promise<string | null>;
 }
 
+/** Authors whose homeserver let this device wait in vain: it would with each of their posts. */
+const newSilent = () => new BoundedMap<string, unknown>({ max: MAX_CHECKED, ttlMs: AK_RETRY_MS });
+const SLOW_MS = 1000;
+
 export function authorKeys(c: Client): AuthorKeys {
   /** "user|root|author key". */
   const refused = new BoundedMap<string, true>({ max: MAX_CHECKED, ttlMs: AK_RETRY_MS });
@@ -57,11 +61,16 @@ export function authorKeys(c: Client): AuthorKeys {
 
   async function passportOf(userId: string): Promise<string | null> {
     if (userId === c.userId) return c.identity?.pgp.publicKey ?? null;
+    const silent = c.link.connection.own(newSilent);
+    const why = silent.get(userId);
+    if (why) throw why;
+    const askedAt = performance.now();
     try {
       return nonEmpty((await c.fetchBundle(userId)).pgpPublicKey);
     } catch (error) {
       const root = error instanceof RequestError && nonEmpty(error.pgpPublicKey);
       if (root && c.devices.meet(userId, fingerprintOf(root))) return root;
+      if (performance.now() - askedAt > SLOW_MS) silent.set(userId, error);
       throw error;
     }
   }
