@@ -28,7 +28,9 @@ export function createEdits(needs: NoticeParts) {
     const isHeld = store.hasMessageAnyDevice(edit.to, msgId);
     const sentAt = store.originalAt(edit, { userId: isHeld ? edit.to : null, isRoomBound });
     if (sentAt === null) return !isHeld && !store.isMessageKnown(msgId);
-    if (editedAt < store.lastEditAt(edit.to, edit)) return false;
+    const latest = store.lastEditAt(edit.to, edit);
+    // Made while a clock was ahead, an edit must not keep out all that follow.
+    if (latest <= now() && editedAt < latest) return false;
     const writtenAt = Math.max(editedAt, now() - LONGEST_WAY_MS);
     return edit.to === edit.from || writtenAt - sentAt <= EDIT_WINDOW_MS;
   }

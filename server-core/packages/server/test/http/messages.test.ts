@@ -328,6 +328,20 @@ test('an edit replaces only its author’s message, within two days', async () =
   assert.deepEqual(texts(ann.userId), ['new']);
 });
 
+test('an edit that was made while the clock was ahead is replaced by the next one', async () => {
+  const msgId = `ahead-${count}`;
+  const edit = (ct: string) => ok(ann, 'edit', { msgId, envelopes: [{ to: bob.userId, ct }] });
+  await ok(ann, 'send', { to: bob.userId, msgId, ct: 'old' });
+  clock.now += DAY;
+  await edit('ahead');
+  clock.now -= DAY;
+  await edit('right');
+  assert.deepEqual(
+    held(bob.userId).map((envelope) => envelope?.ct),
+    ['right'],
+  );
+});
+
 test('what a user’s own devices need', async () => {
   assert.deepEqual(await ok(ann, 'self/settings'), { settings: null });
   await ok(ann, 'self/settings', { settings: { sealed: 'x' } });

@@ -33,9 +33,10 @@ export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
 
   function noteEdit(msgId: string, at: number, author = c.userId): boolean {
     const last = known(msgId, author);
-    // A stamp from the future counts as now: it would block everything after it.
-    const time = author === c.userId ? at : Math.min(at, c.nowMs());
-    if (time < last) return false;
+    const now = c.nowMs();
+    // A stamp from the future counts as now, when it comes and later: it would block everything after it.
+    const time = author === c.userId ? at : Math.min(at, now);
+    if (time < Math.min(last, now)) return false;
     setNewest(c.editedAt, `${author}|${msgId}`, time, MAX_EDITS);
     return true;
   }
