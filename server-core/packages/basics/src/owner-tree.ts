@@ -32,6 +32,13 @@ class Group {
 
 /** Of what is left, for one group; and for one in it of what that has left: a newcomer always finds room. */
 const [TOP_SHARE, SHARE] = [1 / 4, 1 / 2];
+/** Of a whole disk. While so much is free, nobody's share counts. */
+const PLENTY = 1 / 8;
+
+export interface Room {
+  readonly free: number;
+  readonly total: number;
+}
 
 /** A user or a homeserver: all homeservers of one registered domain belong together. */
 export const senderOf = (domain: string, userId = ''): Owner => [
@@ -93,13 +100,20 @@ export class OwnerTree {
     yield* inOrder(this.#all, had.#all, []);
   }
 
-  /** For what can't be taken back: how much more the owner may have of what is free. */
-  roomFor(owner: Owner, free: number): number {
+  /** Whether so much more of the owner's may be stored on a disk. Who has brought nothing yet is nobody's neighbour. */
+  hasRoom(owner: Owner, bytes: number, { free, total }: Room): boolean {
+    return free - bytes >= total * PLENTY || bytes <= this.roomFor(owner, free, 1 - PLENTY);
+  }
+
+  /** For what can't be taken back: how much more the owner may have of what is free; `alone` is his share without neighbours. */
+  roomFor(owner: Owner, free: number, alone = SHARE): number {
     let [left, group]: [number, Group | undefined] = [free, this.#all];
     for (const [depth, name] of owner.entries()) {
+      const around: number = group?.groups.size ?? 0;
       group = group?.groups.get(name);
       const held = group?.weight ?? 0;
-      const part = (held + left) * (depth === 0 ? TOP_SHARE : SHARE);
+      const hasNeighbours = around > Number(group !== undefined);
+      const part = (held + left) * (depth === 0 ? TOP_SHARE : hasNeighbours ? SHARE : alone);
       // One thing fits for everybody, however little there is.
       left = Math.min(left, Math.max(part - held, held > 0 ? 0 : 1));
     }

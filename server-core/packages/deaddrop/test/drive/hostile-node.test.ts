@@ -275,17 +275,17 @@ test('a chunk that no drive takes is fetched once, however many sources a strang
 });
 
 test('strangers’ notes have one bound together, those of nodes in the registry another, and newcomers find room', () => {
-  const held = new HeldForOthers(undefined, () => {}, 400_000);
+  const held = new HeldForOthers(undefined, () => {}, 4_000_000);
   const owners = Array.from({ length: 16 }, () => randomHex(150));
   const note = { node: 'n', owners, drives: [], at: 1 };
   const keep = (by?: string) => held.hasRoomFor({ ...note, by }) && held.keep(randomHex(32), { ...note, by });
   for (let n = 0; n < 10_000; n++) keep(`2001:db8:0:${(n % 256).toString(16)}::1`);
-  assert.ok(JSON.stringify([...held]).length < 400_000 / 16 + 5000, 'a customer with 256 networks');
+  assert.ok(JSON.stringify([...held]).length < 920_000, 'a customer with 256 networks');
   assert.deepEqual(
     ['2001:db8:0:1::1', '203.0.113.6', undefined].map((by) => held.hasRoomFor({ ...note, by })),
     [false, true, true],
   );
-  for (let n = 0; n < 100; n++) keep();
+  for (let n = 0; n < 1000; n++) keep();
   assert.deepEqual(
     ['n', 'other'].map((node) => held.hasRoomFor({ ...note, node })),
     [false, true],

@@ -1,21 +1,14 @@
 /** How much each user and each homeserver brings in a day, so that nobody takes the room that the others need. */
 import { statfsSync } from 'node:fs';
-import { AppError, BoundedMap, DAY_MS, type Owner, OwnerTree, senderOf } from '@tarvesk/basics';
+import { AppError, BoundedMap, DAY_MS, type Owner, OwnerTree, type Room, senderOf } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 
 const MAX_PAYERS = 100_000;
-/** Of the whole. While so much is free, no user's share counts. */
-const PLENTY = 1 / 8;
 /** For all other homeservers together: the rest is for the users here. */
 const FOR_PEERS = 1 / 2;
 const MEASURE_MS = 10_000;
 /** Of what is needful, also on a disk without room: the ids of fifty thousand erased messages, or two thousand keys. */
 const ALWAYS_NEEDFUL = 1024 * 1024;
-
-export interface Room {
-  readonly free: number;
-  readonly total: number;
-}
 
 /** Who brings something: a user of this server, or a user of another one. */
 export interface Payer {
@@ -33,15 +26,13 @@ interface IntakeOptions {
   readonly now: () => number;
   /** Looks at the disk where the database is. */
   readonly disk: () => Room;
-  /** Then he may fill the room for files to the last byte. */
-  readonly hasOneUser?: () => boolean;
 }
 
-export function createIntake({ now, disk, hasOneUser = () => false }: IntakeOptions) {
+export function createIntake({ now, disk }: IntakeOptions) {
   const newcomers = new BoundedMap<string, Owner>({ max: MAX_PAYERS, ttlMs: DAY_MS, now });
 
   /** Everybody may bring `always`, whatever is free; but not for each of his names. */
-  function createBook(always = 0, hasOneOwner = () => false) {
+  function createBook(always = 0) {
     let [users, peers] = [new OwnerTree(), new OwnerTree()];
     let since = now();
     const ownerOf = ({ owner, isPeer }: Payer): Owner =>
@@ -57,15 +48,15 @@ export function createIntake({ now, disk, hasOneUser = () => false }: IntakeOpti
     }
 
     return {
-      /** How much all other homeservers may still bring of what is free. */
-      leftForPeers: (free: number): number => (peers.weight + free) * FOR_PEERS - peers.weight,
-      hasRoom(payer: Payer, bytes: number, { free, total }: Room): boolean {
+      /** Of what was free when the day began. */
+      roomForPeers(free: number): Room {
+        const total = (peers.weight + free) * FOR_PEERS;
+        return { free: total - peers.weight, total };
+      },
+      hasRoom(payer: Payer, bytes: number, room: Room): boolean {
         keepToDay();
-        if (free - bytes >= total * PLENTY) return true;
         const [owner, tree] = [ownerOf(payer), payer.isPeer ? peers : users];
-        if (bytes <= Math.max(always - tree.weightOf(owner.slice(0, 1)), tree.roomFor(owner, free)))
-          return true;
-        return !payer.isPeer && bytes <= free && hasOneOwner();
+        return bytes <= always - tree.weightOf(owner.slice(0, 1)) || tree.hasRoom(owner, bytes, room);
       },
       /** Less than nothing for what has not become a file. */
       add(payer: Payer, bytes: number): void {
@@ -75,26 +66,22 @@ export function createIntake({ now, disk, hasOneUser = () => false }: IntakeOpti
   }
 
   /** Media files, whose room is the limit on the storage. */
-  const files = createBook(0, hasOneUser);
+  const files = createBook();
   let measured = { free: 0, total: 0, at: Number.NEGATIVE_INFINITY };
 
   function createRecords(always?: number) {
     const book = createBook(always);
     const records = {
-      /**
-       * Throws when the payer has had his share; the same request may succeed later. For a homeserver the share always
-       * counts: what is honestly written in a day is far less.
-       */
+      /** Throws when the payer has had his share; the same request may succeed later. */
       assertRoom(payer: Payer): void {
         if (Math.abs(now() - measured.at) > MEASURE_MS) measured = { ...disk(), at: now() };
-        const { free, total } = measured;
-        const room = payer.isPeer
-          ? { free: book.leftForPeers(free), total: Number.POSITIVE_INFINITY }
-          : { free, total };
-        if (book.hasRoom(payer, 1, room)) return;
-        throw new AppError('На сервере мало места, а от вас сегодня пришло очень много. Попробуйте завтра', {
-          status: 503,
-        });
+        if (book.hasRoom(payer, 1, payer.isPeer ? book.roomForPeers(measured.free) : measured)) return;
+        throw new AppError(
+          measured.free < 1
+            ? 'На диске сервера нет места'
+            : 'На сервере мало места, а от вас сегодня пришло очень много. Попробуйте завтра',
+          { status: 503, code: 'not-stored' },
+        );
       },
       add(payer: Payer, bytes: number): void {
         // However fast it comes, until the next look at the disk.

@@ -88,11 +88,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   for (const path of paths) requireFolder(path);
   bringBackList(join(folder, 'backups'), paths[0] ?? folder, log);
   bringBackBots(join(folder, 'backups'), join(folder, BOTS_FILE), log);
-  const intake = createIntake({
-    now,
-    disk: () => diskOf(folder),
-    hasOneUser: () => store.countAccounts() === 1,
-  });
+  const intake = createIntake({ now, disk: () => diskOf(folder) });
   const storage = new StorageManager({
     paths,
     maxBytes: cfg.storageMaxBytes,

@@ -38,6 +38,8 @@ export class StorageCore {
   readonly removals: Removals;
   /** How many cached copies there are, and their bytes. */
   cachedCopies = 0;
+  /** How many files each user here has uploaded, by his mark. */
+  readonly uploaders = new Map<string, number>();
   cachedBytes = 0;
 
   /** Gives one slice of a file that is on the drive fleet. `reader` names for whom. */
@@ -74,9 +76,16 @@ export class StorageCore {
     if (!isLocalEntry(entry)) return;
     this.usage.set(entry.path, (this.usage.get(entry.path) ?? 0) + sign * entry.bytes);
     if (isForeign(id)) this.foreignBytes += sign * entry.bytes;
+    else this.#countUploader(entry.by ?? '', sign);
     if (!isCachedCopy(entry)) return;
     this.cachedCopies += sign;
     this.cachedBytes += sign * entry.bytes;
+  }
+
+  #countUploader(mark: string, sign: 1 | -1): void {
+    const files = (this.uploaders.get(mark) ?? 0) + sign;
+    if (files > 0) this.uploaders.set(mark, files);
+    else this.uploaders.delete(mark);
   }
 
   /** Puts an entry in the place of another, or of none; without one the id is forgotten. */

@@ -4,6 +4,7 @@ import { AppError, DAY_MS } from '@tarvesk/basics';
 import { type Payer, userPays } from '../accounts/intake.ts';
 import { isDiskFull } from './change-log.ts';
 import { blobFile, isCachedCopy, limitOf, readAt, type StorageCore } from './core.ts';
+import { uploaderMark } from './foreign.ts';
 import type { MediaIndexEntry } from './media-index.ts';
 
 const STORAGE_FULL = 'Хранилище сервера заполнено, файл не принят. Место даёт администратор сервера';
@@ -134,13 +135,17 @@ export const spaceOps = (core: StorageCore) => {
   }
 
   function requireShare(payer: Payer, bytes: number): void {
-    if (!payer.owner[0]) return;
+    const [name] = payer.owner;
+    if (!name) return;
     const free = core.maxBytes - totalBytes() + core.cachedBytes - reservedBytes.all;
     const most = core.maxBytes * FOREIGN_SHARE;
     const room = payer.isPeer
       ? { free: Math.min(free, most - core.foreignBytes - reservedBytes.foreign), total: most }
       : { free, total: core.maxBytes };
-    if (!core.intake.hasRoom(payer, bytes, room)) throw storageFull();
+    if (core.intake.hasRoom(payer, bytes, room)) return;
+    // The only one who has files here may fill the storage to the last byte.
+    const others = core.uploaders.size - Number(core.uploaders.has(uploaderMark(name)));
+    if (payer.isPeer || others > 0 || bytes > free) throw storageFull();
   }
 
   return {

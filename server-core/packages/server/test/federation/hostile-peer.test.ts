@@ -252,24 +252,26 @@ test('one homeserver, one user or one network full of new users leaves the disk 
   const evil = await startHomeserver(t, network, 'evil.test');
   const honest = await startHomeserver(t, network, 'honest.test');
   const [ann, eve, bob] = ['ann', 'eve', 'bob'].map((name) => home.user(name)) as [string, string, string];
-  const letter = (from: string) => ({ to: ann, from, msgId: crypto.randomUUID(), text: 'x'.repeat(100_000) });
+  const letter = (from: string, size = 100_000) => ({
+    to: ann,
+    from,
+    msgId: crypto.randomUUID(),
+    text: 'x'.repeat(size),
+  });
   const bring = async (peer: typeof evil, name = 'x') =>
     (await peer.postSigned('home.test', 'send', letter(`${name}:${peer.domain}`))).status;
-  const write = (userId: string) =>
-    home.messages.send(userId, letter(userId)).then(
+  const write = (userId: string, size?: number) =>
+    home.messages.send(userId, letter(userId, size)).then(
       () => 200,
       ({ status }) => status,
     );
   async function until503(step: () => Promise<number>): Promise<number> {
     for (let n = 0; ; n++) if ((await step()) === 503) return n;
   }
-  assert.equal(await until503(() => bring(evil)), 2);
-  assert.equal(await bring(evil, 'neighbour'), 200);
-  let taken = 3;
-  for (let n = 0; n < 50; n++) if ((await bring(evil, `bot${n}`)) === 200) taken++;
-  assert.ok(taken <= 5, `${taken} of 40`);
+  assert.equal(await until503(() => bring(evil)), 18, 'of the 20 that are for all homeservers');
+  assert.equal(await bring(evil, 'bot'), 503);
   assert.equal(await bring(honest), 200);
-  assert.equal(await until503(() => write(eve)), 9);
+  assert.equal(await until503(() => write(eve)), 6);
   assert.equal(await write(bob), 200);
   await assert.rejects(home.deliver(letter(eve)), { status: 503 });
   const chat = { peer: ann, msgIds: ['m'], mediaIds: ['film'], everyone: true };
@@ -288,8 +290,11 @@ test('one homeserver, one user or one network full of new users leaves the disk 
 
   const twins = ['one', 'two'].map((name) => home.user(name));
   for (const twin of twins) home.intake.joins(twin, '192.0.2.1');
-  assert.ok((await until503(() => write(twins[0] ?? ''))) > 1);
-  assert.equal(await until503(() => write(twins[1] ?? '')), 1);
+  const [one = 0, two = 0] = [
+    await until503(() => write(twins[0] ?? '', 10_000)),
+    await until503(() => write(twins[1] ?? '', 10_000)),
+  ];
+  assert.ok(one > 5 * two && two >= 1, `${one} and ${two}`);
   network.clock.now += 86_400_001;
   assert.equal(await bring(evil), 200);
 });
@@ -309,7 +314,7 @@ test('long receipts, invitations and purges count towards the room on the disk',
     const room = { ...('room' in body && body.room), id: `!r:${evil.domain}` };
     const send = () => evil.postSigned('home.test', name, { ...body, from, by: from, room });
     const answers = [];
-    for (let n = 0; n < 8; n++) answers.push((await send()).status);
+    for (let n = 0; n < 12; n++) answers.push((await send()).status);
     assert.deepEqual([answers[0], answers.at(-1)], [200, 503], name);
   }
 });
@@ -319,7 +324,7 @@ test('what a homeserver or a user writes into a room here counts towards the roo
   const [ann, eve, twin] = [home.user('ann'), 'eve:evil.test', 'twin:evil.test'];
   const made = makeRoom({ type: 'group', creator: ann, domain: 'home.test', gk: true, now: START });
   const { id: roomId } = home.store.createRoom({ ...made, members: [ann, eve, twin], comments: true });
-  async function write(op: string, userId: string, msgId: string, ct = 'x'.repeat(1_500_000)) {
+  async function write(op: string, userId: string, msgId: string, ct = 'x'.repeat(1_800_000)) {
     const sealed = { epoch: 1, ct, nonce: 'n' };
     return (await home.rooms.roomOp(op, userId, { roomId, thread: 'post', msgId, ...sealed })).status;
   }

@@ -146,7 +146,7 @@ test('only what became a file counts as brought', async () => {
   const add = (_payer: unknown, bytes: number) => {
     brought += bytes;
   };
-  const storage = open({ intake: { hasRoom: () => true, leftForPeers: () => 0, add } });
+  const storage = open({ intake: { hasRoom: () => true, roomForPeers: () => ({ free: 0, total: 0 }), add } });
   for (const [id, expected] of [
     ['..', 0],
     ['film', 3],
@@ -337,14 +337,19 @@ test('who fills the storage leaves room for everybody else', async () => {
   const most = await fill(serverOwner('evil.test'), 200 * KB);
   assert.ok(most >= 4000 * KB, 'alone, a homeserver has nearly all that is there for others');
   await send(serverOwner('honest.test'), 100 * KB);
-  assert.ok((await fill('eve', 200 * KB)) >= 4000 * KB);
   await send('ann', 200 * KB);
+  assert.ok((await fill('eve', 200 * KB)) >= 4000 * KB);
+  await fill('eve', 2 * KB);
+  await send('ann', 20 * KB);
   await send(serverOwner('honest.test'), 20 * KB);
   await assert.rejects(storage.put('hex', { ciphertext: 'ab', owner: 'eve' }), FULL);
   const [own = ''] = storage.index.keys();
   await assert.rejects(storage.copyBlob(own, 'copy', {}, 'eve'), FULL);
   clock += 25 * 3_600_000;
   await send('eve', 100 * KB);
+  storage.removeAll([...storage.index.keys()]);
+  await fill('eve', 100 * KB);
+  assert.ok(storage.totalBytes() > 9800 * KB, 'whoever is the only one with files may have all');
 });
 
 test('a stream that breaks or grows too large leaves the blob it would replace', async () => {

@@ -4,8 +4,6 @@ import { createPace, DAY_MS, OwnerTree } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { roomOf } from './backstop.ts';
 
-/** Of the whole. While so much is free, nobody's share counts: a family may fill the node that a friend runs for it. */
-const PLENTY = 1 / 8;
 /** Of memory, for the records of chunks. */
 const MEMORY_SHARE = 1 / 4;
 const RECORD_BYTES = 1024;
@@ -28,9 +26,8 @@ class Room {
   }
 
   fits(from: string | undefined, size: number): boolean {
-    const free = this.#most - this.#taken;
-    if (from === undefined || free - size >= this.#most * PLENTY) return true;
-    return size <= this.#strangers.roomFor(networkOf(from), free);
+    const room = { free: this.#most - this.#taken, total: this.#most };
+    return from === undefined || this.#strangers.hasRoom(networkOf(from), size, room);
   }
 }
 

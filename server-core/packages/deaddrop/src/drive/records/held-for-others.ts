@@ -63,8 +63,8 @@ export class HeldForOthers {
 
   hasRoomFor(note: Note): boolean {
     const [tree, owner] = this.#ownerOf(note);
-    const most = this.#memberBytes * (tree === this.#strangers ? STRANGERS_SHARE : 1);
-    return sizeOf(note) <= tree.roomFor(owner, most - tree.weight);
+    const total = this.#memberBytes * (tree === this.#strangers ? STRANGERS_SHARE : 1);
+    return tree.hasRoom(owner, sizeOf(note), { free: total - tree.weight, total });
   }
 
   /**
