@@ -383,6 +383,18 @@ test('a queue cut off by the homeserver is read to its end before newer ids coun
   assert.deepEqual(acks.at(-1), [0, { receipt: 901 }]);
 });
 
+test('a host that never says whether it has stored is asked again', async (t) => {
+  const { client, acks, message, pass } = device(t);
+  let calls = 0;
+  client.persistHook = () => (++calls === 1 ? new Promise(() => {}) : undefined);
+  message(1, envelope('m1', 'раз'));
+  await pass(50_000);
+  message(2, envelope('m2', 'два'));
+  assert.deepEqual([calls, acks], [1, []]);
+  await pass(20_000);
+  assert.deepEqual(acks, [[2, {}]]);
+});
+
 test('what the homeserver calls cut off is read to its end, however little has come', async (t) => {
   const { client, acks, events, pass } = device(t);
   client.delivery.endCatchUp();

@@ -1,4 +1,5 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
+import { isRecent } from '../../util/throttle.ts';
 import { DAY_MS } from '../../util/timers.ts';
 import { asEdit } from '../delivery/rows.ts';
 import type { Client } from '../types/client.ts';
@@ -66,7 +67,7 @@ export function waitingEnvelopes(c: Client) {
         return false;
       }
       fullSince ||= Date.now();
-      return Date.now() - fullSince < PAUSE_MS;
+      return isRecent(fullSince, PAUSE_MS);
     },
 
     park(env, seq, srvAt = null) {

@@ -1,6 +1,7 @@
 /** Signals that ask a peer to start new sessions. They travel in clear, so only their signature protects them. */
 import { pgpSign, pgpVerify, utf8 } from '@tarvesk/crypto';
 import { textOr } from '@tarvesk/wire';
+import { mayRun } from '../../util/throttle.ts';
 import { after } from '../../util/timers.ts';
 import { addressed, postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
@@ -92,13 +93,11 @@ export function rekeySignals(c: Client) {
       if (!peer || peer === c.userId) return;
       const waiting = new Set([...(wanted.get(peer) ?? []), ...want]);
       wanted.set(peer, new Set([...waiting].slice(-WAITING_MAX)));
-      const now = Date.now();
-      const since = now - (answeredAt.get(peer) ?? 0);
-      if (since < ANSWER_EVERY_MS) {
-        answerAgain(peer, ANSWER_EVERY_MS - since);
+      const answered = answeredAt.get(peer) ?? 0;
+      if (!mayRun(answeredAt, peer, ANSWER_EVERY_MS)) {
+        answerAgain(peer, ANSWER_EVERY_MS - (Date.now() - answered));
         return;
       }
-      answeredAt.set(peer, now);
 
       const devices = await c.deviceList(peer, { maxAgeMs: 0 });
       if (!(await c.repair.isSignalGenuine(peer, devices))) {

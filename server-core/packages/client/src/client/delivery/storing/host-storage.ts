@@ -4,6 +4,23 @@ import type { Client } from '../../types/client.ts';
 import { ceilings, type PendingBatch, type Positions } from './positions.ts';
 
 const RESULTS_MS = 20_000;
+/** A browser may forget a write while the page sleeps: nothing would be stored any more until it is closed. */
+const WRITE_MS = 60_000;
+
+/** False when it has not ended in time. */
+async function endsWithin(ms: number, work: unknown): Promise<boolean> {
+  const late = Promise.withResolvers<boolean>();
+  const limit = after(ms, () => late.resolve(false));
+  try {
+    return await Promise.race([Promise.resolve(work).then(() => true), late.promise]);
+  } finally {
+    limit.stop();
+  }
+}
+
+async function written(write: unknown): Promise<void> {
+  if (!(await endsWithin(WRITE_MS, write))) throw new Error('the host does not say whether it has stored');
+}
 
 /** Each once, also when the rest of the batch has to be stored again. */
 function callAll(waiting: (() => unknown)[]): void {
@@ -15,12 +32,7 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
   let lateBatches = 0;
 
   async function hostResults({ ps, seq }: PendingBatch): Promise<void> {
-    if (ps.length === 0) return;
-    const late = Promise.withResolvers<boolean>();
-    const limit = after(RESULTS_MS, () => late.resolve(true));
-    const isLate = await Promise.race([Promise.all(ps).then(() => false), late.promise]);
-    limit.stop();
-    if (!isLate) return;
+    if (ps.length === 0 || (await endsWithin(RESULTS_MS, Promise.all(ps)))) return;
     lateBatches++;
     c._log(
       `[sync] приложение не подтвердило ${ps.length} событий за 20 с — фиксируем порцию (seq≤${seq}), раз ${lateBatches}`,
@@ -43,7 +55,7 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
     const takeBack = confirm(batch, ceiling);
     const waysBack = batch.stored.map((done) => done());
     try {
-      await hook();
+      await written(hook());
     } catch (error) {
       takeBack();
       for (const back of waysBack.reverse()) back?.();
@@ -59,10 +71,10 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
     if (typeof hook === 'function') {
       await storeAtOnce(hook, batch, ceiling);
     } else {
-      await hook?.saveMessages();
+      await written(hook?.saveMessages());
       confirm(batch, ceiling);
       callAll(batch.stored);
-      await hook?.saveState();
+      await written(hook?.saveState());
     }
     callAll(batch.saved);
   };
