@@ -6,7 +6,7 @@ import { isSuccess } from '@tarvesk/platform';
 import { asText, FEDERATION, type Fields, fieldsOf, type GoneCode, isGoneCode } from '@tarvesk/wire';
 import type { PacketFate } from '../deaddrop-fed/index.ts';
 import type { Store } from '../store/index.ts';
-import { REPEATED_REQUEST, SIGNATURE_REFUSALS } from './check.ts';
+import { isPassingRefusal, REPEATED_REQUEST } from './check.ts';
 import { FED_DIALBACK } from './gate.ts';
 import type { PeerAddress, PeerRequest } from './peer-address.ts';
 import type { Signing } from './signing.ts';
@@ -42,8 +42,6 @@ type Outcome =
   /** No homeserver has answered: nobody did, or something on the way that speaks no JSON. */
   | { kind: 'silent'; answer: PeerAnswer | null };
 
-const PASSING_REFUSALS: ReadonlySet<unknown> = new Set(Object.values(SIGNATURE_REFUSALS));
-
 function goneOf(answer: PeerAnswer): Gone | null {
   if (answer.status !== 404 && answer.status !== 410) return null;
   const { code, deletedAt, diedOn } = fieldsOf(answer.data);
@@ -60,7 +58,7 @@ function isFinalRefusal(path: string, answer: PeerAnswer): boolean {
   const { error } = fieldsOf(answer.data);
   if (path === SEND || typeof error !== 'string') return false;
   if (answer.status === 400) return true;
-  if (answer.status === 403) return !PASSING_REFUSALS.has(error);
+  if (answer.status === 403) return !isPassingRefusal(answer.data);
   return answer.status === 409 && path === DM_RETENTION && error !== REPEATED_REQUEST;
 }
 

@@ -47,6 +47,8 @@ export const SIGNATURE_REFUSALS = {
   expired: 'подпись сервера просрочена (проверьте часы)',
   mismatch: 'подпись сервера не сходится',
 } as const;
+const PASSING: ReadonlySet<unknown> = new Set(Object.values(SIGNATURE_REFUSALS));
+export const isPassingRefusal = (data: unknown): boolean => PASSING.has(fieldsOf(data).error);
 export const REPEATED_REQUEST = 'повтор запроса';
 const STILL_RUNNING = 'этот же запрос ещё выполняется';
 

@@ -1,6 +1,6 @@
 /** Hands an operation on a room of another homeserver to that server. */
 import { FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
-import type { Federation } from '../federation/index.ts';
+import { type Federation, isPassingRefusal } from '../federation/index.ts';
 import { type RoomOpResult, refuse } from './context.ts';
 
 export interface RoomOpRequest extends Fields {
@@ -15,5 +15,7 @@ export const createForwarding =
   ({ federationAsk }: Pick<Federation, 'federationAsk'>) =>
   async (domain: string, request: RoomOpRequest, timeoutMs = TIMEOUT_MS): Promise<RoomOpResult> => {
     const answer = await federationAsk(domain, `${FEDERATION}room-op`, request, timeoutMs, request.me);
-    return answer ? { status: answer.status, data: fieldsOf(answer.data) } : UNREACHABLE;
+    // What it refuses is this server, whose clock may be wrong: that says nothing of the user's rights.
+    if (!answer || isPassingRefusal(answer.data)) return UNREACHABLE;
+    return { status: answer.status, data: fieldsOf(answer.data) };
   };

@@ -3,7 +3,9 @@ import { createServer } from 'node:http';
 import { test } from 'node:test';
 import { sendJson } from '@tarvesk/platform';
 import { listen } from '../../../../../tests/ports.ts';
+import { SIGNATURE_REFUSALS } from '../../src/federation/check.ts';
 import { createAwayMembers } from '../../src/room-ops/away-members.ts';
+import { createForwarding } from '../../src/room-ops/forward.ts';
 import { createRules } from '../../src/rules.ts';
 import { Store } from '../../src/store/index.ts';
 import { startRoom } from './fixture.ts';
@@ -36,6 +38,17 @@ test('a server acts in a room for its own users only', async (t) => {
   assert.deepEqual(
     answers.map((answer) => answer.ok ?? answer),
     [true, true, '400 Неверный запрос: вместо текста стоит объект'],
+  );
+});
+
+test('while clocks differ, nobody is told that he has no right to write', async () => {
+  const answerTo = async (error: string) => {
+    const forward = createForwarding({ federationAsk: async () => ({ status: 403, data: { error } }) });
+    return (await forward('far.test', { op: 'channel-post', me: BOB })).status;
+  };
+  assert.deepEqual(
+    [await answerTo(SIGNATURE_REFUSALS.expired), await answerTo('Вы забанены в этой комнате')],
+    [502, 403],
   );
 });
 
