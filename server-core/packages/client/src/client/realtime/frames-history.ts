@@ -44,7 +44,7 @@ export function historyFrames(c: Client) {
 
     edit(frame: Fields) {
       const [row] = feedRows([frame]);
-      if (!row) return;
+      if (!row) throw new Error('damaged');
       // Without acknowledgements the homeserver has forgotten the edit as soon as it was sent.
       if (mustWait(row.seq) && c.delivery.acknowledges()) {
         c.link.leaveToInbox();

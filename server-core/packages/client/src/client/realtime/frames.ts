@@ -1,6 +1,15 @@
 /** Takes the frames of the live link: each kind has its entry in one of the tables. */
 import { utf8 } from '@tarvesk/crypto/bytes';
-import { type Fields, type FrameType, fieldsOf, numberOr, parseJson, textOr } from '@tarvesk/wire';
+import {
+  type Fields,
+  type FrameType,
+  fieldsOf,
+  numberOr,
+  parseJson,
+  QUEUE_KINDS,
+  QUEUES,
+  textOr,
+} from '@tarvesk/wire';
 import { isAboutSomebody } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import { historyFrames } from './frames-history.ts';
@@ -57,6 +66,15 @@ function accountFrames(c: Client) {
   } satisfies Partial<FrameTable>;
 }
 
+/** Damaged on its way, it may have lost its type as well. */
+const mayBeStored = ({ type, seq, qid }: Fields): boolean => !type || Boolean(seq || qid);
+
+/** The next frame would confirm this one too: the homeserver still has it, and the inbox brings it. */
+function leaveAllToInbox(c: Client): void {
+  for (const kind of QUEUE_KINDS) if (QUEUES[kind].list) c.delivery.position.cutQueue(kind);
+  c.link.leaveToInbox();
+}
+
 export function frames(c: Client): Pick<LiveLink, 'handleFrame'> {
   // A frame without a handler fails to compile here.
   const queues = queueFrames(c);
@@ -74,12 +92,16 @@ export function frames(c: Client): Pick<LiveLink, 'handleFrame'> {
       const isText = typeof raw === 'string';
       c.traffic.add('app', (isText ? utf8(raw).length : raw.length) + HEADER_BYTES);
       const frame = fieldsOf(parseJson(isText ? raw : decoder.decode(raw)));
-      if (!isAboutSomebody(frame)) return;
+      const handle = handlers.get(textOr(frame.type, ''));
       try {
-        handlers.get(textOr(frame.type, ''))?.(frame);
+        if (handle && isAboutSomebody(frame)) {
+          handle(frame);
+          return;
+        }
       } catch {
-        // One frame that cannot be handled must not end the link; the inbox still has what was queued.
+        // One frame that cannot be handled must not end the link.
       }
+      if (mayBeStored(frame)) leaveAllToInbox(c);
     },
   };
 }
