@@ -106,6 +106,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
       c.delivery.position.advance(page.end);
       hasMore = page.more;
       if (page.more) c.delivery.position.openGap();
+      else c.delivery.position.closeGap(page.mark);
       logPage(page, processed);
 
       const queued = queueLists(c, page.reply).flatMap(({ items }) =>

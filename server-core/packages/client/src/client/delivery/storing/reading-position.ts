@@ -145,7 +145,7 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
     closeGap(mark) {
       if (mark !== missed) return false;
       c._cursorFrozen = false;
-      if (c.delivery.isCaughtUp) c.messages.flushConfirmations();
+      if (c.delivery.isCaughtUp !== false) c.messages.flushConfirmations();
       return true;
     },
 
