@@ -338,30 +338,34 @@ test('a new device restores the backup and never writes over one that it has not
   assert.equal(stranger.epoch.backupBlob(), null, 'no key of the account would ever open it');
 });
 
-test('the host hears of a contact whose older keys are held back, once no other device can have named him', async (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  const { server, anna, bob, sent, write, share } = await annaAndBob();
-  const message = await write('тайна');
-  await share();
-  const given = sent('ek-share').length;
-  const told: string[] = [];
-  for (const [deviceId, asked] of [
-    ['a3', '0'.repeat(16)],
-    ['a2', message.ek?.id],
-  ] as const) {
-    const device = await server.device(ANNA, deviceId, anna);
-    readOnly(device);
-    device.link.onEvent = (event) =>
-      void told.push(`${deviceId} ${event.kind} ${'newFp' in event && event.newFp === bob.fingerprint}`);
-    device.epoch.addMine(anna.ek.mine);
-    await device.epoch.answerPeer(BOB, 'b1', { owner: ANNA, ids: [asked] });
-  }
-  assert.deepEqual(told, [], 'who met him just now may not have written it down yet');
-  t.mock.timers.tick(10_000);
-  await until(() => told.length > 0);
-  assert.deepEqual(told, ['a2 key-changed true'], 'anybody may ask for a key that there never was');
-  assert.equal(sent('ek-share').length, given);
-});
+for (const [name, isWritten, events] of [
+  ['the host hears of whoever asks for older keys and is known to no own device', false, ['a2 key-changed']],
+  ['whom another own device has met just now gets the key, and nobody is alarmed', true, []],
+] as const) {
+  test(name, async (t) => {
+    t.mock.timers.enable({ apis: ['setTimeout'] });
+    const { server, anna, sent, write, share } = await annaAndBob();
+    const message = await write('тайна');
+    await share();
+    const given = sent('ek-share').length;
+    const told: string[] = [];
+    for (const [deviceId, asked] of [
+      ['a3', '0'.repeat(16)],
+      ['a2', message.ek?.id],
+    ] as const) {
+      const device = await server.device(ANNA, deviceId, anna);
+      readOnly(device);
+      device.link.onEvent = (event) => void told.push(`${deviceId} ${event.kind}`);
+      device.epoch.addMine(anna.ek.mine);
+      await device.epoch.answerPeer(BOB, 'b1', { owner: ANNA, ids: [asked] });
+    }
+    assert.deepEqual([told, sent('ek-share').length], [[], given]);
+    if (isWritten) await anna.putSelfSettings({});
+    t.mock.timers.tick(10_000);
+    await until(() => told.length > 0 || sent('ek-share').length >= given + 2);
+    assert.deepEqual(told, events, 'anybody may ask for a key that there never was');
+  });
+}
 
 test('a backup of many contacts fits, and where it does not the settings are stored without its news', async () => {
   const { server, anna } = await annaAndBob();

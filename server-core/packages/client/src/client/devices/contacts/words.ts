@@ -9,12 +9,14 @@ type Words = [userId: string, word: Word][];
 
 /** Users to root, `since`, and for whom the user himself has spoken also `by` and `at`. Older devices read the first two. */
 export function backupOf(contacts: Contacts, peers: ReadonlySet<string>): Record<string, unknown[]> {
-  const known = [...contacts].filter(([user, { root, by }]) => root && (by !== 'shown' || peers.has(user)));
+  const isKnown = (user: string, { root, by, since }: Contact): boolean =>
+    root !== '' && (by !== 'shown' || since > 0 || peers.has(user));
   return Object.fromEntries(
-    known.map(([user, { root, by, at, since }]) => [
-      user,
-      [root, Math.max(since, 0), ...(by === 'shown' ? [] : [by, at])],
-    ]),
+    [...contacts].flatMap(([user, contact]) => {
+      const { root, by, at, since } = contact;
+      const said = by === 'shown' ? [] : [by, at];
+      return isKnown(user, contact) ? [[user, [root, Math.max(since, 0), ...said]]] : [];
+    }),
   );
 }
 
