@@ -8,7 +8,7 @@ import type { Client } from '../types/client.ts';
 import type { EpochKeys } from './types.ts';
 
 export const receiving = (c: Client): Pick<EpochKeys, 'decodeMessage'> => ({
-  decodeMessage(env, { quiet = false, at } = {}) {
+  decodeMessage(env, { quiet = false, history = quiet, at } = {}) {
     const { from, to, roomId = null, msgId = '', payload } = env;
     const id = env.ek?.id ?? '';
     const failed = { from, roomId, msgId };
@@ -36,6 +36,6 @@ export const receiving = (c: Client): Pick<EpochKeys, 'decodeMessage'> => ({
     // What this message announces was sealed under the same key and may arrive years later.
     const lock = tlMeta(inner.tl);
     if (lock) c.epoch.hold(from, id, lock.u, to);
-    return c.inbound.toEvent(inner, env);
+    return c.inbound.toEvent(inner, env, history);
   },
 });

@@ -110,7 +110,7 @@ export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
     return roomId ? { ...event, roomId } : event;
   }
 
-  function read(said: Fields, from: string, isDirect: boolean): ClientEvent {
+  function read(said: Fields, from: string, isDirect: boolean, isStored: boolean): ClientEvent {
     const obj = wholeForm(said);
     const ownReader = SELF_ONLY_T.get(textOr(obj.t, ''));
     if (ownReader) {
@@ -120,16 +120,16 @@ export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
     const told = obj.t === 'att' && from !== c.userId ? withoutOwnNotes(obj) : obj;
     const event = (READERS.get(obj.t) ?? readOther)(told, from);
     if (c.messages.stamps.isTakenBack(event, obj.at, from)) event._ignore = true;
-    if (isDirect && event.kind === 'sys' && event.sys === 'retention')
+    if (isDirect && !isStored && event.kind === 'sys' && event.sys === 'retention')
       c.chats.noteRetention(from, { ttl: event.ttl, by: event.by, at: event.at });
     return event;
   }
 
   return {
-    toEvent(obj, env) {
+    toEvent(obj, env, isStored = false) {
       const roomId = nonEmpty(env.roomId);
       const msgId = nonEmpty(env.msgId) ?? nonEmpty(obj.msgId);
-      const event = read(obj, env.from, !roomId);
+      const event = read(obj, env.from, !roomId, isStored);
       // An edit may come as the message itself, and none that is older may follow. Posts of a journal have their own way.
       if (event.editedAt && msgId && !obj.a) c.messages.stamps.noteEdit(msgId, event.editedAt, env.from);
       if (event.kind === 'call') {

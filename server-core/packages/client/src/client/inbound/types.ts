@@ -21,5 +21,7 @@ export interface Inbound {
   toEvent(
     obj: Fields,
     env: { from: string; fromDevice?: string; roomId?: string | null; msgId?: string | null },
+    /** From stored history: what it asked for was done long ago. */
+    isStored?: boolean,
   ): ClientEvent;
 }
