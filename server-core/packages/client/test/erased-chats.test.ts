@@ -66,6 +66,14 @@ test('a mark above the head of the feed hides nothing that was stored later', as
     [hides(7, now + 900), hides(6, now - 1), anna.isRestorable(BORIS, now + 900, 7)],
     [false, true, true],
   );
+
+  // Each connect brings the same mark again, and hosts ask of what they have stored.
+  await anna.loadPurges();
+  anna.nowMs = () => now + 3_600_000;
+  assert.deepEqual(
+    [now - 1, now + 1_800_000].map((ts) => anna.isRestorable(BORIS, ts, 7)),
+    [false, true],
+  );
 });
 
 test("the homeserver's marks are told once", async () => {

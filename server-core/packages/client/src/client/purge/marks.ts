@@ -40,10 +40,19 @@ const chatOf = (event: ClientEvent): string | null =>
 
 export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } => {
   /** Set while the homeserver's clock was ahead, its time would hide what is written from now on: the position holds, if there is one. */
-  function markOf(peer: string): PurgeMark | undefined {
+  function credibleMark(peer: string): PurgeMark | undefined {
     const mark = c.purged.get(peer);
     const now = c.nowMs();
     if (mark && mark.at > now + CLOCKS_MS) c.purged.set(peer, { ...mark, at: mark.seq > 0 ? 0 : now });
+    return c.purged.get(peer);
+  }
+
+  /** For a message at this position that was stored then: after the chat was erased, if the feed had no such position yet. */
+  function markFor(peer: string, seq: number, storedAt: number): PurgeMark | undefined {
+    const mark = credibleMark(peer);
+    const isWrong = mark?.at && seq > 0 && seq <= mark.seq && storedAt > mark.at && storedAt <= c.nowMs();
+    // It would hide all that follows.
+    if (isWrong) c.purged.set(peer, { ...mark, seq: seq - 1 });
     return c.purged.get(peer);
   }
 
@@ -51,14 +60,9 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
     isPurgedEvent(event) {
       if (!event || event.roomId || c.purged.size === 0) return false;
       const peer = chatOf(event);
-      const mark = peer && peer !== c.userId && markOf(peer);
-      if (!mark) return false;
       const [seq, storedAt] = [event.seq ?? 0, event.at ?? 0];
-      if (seq > 0 && seq <= mark.seq && storedAt > mark.at && storedAt <= c.nowMs()) {
-        // Stored after the chat was erased: the position was not one that the feed had then, and would hide all that follows.
-        c.purged.set(peer, { ...mark, seq: seq - 1 });
-        return false;
-      }
+      const mark = peer && peer !== c.userId && markFor(peer, seq, storedAt);
+      if (!mark) return false;
       // A mark without a position is from a deletion that the homeserver did not confirm: it still has the rows.
       if (seq > 0) return seq <= mark.seq;
       const time = event.sts || storedAt;
@@ -67,7 +71,8 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
 
     isRestorable(threadId, ts, seq = 0, isRoom = false) {
       if (!threadId || isRoom || threadId === c.userId) return true;
-      const mark = markOf(threadId);
+      // The host doesn't know when it was stored: a minute before this time at the earliest.
+      const mark = markFor(threadId, seq, (ts || 0) - CLOCKS_MS);
       if (mark && isBefore(mark, seq, ts || 0)) return false;
       const period = Object.hasOwn(c.dmRetention, threadId) ? c.dmRetention[threadId]?.ttl : '';
       const keptMs = period ? retentionMs(period) : null;
