@@ -485,7 +485,7 @@ test('newcomers get the older keys of a group only once a member has said so', a
   assert.equal(await ann.client.grantKeysTo(id, bob.userId), 1, 'at the word of the homeserver');
   await owner.client.setRoomSettings(id, { historyVisible: true });
   liar.lie = (_route, reply) => reply;
-  assert.equal(await ann.client.grantKeysTo(id, bob.userId), 2, 'at the word of a member');
+  assert.equal(await ann.client.grantKeysTo(id, bob.userId), 3, 'at the word of a member');
 });
 
 test('nobody writes under the key that a member took along, also when it cannot be changed now', async (t) => {

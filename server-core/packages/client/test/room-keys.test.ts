@@ -383,22 +383,17 @@ test('one change of the key does for all members who get new keys within the hou
   }
 });
 
-test('a missing epoch is asked for once, however often the key changes, and not where nobody may have it', async () => {
-  for (const [historyVisible, expected] of [
-    [true, 1],
-    [false, 0],
-  ] as const) {
-    const client = await person('ann');
-    let asked = 0;
-    client.getRoom = async () => ({ id: ROOM, type: 'group', gk: true, historyVisible });
-    client._get = async () => ({});
-    client.requestChannelKeys = async () => void asked++;
-    // The last one follows a restore of the homeserver.
-    for (const epoch of ['1', '3', '4', '5', '100006']) {
-      client.rooms.keys.put(ROOM, epoch, KEY);
-      await client.ensureChannelKeys(ROOM);
-      await setImmediate();
-    }
-    assert.equal(asked, expected);
+test('a missing epoch is asked for once, however often the key changes', async () => {
+  const client = await person('ann');
+  let asked = 0;
+  client.getRoom = async () => ({ id: ROOM, type: 'group', gk: true });
+  client._get = async () => ({});
+  client.requestChannelKeys = async () => void asked++;
+  // The last one follows a restore of the homeserver.
+  for (const epoch of ['1', '3', '4', '5', '100006']) {
+    client.rooms.keys.put(ROOM, epoch, KEY);
+    await client.ensureChannelKeys(ROOM);
+    await setImmediate();
   }
+  assert.equal(asked, 1);
 });

@@ -84,7 +84,9 @@ export function backup(c: Client) {
           roots: rootsOfPeers(),
           authors: [...c._certified].slice(-MAX_AUTHORS),
           sections: Object.fromEntries(c.closedSections),
-          past: Object.fromEntries(c.pastRules),
+          past: Object.fromEntries(
+            Array.from(c.pastRules, ([room, { members: _, ...rule }]) => [room, rule]),
+          ),
           at: c.epoch.now(),
         })
       );

@@ -1,5 +1,6 @@
 /** Creates rooms and changes who is in them. Every such change also decides who holds the room's keys. */
-import { CLIENT, type Fields } from '@tarvesk/wire';
+import { AppError } from '@tarvesk/basics';
+import { CLIENT, type Fields, fieldsOf, numberOr } from '@tarvesk/wire';
 import type { PermKey } from '../../room-rights/index.ts';
 import { attempt } from '../../util/attempt.ts';
 import { changesSince } from '../sync/with-changes.ts';
@@ -69,6 +70,14 @@ export function membership(c: Client): MembershipMembers {
     await attempt(() => change().catch(change));
   }
 
+  /** The others believe it only of somebody who was there before the past was hidden. */
+  async function assertMayShowPast({ id, historyRule, owner }: RoomView): Promise<void> {
+    const epoch = numberOr(fieldsOf(historyRule).epoch, 0);
+    if (!epoch || c.rooms.keys.get(id, epoch)) return;
+    if ((await c.ensureChannelKeys(id))[epoch]) return;
+    throw new AppError(`Прошлое открывает тот, кто сам его видит, например ${owner}`, { code: 'forbidden' });
+  }
+
   return {
     async createGroup(name, { gk = c.largeGroups === true } = {}) {
       const room = await create('group', { name, gk: Boolean(gk) });
@@ -116,14 +125,20 @@ export function membership(c: Client): MembershipMembers {
     async setRoomSettings(roomId, given, read) {
       const settings = read ? changesSince(await c.getRoom(roomId), read, given) : given;
       const { historyVisible } = settings;
-      const historyRule =
-        typeof historyVisible === 'boolean' ? c.rooms.sealPastRule(roomId, historyVisible) : null;
+      const before = typeof historyVisible === 'boolean' ? await c.getRoom(roomId) : null;
+      if (before && historyVisible) await assertMayShowPast(before);
+      const historyRule = before && c.rooms.sealPastRule(roomId, historyVisible === true);
       const room = await change('settings', {
         roomId,
         settings: { ...settings, ...(historyRule && { historyRule }) },
       });
       // Older homeservers don't keep it.
       c.rooms.takePastRule(roomId, historyRule);
+      if (before && isSharedKeyGroup(room) && historyVisible === false && before.historyVisible !== false) {
+        c.rooms.noteWitnesses(before);
+        // Whoever comes from now on gets a key that opens nothing older.
+        await changeKeys(room);
+      }
       if (room.type !== 'channel') return room;
       // The homeserver knew the key of the public channel.
       if (settings.privacy === 'private') await changeKeys(room);

@@ -53,10 +53,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
     });
     const isKnown = gaps.every((gap) => gapsAskedFor.has(gap));
     for (const gap of gaps) gapsAskedFor.add(gap);
-    if (isKnown) return;
-    // In such a group nobody gets what was written before he came.
-    const isHidden = (await c.getRoom(roomId)).historyVisible === false;
-    if (!isHidden) await c.requestChannelKeys(roomId);
+    if (!isKnown) await c.requestChannelKeys(roomId);
   }
 
   /** For any other room a key that the homeserver offers would be one that the homeserver can read with. */
@@ -130,7 +127,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         publicChannels.set(room.id, isPublicChannel(room));
         if (isSharedKeyGroup(room)) c._gkRooms.add(room.id);
         else c._gkRooms.delete(room.id);
-        const known = c.rooms.withRemoved(c.rooms.withPastRule(c.rooms.keepClosed(room)));
+        const known = c.rooms.withPastRule(c.rooms.withRemoved(c.rooms.keepClosed(room)));
         c.rooms.noteSections(known);
         return known;
       },

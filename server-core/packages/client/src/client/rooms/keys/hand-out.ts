@@ -204,10 +204,10 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       const target = await c.rooms.wrapTarget(userId).catch(() => null);
       const view = target ? await withKeyFor(userId, known, null) : known;
       const epoch = epochOf(view);
-      const onlyCurrent = isGroup && view.historyVisible === false;
-      if (onlyCurrent) void attempt(() => c.rooms.renewSectionNames(view));
+      const since = isGroup ? c.rooms.readsSince(view, userId) : 0;
+      if (since > 0) void attempt(() => c.rooms.renewSectionNames(view));
       const held = await c.rooms.shareableKeys(view);
-      const keys = held.filter(([name]) => !onlyCurrent || Number(name) === epoch);
+      const keys = held.filter(([name]) => Number(name) >= since);
       // Whoever asks wants the current key first. If nobody has it, a manager opens the next epoch.
       if (isManager(view, c.userId) && !keys.some(([name]) => Number(name) === epoch)) {
         void attempt(() => (isGroup ? c.gkHeal(roomId) : c.rooms.replaceLostKey(view, null)));
