@@ -141,3 +141,38 @@ test('an updated device is told what its rooms wrote since its earlier version s
     ([text]) => text === 'Ночью',
   );
 });
+
+test('a device that was off is told of posts that were moved', async (t) => {
+  const { owner, bob } = await people(t);
+  const { client } = owner;
+  const { id } = await client.createGroup('Дом', { gk: true });
+  await client.setSectionsOn(id, true);
+  const council = String((await client.secCreate(id, { name: 'Совет', rule: { minRole: 'admin' } })).id);
+  const bills = String((await client.secCreate(id, { name: 'Счета' })).id);
+  await client.invite(id, bob.userId);
+  const seq = new Map<string, number>();
+  for (const [msgId, sec] of [
+    ['plan', council],
+    ['bill', null],
+    ['last', null],
+  ] as const)
+    seq.set(msgId, Number((await client.sendRoomWithId(id, msgId, msgId, null, { sec })).seq));
+  await eventually(
+    async () => [textsIn(bob, id).join(), bob.client.roomMarks?.get(id)?.head].join(),
+    (seen) => seen === 'bill,last,3',
+  );
+  await stored(bob);
+  bob.kill();
+
+  await client.moveToSection(id, 'plan', seq.get('plan') ?? 0, null);
+  await client.moveToSection(id, 'bill', seq.get('bill') ?? 0, bills);
+  await bob.restart();
+  const moved = await eventually(
+    async () => bob.events.flatMap((event) => (event.kind === 'edit' ? [[event.text, event.sec]] : [])),
+    ({ length }) => length === 2,
+  );
+  assert.deepEqual(moved, [
+    ['plan', null],
+    ['bill', bills],
+  ]);
+});

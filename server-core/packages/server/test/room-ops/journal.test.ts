@@ -89,10 +89,12 @@ test('readers see only their sections, and a number for everything else', async 
   assert.deepEqual(await numbers(bob), ['main', 'hidden', 'deleted', 'lost']);
   assert.deepEqual(await numbers(cid), ['main', 'secret', 'deleted', 'lost']);
   const list = await bob.run('channel-history', { r: 1, ids: 1, afterR: '1' });
+  const movedAt = list.ids.at(-1).m;
+  assert.ok(movedAt > 0);
   assert.deepEqual(list.ids, [
     { r: 2, h: 1 },
     { r: 3, id: 'gone', d: 1 },
-    { r: 4, id: 'lost' },
+    { r: 4, id: 'lost', m: movedAt },
   ]);
   assert.deepEqual([list.headR, list.minR, list.more], [4, 1, false]);
   assert.deepEqual(ids((await bob.run('channel-history', {})).posts), ['main', 'lost']);

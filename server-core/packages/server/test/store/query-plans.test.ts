@@ -50,6 +50,7 @@ test('no read on the way of a message walks a large table', async () => {
   store.channelHead('r');
   store.channelPageR('r', { afterR: 1, sinceAt: 1 });
   store.channelPageR('r', {});
+  store.channelNumbers('r', { changedSince: 1 });
   store.channelHistory('r');
   store.channelHistoryBefore('r', 0);
   store.commentsPage('r', 'm');

@@ -202,6 +202,31 @@ test('edits and moves change the content of a post, never its place', () => {
   assert.deepEqual(post, { ct: 'c2', sec: 's1', msgId: 'm1', ...place });
 });
 
+test('edits and moves are found by their time, also those that an older version noted', () => {
+  append('m1', 'm2', 'm3');
+  clock = 2000;
+  store.editChannelPost(ROOM, 'm1', { editedAt: 1500 });
+  clock = 3000;
+  store.editChannelPost(ROOM, 'm3', { sec: 's1' });
+  store.editChannelPost(ROOM, 'm2', { editedAt: 2500 });
+  const changed = (changedSince: number) =>
+    store
+      .channelNumbers(ROOM, { changedSince })
+      .map(({ msgId, editedAt, movedAt }) => [msgId, editedAt, movedAt]);
+  const later = [
+    ['m2', 2500, undefined],
+    ['m3', undefined, 3000],
+  ];
+  assert.deepEqual(changed(2001), later);
+  assert.equal(store.roomMark(ROOM)[2], 3000);
+
+  store._p('REPLACE INTO post_edits (seq, at) SELECT seq, 1500 FROM channel_posts WHERE rseq = 1').run();
+  store._p("DELETE FROM meta WHERE k = 'migration:edit-rooms'").run();
+  store.close();
+  store = open();
+  assert.deepEqual(changed(1), [['m1', 1500, undefined], ...later]);
+});
+
 test('deleting sections leaves the posts of others', () => {
   append('m1');
   store.appendChannelPost(ROOM, { msgId: 'm2', sec: 's1' });

@@ -72,13 +72,11 @@ export function roomFrames(c: Client) {
 
     'channel-edit'(frame) {
       const roomId = idOf(frame.roomId);
-      if (frame.moved) c.delivery.deleted.restore(fieldsOf(frame.post).msgId, roomId);
-      const emitEdit = (event: ClientEvent) => {
-        if (!frame.moved && isFirstForm(event)) return;
-        if (frame.moved) c.delivery.emit({ ...event, kind: 'edit' } as ClientEvent);
-        else c.rooms.showEdit(event);
+      const showEdit = (event: ClientEvent) => {
+        if (frame.moved) c.rooms.showMoved(event);
+        else if (!isFirstForm(event)) c.rooms.showEdit(event);
       };
-      inBackground(c.rooms.takePost(roomId, frame.post, emitEdit));
+      inBackground(c.rooms.takePost(roomId, frame.post, showEdit));
     },
 
     'channel-comment': comment('comment'),

@@ -8,7 +8,7 @@ function historyParameters(query: URLSearchParams): Fields {
   const given = (name: string): Fields => (query.has(name) ? { [name]: text(name) } : {});
   const byNumber = (): Fields => ({
     r: 1,
-    ...(query.get('ids') && { ids: 1, sinceAt: text('sinceAt') }),
+    ...(query.get('ids') && { ids: 1, sinceAt: text('sinceAt'), ...given('changedSince') }),
     ...(query.has('afterR') ? given('afterR') : { beforeR: text('beforeR') }),
   });
   return {

@@ -55,12 +55,13 @@ export function journalRead({ store }: RoomOpNeeds): Record<string, RoomOperatio
     const found = store.channelNumbers(room.id, {
       afterR: atLeast0(params.afterR),
       sinceAt: atLeast0(params.sinceAt),
+      changedSince: atLeast0(params.changedSince),
       floorSeq: floor,
       limit: count + 1,
     });
-    const ids = found.slice(0, count).map(({ rseq: r, msgId: id, del, sec, editedAt: e }) => {
+    const ids = found.slice(0, count).map(({ rseq: r, msgId: id, del, sec, editedAt: e, movedAt: m }) => {
       if (del) return { r, id, d: 1 };
-      return canRead({ sec }) ? { r, id, ...(e && { e }) } : { r, h: 1 };
+      return canRead({ sec }) ? { r, id, ...(e && { e }), ...(m && { m }) } : { r, h: 1 };
     });
     return ok({ r: true, ids, more: found.length > count, ...bounds(reader) });
   }

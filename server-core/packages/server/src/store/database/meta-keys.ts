@@ -54,7 +54,7 @@ const PREFIXES = {
   room: [
     /** The highest number of a room's journal, which outlives the room. */
     'rseq:',
-    /** When one of its posts was last edited. */
+    /** When one of its posts was last edited or moved. */
     'edited:',
     /** The number after the last post that has outlived its time: of those before it only the kept ones are left. */
     'outlived:',

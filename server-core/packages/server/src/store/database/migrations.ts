@@ -24,6 +24,7 @@ const MIGRATIONS: readonly Migration[] = [
   { key: 'migration:outbox-rows', change: storeOutboxAsRows },
   { key: 'migration:post-ids', change: indexPostIds },
   { key: 'migration:cold-rows', change: storeColdListsAsRows },
+  { key: 'migration:edit-rooms', change: nameRoomsOfEdits },
 ];
 
 interface MigrateOptions {
@@ -111,6 +112,12 @@ function storeColdListsAsRows(core: StoreCore): void {
     );
     if (pack) putPack({ ...pack, id }, new Map(Object.entries(pack.live)));
   }
+}
+
+/** Older versions note the time that the author gives, and nothing else. */
+function nameRoomsOfEdits(core: StoreCore): void {
+  core._run`UPDATE post_edits SET changedAt = at,
+    roomId = (SELECT roomId FROM channel_posts WHERE channel_posts.seq = post_edits.seq) WHERE roomId IS NULL`;
 }
 
 /** Posts of imported store files have no entry in the id index. Of several posts with one id the newest gets it. */

@@ -117,6 +117,9 @@ const ADDED_COLUMNS = [
   ['purged', 'server', 'TEXT'],
   ['last_seen', 'aliveAt', 'INTEGER'],
   ['queues', 'server', 'TEXT'],
+  ['post_edits', 'roomId', 'TEXT'],
+  ['post_edits', 'changedAt', 'INTEGER'],
+  ['post_edits', 'movedAt', 'INTEGER'],
 ] as const;
 
 /** Each index with what it covers. One whose text changes here is built anew in databases that have the old form. */
@@ -128,6 +131,7 @@ const INDEXES: Record<string, string> = {
   idx_q: 'ON queues (kind, userId, id, server)',
   idx_q_same: 'ON queues (userId, kind, dedup) WHERE dedup IS NOT NULL',
   idx_cp: 'ON channel_posts (roomId, seq)',
+  idx_edits_room: 'ON post_edits (roomId, changedAt)',
   idx_oauth_owner: 'ON oauth (kind, owner)',
   idx_oauth_client: `ON oauth (kind, (${OAUTH_CLIENT}))`,
   idx_sched_user: 'ON scheduled (userId, at)',

@@ -18,6 +18,8 @@ interface JournalPage {
   floorSeq?: number;
   limit?: unknown;
   sinceAt?: number;
+  /** Only posts that were edited or moved since then. */
+  changedSince?: number;
   /** The page ends early when its posts reach this size; one post always comes through. */
   maxBytes?: number;
 }
@@ -31,6 +33,7 @@ interface PostNumber {
   del?: 1;
   sec?: string;
   editedAt?: number;
+  movedAt?: number;
 }
 
 interface PrunedPost {
@@ -56,7 +59,7 @@ const upperBound = (value: unknown): number => {
   return number > 0 ? number : Number.MAX_SAFE_INTEGER;
 };
 
-function readNumber({ rseq, seq, at, head, editedAt }: Row): PostNumber {
+function readNumber({ rseq, seq, at, head, editedAt, movedAt }: Row): PostNumber {
   const [msgId, del, sec] = readList<unknown>(head);
   return {
     rseq: num(rseq),
@@ -66,6 +69,7 @@ function readNumber({ rseq, seq, at, head, editedAt }: Row): PostNumber {
     ...(del === 1 && { del }),
     ...(typeof sec === 'string' && { sec }),
     ...(editedAt !== null && { editedAt: num(editedAt) }),
+    ...(movedAt && { movedAt: num(movedAt) }),
   };
 }
 
@@ -106,12 +110,27 @@ export const journalPageOps = (core: StoreCore) => {
     /** As `channelPageR` forwards, but only what tells the posts apart. */
     channelNumbers(
       roomId: string,
-      { afterR, floorSeq = 0, limit = 100, sinceAt = 0 }: Omit<JournalPage, 'beforeR' | 'maxBytes'>,
+      {
+        afterR,
+        floorSeq = 0,
+        limit = 100,
+        sinceAt = 0,
+        changedSince = 0,
+      }: Omit<JournalPage, 'beforeR' | 'maxBytes'>,
     ): PostNumber[] {
       const next = Math.max(Math.floor(bound(afterR, 0)) + 1, firstRseqAbove(roomId, bound(floorSeq, 0)));
-      return core._all`SELECT rseq, seq, at, ${raw(POST_HEAD)} AS head,
-          (SELECT edit.at FROM post_edits AS edit WHERE edit.seq = channel_posts.seq) AS editedAt
-        FROM channel_posts WHERE roomId = ${roomId} AND rseq >= ${firstRseqSince(roomId, bound(sinceAt, 0), next)}
+      // The signs keep the database from a walk through all of the room's posts.
+      const asked =
+        changedSince > 0
+          ? sql`+roomId = ${roomId} AND +rseq >= ${next} AND seq IN (
+              SELECT seq FROM post_edits WHERE roomId = ${roomId} AND changedAt >= ${changedSince}
+              ORDER BY changedAt DESC LIMIT ${pageLimit(limit)} + 0)`
+          : sql`roomId = ${roomId} AND rseq >= ${firstRseqSince(roomId, bound(sinceAt, 0), next)}`;
+      const noted = (column: string): Sql =>
+        raw(`(SELECT edit.${column} FROM post_edits AS edit WHERE edit.seq = channel_posts.seq)`);
+      return core._all`SELECT rseq, seq, at, ${raw(POST_HEAD)} AS head, ${noted('at')} AS editedAt,
+          ${noted('movedAt')} AS movedAt
+        FROM channel_posts WHERE ${asked}
         ORDER BY rseq LIMIT ${pageLimit(limit)} + 0`.map(readNumber);
     },
 

@@ -58,14 +58,19 @@ export const journalOps = (core: StoreCore) => {
   };
 
   /** A post keeps its place whatever the caller passes. */
-  function rewrite(roomId: string, { seq, at, post: { rseq } }: FoundPost, fields: PostFields): FoundPost {
-    const post = withoutUndefined({ ...fields, seq, at, rseq }) as ChannelPost;
+  function rewrite(roomId: string, { seq, at, post: old }: FoundPost, fields: PostFields): FoundPost {
+    const post = withoutUndefined({ ...fields, seq, at, rseq: old.rseq }) as ChannelPost;
+    const isMoved = post.sec !== old.sec;
     core._tx(() => {
       write(seq, post);
+      if (!post.editedAt && !isMoved) return;
+      const now = core.now();
       // Beside the post, so that lists of numbers open no ciphertext.
-      if (!post.editedAt) return;
-      core._run`REPLACE INTO post_edits (seq, at) VALUES (${seq}, ${post.editedAt})`;
-      core._meta(editedKey(roomId), String(core.now()));
+      core._run`INSERT INTO post_edits (seq, at, roomId, changedAt, movedAt)
+        VALUES (${seq}, ${post.editedAt ?? null}, ${roomId}, ${now}, ${isMoved ? now : null})
+        ON CONFLICT (seq) DO UPDATE SET at = excluded.at, roomId = excluded.roomId, changedAt = excluded.changedAt,
+          movedAt = coalesce(excluded.movedAt, movedAt)`;
+      core._meta(editedKey(roomId), String(now));
     });
     return { seq, at, post };
   }
@@ -79,7 +84,7 @@ export const journalOps = (core: StoreCore) => {
     channelHead,
     getChannelPost,
 
-    /** The last number, when the room's record changed, when a post was last edited, and from where all is still there. */
+    /** The last number, when the room's record changed, when a post was last edited or moved, and from where all is still there. */
     roomMark: (roomId: string): [head: number, changedAt: number, editedAt: number, first: number] => [
       channelHead(roomId),
       core._number`SELECT updatedAt FROM rooms WHERE id = ${roomId}`,

@@ -40,6 +40,8 @@ export type JournalNumbers = JournalBounds & {
     hidden: boolean;
     /** A later one than that of the post which the host holds: the post has to be read anew. */
     editedAt?: number;
+    /** To another section. */
+    movedAt?: number;
   }[];
 };
 
@@ -52,10 +54,13 @@ export interface JournalPageMembers {
     roomId: string,
     options?: { afterR?: number | null; beforeR?: number; limit?: number },
   ): Promise<JournalPage>;
-  /** What a host compares with the posts that it holds. */
+  /**
+   * What a host compares with the posts that it holds. `sinceAt`: only those that were written since. `changedSince`: only those
+   * that were edited or moved since; older homeservers pass over it.
+   */
   getJournalIds(
     roomId: string,
-    options?: { afterR?: number; limit?: number; sinceAt?: number },
+    options?: { afterR?: number; limit?: number; sinceAt?: number; changedSince?: number },
   ): Promise<JournalNumbers>;
   /** The last number of each room that the user is in; null when nobody could say: ask again later. */
   journalHeads(roomIds: readonly string[]): Promise<Record<string, number | null>>;
@@ -110,22 +115,24 @@ export function journalPages(c: Client): JournalPageMembers & { rooms: JournalPa
       };
     },
 
-    async getJournalIds(roomId, { afterR = 0, limit = USUAL_NUMBERS, sinceAt = 0 } = {}) {
-      const at = positionOf(sinceAt);
+    async getJournalIds(roomId, { afterR = 0, limit = USUAL_NUMBERS, sinceAt = 0, changedSince = 0 } = {}) {
+      const [at, changedAt] = [positionOf(sinceAt), positionOf(changedSince)];
       const page = await ask(roomId, {
         r: 1,
         ids: 1,
         afterR: positionOf(afterR),
         limit: limitOf(limit, USUAL_NUMBERS, MAX_NUMBERS),
         ...(at > 0 && { sinceAt: at }),
+        ...(changedAt > 0 && { changedSince: changedAt }),
       });
       if (!page.r || !Array.isArray(page.ids)) return { ...LEGACY, items: [] };
-      const items = page.ids.filter(isFields).map(({ r, id, d, h, e }) => ({
+      const items = page.ids.filter(isFields).map(({ r, id, d, h, e, m }) => ({
         rseq: numberOr(r, 0),
         msgId: nonEmpty(id),
         del: Boolean(d),
         hidden: Boolean(h),
         ...(numberOr(e, 0) && { editedAt: numberOr(e, 0) }),
+        ...(numberOr(m, 0) && { movedAt: numberOr(m, 0) }),
       }));
       return { items, ...boundsOf(page) };
     },

@@ -5,8 +5,8 @@ import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
 import { editableSince, hasLess, PAGE, type RoomMark, setBack, UNREAD } from './marks.ts';
 
-const MAX_EDITED = 5000;
-const EDITED_AT_ONCE = 30;
+const MAX_CHANGED = 5000;
+const CHANGED_AT_ONCE = 30;
 
 /** `now`: as the room's homeserver describes it. Raises when somebody didn't answer, or the connection is over. */
 export function catchingUp(c: Client, connection: Connection) {
@@ -58,15 +58,26 @@ export function catchingUp(c: Client, connection: Connection) {
     return Object.fromEntries(off.map((sec) => [sec, muted[sec] ?? Math.max(head, 0)]));
   }
 
-  async function readEdits(roomId: string, known: RoomMark): Promise<void> {
+  /** Edits and moves. An older homeserver names all that its author may still have edited. */
+  async function readChanges(roomId: string, known: RoomMark): Promise<void> {
+    const changedSince = known.editedAt || known.changedAt;
     const sinceAt = Math.max(1, editableSince(known));
-    const { items } = await reply(c.getJournalIds(roomId, { sinceAt, limit: MAX_EDITED }));
+    const { items } = await reply(c.getJournalIds(roomId, { sinceAt, changedSince, limit: MAX_CHANGED }));
+    const changed = new Map<number, 'edited' | 'moved'>();
+    for (const { rseq, msgId, editedAt = 0, movedAt = 0 } of items) {
+      if (rseq > known.head) break;
+      if (movedAt >= changedSince && movedAt > 0) changed.set(rseq, 'moved');
+      else if (editedAt > (c.rooms.shownForm(roomId, String(msgId)) ?? 0)) changed.set(rseq, 'edited');
+    }
     let read = 0;
-    for (const { rseq, msgId, editedAt } of items) {
-      const isKnown = !editedAt || (c.rooms.shownForm(roomId, String(msgId)) ?? 0) >= editedAt;
-      if (isKnown || rseq <= read || rseq > known.head) continue;
-      const { posts } = await readPage(roomId, { afterR: rseq - 1, limit: EDITED_AT_ONCE });
-      for (const post of posts) if (post.editedAt && (post.rseq ?? 0) <= known.head) c.rooms.showEdit(post);
+    for (const rseq of changed.keys()) {
+      if (rseq <= read) continue;
+      const { posts } = await readPage(roomId, { afterR: rseq - 1, limit: CHANGED_AT_ONCE });
+      for (const post of posts) {
+        const change = changed.get(post.rseq ?? 0);
+        if (change === 'moved') c.rooms.showMoved(post);
+        else if (change) c.rooms.showEdit(post);
+      }
       read = posts.at(-1)?.rseq ?? rseq;
     }
   }
@@ -107,7 +118,7 @@ export function catchingUp(c: Client, connection: Connection) {
     const { head, changedAt, editedAt } = known;
     const muted = now.changedAt === changedAt ? known.muted : await takeView(roomId, known);
     if (head >= 0) {
-      if (now.editedAt !== editedAt) await readEdits(roomId, known);
+      if (now.editedAt !== editedAt) await readChanges(roomId, known);
       if (now.head > head) await readPosts(roomId, head);
       await readUnread(roomId, known.told);
     }

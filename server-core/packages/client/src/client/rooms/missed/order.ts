@@ -10,6 +10,8 @@ export interface PostOrder {
   /** A post or an edit for the host, which gets each once, by whatever road it comes. */
   showPost(event: ClientEvent): void;
   showEdit(event: ClientEvent): void;
+  /** It stands in another section: the host may have seen none of it until then. */
+  showMoved(event: ClientEvent): void;
   /** One that was read after the connect. `isThere`: the host has it in some form. */
   showMissed(event: ClientEvent, isThere?: boolean): void;
   /** In which form the host has a post, as far as that is remembered. */
@@ -96,6 +98,12 @@ export function postOrder(c: Client): PostOrder {
         // The first that the host sees of a post may be its new form.
         tell(event, isOwn(event) || head < 0 || rseq <= head);
       });
+    },
+
+    showMoved(event) {
+      if (event._ignore) return;
+      c.delivery.deleted.restore(event.msgId, event.roomId || '');
+      note(event, formOf(event), c.delivery.emit({ ...event, kind: 'edit' } as ClientEvent));
     },
 
     /** Own posts come as copies from the device that wrote them, and their edits not always. */
