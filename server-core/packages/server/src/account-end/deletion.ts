@@ -1,6 +1,7 @@
 /** Deletes accounts: on request after time to think it over, at once by an administrator, and to the end after a crash. */
 import { AppError, type ErrorCode, errorMessage, joinedByName, within } from '@tarvesk/basics';
 import { asText, fieldsOf } from '@tarvesk/wire';
+import { tokHash } from '../accounts/index.ts';
 import { warnDevices } from '../accounts/warn-devices.ts';
 import type { PendingDeletion } from '../store/index.ts';
 import type { Admins } from './admins.ts';
@@ -83,7 +84,7 @@ export function createDeletion(needs: DeletionNeeds) {
     },
 
     /** Callers have checked the user's credential. A new request replaces an earlier one. */
-    request(userId: string, sent: { rooms?: unknown; remoteRooms?: unknown }) {
+    request(userId: string, token: string, sent: { rooms?: unknown; remoteRooms?: unknown }) {
       if (admins.isLastAdmin(userId)) {
         throw new AppError(
           'Вы единственный администратор сервера. Сначала назначьте другого администратора (Админка → Администраторы), потом удаляйте аккаунт.',
@@ -94,7 +95,7 @@ export function createDeletion(needs: DeletionNeeds) {
       const pending = pendingOf(userId);
       const deletion = pending?.byAdmin
         ? pending
-        : { requestedAt, at: requestedAt + graceMs, ...readPlan(sent) };
+        : { requestedAt, by: tokHash(token), at: requestedAt + graceMs, ...readPlan(sent) };
       store._updateAccount(userId, { deletion });
       warnDevices(needs, userId, { event: 'deleting', deleteAt: deletion.at });
       const { balance } = store.wallet(userId);

@@ -20,8 +20,6 @@ export const upgradeRequired = () =>
 
 export const isKey64 = isHex64;
 
-type Stored = Partial<CredentialRecord> | null | undefined;
-
 interface ProofTexts {
   passwordNeeded: string;
   wrong: string;
@@ -63,22 +61,28 @@ export function createCredentials({
     if (isLocked(guess)) throw new AppError('Слишком много попыток. Подождите 15 минут', { status: 429 });
   }
 
-  /** Whether `secret` fits the record that `read` finds. */
-  async function fits(secret: unknown, read: () => Stored, guess: Guess): Promise<boolean> {
-    let checked: Stored;
-    const matches = await inTurn(guess.by, () => {
+  /** Which of the records that `read` finds `secret` fits. */
+  async function fitting<T extends Partial<CredentialRecord>>(
+    secret: unknown,
+    read: () => readonly T[],
+    guess: Guess,
+  ): Promise<T | null> {
+    const found = await inTurn(guess.by, async () => {
       // Guesses sent all at once have waited here together; only the first ten get an answer.
       assertUnlocked(guess);
-      checked = read();
-      return verifyPasswordAsync(secret, checked);
+      for (const record of read()) if (await verifyPasswordAsync(secret, record)) return record;
+      return null;
     });
     // Others may have guessed the same name meanwhile.
     assertUnlocked(guess);
     // The credential may have been replaced meanwhile, and the old one must not open anything any more.
-    if (matches && read()?.hash === checked?.hash) return true;
+    if (found && read().some(({ hash }) => hash === found.hash)) return found;
     fail(guess);
-    return false;
+    return null;
   }
+
+  const fits = async (secret: unknown, account: () => AccountRecord | null, guess: Guess): Promise<boolean> =>
+    (await fitting(secret, () => [account()].filter((record) => record !== null), guess)) !== null;
 
   /** Whether the caller knows the credential of the account's own scheme. */
   const ownerKnows = (userId: string, token: string, secrets: Secrets): Promise<boolean> => {
@@ -89,6 +93,7 @@ export function createCredentials({
   return {
     assertUnlocked,
     fits,
+    fitting,
     ownerKnows,
     /** Before what a stolen login alone must not do. Throws when the caller does not know the credential. */
     async proveOwner(userId: string, token: string, secrets: Secrets, { passwordNeeded, wrong }: ProofTexts) {

@@ -1,4 +1,5 @@
 /** Changes the credential of an account from one of its devices. */
+import { AppError } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import {
@@ -6,10 +7,13 @@ import {
   createCredentials,
   isKey64,
   readNewSecret,
+  secretOf,
   upgradeRequired,
 } from './credentials.ts';
-import { hashPasswordAsync } from './password.ts';
+import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { assertSettled } from './settled-login.ts';
+import { tokHash } from './tokens.ts';
+import { type Undone, undoOthers } from './undo-others.ts';
 import { warnDevices } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
@@ -24,11 +28,25 @@ export function createPasswordChange(
   const { store, live, lockout, pushWake, now } = needs;
   const credentials = createCredentials(needs);
 
+  /** The same request once more, since its answer was lost: the old password is wrong by now, and the new one in force. */
+  async function isRepeated(userId: string, { newAuthKey, newPassword }: Fields): Promise<boolean> {
+    const account = store.getAccount(userId);
+    const secret = secretOf(account, { password: newPassword, authKey: newAuthKey });
+    return lockout.inTurn([userId], () => verifyPasswordAsync(secret, account));
+  }
+
   return {
-    async change(userId: string, token: string, sent: Fields): Promise<void> {
+    /** Resolves with what it has undone. */
+    async change(userId: string, token: string, sent: Fields): Promise<Undone[]> {
       const old = { password: sent.oldPassword, authKey: sent.oldAuthKey };
       assertWeight(sent.keyBackup, 'ownCopy');
-      await credentials.proveOwner(userId, token, old, TEXTS);
+      try {
+        await credentials.proveOwner(userId, token, old, TEXTS);
+      } catch (refusal) {
+        const isWrong = refusal instanceof AppError && refusal.code === 'wrong-password';
+        if (isWrong && (await isRepeated(userId, sent))) return store.getAccount(userId)?.undone ?? [];
+        throw refusal;
+      }
       const { authV: scheme, hash } = store.getAccount(userId) ?? {};
       if (scheme === 2 && !isKey64(sent.newAuthKey)) throw upgradeRequired();
       const { secret, authV } = readNewSecret(sent);
@@ -37,10 +55,13 @@ export function createPasswordChange(
       const credential = await lockout.inTurn([userId], () => hashPasswordAsync(secret));
       assertStillOwner(needs, { userId, token, hash, wrong: TEXTS.wrong });
       const endOthers = sent.revokeOthers === true;
-      store._tx(() => {
+      const undone = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         if (sent.keyBackup) store.putKeyBackup(userId, sent.keyBackup);
         if (endOthers) store.revokeTokens(userId, token);
+        const undone = endOthers ? undoOthers(needs, userId, tokHash(token)) : [];
+        store._updateAccount(userId, { undone });
+        return undone;
       });
       const deviceId = store.getToken(token)?.deviceId ?? null;
       if (endOthers) {
@@ -48,6 +69,7 @@ export function createPasswordChange(
         pushWake.forgetOtherPush(userId, deviceId);
       }
       warnDevices(needs, userId, { event: 'password-changed', deviceId });
+      return undone;
     },
   };
 }

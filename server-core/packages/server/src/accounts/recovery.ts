@@ -4,8 +4,10 @@ import type { Services } from '../services.ts';
 import { assertLoginAlive, createCredentials, readNewSecret, type Secrets } from './credentials.ts';
 import { guessFrom } from './lockout.ts';
 import { hashPasswordAsync } from './password.ts';
+import { createPhrases } from './phrases.ts';
 import { assertSettled } from './settled-login.ts';
 import { newToken } from './tokens.ts';
+import { undoOthers } from './undo-others.ts';
 import { parseUserId } from './user-id.ts';
 import { warnDevices } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
@@ -25,6 +27,8 @@ interface PhraseRecovery {
   newAuthKey?: unknown;
 }
 
+const wrongPhrase = () =>
+  new AppError('Неверная фраза восстановления', { status: 401, code: 'wrong-phrase' });
 const wrongPassword = () => new AppError('Неверный пароль', { status: 401, code: 'wrong-password' });
 
 export function createRecovery(
@@ -39,6 +43,7 @@ export function createRecovery(
     pushWake: { forgetPush },
   } = needs;
   const credentials = createCredentials(needs);
+  const phrases = createPhrases(needs);
 
   function assertNotEnded(userId: string): void {
     if (!store.getTombstone(userId) && !store.getAccount(userId)?.deletion?.byAdmin) return;
@@ -62,12 +67,9 @@ export function createRecovery(
         throw wrongPassword();
       assertSettled(needs, userId, token, 'Замена фразы восстановления');
 
-      const seedCred = await inTurn([userId], () => hashPasswordAsync(seedAuth));
+      const credential = await inTurn([userId], () => hashPasswordAsync(seedAuth));
       assertLoginAlive(needs, token);
-      store._tx(() => {
-        store.putSeedBackup(userId, seedBackup);
-        store.setSeedCred(userId, seedCred);
-      });
+      phrases.set(userId, token, { ...credential, backup: seedBackup });
       warnDevices(needs, userId, { event: 'phrase-changed' });
     },
 
@@ -81,28 +83,27 @@ export function createRecovery(
       const guess = guessFrom(ip, 'phrase', userId);
       credentials.assertUnlocked(guess);
       assertNotEnded(userId);
-      const phrase = () => store.getSeedCred(userId);
-      const known = phrase()?.hash;
-      if (!(await credentials.fits(seedAuth, phrase, guess))) {
-        throw new AppError('Неверная фраза восстановления', { status: 401, code: 'wrong-phrase' });
-      }
-      const seedBackup = store.getSeedBackup(userId);
+      const opening = () => phrases.opening(userId);
+      const phrase = await credentials.fitting(seedAuth, opening, guess);
+      if (!phrase) throw wrongPhrase();
+      const { backup: seedBackup } = phrase;
       if (!seedBackup) throw new AppError('Для этого аккаунта нет копии по фразе', { status: 404 });
 
       const credential = await inTurn(guess.by, () => hashPasswordAsync(secret));
       assertNotEnded(userId);
-      if (phrase()?.hash !== known)
-        throw new AppError('Неверная фраза восстановления', { status: 401, code: 'wrong-phrase' });
+      if (!opening().some(({ hash }) => hash === phrase.hash)) throw wrongPhrase();
       const token = newToken();
-      store._tx(() => {
+      const undone = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         store.revokeTokens(userId);
         store.putToken(token, userId);
+        return undoOthers(needs, userId, phrase.hash);
       });
       needs.presence.noteAlive(userId);
       closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
       forgetPush(userId);
-      return { userId, token, isAdmin: Boolean(store.getAccount(userId)?.isAdmin), seedBackup, authV };
+      const isAdmin = Boolean(store.getAccount(userId)?.isAdmin);
+      return { userId, token, isAdmin, seedBackup, authV, ...(undone.length > 0 && { undone }) };
     },
 
     async replaceKeyBackup(

@@ -20,7 +20,7 @@ export function accountEndRoutes(
       const sent = await body();
       await credentials.proveOwner(userId, token, sent, TEXTS);
       assertSettled(services, userId, token, 'Заявка на удаление аккаунта');
-      return { ok: true, ...accountEnd.request(userId, sent) };
+      return { ok: true, ...accountEnd.request(userId, token, sent) };
     }),
     post('account/delete-cancel', 'user', ({ userId }) => ({
       ok: true,

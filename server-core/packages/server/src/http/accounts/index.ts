@@ -55,8 +55,8 @@ export function accountRoutes(services: Needs): Route[] {
       return { ok: true };
     }),
     post('change-password', 'user', async ({ userId, token, body }) => {
-      await passwords.change(userId, token, await body());
-      return { ok: true };
+      const undone = await passwords.change(userId, token, await body());
+      return { ok: true, ...(undone.length > 0 && { undone }) };
     }),
 
     get('privacy', 'user', ({ userId }) => ({ privacy: privacyOf(userId) })),

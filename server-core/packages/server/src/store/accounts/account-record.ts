@@ -6,8 +6,18 @@ export interface Credential {
   hash: string;
 }
 
+export interface PhraseCredential extends Credential {
+  at?: number;
+  /** The login that set it, by the stored form of its token. */
+  by?: string;
+  /** That login was less than a week old. */
+  isNewLogin?: true;
+}
+
 export interface PendingDeletion {
   requestedAt: number;
+  /** The login that asked for it, by the stored form of its token. */
+  by?: string;
   /** When the account is erased. */
   at: number;
   rooms?: { roomId: string; action: 'transfer' | 'auto' | 'delete'; to?: string }[];
@@ -23,10 +33,12 @@ export interface AccountRecord extends Credential {
   createdAt: number;
   updatedAt?: number;
   /** Credential of the recovery phrase. */
-  seedCred?: Credential | null;
+  seedCred?: PhraseCredential | null;
   /** The account's wallet public key. */
   tovelPub?: string;
   deletion?: PendingDeletion | null;
+  /** What the last change of the password has taken back of the other logins' doing. */
+  undone?: ('deletion' | 'phrase')[];
   legacy?: Record<string, unknown> | null;
   driveManifest?: unknown;
   driveManifestFav?: unknown;

@@ -1,6 +1,12 @@
 /** The accounts of this server's users, and the login credentials in them. */
 import { type StoreCore, textOrNull } from '../database/core.ts';
-import { type AccountRecord, type Credential, readAccount, updateAccount } from './account-record.ts';
+import {
+  type AccountRecord,
+  type Credential,
+  type PhraseCredential,
+  readAccount,
+  updateAccount,
+} from './account-record.ts';
 
 type NewAccount = Credential & Partial<AccountRecord>;
 
@@ -29,11 +35,11 @@ export const accountOps = (core: StoreCore) => {
       _updateAccount(userId, credential);
     },
 
-    setSeedCred(userId: string, seedCred: Credential | null): void {
+    setSeedCred(userId: string, seedCred: PhraseCredential | null): void {
       _updateAccount(userId, { seedCred });
     },
 
-    getSeedCred: (userId: string): Credential | null => getAccount(userId)?.seedCred ?? null,
+    getSeedCred: (userId: string): PhraseCredential | null => getAccount(userId)?.seedCred ?? null,
 
     setAdmin: (userId: string, flag: unknown): boolean => _updateAccount(userId, { isAdmin: Boolean(flag) }),
 

@@ -46,6 +46,8 @@ const PREFIXES = {
     'presc:',
     /** Where the user's phones are woken. */
     'wake:',
+    /** The recovery phrase before the present one. */
+    'phrase:',
   ],
   /** Tables of an ended account of which rows are left. */
   ended: ['erase:'],

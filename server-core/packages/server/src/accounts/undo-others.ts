@@ -1,0 +1,23 @@
+/** What logins that are thrown out have prepared against the account's owner ends with them. */
+import type { Services } from '../services.ts';
+import type { AccountRecord } from '../store/index.ts';
+import { createPhrases } from './phrases.ts';
+
+/** Told to the owner: he may have wanted it himself, on another device. */
+export type Undone = NonNullable<AccountRecord['undone']>[number];
+
+/**
+ * `kept`: the login that stays, or the recovery phrase that has just opened the account, by its stored form. Call it in one
+ * transaction with the end of the other logins.
+ */
+export function undoOthers(needs: Pick<Services, 'store' | 'now'>, userId: string, kept: string): Undone[] {
+  const { store } = needs;
+  const undone: Undone[] = [];
+  const { deletion } = store.getAccount(userId) ?? {};
+  if (deletion && !deletion.byAdmin && deletion.by !== kept) {
+    store._updateAccount(userId, { deletion: null });
+    undone.push('deletion');
+  }
+  if (createPhrases(needs).takeBack(userId, kept)) undone.push('phrase');
+  return undone;
+}
