@@ -2,14 +2,17 @@
  * Large bodies of callers who have proved nothing. A signature can only be checked once the body is read and hashed, which
  * costs others the same thread: so one is read at a time, and the next when it was of use or others have had their time.
  */
-import { setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { BoundedMap, createTurns, DAY_MS } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
+import { turnOf } from './shared-loop.ts';
 
 /** Smaller ones cost next to nothing. */
 export const HEAVY_BYTES = 64 * 1024;
-/** As many times as long as reading took; hashing takes twice as long. */
+/** As many times as long as reading and hashing took. */
 const REST = 4;
+/** Names and items in the body of whoever has never been of use: hashing them can't be done in steps. */
+const MAX_PARTS = 125_000;
 const MAX_NETWORKS = 10_000;
 
 export type HeavyBodies = ReturnType<typeof createHeavyBodies>;
@@ -21,19 +24,22 @@ export function createHeavyBodies() {
 
   return {
     /** `proved` says that the body was of use. */
-    async read<T>(address: string, parse: () => T): Promise<{ value: T; proved(): void }> {
+    async read<T>(address: string, parse: (maxParts?: number) => T): Promise<{ value: T; proved(): void }> {
       const network = networkOf(address);
       const name = network.join(' ');
       const { promise: proof, resolve: prove } = Promise.withResolvers<void>();
       const read = Promise.withResolvers<T>();
-      const turns = useful.has(name) ? inTurnOfUseful : inTurn;
-      void turns(network, async () => {
+      const isUseful = useful.has(name);
+      void (isUseful ? inTurnOfUseful : inTurn)(network, async () => {
+        await turnOf(network);
         const startedAt = performance.now();
         try {
-          read.resolve(parse());
+          read.resolve(isUseful ? parse() : parse(MAX_PARTS));
         } catch (error) {
           read.reject(error);
         }
+        // By then it is hashed, where the key to check it by is at hand.
+        await nextTurn();
         await Promise.race([proof, sleep((performance.now() - startedAt) * REST)]);
       }).catch(read.reject);
       return {

@@ -82,7 +82,7 @@ export class ServiceRequest {
    */
   async readJson(limit = JSON_LIMIT, maxParts?: number): Promise<unknown> {
     let bytes = await readBody(this.req, limit, TOO_LARGE, this.holds);
-    const parse = () => parseOutsideJson(bytes, TOO_LARGE, maxParts);
+    const parse = (most = maxParts) => parseOutsideJson(bytes, TOO_LARGE, most);
     const isHeavy = bytes.length >= HEAVY_BYTES;
     try {
       // Packets come one after the other, and all from one place.
@@ -94,7 +94,9 @@ export class ServiceRequest {
       this.res.once('close', () => {
         bytes = Buffer.alloc(0);
       });
-      const { value, proved } = await this.#arrival.heavyBodies.read(this.address, parse);
+      const { value, proved } = await this.#arrival.heavyBodies.read(this.address, (most) =>
+        parse(maxParts ?? most),
+      );
       this.proved = proved;
       return value;
     } catch (error) {
