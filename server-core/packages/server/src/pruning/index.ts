@@ -1,5 +1,6 @@
 /** Removes what has outlived its time. */
 import type { Services } from '../services.ts';
+import { createLeftGroups } from './left-groups.ts';
 import { createPeriods } from './periods.ts';
 import { createPruneAll, type PruneAll } from './prune-all.ts';
 import { createRoomJournals } from './room-journals.ts';
@@ -11,5 +12,5 @@ export function createPruning(
 ): Pruning {
   const periods = createPeriods(needs.cfg);
   const journals = createRoomJournals({ ...needs, periods });
-  return createPruneAll({ ...needs, periods, journals });
+  return createPruneAll({ ...needs, periods, journals, pruneLeftGroups: createLeftGroups(needs) });
 }

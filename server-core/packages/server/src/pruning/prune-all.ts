@@ -28,12 +28,13 @@ export interface PruneNeeds {
   storage: Pick<Services['storage'], 'pruneDmMedia' | 'pruneGroupMedia'>;
   periods: Periods;
   journals: RoomJournals;
+  pruneLeftGroups: () => Iterable<number>;
   now: () => number;
   log: (line: string) => void;
 }
 
 export function createPruneAll(needs: PruneNeeds) {
-  const { store, storage, periods, journals, now, log } = needs;
+  const { store, storage, periods, journals, pruneLeftGroups, now, log } = needs;
   let stopped = false;
   let counts = { ...NOTHING };
 
@@ -111,6 +112,7 @@ export function createPruneAll(needs: PruneNeeds) {
       });
     }
     await remove(() => journals.pruneRoomJournals(rooms.keys()), 'journal');
+    await remove(pruneLeftGroups);
     return counts;
   }
 

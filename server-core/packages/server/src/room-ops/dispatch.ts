@@ -1,8 +1,8 @@
 /** Runs operations on the rooms that live here. */
-import { AppError, errorMessage } from '@tarvesk/basics';
+import { AppError, DAY_MS, errorMessage } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import { payerOf } from '../delivery/index.ts';
-import { splitJoin, takesPart } from '../rooms/index.ts';
+import { type RoomRecord, splitJoin, takesPart } from '../rooms/index.ts';
 import {
   Refusal,
   type RoomOpContext,
@@ -29,7 +29,7 @@ function refusedByStore(error: unknown): RoomOpResult {
 }
 
 export function createDispatch(needs: RoomOpNeeds) {
-  const { store, rules, intake, log } = needs;
+  const { store, rules, intake, now, log } = needs;
   const operations = operationsOf(needs);
   const notingSectionKeysDue = createSectionKeysDue(needs);
 
@@ -41,6 +41,13 @@ export function createDispatch(needs: RoomOpNeeds) {
     }
   }
 
+  /** A group that everybody has left stays while its owner opens it. */
+  function opened(room: RoomRecord): void {
+    if (now() - (room.leftAt ?? 0) < DAY_MS) return;
+    room.leftAt = now();
+    store.saveRoom(room);
+  }
+
   return async function perform(op: string, me: string, params: Fields): Promise<RoomOpResult> {
     const operation = operations.get(op) ?? UNKNOWN;
     let effects: (() => unknown)[] = [];
@@ -48,6 +55,7 @@ export function createDispatch(needs: RoomOpNeeds) {
       effects = [];
       const { roomId, joinToken } = splitJoin(params.roomId);
       const room = store.getRoom(roomId);
+      if (room?.leftAt && room.owner === me && op !== 'leave') opened(room);
       const after = (effect: () => unknown) => void effects.push(effect);
       return room && { room, me, isPart: takesPart(room, me), params, joinToken, after };
     }

@@ -88,7 +88,8 @@ export function createRoomMarks({
     /** Of the rooms asked for, and with `all` of every other one that the user is known to be in. */
     async roomMarks(me: string, { roomIds, all }: { roomIds?: unknown; all?: unknown }): Promise<RoomMarks> {
       const ours = roomsHere(me);
-      const known = all ? [...ours, ...store.awayRoomsOf(me)] : [];
+      // A group that its owner has left is shown to him only as long as he asks for it.
+      const known = all ? [...store.roomIdsOf(me), ...store.awayRoomsOf(me)] : [];
       const asked = new Set([...textsOf(roomIds, MAX_ASKED), ...known]);
       const rooms = new Map<string, RoomMark>();
       const silent = new Set<string>();

@@ -20,6 +20,7 @@ export const without = (list: readonly string[] | undefined, user: string): stri
 export function addParticipant(room: RoomRecord, user: string): RoomRecord {
   // Rooms that were stored by earlier versions still name who has left.
   if (!takesPart(room, user)) leaveSections(room, user);
+  room.leftAt = undefined;
   const list = room.type === 'group' ? 'members' : 'subscribers';
   const alreadyReads = room.type === 'channel' && room.admins.includes(user);
   if (!alreadyReads && !room[list].includes(user)) room[list] = [...room[list], user];

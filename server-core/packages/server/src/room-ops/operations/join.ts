@@ -33,7 +33,7 @@ const roomFullRefusal = (advice: string) =>
   refuse(403, `Группа заполнена (${oldGroupMax()}). ${advice} — тогда потолка нет`, 'room-full');
 
 export function joinOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
-  const { store, presence, notices, events } = needs;
+  const { store, presence, notices, events, now } = needs;
   return {
     get: read(async ({ room, me, isPart }) => {
       const isShown = isPart || room.privacy === 'public';
@@ -57,7 +57,8 @@ export function joinOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
     }),
 
     leave: change(({ room, me, isPart, after }) => {
-      store.saveRoom(removeParticipant(room, me));
+      const left = removeParticipant(room, me);
+      store.saveRoom({ ...left, ...(left.members.length === 0 && { leftAt: now() }) });
       // For the other own devices.
       if (isPart) after(() => tellRemoved(needs, me, room.id, false));
       if (isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));

@@ -50,8 +50,14 @@ const MEMORIAL: readonly UserTable[] = [
   'self_settings',
 ];
 
-/** A room may have very many comments, and keys for each of its people. */
-const ROOM_TABLES = ['comments', 'channel_keys'] as const;
+/** A room may have very many of these. */
+const ROOM_TABLES = [
+  'comments',
+  'channel_keys',
+  'channel_posts',
+  'channel_post_ids',
+  'channel_reactions',
+] as const;
 const ROOM_ROWS_AT_ONCE = 500;
 const isRoom = (id: string): boolean => id.startsWith('!');
 
@@ -118,9 +124,10 @@ export const eraseOps = (core: StoreCore) => {
       core._run`DELETE FROM meta WHERE k = ${restOf(id)}`;
     },
 
-    /** The journal stays, and so do the copies in users' histories. Of a large room rows are left to `eraseRest`. */
+    /** The copies in users' histories stay. Of a large room rows are left to `eraseRest`. */
     deleteRoom(roomId: string): void {
       core._tx(() => {
+        core.keepSeq();
         core._run`DELETE FROM rooms WHERE id = ${roomId}`;
         core._run`DELETE FROM room_members WHERE roomId = ${roomId}`;
         const isLarge = (table: string) =>
