@@ -5,6 +5,7 @@ import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { type BotUpdate, startBotApi } from '@tarvesk/botapi';
 import { clientDevice } from './client-device.ts';
@@ -170,6 +171,12 @@ test('a bot whose account was closed says so', async (t) => {
     assert.equal(status, 401);
     assert.match(String(body.description), /^вход бота закончился/);
   }
+  await api.end('SIGKILL');
+  await api.start();
+  const status = async () => (await bot.call('getMe')).status;
+  await eventually(status, (now) => now === 401);
+  await pause(2000);
+  assert.equal(await status(), 401, 'it stays so');
 });
 
 test('whatever moment the service is killed at, each message reaches the program once and every answer can be read', async (t) => {

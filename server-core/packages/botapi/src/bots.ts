@@ -197,7 +197,7 @@ export function createBots(needs: BotsNeeds) {
       end(id);
       store.deleteBot(id);
       polls.wake(id);
-      if (needs.closeAccount) needs.closeAccount(userId);
+      if (needs.closeAccount) needs.closeAccount(userId, client?.deviceId ?? '');
       else if (client) void leave(client, rooms).catch((error) => log(`⚠ ${userId}: ${errorMessage(error)}`));
     },
 

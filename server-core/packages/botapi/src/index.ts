@@ -31,8 +31,11 @@ export interface BotApiOptions {
   readonly userDomains?: readonly string[];
   /** Where the father bot sends people who want to know more. */
   readonly docsUrl?: string | undefined;
-  /** Closes the account of a deleted bot; without it the bot only leaves its rooms. */
-  readonly closeAccount?: ((userId: string) => void) | undefined;
+  /**
+   * Closes the account of a deleted bot, if it has the bot's device: on a restored homeserver it may be somebody else's by now.
+   * Without it the bot only leaves its rooms.
+   */
+  readonly closeAccount?: ((userId: string, deviceId: string) => void) | undefined;
   /** A service without bots that nobody has used for so long calls `onUnneeded`. */
   readonly unneededAfterMs?: number;
   readonly onUnneeded?: () => void;
@@ -44,7 +47,7 @@ export interface BotApiOptions {
 export type BotApiNotice =
   | { readonly port: number }
   | { readonly failed: string }
-  | { readonly deleted: string }
+  | { readonly deleted: string; readonly deviceId: string }
   | { readonly isUnneeded: true }
   | { readonly isAlive: true };
 

@@ -88,8 +88,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
       isOver = true;
       warn('вход закончился: аккаунт закрыт или устройство отозвано');
       onOver();
-    } else if (event.kind === 'conn' && event.online) {
-      isOver = false;
+    } else if (event.kind === 'conn' && event.online && !isOver) {
       onOnline();
       rooms.catchUp();
     } else take(event);

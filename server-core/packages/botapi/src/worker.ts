@@ -9,7 +9,7 @@ process.on('unhandledRejection', (reason) => console.error(`[botapi] ⚠ ${error
 try {
   const service = await startBotApi({
     ...(workerData as BotApiOptions),
-    closeAccount: (deleted) => tell({ deleted }),
+    closeAccount: (deleted, deviceId) => tell({ deleted, deviceId }),
     onUnneeded: () => tell({ isUnneeded: true }),
   });
   parentPort?.on('message', function hear(message) {

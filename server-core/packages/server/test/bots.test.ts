@@ -28,6 +28,7 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
       (isOpen) => isOpen !== isResting,
     );
   const closed: unknown[] = [];
+  const devices = new Map<string, string[]>();
   let head = 0;
   let fault = async (): Promise<string | null> => null;
   const area = botsArea(
@@ -41,7 +42,13 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
           fault = async () => find();
         },
       },
-      store: { historyHead: () => head, hasAccount: () => false, endAccount() {}, *eraseRest() {} },
+      store: {
+        historyHead: () => head,
+        hasAccount: () => false,
+        endAccount() {},
+        *eraseRest() {},
+        deviceIdsOf: (userId) => devices.get(userId) ?? [],
+      },
       accountEnd: {
         async deleteNow(userId) {
           closed.push(userId);
@@ -89,8 +96,14 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
     const response = await fetch(`http://127.0.0.1:${botapiPort}/admin/${path}`, init);
     return ((await response.json()) as { result: { id: number } }).result;
   };
-  const { id } = await admin('createBot', { login: 'helper' });
-  await admin('deleteBot', { id });
+  // A restored homeserver had forgotten the first one, and a person has its name.
+  for (const login of ['person', 'helper']) {
+    const { id } = await admin('createBot', { login });
+    const userId = `${login}:a.test`;
+    const own = (await ann.client.deviceList(userId)).map(({ deviceId }) => deviceId);
+    devices.set(userId, login === 'person' ? ['phone'] : own);
+    await admin('deleteBot', { id });
+  }
   await eventually(
     async () => closed,
     ({ length }) => length > 0,

@@ -18,7 +18,10 @@ import { type Doorway, keepDoorway, passOn } from './doorway.ts';
 interface Needs extends Pick<Home, 'cfg' | 'folder' | 'log'> {
   readonly condition: Pick<Home['condition'], 'watch'>;
   readonly rules: Pick<Home['rules'], 'domain' | 'domains' | 'adminSet'>;
-  readonly store: Pick<Home['store'], 'historyHead' | 'hasAccount' | 'endAccount' | 'eraseRest'>;
+  readonly store: Pick<
+    Home['store'],
+    'historyHead' | 'hasAccount' | 'endAccount' | 'eraseRest' | 'deviceIdsOf'
+  >;
   readonly accountEnd: Pick<Home['accountEnd'], 'deleteNow'>;
 }
 
@@ -104,7 +107,11 @@ export function botsArea(
         serving = started;
         resolve(port);
       } else if ('deleted' in notice) {
-        const { deleted } = notice;
+        const { deleted, deviceId } = notice;
+        if (!store.deviceIdsOf(deleted).includes(deviceId)) {
+          log(`⚠ аккаунт ${deleted} принадлежит не боту и остаётся`);
+          return;
+        }
         void accountEnd
           .deleteNow(deleted, father)
           .catch((error) => log(`⚠ аккаунт бота ${deleted}: ${errorMessage(error)}`));
