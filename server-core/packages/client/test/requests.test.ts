@@ -14,6 +14,8 @@ const json =
   (res: Reply) =>
     res.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(body));
 
+const dateAhead = (ms: number): string => new Date(Date.now() + ms).toUTCString();
+
 const ROUTES: Record<string, (res: Reply) => unknown> = {
   '/fine': json(200, { ok: true }),
   '/gone': json(410, { error: 'Этот аккаунт удалён', code: 'user-deleted', deletedAt: 5 }),
@@ -24,7 +26,9 @@ const ROUTES: Record<string, (res: Reply) => unknown> = {
   '/stalled-head': () => {},
   '/stalled-body': (res) => res.writeHead(200).write('{"ok":'),
   '/broken-body': (res) => res.writeHead(200).write('{"ok":', () => res.destroy()),
-  '/ahead': (res) => json(200, {}, { date: new Date(Date.now() + 300_000).toUTCString() })(res),
+  '/ahead': (res) => json(200, {}, { date: dateAhead(300_000) })(res),
+  '/a-year-ahead': (res) => json(200, {}, { date: dateAhead(31_536_000_000) })(res),
+  '/a-proxy-ahead': (res) => res.writeHead(503, { date: dateAhead(300_000) }).end('<html>'),
 };
 
 const server = createServer((req, res) => ROUTES[req.url ?? '']?.(res));
@@ -203,10 +207,14 @@ test('a member who was away for days gets an edited message in its new form', as
   assert.deepEqual(sent[0], { t: 'text', body: 'new', msgId: 'm', sts: 5, editedAt: 9 });
 });
 
-test('only a clock that is minutes off is corrected', async () => {
+test('only a clock that is minutes off is corrected, by more than an hour when two answers agree', async () => {
   const client = newClient();
   await client._get('/fine');
+  await client._get('/a-year-ahead');
+  for (const _ of [1, 2]) await assert.rejects(client._get('/a-proxy-ahead'));
   assert.equal(client.clockSkewMs(), 0);
+  for (const _ of [1, 2]) await client._get('/a-year-ahead');
+  assert.ok(client.clockSkewMs() > 31_000_000_000);
   client.skewMs = undefined;
   await client._get('/ahead');
   const isAhead = () => Math.abs(client.nowMs() - Date.now() - 300_000) < 3000;

@@ -42,7 +42,8 @@ export function requests(c: Client) {
         return { response, reply: await readReply(response, path, idleMs, pulse) };
       },
     });
-    c.net.noteDate(response);
+    // Proxies answer for a homeserver that is away, by clocks of their own.
+    if (response.ok || Object.keys(reply).length > 0) c.net.noteDate(response);
     if (response.ok) {
       if (auth) c.net.outbox.noteAnswer();
       return reply;

@@ -11,6 +11,7 @@ import type { Net, NetMembers } from './types.ts';
 export const CLOCKS_MS = 60_000;
 /** Two replies in a row that agree so far: the clock was set, and what was learnt before is void. */
 const AGREE_MS = 5000;
+const LEAP_MS = 3_600_000;
 
 export function serverClock(c: Client) {
   let last = Number.NaN;
@@ -27,10 +28,12 @@ export function serverClock(c: Client) {
       noteDate(response) {
         const sample = Date.parse(response.headers.get('date') ?? '') - Date.now();
         if (Number.isNaN(sample)) return;
-        const wasSet =
-          Math.abs(sample - last) < AGREE_MS && Math.abs(sample - (c.skewMs ?? sample)) > CLOCKS_MS;
-        c.skewMs = wasSet ? sample : smooth(c.skewMs, sample);
+        const known = c.skewMs ?? 0;
+        const isAgreed = Math.abs(sample - last) < AGREE_MS;
         last = sample;
+        if (isAgreed && Math.abs(sample - known) > CLOCKS_MS) c.skewMs = sample;
+        // Hosts delete by this clock: a single wrong answer must not move it by months.
+        else if (Math.abs(sample - known) < LEAP_MS) c.skewMs = smooth(c.skewMs, sample);
       },
     },
   } satisfies Partial<NetMembers> & { net: Partial<Net> };
