@@ -84,6 +84,8 @@ test('an account is deleted a week after its user asked, and every device is sig
     (sent) => sent,
   );
 
+  const { mediaId: kept = '' } = await anna.client.sendAttachment(anna.userId, new Uint8Array(9));
+
   await assert.rejects(anna.client.requestAccountDeletion('wrong password'), /Неверный пароль/);
   await anna.client.requestAccountDeletion(PASSWORD);
   assert.deepEqual(await anna.client.cancelAccountDeletion(), { ok: true, cancelled: true });
@@ -91,6 +93,8 @@ test('an account is deleted a week after its user asked, and every device is sig
   assert.equal(graceMs, 7 * DAY);
   clock.ahead = 7 * DAY + 1000;
   await server.runAccountDeletions();
+
+  assert.equal(server.storage.has(kept), false);
 
   const end = await until('sign-out', () => anna.events.find(({ kind }) => kind === 'session-revoked'));
   assert.equal(end.kind === 'session-revoked' && end.reason, 'account-deleted');

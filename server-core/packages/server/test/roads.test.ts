@@ -147,7 +147,7 @@ const ERASING = {
   'pruning/left-groups.ts': 'nobody is in the group',
   'room-ops/operations/comments.ts': 'author, moderator or owner of the section',
   'room-ops/operations/journal-delete.ts': 'author, moderator or owner of the section',
-  'account-end/close.ts': 'the picture, if the user has uploaded it',
+  'account-end/close.ts': 'the user’s Favourites, and the picture if he has uploaded it',
 } as const;
 
 test('nothing is erased at a place where nobody has judged who may', () => {

@@ -2,6 +2,7 @@
 import { errorMessage, joined } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { fieldsOf } from '@tarvesk/wire';
+import { chatNamed } from '../storage/index.ts';
 import type { Tombstone } from '../store/index.ts';
 import type { AccountEndNeeds } from './types.ts';
 
@@ -63,7 +64,10 @@ export function createCloser(needs: AccountEndNeeds) {
       const why = reason === 'legacy' ? 'account-legacy' : 'account-deleted';
       live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at, reason: why });
       pushWake.forgetPush(userId);
-      if (!memorial && typeof mediaId === 'string') storage.removeAll([mediaId], userId);
+      if (!memorial) {
+        if (typeof mediaId === 'string') storage.removeAll([mediaId], userId);
+        void storage.removeOfChat(chatNamed(userId), at);
+      }
       const gone = memorial
         ? ({ state: 'user-memorial', diedOn: diedOn ?? null } as const)
         : ({ state: 'user-deleted' } as const);

@@ -17,11 +17,11 @@ interface FileCopy {
   thumb?: Fields;
 }
 
-/** `group` is the chat that the copy belongs to; Favourites have none. Null when the homeserver made no copy. */
+/** `group` is the chat that the copy belongs to. Null when the homeserver made no copy. */
 export async function copyFile(
   c: Client,
   att: AttachmentRecord,
-  group: MediaGroup | null = null,
+  group: MediaGroup | null,
 ): Promise<FileCopy | null> {
   const from = att._origin || att.origin;
 

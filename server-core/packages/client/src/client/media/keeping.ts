@@ -3,6 +3,7 @@ import { CLIENT, fieldsOf, listOf, nonEmpty, withQuery } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
 import { copyFile, isMissing } from './copying.ts';
+import { dmTag } from './tag.ts';
 import type { MediaMembers } from './types.ts';
 
 const MEDIA = `${CLIENT}media`;
@@ -51,7 +52,7 @@ export function mediaKeeping(c: Client) {
       if (!att?.mediaId || att.favOwn) return null;
       const { _origin, origin, driveMiss, driveTries, thumb, ...kept } = att;
       try {
-        const copy = await copyFile(c, att);
+        const copy = await copyFile(c, att, dmTag(c.userId));
         return copy && { ...kept, ...copy, favOwn: true, favSrc: att.mediaId };
       } catch (error) {
         return isMissing(error) ? { missing: true } : null;

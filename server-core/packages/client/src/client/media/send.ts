@@ -108,14 +108,14 @@ export function attachmentSending(c: Client) {
 
   return {
     async mediaGroupFor(peerId) {
-      return isRoomId(peerId) ? roomTag(await c.getRoom(peerId), c.userId) : dmTag(peerId, c.userId);
+      return isRoomId(peerId) ? roomTag(await c.getRoom(peerId), c.userId) : dmTag(peerId);
     },
 
     async sendAttachment(peerId, bytes, options = {}) {
       if (isRoomId(peerId)) return c.sendRoomAttachment(peerId, bytes, options);
       await assertWelcome(peerId, options);
       const msgId = idFor(options);
-      const { blob, thumb } = await uploadAll(bytes, options, dmTag(peerId, c.userId, msgId));
+      const { blob, thumb } = await uploadAll(bytes, options, dmTag(peerId, msgId));
       return sendToPeer(peerId, blob, bytes.length, { ...options, msgId, thumb });
     },
 
@@ -130,7 +130,7 @@ export function attachmentSending(c: Client) {
       const room = isRoomId(peerId) ? await c.getRoom(peerId) : null;
       if (!room) await assertWelcome(peerId, options);
       const msgId = idFor(options);
-      const group = room ? roomTag(room, c.userId, msgId) : dmTag(peerId, c.userId, msgId);
+      const group = room ? roomTag(room, c.userId, msgId) : dmTag(peerId, msgId);
       await tagUploaded(c, [blob.mediaId], group);
       const named = { ...options, msgId, thumb: await previewFor(options, group) };
       return room ? sendToRoom(room, blob, size, named) : sendToPeer(peerId, blob, size, named);
@@ -148,7 +148,7 @@ export function attachmentSending(c: Client) {
         return c.rooms.sendInner(room, { ...inner, ...sectionOf(peerId, room, options) });
       }
       await assertWelcome(peerId, att);
-      const inner = await forwarded(dmTag(peerId, c.userId, msgId));
+      const inner = await forwarded(dmTag(peerId, msgId));
       const { delivered, queued, stale } = await sendDirect(peerId, inner);
       return { msgId, delivered, queued, ...(stale && { stale }) };
     },

@@ -1,6 +1,6 @@
 /** Tells the homeserver where a blob is sent, and so where it is copied to and how long it lives. */
 import { AppError } from '@tarvesk/basics';
-import { CLIENT, homeOf, isRoomId, mayPassLater, numberOr } from '@tarvesk/wire';
+import { CLIENT, homeOf, mayPassLater, numberOr } from '@tarvesk/wire';
 import { type RoomView, recipientsOf } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
 import type { MediaGroup } from './types.ts';
@@ -10,9 +10,8 @@ const DEFAULT_DRIVE_DAYS = 7;
 /** The body fields of an upload. */
 export const mediaTagBody = (group: MediaGroup | null | undefined): object => ({ ...group });
 
-/** Favourites and pictures without a chat have none. */
-export const dmTag = (peerId: string, me: string, msgId?: string): MediaGroup | null =>
-  peerId && peerId !== me && !isRoomId(peerId) ? { peer: peerId, msgId } : null;
+/** Of a direct chat, or of Favourites, whose peer is the user. */
+export const dmTag = (peerId: string, msgId?: string): MediaGroup => ({ peer: peerId, msgId });
 
 export function roomTag(room: RoomView, me: string, msgId?: string): MediaGroup {
   if (room.type === 'channel')
