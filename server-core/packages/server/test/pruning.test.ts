@@ -130,6 +130,33 @@ test('saved periods begin a pass of their own when one is running', async (t) =>
   assert.equal((await afresh).history, 1);
 });
 
+test("members' copies of a group elsewhere go by its period, but for what is kept there", async (t) => {
+  const clock = { now: Date.now() };
+  const server = await createServer({ domain: 'here', ports: [], now: () => clock.now, log: () => {} });
+  t.after(() => server.closeAll());
+  const { store, storage } = server;
+  const room = { id: '!room:away', type: 'group', owner: 'abe:away', retention: '1d' };
+  store.enterAwayRoom(ANN, room.id);
+  store.noteAwayPeriod(ANN, { ...room, keep: [{ msgId: 'kept' }] });
+  // As an outsider sees it, and somebody who is in no room of that name.
+  store.noteAwayPeriod(ANN, { ...room, owner: '', retention: null });
+  store.noteAwayPeriod(BOB, { ...room, retention: null });
+  for (const msgId of ['old', 'kept']) {
+    store.appendHistory(ANN, { roomId: room.id, envelope: { to: ANN, from: 'abe:away', msgId } });
+    storage.putRaw(`of-${msgId}`, Buffer.from('x'), { room: room.id, msg: msgId });
+  }
+  clock.now += 2 * DAY;
+  const { history, groupMedia } = await server.pruneAll();
+  assert.deepEqual([history, groupMedia], [1, 1]);
+  assert.deepEqual(
+    historyOf(store, ANN).map(({ msgId }) => msgId),
+    ['kept'],
+  );
+
+  store.noteAwayPeriod(ANN, { ...room, retention: 'forever' });
+  assert.deepEqual(store.timedAwayRooms(), []);
+});
+
 test('a group that everybody has left goes after half a year, unless its owner has opened it since', async (t) => {
   const server = await startFixture(() => []);
   t.after(() => server.close());

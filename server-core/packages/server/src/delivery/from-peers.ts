@@ -188,6 +188,7 @@ export function createFromPeers(services: FromPeersNeeds) {
       if (subject !== null && isOvertaken(`${to} ${subject}`, sent)) return DONE;
       // The number of a queue record here, set by a stranger, would make the client skip what really waits.
       const { qid: _, ...event } = ev;
+      if (event.type === 'room-settings') store.noteAwayPeriod(to, fieldsOf(event.room));
       for (const msgId of goneIn(event)) storage.removeOfMessage(String(event.roomId), msgId);
       if (
         durable === true &&

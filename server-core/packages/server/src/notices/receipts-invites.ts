@@ -31,8 +31,10 @@ export function createReceiptsInvites({ store, live, delivery, rules, routeAway,
   function deliverInvite(userId: string, room: object): void {
     if (delivery.recipientGone(userId)) return;
     const { id } = fieldsOf(room);
-    if (typeof id === 'string' && !rules.isOurDomain(roomDomainOf(id, rules.domain)))
+    if (typeof id === 'string' && !rules.isOurDomain(roomDomainOf(id, rules.domain))) {
       store.enterAwayRoom(userId, id);
+      store.noteAwayPeriod(userId, fieldsOf(room));
+    }
     const qid = store.pushInvite(userId, room);
     live.notifyEvent(userId, { type: 'invited', room, qid });
   }

@@ -38,11 +38,20 @@ export function createPruneAll(needs: PruneNeeds) {
   let stopped = false;
   let counts = { ...NOTHING };
 
+  function awayPeriod(roomId: string) {
+    const { retention, kept } = store.awayPeriod(roomId);
+    const keep = new Set(kept);
+    // Its home names the kept messages alone, and older files name no message.
+    const keepsFile = (_name: string, msgId = '') => (msgId ? keep.has(msgId) : keep.size > 0);
+    return { seconds: periods.secondsOf(retention), keep, keepsFile };
+  }
+
   function roomPeriod(roomId: string) {
     const room = store.getRoom(roomId);
-    const seconds = periods.secondsOf(room?.retention);
-    if (!room || !Number.isFinite(seconds)) return null;
-    return { seconds, keep: keepSet(room), media: keptMedia(room) };
+    if (!room) return awayPeriod(roomId);
+    const media = keptMedia(room);
+    const keepsFile = (name: string) => media.has(name);
+    return { seconds: periods.secondsOf(room.retention), keep: keepSet(room), keepsFile };
   }
 
   /** The seconds after which a direct chat's files go. Of the two, one may live elsewhere, or have ended his account. */
@@ -52,8 +61,7 @@ export function createPruneAll(needs: PruneNeeds) {
   /** By the room's id; of every other room nothing is deleted. */
   const timedRooms = (): Map<string, number> =>
     new Map(
-      store
-        .timedRooms()
+      [...store.timedRooms(), ...store.timedAwayRooms()]
         .map(({ id, retention }) => [id, periods.secondsOf(retention)] as const)
         .filter(([, seconds]) => Number.isFinite(seconds)),
     );
@@ -94,12 +102,13 @@ export function createPruneAll(needs: PruneNeeds) {
 
     await remove(
       () =>
-        storage.pruneGroupMedia(({ room = '', at = 0 }, name) => {
+        storage.pruneGroupMedia(({ room = '', at = 0, msg }, name) => {
           const seconds = rooms.get(room);
           // The record is read only for a file that seems due: the period may have changed since.
           const isDue = seconds !== undefined && at < now() - seconds * 1000;
-          const period = isDue ? roomPeriod(room) : null;
-          return period && !period.media.has(name) ? period.seconds : Number.POSITIVE_INFINITY;
+          if (!isDue) return Number.POSITIVE_INFINITY;
+          const period = roomPeriod(room);
+          return period.keepsFile(name, msg) ? Number.POSITIVE_INFINITY : period.seconds;
         }),
       'groupMedia',
     );

@@ -1,5 +1,5 @@
 /** Operations on groups and channels: those that live here run here, the others on their home servers. */
-import { asText, type Fields } from '@tarvesk/wire';
+import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/index.ts';
 import { canInvite, splitJoin } from '../rooms/index.ts';
 import { createAwayMembers } from './away-members.ts';
@@ -108,7 +108,11 @@ export function createRoomOps(outside: Needs) {
       // What still waits for his devices would tell them the contrary.
       if (op === 'leave') outside.store.forgetInvite(me, roomId);
       if (op === 'join') outside.store.forgetRemoval(me, roomId);
-      if (op === 'join' && !isRoomLocal(roomId)) outside.store.enterAwayRoom(me, roomId);
+      if (isRoomLocal(roomId)) return result;
+      if (op === 'join') outside.store.enterAwayRoom(me, roomId);
+      const data = fieldsOf(result.data);
+      const view = isFields(data.room) ? data.room : data;
+      if (view.id === roomId) outside.store.noteAwayPeriod(me, view);
       return result;
     },
     /** The delivery diagnostics of a room that lives here, for its owner and admins. */

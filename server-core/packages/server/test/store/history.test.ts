@@ -278,10 +278,11 @@ test('expired copies of a room go from everybody, but for those marked to be kep
   clock.now += DAY + 1;
   add(store, 'young', { roomId: 'r1' });
   const seconds = DAY / 1000;
-  const prune = (room: string, period: { seconds: number; keep: Set<string> } | null) =>
-    total(store.pruneRoomCopies(new Map([[room, seconds]]), () => period));
-  assert.equal(prune('r1', null), 0, 'the period was switched off since');
-  assert.equal(prune('r1', { seconds, keep: new Set(['kept']) }), 2);
+  const keep = new Set(['kept']);
+  const prune = (room: string, now: number) =>
+    total(store.pruneRoomCopies(new Map([[room, seconds]]), () => ({ seconds: now, keep })));
+  assert.equal(prune('r1', Number.POSITIVE_INFINITY), 0, 'the period was switched off since');
+  assert.equal(prune('r1', seconds), 2);
   assert.deepEqual(
     [held(store, ANN), held(store, BOB)],
     [

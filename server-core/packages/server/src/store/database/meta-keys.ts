@@ -60,6 +60,8 @@ const PREFIXES = {
     'edited:',
     /** The number after the last post that has outlived its time: of those before it only the kept ones are left. */
     'outlived:',
+    /** Of a group elsewhere: after which time the copies of its members here go, and which are kept. */
+    'away-period:',
     /** The group registry may list the room. Kept until it has confirmed the withdrawal. */
     'listed:',
   ],

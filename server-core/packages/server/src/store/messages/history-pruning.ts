@@ -100,14 +100,13 @@ export function historyPruningOps(core: StoreCore) {
   function* pruneRoomOf(
     userId: string,
     roomId: string,
-    periodOf: (roomId: string) => RoomPeriod | null,
+    periodOf: (roomId: string) => RoomPeriod,
   ): Generator<number> {
     const rows = core._p(`SELECT seq, at, msgId FROM history INDEXED BY idx_hist_room
       WHERE userId = ? AND roomId = ? AND seq > ? ORDER BY seq LIMIT ${ROWS_A_STEP}`);
     for (let after = 0; ; ) {
       const now = core.now();
       const period = periodOf(roomId);
-      if (!period) return;
       const cutoff = now - period.seconds * 1000;
       const expired: Copy[] = [];
       let more = false;
@@ -138,7 +137,7 @@ export function historyPruningOps(core: StoreCore) {
     /** Deletes messages of the rooms listed with the seconds of their periods, whoever holds a copy. */
     *pruneRoomCopies(
       rooms: ReadonlyMap<string, number>,
-      periodOf: (roomId: string) => RoomPeriod | null,
+      periodOf: (roomId: string) => RoomPeriod,
     ): Generator<number> {
       for (let [userId, roomId, seen] = ['', '', 0]; rooms.size > 0; ) {
         const row = core._get`SELECT userId, roomId FROM history INDEXED BY idx_hist_room

@@ -1,8 +1,22 @@
 /** Which rooms of other homeservers each user here is in: nobody else can tell a new device, or one that slept for months. */
-import type { StoreCore } from '../database/core.ts';
+import { type Fields, fieldsOf, listOf, nonEmpty, textsOf } from '@tarvesk/wire';
+import { readJson, type StoreCore } from '../database/core.ts';
 
 /** Of one user. Beyond it the oldest goes of the server that has brought the most. */
 const MAX = 2000;
+/** A home that says more has nothing deleted. */
+const MAX_PERIOD = 256 * 1024;
+
+const periodKey = (roomId: string) => `away-period:${roomId}` as const;
+
+/** Of a group whose members each have copies of their own; null where nothing is deleted by age, or everything lies at its home. */
+function periodIn({ type, gk, retention, keep }: Fields): string | null {
+  const name = nonEmpty(retention);
+  if (type !== 'group' || gk || !name || name === 'forever') return null;
+  const kept = textsOf(listOf(keep).map((entry) => fieldsOf(entry).msgId));
+  const text = JSON.stringify([name, kept]);
+  return text.length <= MAX_PERIOD ? text : null;
+}
 
 export const awayRoomOps = (core: StoreCore) => ({
   awayRoomsOf: (userId: string) => core._texts`SELECT roomId FROM away_rooms WHERE userId = ${userId}`,
@@ -23,4 +37,31 @@ export const awayRoomOps = (core: StoreCore) => ({
 
   leaveAwayRoom: (userId: string, roomId: string): number =>
     core._run`DELETE FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId}`,
+
+  /** `room`: as its home describes it to this user. */
+  noteAwayPeriod(userId: string, room: Fields): void {
+    const { id, owner } = room;
+    // Outsiders are shown neither owner nor period.
+    if (typeof id !== 'string' || !owner) return;
+    const [key, period] = [periodKey(id), periodIn(room)];
+    if (core._meta(key) === period) return;
+    if (!core._has`SELECT 1 FROM away_rooms WHERE userId = ${userId} AND roomId = ${id}`) return;
+    if (period) core._meta(key, period);
+    else core._run`DELETE FROM meta WHERE k = ${key}`;
+  },
+
+  awayPeriod(roomId: string): { retention: string | null; kept: string[] } {
+    const [retention = null, kept = []] = readJson<[string, string[]] | []>(
+      core._meta(periodKey(roomId)),
+      [],
+    );
+    return { retention, kept };
+  },
+
+  timedAwayRooms: (): { id: string; retention: string }[] =>
+    core._all`SELECT substr(k, 13) AS id, v ->> 0 AS retention FROM meta
+      WHERE k >= 'away-period:' AND k < 'away-period;'`.map(({ id, retention }) => ({
+      id: String(id),
+      retention: String(retention),
+    })),
 });
