@@ -110,3 +110,24 @@ test('who was away while a thief took the account gets it back with the phrase',
   assert.deepEqual(undone, ['phrase']);
   await assert.rejects((await device('x')).recoverBySeed(his, 'not again'), { code: 'wrong-phrase' });
 });
+
+test('a new phrase whose answer was lost holds, and what comes late replaces no newer one', async (t) => {
+  const { clock, device, signIn, phone } = await startWorld(t);
+  const laptop = await signIn('laptop');
+  clock.ahead += DAY;
+  const post = phone._post;
+  const noAnswer = () => Promise.reject(Object.assign(new Error('no answer'), { code: 'timeout' }));
+  const opens = async (phrase: string) => (await device('new')).recoverBySeed(phrase, PASSWORD);
+
+  phone._post = noAnswer;
+  const late = await phone.enableSeedRecovery(PASSWORD);
+  const newer = await laptop.enableSeedRecovery(PASSWORD);
+  phone._post = post;
+  await phone.net.outbox.flush();
+  await assert.rejects(opens(late), { code: 'wrong-phrase' });
+
+  phone._post = (...request) => post(...request).then(noAnswer);
+  const held = await phone.enableSeedRecovery(PASSWORD);
+  await assert.rejects(opens(newer), { code: 'wrong-phrase' });
+  await opens(held);
+});

@@ -75,3 +75,29 @@ test('a key backup that the homeserver did not take after a recovery is stored l
   assert.equal((await next.login('new password')).keysRestored, true);
   assert.equal(next.fingerprint, lost.fingerprint);
 });
+
+test('a new phrase without an answer is shown, and sent until the homeserver takes or refuses it', async (t) => {
+  const server = await homeserver(t);
+  const device = await server.device();
+  const told: string[] = [];
+  device.link.onEvent = (event) => void (event.kind === 'account' && told.push(event.event));
+  await device.register(PASSWORD);
+  const isHeld = (phrase: string) =>
+    server.accounts.get(userId)?.seed?.seedAuth === device.account.seedAuth(phrase);
+
+  server.faults.set('seed-backup', [502, 502, 502]);
+  const [older, newer] = [
+    await device.enableSeedRecovery(PASSWORD),
+    await device.enableSeedRecovery(PASSWORD),
+  ];
+  assert.deepEqual([isHeld(older), isHeld(newer)], [false, false]);
+  await device.net.outbox.flush();
+  await device.net.outbox.flush();
+  assert.equal(isHeld(newer), true);
+
+  server.faults.set('seed-backup', [502, 401]);
+  await device.enableSeedRecovery(PASSWORD);
+  await device.net.outbox.flush();
+  assert.deepEqual([told, device.unsent], [['phrase-refused'], []]);
+  await assert.rejects(device.enableSeedRecovery(''), { code: 'password-required' });
+});

@@ -3,7 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
 import { assertLoginAlive, createCredentials, readNewSecret, type Secrets } from './credentials.ts';
 import { guessFrom } from './lockout.ts';
-import { hashPasswordAsync } from './password.ts';
+import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { createPhrases } from './phrases.ts';
 import { assertSettled } from './settled-login.ts';
 import { newToken } from './tokens.ts';
@@ -18,6 +18,8 @@ interface NewPhrase {
   seedAuth?: unknown;
   /** The account's credential, whatever its scheme. */
   password?: unknown;
+  /** Of a request that is repeated. */
+  madeAt?: unknown;
 }
 
 interface PhraseRecovery {
@@ -54,7 +56,7 @@ export function createRecovery(
   }
 
   return {
-    async enablePhrase(userId: string, token: string, { seedBackup, seedAuth, password }: NewPhrase) {
+    async enablePhrase(userId: string, token: string, { seedBackup, seedAuth, password, madeAt }: NewPhrase) {
       if (!seedBackup || !seedAuth) throw new AppError('Нужны seedBackup и seedAuth', { status: 400 });
       assertWeight(seedBackup, 'ownCopy');
       if (typeof password !== 'string' || password === '') {
@@ -66,6 +68,12 @@ export function createRecovery(
       if (!(await credentials.ownerKnows(userId, token, { password, authKey: password })))
         throw wrongPassword();
       assertSettled(needs, userId, token, 'Замена фразы восстановления');
+
+      const present = store.getSeedCred(userId);
+      if (typeof madeAt === 'number' && (present?.at ?? 0) > madeAt) {
+        if (await inTurn([userId], () => verifyPasswordAsync(seedAuth, present))) return;
+        throw new AppError('Фразу уже заменили более новой', { status: 409, code: 'changed-meanwhile' });
+      }
 
       const credential = await inTurn([userId], () => hashPasswordAsync(seedAuth));
       assertLoginAlive(needs, token);

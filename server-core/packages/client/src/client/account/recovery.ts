@@ -11,9 +11,9 @@ import {
   utf8,
 } from '@tarvesk/crypto';
 import { sha256 } from '@tarvesk/crypto/primitives';
-import { CLIENT, textOr } from '@tarvesk/wire';
+import { CLIENT, mayPassLater, textOr } from '@tarvesk/wire';
 import { sleep } from '../../util/timers.ts';
-import { statusOf } from '../net/request-error.ts';
+import { codeOf, statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys, openSecret } from './key-backup.ts';
 import { assertPasswordMayTravel, enterSession } from './login.ts';
@@ -21,6 +21,7 @@ import { askAuthV, assertNewPassword } from './password.ts';
 import type { Account, AccountMembers } from './types.ts';
 
 const KEY_BACKUP = `${CLIENT}key-backup`;
+const PHRASE = `${CLIENT}seed-backup`;
 const BACKUP_TRIES = 3;
 const RETRY_MS = 500;
 
@@ -44,8 +45,23 @@ export function recovery(c: Client) {
     return false;
   }
 
+  /** Without an answer nobody knows which phrase holds: the user has to see the new one, and the request goes on. */
+  async function storePhrase(body: object, isSecret: boolean): Promise<void> {
+    const madeAt = c.nowMs();
+    const refusal = await c._post(PHRASE, body).then(
+      () => null,
+      (error: unknown) => error,
+    );
+    if (refusal && (!mayPassLater(refusal) || codeOf(refusal) === 'too-many')) throw refusal;
+    c.net.outbox.forgetPath(PHRASE);
+    if (!refusal) return;
+    const secret = isSecret && ({ secret: true } as const);
+    await c.net.outbox.add({ path: PHRASE, body: { ...body, madeAt }, orTell: 'phrase-refused', ...secret });
+  }
+
   return {
     async enableSeedRecovery(password) {
+      if (!password) throw new AppError('Нужен пароль', { code: 'password-required' });
       assertOwnKeys(c);
       const phrase = generateMnemonic();
       const backup = {
@@ -53,7 +69,7 @@ export function recovery(c: Client) {
         seedAuth: c.account.seedAuth(phrase),
       };
       const enable = (credential: string) =>
-        c._post(`${CLIENT}seed-backup`, { ...backup, password: credential });
+        storePhrase({ ...backup, password: credential }, credential === password);
 
       if (c.authV === 1 || !(await c.account.offersAuthV2())) {
         await enable(password);

@@ -55,7 +55,10 @@ export interface AccountMembers {
     newPassword: string,
     options?: { revokeOthers?: boolean },
   ): Promise<Fields>;
-  /** Resolves with the phrase, to be shown once. */
+  /**
+   * Resolves with the phrase, to be shown once, and the old one to be kept until an `account` event says `phrase-changed`: the
+   * homeserver's answer may have been lost. `phrase-refused` says that the new one is of no use.
+   */
   enableSeedRecovery(password: string): Promise<string>;
   /** `backupStored` false: the homeserver did not take the key backup yet. It is sent again until it does. */
   recoverBySeed(

@@ -1,5 +1,6 @@
 /** Requests that must reach the homeserver although they failed: saved with the state, and repeated until answered. */
 import { type Fields, fieldsOf, mayPassLater, nonEmpty } from '@tarvesk/wire';
+import { accountEvent } from '../delivery/records.ts';
 import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
 import { postEnvelope } from './post-envelope.ts';
@@ -22,6 +23,8 @@ export interface UnsentRequest {
   about?: string;
   /** "now": of use only at its moment. A chat that is marked as read hours later has new messages. */
   setting?: 'now' | 'lasting';
+  /** The `account` event that tells the host of a refusal. */
+  orTell?: string;
   /** Since when it waits, by the homeserver's clock. */
   at?: number;
 }
@@ -39,6 +42,8 @@ export interface Outbox {
   holds(msgId: string): boolean;
   /** Removes what waits of a message, where its envelope is meant. */
   forget(msgId: string, isMeant?: (body: Fields) => boolean): boolean;
+  /** Removes what waits for a path. */
+  forgetPath(path: string): void;
   /** Removes what waits of a direct chat that this device erases. */
   forgetChat(peer: string): void;
 }
@@ -72,6 +77,7 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
     } catch (error) {
       isSlowedDown ||= statusOf(error) === TOO_MANY;
       if (c.net.isAuthLost || mayPassLater(error)) return false;
+      if (request.orTell) c.delivery.emit(accountEvent({ event: request.orTell, at: c.nowMs() }));
     }
     c.unsent = c.unsent.filter((waiting) => waiting !== request);
     // The saved state still has it.
@@ -126,6 +132,8 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
 
     forget: (msgId, isMeant = () => true) =>
       keep((request) => subjectOf(request) !== msgId || !isMeant(fieldsOf(request.body))),
+
+    forgetPath: (path) => void keep((request) => request.path !== path),
 
     forgetChat: (peer) => void keep((request) => chatOf(request) !== peer),
 
