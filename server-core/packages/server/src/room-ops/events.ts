@@ -32,7 +32,7 @@ function stateOf(event: RealtimeFrame): string | undefined {
 
 export function createRoomEvents({ rules, live, federation, store }: EventNeeds) {
   const { sendAway, settled } = createAwayEvents(federation);
-  const tellHere = createHereEvents(live);
+  const { tellHere, caughtUp } = createHereEvents(live);
 
   const audienceOf = createAudiences(rules);
 
@@ -80,6 +80,7 @@ export function createRoomEvents({ rules, live, federation, store }: EventNeeds)
       }
       notifyAudience(audienceOf(room), eventFor(room.owner), { eventFor });
     },
+    caughtUp,
     /** Resolves when all events for users elsewhere are sent, or wait in the outbox. */
     eventsSettled: settled,
   };

@@ -1,11 +1,11 @@
 /** Room events for users of this server. Thousands of them are told in steps, of one event after the other in each room. */
-import { createLoopTurns } from '@tarvesk/platform';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { Live } from '../realtime/index.ts';
 
 /** Writing to a socket takes some 30 µs, and a large room's view has hundreds of kilobytes. */
 const USERS_A_TURN = 50;
-/** Of one room. Whoever posts faster than that waits for his readers, as they do for him. */
+/** Of one room. Whoever changes it faster than that waits for its readers, and nobody else does. */
 const MAX_WAITING = 20;
 
 interface HereEvent {
@@ -15,42 +15,74 @@ interface HereEvent {
   readonly left: Set<string>;
 }
 
-export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) {
-  const lanes = new Map<string, HereEvent[]>();
-  const turn = createLoopTurns();
+interface Lane {
+  readonly events: HereEvent[];
+  /** Who waits to change the room. */
+  readonly writers: Map<string, (() => void)[]>;
+}
 
-  function tellSome({ left, eventFor }: HereEvent, users: number): void {
-    for (const userId of left.values().take(users)) {
+export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) {
+  const lanes = new Map<string, Lane>();
+
+  function tellSome({ left, eventFor }: HereEvent): void {
+    for (const userId of left.values().take(USERS_A_TURN)) {
       left.delete(userId);
       live.notifyEvent(userId, eventFor(userId));
     }
   }
 
-  async function run(roomId: string, lane: HereEvent[]): Promise<void> {
-    for (let [event] = lane; event; [event] = lane) {
-      tellSome(event, USERS_A_TURN);
-      if (event.left.size === 0) lane.shift();
-      if (lane.length > 0) await turn();
+  /** They take turns, or an honest one would wait for all that another has to say. */
+  function letWriterIn({ writers }: Lane): void {
+    for (const [userId, changes] of writers) {
+      writers.delete(userId);
+      changes.shift()?.();
+      if (changes.length > 0) writers.set(userId, changes);
+      return;
+    }
+  }
+
+  async function run(roomId: string, lane: Lane): Promise<void> {
+    while (lane.events.length > 0 || lane.writers.size > 0) {
+      const [event] = lane.events;
+      if (event) tellSome(event);
+      if (!event || event.left.size === 0) {
+        lane.events.shift();
+        letWriterIn(lane);
+      }
+      if (lane.events.length > 0 || lane.writers.size > 0) await turnOf([roomId]);
     }
     lanes.delete(roomId);
   }
 
-  return function tellHere(
+  function tellHere(
     roomId: string,
     users: ReadonlySet<string>,
     { except, ...event }: Omit<HereEvent, 'left'> & { except: string },
   ): void {
-    const lane = lanes.get(roomId) ?? [];
-    const older = lane.findIndex(({ stateOf }) => stateOf !== undefined && stateOf === event.stateOf);
-    const [waiting] = older < 0 ? [] : lane.splice(older, 1);
+    const known = lanes.get(roomId);
+    const lane: Lane = known ?? { events: [], writers: new Map() };
+    const { events } = lane;
+    const older = events.findIndex(({ stateOf }) => stateOf !== undefined && stateOf === event.stateOf);
+    const [waiting] = older < 0 ? [] : events.splice(older, 1);
     const open = live.openAmong(users);
     // Whoever has waited longest comes first, and whoever has left the room hears nothing more of it.
     const left = waiting ? waiting.left.intersection(users).union(open) : open;
     left.delete(except);
-    lane.push({ ...event, left });
-    if (lane.length > MAX_WAITING) for (const event of lane.splice(0, 1)) tellSome(event, event.left.size);
-    if (lanes.has(roomId)) return;
+    events.push({ ...event, left });
+    if (known) return;
     lanes.set(roomId, lane);
     void run(roomId, lane);
+  }
+
+  return {
+    tellHere,
+    /** Resolves when the user may change the room: its readers know nearly all that came before. */
+    async caughtUp(roomId: string, userId: string): Promise<void> {
+      const lane = lanes.get(roomId);
+      if (!lane || lane.events.length < MAX_WAITING) return;
+      await new Promise<void>((goOn) => {
+        lane.writers.set(userId, [...(lane.writers.get(userId) ?? []), goOn]);
+      });
+    },
   };
 }

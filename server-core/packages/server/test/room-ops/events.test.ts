@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createRoomEvents } from '../../src/room-ops/events.ts';
+import { createHereEvents } from '../../src/room-ops/here-events.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { createRules } from '../../src/rules.ts';
 import { until } from '../federation/homeserver.ts';
@@ -30,4 +31,21 @@ test('the view of a large room goes out in steps, the newest to everybody, and t
   for (const name of ['second', 'third']) events.broadcastRoomSettings({ ...room, name, members: left });
   await until(() => left.every((userId) => told.get(userId)?.at(-1) === 'third'));
   assert.deepEqual([told.size, told.get(owner)], [left.length, ['first', 'third']]);
+});
+
+test('whoever changes a large room faster than its readers hear of it waits, in turns with its other writers', async () => {
+  let told = 0;
+  const readers = new Set(Array.from({ length: 500 }, (_, n) => `u${n}`));
+  const { tellHere, caughtUp } = createHereEvents({
+    openAmong: () => new Set(readers),
+    notifyEvent: () => void told++,
+  });
+  const event = { eventFor: () => ({ type: 'pong' }) as never, stateOf: undefined, except: '' };
+  for (let n = 0; n < 30; n++) tellHere('room', readers, event);
+  assert.ok(told <= 50, `${told} in one turn`);
+  const written: string[] = [];
+  const write = (userId: string) => caughtUp('room', userId).then(() => written.push(userId));
+  await Promise.all([...['eve', 'eve', 'eve', 'ann'].map(write), caughtUp('other room', 'eve')]);
+  assert.deepEqual(written, ['eve', 'ann', 'eve', 'eve']);
+  assert.ok(told >= 4 * 500, `${told} when the last was let in`);
 });
