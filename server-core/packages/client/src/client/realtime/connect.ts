@@ -1,6 +1,7 @@
 /** Starts, replaces and stops the live link. */
 import { LIVE_PATH, withQuery } from '@tarvesk/wire';
 import { openSocket } from '#socket';
+import { pause } from '../../util/timers.ts';
 import { askAgain } from '../devices/known.ts';
 import type { Client } from '../types/client.ts';
 import { newConnection } from './connection.ts';
@@ -8,6 +9,7 @@ import type { LiveLink, RealtimeMembers, SocketHandlers } from './types.ts';
 
 const DEVICE_CHECK_MS = 3000;
 const GROUP_KEYS_MS = 8000;
+const PREPARING_MS = 5000;
 
 const ignore = (): void => {};
 
@@ -86,7 +88,9 @@ export function connecting(c: Client) {
       c.link.onEvent = onEvent;
       c.account.readPrivacy().catch(ignore);
       c.link.burst = 0;
-      await c.link.prepareLogin();
+      const prepared = c.link.prepareLogin();
+      // On a line that answers nothing the link would not be tried for minutes.
+      await (c.delivery.position.isFreshLogin ? prepared : Promise.race([prepared, pause(PREPARING_MS)]));
       if (connection.isOver) return undefined;
 
       c.delivery.repeatUnhandled();
