@@ -31,7 +31,10 @@ test('a server acts in a room for its own users only', async (t) => {
   }
   assert.equal(await cid.run('get', { roomId: `${roomId}~${'AB'.repeat(12)}` }), '404 Комната не найдена');
   // Names in the parameters don't change in whose name and what is asked.
-  assert.equal((await cid.run('channel-post', { op: 'gk-convert', me: ann.userId, ct: 'c' })).rseq, 1);
+  assert.equal(
+    (await cid.run('channel-post', { op: 'gk-convert', me: ann.userId, epoch: 1, ct: 'c' })).rseq,
+    1,
+  );
   assert.equal(home.store.channelPageR(roomId)[0]?.from, CID);
   // Parameters that make an operation fail cost others nothing.
   const answers = await Promise.all([cid.post('a'), ann.post('b'), cid.run('channel-delete', { msgId: {} })]);

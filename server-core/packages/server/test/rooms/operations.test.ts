@@ -401,8 +401,15 @@ test('a closed section: its keys, its posts and who loses sight of them', async 
   await does(owner, 'sec-update', { id: sec, rule: { minRole: 'owner' } });
   await refused(bob, 'sec-update', { id: sec, rule: { minRole: 'owner', allow: [bob] } }, 403);
 
+  server.store.commentAdd(id, 'p1', { msgId: 'c1', from: owner, ...sealed });
+  server.store.commentAdd(id, 'pruned', { msgId: 'c2', from: owner, ...sealed, sec: String(sec), sk: 1 });
+  const shownTo = async (user: string, thread: string) =>
+    ((await does(user, 'comment-list', { thread })).items as Data[]).filter(({ del }) => !del).length;
+  assert.deepEqual([await shownTo(owner, 'pruned'), await shownTo(bob, 'pruned')], [1, 0]);
+  await does(owner, 'pin', { msgId: 'p1', on: true });
   const { deleted, posts } = await does(owner, 'sec-delete', { id: sec });
-  assert.deepEqual([deleted, posts, saved().sections], [[sec], 1, []]);
+  assert.deepEqual([deleted, posts, saved().sections, saved().pinned], [[sec], 1, [], []]);
+  assert.equal(await shownTo(owner, 'p1'), 0);
   assert.deepEqual(server.store.getChannelKeys(`${id}/${sec}`, owner), {});
   assert.equal(server.store.channelHead(id), 1);
 });
@@ -492,6 +499,7 @@ test('nobody seals a text with a key that the room never had: all others would l
   const junk = { ...sealed, epoch: 2 };
   for (const [user, op, params] of [
     [ann, 'channel-post', { msgId: 'p' }],
+    [ann, 'channel-post', { msgId: 'p', epoch: 0 }],
     [ann, 'channel-post', { msgId: 'p', sk: 1 }],
     [ann, 'channel-post', { msgId: 'p', sec }],
     [ann, 'channel-edit', { msgId: 'post' }],

@@ -152,6 +152,7 @@ test('a deleted post keeps its number and its id, and cannot come back', async (
   assert.equal(store.editChannelPost(ROOM, 'm2', { ct: 'x' }), null);
   assert.equal(store.replaceChannelPost(ROOM, 'm2', { ct: 'x' }), null);
   assert.equal(store.deleteChannelPost(ROOM, 'm2'), false);
+  store.deleteBelowPosts(ROOM, ['m2']);
   assert.deepEqual(await store.reactionsForRoom(ROOM), {});
 });
 
@@ -232,9 +233,9 @@ test('deleting sections leaves the posts of others', () => {
   store.appendChannelPost(ROOM, { msgId: 'm2', sec: 's1' });
   store.appendChannelPost(ROOM, { msgId: 'm3', sec: 's2' });
   store._p('UPDATE channel_posts SET data = ? WHERE rseq = 1').run('{broken');
-  assert.equal(store.deleteChannelPostsBySec(ROOM, []), 0);
-  assert.equal(store.deleteChannelPostsBySec(ROOM, ['s1', 's9']), 1);
-  assert.equal(store.deleteChannelPostsBySec(ROOM, ['s1']), 0);
+  assert.deepEqual(store.deleteChannelPostsBySec(ROOM, []), []);
+  assert.deepEqual(store.deleteChannelPostsBySec(ROOM, ['s1', 's9']), ['m2']);
+  assert.deepEqual(store.deleteChannelPostsBySec(ROOM, ['s1']), []);
   assert.ok(store.getChannelPost(ROOM, 'm3'));
   assert.deepEqual(numbers(store.channelPageR(ROOM, { afterR: 0 })), [1, 2, 3]);
 });

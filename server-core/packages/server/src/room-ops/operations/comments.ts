@@ -43,10 +43,6 @@ function commenterRefusal({ room, me, isPart }: RoomOpContext): RoomOpResult | n
 const commentsOnPost = (room: RoomRecord, sec: string | undefined): boolean =>
   commentsOn(room) || (Boolean(room.gk) && secCommentsOn(room, sec));
 
-/** The comments of a public channel are as public as its posts. */
-const mayRead = ({ room, isPart }: RoomOpContext): boolean =>
-  isPart || (room.type === 'channel' && room.privacy === 'public');
-
 /** Comments name their section only where its key opens them. */
 function commentPlace(...asked: Parameters<typeof keyPlace>): Pick<CommentFields, 'sec' | 'sk'> {
   const { sec, sk } = keyPlace(...asked);
@@ -141,7 +137,7 @@ export function commentOps({
     }),
 
     'comment-list': read((context) => {
-      if (!mayRead(context)) return refuse(403, 'Вы не участник', 'not-member');
+      if (!context.isPart) return refuse(403, 'Вы не участник', 'not-member');
       const { room, me, params } = context;
       const thread = asText(params.thread);
       const stored = thread ? store.getChannelPost(room.id, thread) : null;
@@ -154,8 +150,10 @@ export function commentOps({
       const { before, limit } = params;
       const after = asText(params.after) === '' ? null : params.after;
       const { list, more } = store.commentsPage(room.id, thread, { after, before, limit });
+      // What outlives its post is still for the readers of the section that it stood in.
+      const isShown = ({ post }: CommentRecord) => !post?.sec || canReadSec(room, post.sec, me);
       return ok({
-        items: list.map(shownComment),
+        items: list.filter(isShown).map(shownComment),
         more,
         count: store.commentCount(room.id, thread),
         comments: commentsOn(room),
@@ -164,7 +162,7 @@ export function commentOps({
     }),
 
     'comment-counts': read((context) => {
-      if (!mayRead(context)) return refuse(403, 'Вы не участник', 'not-member');
+      if (!context.isPart) return refuse(403, 'Вы не участник', 'not-member');
       const { room, me, params } = context;
       const threads = seenPosts(store, room, me, textsOf(params.threads, THREADS_MAX));
       const counts = store.commentCounts(room.id, threads);

@@ -1,41 +1,61 @@
 /** Deleting a journal post for everyone. */
+import { inChunks } from '@tarvesk/basics';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import { asText } from '@tarvesk/wire';
 import { canModerate, participantsOf, unpinGone } from '../../rooms/index.ts';
 import { isSecOwner } from '../../sections/index.ts';
 import { authorOf } from '../../store/index.ts';
-import { change, NO_MESSAGE, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
+import {
+  change,
+  NO_MESSAGE,
+  ok,
+  type RoomOpContext,
+  type RoomOperation,
+  type RoomOpNeeds,
+  refuse,
+} from '../context.ts';
 import { tellDeleted } from './deletion-notice.ts';
 
+const FILES_A_STEP = 200;
+
+/** What goes with posts, for whatever reason they go: reactions, comments, files and pins. Gives whether one was pinned. */
+export function takeBelow(
+  { store, storage }: RoomOpNeeds,
+  { room, me, after }: RoomOpContext,
+  posts: readonly string[],
+  why: string,
+): boolean {
+  const comments = store.deleteBelowPosts(room.id, posts);
+  if (comments.length > 0)
+    store.logDel('comment-delete', { userId: me, target: room.id, n: comments.length, detail: why });
+  after(async () => {
+    for (const some of inChunks([...posts, ...comments], FILES_A_STEP)) {
+      for (const id of some) storage.removeOfMessage(room.id, id);
+      await turnOf([room.id]);
+    }
+  });
+  return unpinGone(room, posts);
+}
+
 export const journalDelete = (needs: RoomOpNeeds): Record<string, RoomOperation> => {
-  const { store, storage, events, rules } = needs;
+  const { store, events, rules } = needs;
   return {
-    'channel-delete': change(({ room, me, isPart, params, after }) => {
+    'channel-delete': change((context) => {
+      const { room, me, isPart, params, after } = context;
       const msgId = asText(params.msgId);
       const found = store.getChannelPost(room.id, msgId);
       if (!found) return refuse(404, NO_MESSAGE);
       const { from: editor, sec } = found.post;
       const from = authorOf(found.post);
-      // Sections keep the names of owners who left or were banned.
+      // Sections that were stored by earlier versions keep the names of owners who left.
       const ownsSection = isPart && isSecOwner(room, sec, me);
       if (from !== me && !canModerate(room, me) && !ownsSection)
         return refuse(403, 'Нет прав удалять это сообщение');
 
       store.deleteChannelPost(room.id, msgId);
-      if (unpinGone(room, [msgId])) {
+      if (takeBelow(needs, context, [msgId], `вместе с постом ${msgId}`)) {
         store.saveRoom(room);
         after(() => events.broadcastRoomSettings(room));
-      }
-      const comments = store.commentsDeleteThread(room.id, msgId);
-      after(() => {
-        for (const id of comments) storage.removeOfMessage(room.id, id);
-      });
-      if (comments.length > 0) {
-        store.logDel('comment-delete', {
-          userId: me,
-          target: room.id,
-          n: comments.length,
-          detail: `вместе с постом ${msgId}`,
-        });
       }
       const detail = from === me ? msgId : `${msgId} (автор ${from})`;
       store.logDel('post-delete', { userId: me, target: room.id, detail });

@@ -27,10 +27,11 @@ export function readSealed(
     throw new Refusal(refuse(413, tooLarge));
   }
   const current = keyEpoch || 1;
-  if (!sk && Number(epoch) > current) {
+  // Epochs are counted from 1.
+  if (!(Number(epoch) >= 1) || (!sk && Number(epoch) > current)) {
     throw new Refusal(refuse(409, 'В этой комнате ещё нет такой эпохи ключа', 'epoch', { epoch: current }));
   }
-  return { epoch: Number(epoch) || 0, ct, nonce: asText(nonce) };
+  return { epoch: Number(epoch), ct, nonce: asText(nonce) };
 }
 
 /** A text in a closed section is sealed with that section's key of its current epoch; null when this one is. */

@@ -21,6 +21,7 @@ import {
   type RoomOpNeeds,
   refuse,
 } from '../context.ts';
+import { takeBelow } from './journal-delete.ts';
 
 /** What decides about others: a section's owner changes everything but this. */
 const MANAGERS_ONLY = ['rule', 'owners', 'parentId'];
@@ -40,7 +41,8 @@ function mayUpdate({ room, me, isPart, params }: RoomOpContext): boolean {
 
 const given = (params: Fields, key: string): boolean => params[key] !== undefined;
 
-export function sectionOps({ store, events, now }: RoomOpNeeds): Record<string, RoomOperation> {
+export function sectionOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
+  const { store, events, now } = needs;
   function saved({ room, me, after }: RoomOpContext, reply: object = {}) {
     store.saveRoom(room);
     after(() => events.broadcastRoomSettings(room));
@@ -51,11 +53,13 @@ export function sectionOps({ store, events, now }: RoomOpNeeds): Record<string, 
   function removed(context: RoomOpContext, deleted: string[]) {
     const { room, me } = context;
     const posts = store.deleteChannelPostsBySec(room.id, deleted);
-    if (posts) {
-      store.logDel('section-delete', { userId: me, target: room.id, n: posts, detail: deleted.join(',') });
+    if (posts.length > 0) {
+      const detail = deleted.join(',');
+      store.logDel('section-delete', { userId: me, target: room.id, n: posts.length, detail });
+      takeBelow(needs, context, posts.filter(Boolean), detail);
     }
     for (const id of deleted) store.deleteChannelKeysRoom(secKeyRoom(room.id, id));
-    return saved(context, { deleted, posts });
+    return saved(context, { deleted, posts: posts.length });
   }
 
   return {

@@ -118,11 +118,6 @@ export const commentOps = (core: StoreCore) => {
       core._run`UPDATE comments SET del = 1, data = '' WHERE roomId = ${roomId}
           AND msgId = ${String(msgId)} AND del = 0`,
 
-    /** Gives their ids. */
-    commentsDeleteThread: (roomId: string, thread: string): string[] =>
-      core._texts`UPDATE comments SET del = 1, data = '' WHERE roomId = ${roomId}
-          AND thread = ${String(thread)} AND del = 0 RETURNING msgId`,
-
     commentsPruneOlder: (
       roomId: string,
       cutoff: number,

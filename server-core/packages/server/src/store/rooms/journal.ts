@@ -136,21 +136,28 @@ export const journalOps = (core: StoreCore) => {
 
     deleteChannelPost(roomId: string, msgId: string): boolean {
       const found = getChannelPost(roomId, msgId);
-      if (!found) return false;
-      core._tx(() => {
-        write(found.seq, _tombstone(found.post));
-        core._run`DELETE FROM channel_reactions WHERE roomId = ${roomId} AND msgId = ${String(msgId)}`;
-      });
-      return true;
+      if (found) write(found.seq, _tombstone(found.post));
+      return found !== null;
     },
 
-    /** The database finds them in the index and writes the stubs itself: a section may hold very many posts. */
-    deleteChannelPostsBySec: (roomId: string, sections: readonly (string | number)[]): number =>
-      core._run`UPDATE channel_posts SET data = json_patch('{}', json_object(
+    /** The database finds them in the index and writes the stubs itself: a section may hold very many posts. Gives their ids. */
+    deleteChannelPostsBySec: (roomId: string, sections: readonly (string | number)[]): string[] =>
+      core._texts`UPDATE channel_posts SET data = json_patch('{}', json_object(
             'msgId', data ->> '$.msgId', 'from', data ->> '$.from',
             'del', 1, 'delAt', ${core.now()}, 'seq', seq, 'at', at, 'rseq', rseq))
           WHERE seq IN (SELECT seq FROM channel_posts WHERE roomId = ${roomId} AND rseq > 0
             AND CAST(${raw(POST_HEAD)} ->> 2 AS TEXT) IN (
-              SELECT CAST(value AS TEXT) FROM json_each(${JSON.stringify(sections.map(String))})))`,
+              SELECT CAST(value AS TEXT) FROM json_each(${JSON.stringify(sections.map(String))})))
+          RETURNING coalesce(data ->> '$.msgId', '')`,
+
+    /** The reactions to posts and the comments on them. Gives the ids of the comments. */
+    deleteBelowPosts: (roomId: string, msgIds: readonly string[]): string[] =>
+      core._tx(() => {
+        const posts = JSON.stringify(msgIds);
+        core._run`DELETE FROM channel_reactions WHERE roomId = ${roomId}
+          AND msgId IN (SELECT value FROM json_each(${posts}))`;
+        return core._texts`UPDATE comments SET del = 1, data = '' WHERE roomId = ${roomId}
+          AND thread IN (SELECT value FROM json_each(${posts})) AND del = 0 RETURNING msgId`;
+      }),
   };
 };
