@@ -132,6 +132,10 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     await owner.client.postComment(id, thread, 'лишний');
     await bob.client.editComment(id, String(msgId), 'исправлен');
     await hears(owner, { kind: 'comment-edit', msgId, text: 'исправлен' });
+    // On a device that has never seen it.
+    ann.client.ownComments.clear();
+    await ann.client.editComment(id, String(sent.msgId), 'подпись');
+    await hears(owner, { kind: 'comment-edit', ckind: 'attachment', msgId: sent.msgId, text: 'подпись' });
     await ann.client.deleteComment(id, String(sent.msgId));
     await hears(owner, { kind: 'comment-del', msgId: sent.msgId, count: 2 });
 

@@ -31,6 +31,7 @@ export const branchRoutes = ({ rooms }: RoomNeeds): Route[] => {
       const params = {
         roomId: query.get('roomId'),
         thread: query.get('thread') ?? '',
+        ...(query.has('msgId') && { msgId: query.get('msgId') }),
         ...(query.has('after') && { after: query.get('after') }),
         before: query.get('before') || 0,
         limit: query.get('limit') || 100,

@@ -139,7 +139,10 @@ export function commentOps({
     'comment-list': read((context) => {
       if (!context.isPart) return refuse(403, 'Вы не участник', 'not-member');
       const { room, me, params } = context;
-      const thread = asText(params.thread);
+      // An author edits on any of his devices, some of which don't know where he has written.
+      const named = params.thread ? null : store.commentGet(room.id, asText(params.msgId));
+      const own = named?.from === me ? named : null;
+      const thread = own?.thread ?? asText(params.thread);
       const stored = thread ? store.getChannelPost(room.id, thread) : null;
       const found = stored && stored.seq > floorOf(room, me) ? stored : null;
       // What stands under a post from before the reader's time is hidden with it.
@@ -147,12 +150,13 @@ export function commentOps({
         return ok({ items: [], more: false, count: 0, comments: commentsOn(room), postGone: true });
       }
       if (found?.post.sec && !canReadSec(room, found.post.sec, me)) return SEC_DENIED;
-      const { before, limit } = params;
+      const { before, limit } = own ? { before: own.id + 1, limit: 1 } : params;
       const after = asText(params.after) === '' ? null : params.after;
       const { list, more } = store.commentsPage(room.id, thread, { after, before, limit });
       // What outlives its post is still for the readers of the section that it stood in.
       const isShown = ({ post }: CommentRecord) => !post?.sec || canReadSec(room, post.sec, me);
       return ok({
+        ...(own && { thread }),
         items: list.filter(isShown).map(shownComment),
         more,
         count: store.commentCount(room.id, thread),

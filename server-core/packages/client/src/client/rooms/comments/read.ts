@@ -61,7 +61,7 @@ export interface CommentPlace {
 
 export interface CommentReading {
   noteOwnComment(msgId: string, place: CommentPlace): void;
-  /** The comment as it is now; null when this device doesn't know where it stands, or it is gone. */
+  /** The user's own comment as it is now; null when it is gone, or nobody can say where it stands. */
   commentObject(roomId: string, msgId: string): Promise<Fields | null>;
   /** Loads its key first. */
   openComment(roomId: string, thread: string, comment: unknown): Promise<OpenedComment | null>;
@@ -126,14 +126,15 @@ export function commentReading(c: Client): CommentReadingMembers & { rooms: Comm
 
       async commentObject(roomId, msgId) {
         const place = c.ownComments.get(msgId);
-        if (!place) return null;
-        const { thread, cid } = place;
-        const query = { roomId, thread, after: cid - 1, limit: 1 };
-        const { items } = await c._get(withQuery(`${CLIENT}rooms/comments`, query));
-        const row = listOf(items)
+        const where = place ? { thread: place.thread, after: place.cid - 1, limit: 1 } : { msgId };
+        const reply = await c._get(withQuery(`${CLIENT}rooms/comments`, { roomId, ...where }));
+        const row = listOf(reply.items)
           .filter(isFields)
           .find((item) => item.msgId === msgId);
-        return row ? c.rooms.rowObject(roomId, rowOf(row), thread) : null;
+        const thread = place?.thread ?? nonEmpty(reply.thread);
+        const object = row && thread ? await c.rooms.rowObject(roomId, rowOf(row), thread) : null;
+        if (object && thread) c.rooms.noteOwnComment(msgId, { thread, cid: numberOr(row?.id, 0) });
+        return object;
       },
 
       async openComment(roomId, thread, comment) {
