@@ -41,7 +41,7 @@ export async function typeAddress(issuer: string, address: URL, userId: string) 
   const [, req, key] = /data-request="([\w-]{24})" data-key="([\w-]{24})"/.exec(page) ?? [];
   const start = await fetch(`${issuer}/oauth/authorize/start`, {
     method: 'POST',
-    body: JSON.stringify({ req, user: userId.replace(':', '@') }),
+    body: JSON.stringify({ req, key, user: userId.replace(':', '@') }),
   });
   const { num } = (await start.json()) as { num: number };
   return {

@@ -63,7 +63,7 @@ async function provider(t: TestContext, options: Parameters<typeof startFixture>
 
   const start = (req: string, user = anna.userId, from = '192.0.2.1') =>
     fixture.request('POST', '/oauth/authorize/start', {
-      body: { req, user },
+      body: { req, key: keys.get(req), user },
       headers: { 'x-real-ip': from },
     });
   const status = (req: string, key = keys.get(req)) =>
@@ -229,6 +229,18 @@ test('nobody is sent to an address that the site has not registered', async (t) 
     assert.deepEqual([reply.status, reply.headers.get('location')], [400, null]);
     assert.equal(reply.headers.get('x-frame-options'), 'DENY');
   }
+});
+
+test('a login names where the browser goes, and only its own page starts it', async (t) => {
+  const { createSite, openPage, start, request, anna } = await provider(t);
+  const redirect_uri = 'https://evil.co.uk/';
+  const { client_id } = await createSite({ domain: 'co.uk', redirect_uris: [redirect_uri] });
+  const req = await openPage(client_id, { redirect_uri });
+  const photographed = { req, user: 'eve:here.test' };
+  assert.equal((await request('POST', '/oauth/authorize/start', { body: photographed })).status, 403);
+  await start(req);
+  const { pending } = (await request('GET', 'oauth/pending', { token: anna.token })).body;
+  assert.equal(pending[0].client.domain, 'evil.co.uk');
 });
 
 test('one wrong number ends a login, and tries are counted', async (t) => {

@@ -8,7 +8,7 @@ import { type Site, type Tables, wordsOf } from '../records.ts';
 import { rnd } from '../secrets.ts';
 import { loginPage } from './login-page.ts';
 import { errorPage, page, redirect } from './page.ts';
-import { redirectWith } from './return-address.ts';
+import { redirectWith, shownDomain } from './return-address.ts';
 import { textsFor } from './texts.ts';
 
 interface AuthorizeNeeds extends Pick<OAuthNeeds, 'now'> {
@@ -77,6 +77,8 @@ export function createAuthorize({ tables, providerDomain, paces, now }: Authoriz
     });
     const loginText = `tarvesk-login:${providerDomain}:${reqId}:${qrNonce}`;
     const texts = textsFor(req);
-    return page(request, 200, texts.title, loginPage({ reqId, pageKey, site, loginText, texts }));
+    const domain = shownDomain(address, site.domain);
+    const inner = loginPage({ reqId, pageKey, site: { ...site, domain }, loginText, texts });
+    return page(request, 200, texts.title, inner);
   };
 }

@@ -35,6 +35,7 @@ export function loginPage({ reqId, pageKey, site, loginText, texts }: LoginPage)
 <div id="confirm" hidden>
 <p class="hint">${texts.pick}</p>
 <p class="number" id="number" role="status"></p>
+<p id="who"></p>
 <p class="hint">${texts.noRequest}</p>
 </div>
 <p class="error" id="error" role="alert"></p>

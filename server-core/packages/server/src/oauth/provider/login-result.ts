@@ -125,7 +125,8 @@ export function createLoginResult({ tables, issuer, now }: ResultNeeds) {
         const error = 'Время на подтверждение вышло — начните вход на сайте заново';
         return { status: 'expired', error, code: 'expired', final: true };
       }
-      return { status, ...(viaQr && { qr: true }) };
+      // A stranger may have scanned the code of this page.
+      return { status, ...(viaQr && { qr: true, user: request.user }) };
     },
   };
 }

@@ -47,7 +47,10 @@ async function poll() {
     end(answer);
     return;
   }
-  if (answer.status === 'sent' && answer.qr) showNumber('✓');
+  if (answer.status === 'sent' && answer.qr) {
+    showNumber('✓');
+    part('who').textContent = answer.user;
+  }
   setTimeout(poll, POLL_MS);
 }
 
@@ -59,7 +62,7 @@ part('ask').addEventListener('submit', async (event) => {
     const answer = await ask('start', {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ req: request, user: part('user').value }),
+      body: JSON.stringify({ req: request, key, user: part('user').value }),
     });
     if (answer.error) showError(answer);
     else showNumber(answer.num);

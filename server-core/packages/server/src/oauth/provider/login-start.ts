@@ -10,6 +10,7 @@ import type { OAuthNeeds } from '../needs.ts';
 import type { LoginPaces } from '../paces.ts';
 import { type Kept, type LoginRequest, type Tables, wordsOf } from '../records.ts';
 import { clientCard } from '../site-card.ts';
+import { shownDomain } from './return-address.ts';
 
 const ADDRESS = /^[a-z0-9._-]{1,64}:[a-z0-9.-]{1,253}(?::\d{1,5})?$/;
 
@@ -49,7 +50,10 @@ export function createLoginStart(needs: StartNeeds) {
       reqId,
       provider: providerDomain,
       user: request.user ?? '',
-      client: clientCard(request.client_id, site),
+      client: {
+        ...clientCard(request.client_id, site),
+        domain: shownDomain(request.redirect_uri, site.domain),
+      },
       scopes: wordsOf(request.scope || 'openid'),
       options: request.options ?? [],
       expiresAt: request.expiresAt,
@@ -78,9 +82,12 @@ export function createLoginStart(needs: StartNeeds) {
   }
 
   return {
-    async startLogin({ req, user: typed }: Fields, clientAddress: string): Promise<object> {
+    async startLogin({ req, key, user: typed }: Fields, clientAddress: string): Promise<object> {
       const reqId = asText(req);
       const request = liveRequest(reqId, 'Запрос устарел — начните вход на сайте заново');
+      // Whoever has photographed the code knows the request, and could sign the page in as himself.
+      if (!textEqual(asText(key), request.pageKey))
+        throw new AppError('Неверный ключ страницы', { status: 403 });
       if (request.status !== 'new') throw new AppError('Запрос уже отправлен', { status: 409 });
       const user = userIdOf(asText(typed));
       if (!ADDRESS.test(user)) {

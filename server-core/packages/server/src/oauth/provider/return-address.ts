@@ -17,6 +17,10 @@ export function redirectOk(address: string, siteDomain: string): boolean {
   return url.protocol === 'https:' && (url.hostname === domain || url.hostname.endsWith(`.${domain}`));
 }
 
+/** Where the browser really goes: a site may claim an ending that strangers share, such as `co.uk`. */
+export const shownDomain = (address: string, siteDomain: string): string =>
+  isTestAddress(address) ? siteDomain : new URL(address).hostname;
+
 export function redirectWith(address: string, parameters: Record<string, string | null | undefined>): string {
   const url = new URL(address);
   for (const [name, value] of Object.entries(parameters)) {
