@@ -19,8 +19,9 @@ const MOST = {
   /** Of one network at one name, and where that name has been used before: a neighbour there may be the one who guesses. */
   pair: 10,
   knownPair: 100,
-  /** Of one network at all names, and of all at one name: neither keeps out who has been there before. */
-  network: 300,
+  /** Of one address at all names, of the network around it, and of all at one name: none keeps out who has been there before. */
+  address: 300,
+  network: 5000,
   name: 1000,
 };
 const WINDOW_MS = 15 * 60_000;
@@ -44,12 +45,14 @@ export function createLockout(now: () => number) {
   // The window starts at the first failure, so a record is never set again, only counted up.
   const counts = () => new BoundedMap<string, { n: number }>({ max: MAX_KEYS, ttlMs: WINDOW_MS, now });
   // Each kind has its own: strangers must not push out the names by using many addresses.
-  const failures = { pair: counts(), network: counts(), name: counts() };
+  const failures = { pair: counts(), address: counts(), network: counts(), name: counts() };
   const known = new BoundedMap<string, true>({ max: MAX_KEYS, ttlMs: KNOWN_MS, now });
 
-  const keysOf = ({ by: [network = ''], secret, userId }: Guess) => ({
-    pair: `${network} ${secret} ${userId}`,
-    network,
+  const keysOf = ({ by, secret, userId }: Guess) => ({
+    // One home may have all of a /48.
+    pair: `${by[0]} ${secret} ${userId}`,
+    address: by.join(' '),
+    network: `${by[0]}`,
     name: `${secret} ${userId}`,
   });
   const knownKey = ({ by: [network], userId }: Pick<Guess, 'by' | 'userId'>): string =>
@@ -58,11 +61,11 @@ export function createLockout(now: () => number) {
   return {
     isLocked(guess: Guess): boolean {
       const keys = keysOf(guess);
-      const isFull = (kind: keyof typeof keys, most: number) =>
+      const isFull = (kind: keyof typeof keys, most = MOST[kind]) =>
         (failures[kind].get(keys[kind])?.n ?? 0) >= most;
       if (known.has(knownKey(guess))) return isFull('pair', MOST.knownPair);
-      if (guess.secret === 'own') return isFull('pair', MOST.pair);
-      return isFull('pair', MOST.pair) || isFull('network', MOST.network) || isFull('name', MOST.name);
+      if (guess.secret === 'own') return isFull('pair');
+      return isFull('pair') || isFull('address') || isFull('network') || isFull('name');
     },
     fail(guess: Guess): void {
       for (const [kind, key] of Object.entries(keysOf(guess)) as [keyof typeof failures, string][]) {

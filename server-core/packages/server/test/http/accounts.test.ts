@@ -319,8 +319,12 @@ test('a class that shares an address may mistype, and its network has no endless
     new Set([200]),
   );
   const names = Array.from({ length: 270 }, (_, n) => `nobody${n}:${DOMAIN}`);
-  await inParallel(names, 50, (name) => guess(names.indexOf(name), name));
+  await inParallel(names, 50, (name) => guess(1, name));
   const { userId, token } = server.user('newcomer');
+  assert.equal(await guess(1, userId, PASSWORD), 429);
+  assert.equal(await guess(2, server.user('neighbour-of-pupils').userId, PASSWORD), 200);
+  const { fail } = server.lockout;
+  for (let n = 0; n < 5000; n++) fail(guessFrom(headers(n)['x-real-ip'], 'password', `${n}`));
   assert.equal(await guess(2, userId, PASSWORD), 429, 'all of one customer’s networks together');
   await server.request('GET', 'privacy', { headers: { ...headers(3), authorization: `Bearer ${token}` } });
   assert.equal(await guess(2, userId, PASSWORD), 200, 'one of the user’s devices is there');
