@@ -1,7 +1,6 @@
 /** Writes texts into a channel: one ciphertext for all readers. */
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { pause } from '../../../util/timers.ts';
 import { textInner } from '../../messages/text-inner.ts';
@@ -29,12 +28,8 @@ export function channelPosting(c: Client): ChannelPostMembers {
   /** The room in the epoch that the post is for. */
   async function withKey(room: RoomView): Promise<RoomView> {
     const key = await c.rooms.rootKey(room);
-    if (key) return { ...room, keyEpoch: key.epoch };
-    if (!isManager(room, c.userId)) throw new AppError(NO_CHANNEL_KEY, { code: 'no-key' });
-    const { epoch } = await c.rotateChannel(room.id);
-    if (!c.rooms.keys.get(room.id, epoch))
-      throw new AppError('Не удалось перевыпустить ключ канала', { code: 'no-key' });
-    return { ...room, keyEpoch: epoch };
+    if (!key) throw new AppError(NO_CHANNEL_KEY, { code: 'no-key' });
+    return { ...room, keyEpoch: key.epoch };
   }
 
   /** Whoever joined since the last post can read this one at once. */

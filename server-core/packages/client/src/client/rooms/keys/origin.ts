@@ -152,7 +152,12 @@ export function keyOrigin(c: Client): KeyOrigin {
     async rootKey(room) {
       if (isSharedKeyGroup(room)) return c.rooms.groupKeyFor(room);
       if (!isManager(room, c.userId)) return c.rooms.writingKey(room);
-      return c.rooms.writingKey(room, { epoch: await c.rooms.freshEpoch(room, null) });
+      const key = await c.rooms.writingKey(room, { epoch: await c.rooms.freshEpoch(room, null) });
+      if (key || room.type !== 'channel') return key;
+      // Whose key it was may be no manager any more, and nobody else gives one.
+      const { epoch } = await c.rotateChannel(room.id);
+      const hex = c.rooms.keys.get(room.id, epoch);
+      return hex ? { epoch, hex } : null;
     },
 
     async contentKey(room, sec = null, refusal = NO_CHANNEL_KEY) {
