@@ -22,7 +22,7 @@ export function nodeProcess(
   const url = `http://127.0.0.1:${port}`;
   const options = {
     ...{ dataDir, port, host: '127.0.0.1', publicUrl: url, seeds: seeds.join(), group: String(port) },
-    ...{ gossipMs: 1000, healMs: 2000, drive, listRate: { capacity: 1e6, refillPerSec: 1e6 } },
+    ...{ gossipMs: 1000, healMs: 2000, drive, mostLists: 1e6 },
   };
   let child: ChildProcess | undefined;
 

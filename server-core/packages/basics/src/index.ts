@@ -14,6 +14,5 @@ export * from './json.ts';
 export * from './owner-tree.ts';
 export * from './pace.ts';
 export * from './time.ts';
-export * from './token-buckets.ts';
 export * from './turns.ts';
 export * from './within.ts';

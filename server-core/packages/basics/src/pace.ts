@@ -7,19 +7,19 @@ export interface PaceOptions {
   readonly now?: () => number;
 }
 
-/** Says whether the owner may do it once more. */
-export type Pace = (owner: Owner) => boolean;
+/** Says whether the owner may do it once more, and counts that; with 0 for `times` it only says so. */
+export type Pace = (owner: Owner, times?: number) => boolean;
 
 export function createPace({ most, ms, now = Date.now }: PaceOptions): Pace {
   let done = new OwnerTree();
   let since = now();
-  return (owner) => {
+  return (owner, times = 1) => {
     if (Math.abs(now() - since) >= ms) {
       done = new OwnerTree();
       since = now();
     }
     if (done.roomFor(owner, most - done.weight) < 1) return false;
-    done.add(owner, 1);
+    if (times > 0) done.add(owner, times);
     return true;
   };
 }

@@ -1,5 +1,5 @@
 /** All bots of the service: making their accounts, starting and ending them, and what waits for their programs. */
-import { AppError, createTokenBuckets, errorMessage, inParallel } from '@tarvesk/basics';
+import { AppError, createPace, DAY_MS, errorMessage, inParallel } from '@tarvesk/basics';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { mayPassLater } from '@tarvesk/wire';
@@ -13,9 +13,10 @@ const LOGIN = /^[a-z0-9_]{3,32}$/;
 /** All bots at once would keep the homeserver from everybody else. */
 const CONNECTING = 8;
 
-/** Of one user. An account stays after its bot, so names are given out slowly too. */
+/** Of one user. */
 const MOST_BOTS = 20;
-const NAMES = { size: MOST_BOTS, fillMs: 7 * 86_400_000 };
+/** Of all. An account stays after its bot, so names are given out slowly too. */
+const NAMES = { most: 1000, ms: 7 * DAY_MS };
 
 /** Makes bots without these bounds. */
 export const ADMINISTRATOR = 'admin';
@@ -53,7 +54,7 @@ export function createBots(needs: BotsNeeds) {
   const running = new Map<number, RunningBot>();
   /** Accounts that are being made now. */
   const underway = new Map<string, string | null>();
-  const mayTakeName = createTokenBuckets({ ...NAMES, now });
+  const mayTakeName = createPace({ ...NAMES, now });
   let hearFather: FatherEar = () => {};
   const userIdOf = (login: string) => `${login}:${domain}`;
   const address = async () => needs.baseUrl ?? (await TarveskClient.resolveBaseUrl(domain));
@@ -128,7 +129,7 @@ export function createBots(needs: BotsNeeds) {
     const creators = [...store.bots('bot').map((bot) => bot.creator), ...underway.values()];
     if (creators.filter((other) => other === creator).length >= MOST_BOTS)
       throw new AppError(`у вас уже ${MOST_BOTS} ботов, больше нельзя`, { status: 429 });
-    if (!mayTakeName(creator))
+    if (!mayTakeName([creator], 0))
       throw new AppError('слишком много новых ботов, попробуйте завтра', { status: 429 });
   }
 
@@ -179,7 +180,9 @@ export function createBots(needs: BotsNeeds) {
       if (!LOGIN.test(login)) throw new AppError('login: 3–32 символа [a-z0-9_]', { status: 400 });
       if (needs.reserved.has(userIdOf(login))) throw new AppError('это имя занять нельзя', { status: 409 });
       assertMayMake(wish.creator);
-      return make(login, (wish.name || login).trim(), 'bot', wish);
+      const bot = await make(login, (wish.name || login).trim(), 'bot', wish);
+      mayTakeName([wish.creator]);
+      return bot;
     },
 
     /** The former token stops working at once. */

@@ -1,12 +1,14 @@
 /** Whose key speaks for a domain: the first one seen, until the domain's own document shows another. */
-import { AppError, createTokenBuckets, DAY_MS } from '@tarvesk/basics';
+import { AppError, BoundedMap, createPace, DAY_MS, HOUR_MS, type Owner } from '@tarvesk/basics';
 import { type Database, type HttpClient, keyShownBy } from '@tarvesk/platform';
 
 /** What a domain's own document says of a key. */
 type Word = 'confirmed' | 'denied' | 'unknown';
 
-/** Invented domains confirm nothing, and each would bring a list of groups with it. */
-const UNCONFIRMED_A_DAY = 5;
+/** For all. Invented domains confirm nothing, and each would bring a list of groups with it. */
+const UNCONFIRMED = { most: 2000, ms: DAY_MS };
+/** A document that couldn't be read may be there later. */
+const ASKED = { max: 10_000, ttlMs: HOUR_MS };
 
 const wrongKey = () => new AppError('Ключ не совпадает с ключом домена', { status: 403 });
 const tooMany = () => new AppError('Слишком много запросов', { status: 429 });
@@ -18,9 +20,10 @@ interface DomainKeysNeeds {
   readonly now: () => number;
 }
 
-/** Gives what fails unless a key speaks for a domain. `caller` is the widest network that the request came from. */
+/** Gives what fails unless a key speaks for a domain. */
 export function createKeyCheck({ database, http, wellKnownCheck, now }: DomainKeysNeeds) {
-  const mayInvent = createTokenBuckets({ size: UNCONFIRMED_A_DAY, fillMs: DAY_MS, now });
+  const mayInvent = createPace({ ...UNCONFIRMED, now });
+  const asked = new BoundedMap<string, true>({ ...ASKED, now });
 
   async function ask(domain: string, ed: string): Promise<Word> {
     const shown = wellKnownCheck ? await keyShownBy(http, domain) : undefined;
@@ -30,7 +33,7 @@ export function createKeyCheck({ database, http, wellKnownCheck, now }: DomainKe
   }
 
   const held = (domain: string) =>
-    database.prepare('SELECT ed FROM domains WHERE domain = ?').get(domain)?.ed;
+    database.prepare('SELECT ed, verified FROM domains WHERE domain = ?').get(domain);
 
   function insert(domain: string, ed: string, verified: boolean): void {
     database
@@ -46,13 +49,19 @@ export function createKeyCheck({ database, http, wellKnownCheck, now }: DomainKe
     });
   }
 
-  return async (domain: string, ed: string, caller: string): Promise<void> => {
-    if (held(domain) === ed) return;
+  return async (domain: string, ed: string, caller: Owner): Promise<void> => {
+    const before = held(domain);
+    if (before?.ed === ed && (before.verified || asked.has(domain))) return;
+    asked.set(domain, true);
     const word = await ask(domain, ed);
     // Somebody else may have published for the domain meanwhile.
     const known = held(domain);
-    if (known === ed) return;
-    if (known !== undefined) {
+    if (known?.ed === ed) {
+      if (word === 'confirmed')
+        database.prepare('UPDATE domains SET verified = 1 WHERE domain = ?').run(domain);
+      return;
+    }
+    if (known) {
       if (word !== 'confirmed') throw wrongKey();
       replace(domain, ed);
       return;

@@ -88,7 +88,7 @@ function registryPart(database: Database, http: Pick<HttpClient, 'request'>, opt
         if (!(error instanceof AppError) || error.status !== 400) throw error;
         throw new AppError('Некорректный JSON', { status: 400, cause: error });
       });
-      return publish(sent, del, networkOf(request.address)[0] ?? '');
+      return publish(sent, del, networkOf(request.address));
     };
 
   const route = (

@@ -1,5 +1,5 @@
 /** Listing and withdrawing a group, as its homeserver's signed record says. */
-import { AppError, DAY_MS } from '@tarvesk/basics';
+import { AppError, DAY_MS, type Owner } from '@tarvesk/basics';
 import { groupRecordFields, type VerifiedGroupRecord, verifyGroupRecord } from '@tarvesk/network';
 import type { Database } from '@tarvesk/platform';
 import { MAX_MEMBERS } from './database.ts';
@@ -92,7 +92,7 @@ export function createPublisher({ database, assertKey, now }: PublishNeeds) {
   return async (
     { record, sig }: { record?: unknown; sig?: unknown },
     del: boolean,
-    caller: string,
+    caller: Owner,
   ): Promise<object> => {
     if (!verifyGroupRecord(record, sig)) throw refused(403, 'Подпись не прошла проверку');
     const { domain, ed, roomId, updatedAt } = record;

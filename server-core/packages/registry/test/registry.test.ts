@@ -129,7 +129,7 @@ test('the newest word about a group holds, in whatever order it arrives', async 
 });
 
 test('a domain belongs to the key that its own document shows', async (t) => {
-  const { publish, find, documents, registry } = await openRegistry(t);
+  const { publish, find, documents, registry, clock } = await openRegistry(t);
   const [squatter, owner] = [newServer(), newServer()];
   await publish(squatter.record({ name: 'false' }));
   assert.equal((await publish(owner.record())).status, 403);
@@ -137,6 +137,15 @@ test('a domain belongs to the key that its own document shows', async (t) => {
   assert.equal((await publish(owner.record({ roomId: '!2:a.org', name: 'true' }))).status, 200);
   assert.deepEqual([await find('false'), await find('true')], [[], ['true']]);
   assert.equal((await publish(squatter.record())).status, 403);
+
+  const isConfirmed = () =>
+    registry.db.prepare("SELECT verified FROM domains WHERE domain = 'c.org'").get()?.verified;
+  const late = () => publish(owner.record({ roomId: '!1:c.org', domain: 'c.org' }));
+  await late();
+  documents.set('c.org', owner.edPubHex);
+  clock.now += 3_600_000;
+  assert.deepEqual([isConfirmed(), (await late()).status, isConfirmed()], [0, 200, 1], 'read only later');
+  registry.db.prepare("DELETE FROM domains WHERE domain = 'c.org'").run();
 
   documents.set('b.org', owner.edPubHex);
   const early = squatter.record({ roomId: '!1:b.org', domain: 'b.org' });
@@ -148,9 +157,10 @@ test('nobody fills the registry or keeps it busy', async (t) => {
   const { publish, call, find } = await openRegistry(t);
   const server = newServer();
   const of = (domain: string, n = 0) => server.record({ domain, roomId: `!${n}:${domain}` });
-  const invented = [];
-  for (let n = 0; n < 6; n++) invented.push((await publish(of(`x${n}.org`), '2001:db8::1')).status);
-  assert.deepEqual(invented, [200, 200, 200, 200, 200, 429]);
+  let invented = 0;
+  while ((await publish(of(`x${invented}.org`), '2001:db8::1')).status === 200) invented++;
+  assert.equal(invented, 125);
+  assert.equal((await publish(of('y.org'), '2001:db8:1::1')).status, 200);
 
   for (let n = 1; n < 200; n++) await publish(of('x0.org', n));
   assert.equal((await publish(of('x0.org', 200))).error, 'Лимит групп для домена');

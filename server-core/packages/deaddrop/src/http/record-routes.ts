@@ -1,23 +1,18 @@
 /** The lists of nodes and of homeservers: who is new announces himself, everybody gets to see a part. */
-import { atRandom, createPace, createTokenBuckets, HOUR_MS } from '@tarvesk/basics';
+import { atRandom, createPace, HOUR_MS, MINUTE_MS } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { Reply, type ServiceRequest } from '@tarvesk/service';
 import type { Directory } from '../records/directory.ts';
 import type { Registry } from '../records/registry.ts';
-import { callerOf, type NodeRoute, open } from './request.ts';
-
-export interface ListRate {
-  /** Requests that a new caller may send at once. */
-  capacity?: number;
-  refillPerSec?: number;
-}
+import { type NodeRoute, open } from './request.ts';
 
 export interface RecordRouteNeeds {
   registry: Registry;
   directory: Directory;
   /** The most that one answer shows. */
   listPageMax: number;
-  listRate?: ListRate | undefined;
+  /** In a minute, for all callers together. */
+  mostLists?: number | undefined;
 }
 
 /** What both lists are to a caller. */
@@ -27,17 +22,19 @@ interface Book extends Pick<Registry, 'size' | 'isUnknown' | 'upsertMany'> {
 }
 
 const ANNOUNCE_BODY = 512 * 1024;
-const MOST_LISTING = 5000;
 /** Authors that nobody knew before. Keys cost nothing, and would push out the honest ones. */
 const NEWCOMERS = { most: 5000, ms: HOUR_MS };
 
-export function recordRoutes({ registry, directory, listPageMax, listRate }: RecordRouteNeeds): NodeRoute[] {
-  const { capacity = 20, refillPerSec = 0.5 } = listRate ?? {};
-  const fillMs = (capacity / refillPerSec) * 1000;
-  const mayList = createTokenBuckets({ size: capacity, fillMs, max: MOST_LISTING });
+export function recordRoutes({
+  registry,
+  directory,
+  listPageMax,
+  mostLists = 2400,
+}: RecordRouteNeeds): NodeRoute[] {
+  const mayList = createPace({ most: mostLists, ms: MINUTE_MS });
   const mayBringNew = createPace(NEWCOMERS);
 
-  function routesOf(path: string, key: string, book: Book, nameMember: string): NodeRoute[] {
+  function routesOf(path: string, book: Book, nameMember: string): NodeRoute[] {
     async function announce(request: ServiceRequest): Promise<object> {
       const body = await request.body(ANNOUNCE_BODY);
       const alone = body[nameMember] ? [body] : [];
@@ -48,7 +45,7 @@ export function recordRoutes({ registry, directory, listPageMax, listRate }: Rec
     }
 
     function list(request: ServiceRequest): object {
-      if (!mayList(`${key}:${callerOf(request)}`)) return new Reply(429, { ok: false, reason: 'rate' });
+      if (!mayList(networkOf(request.address))) return new Reply(429, { ok: false, reason: 'rate' });
       const { list: records, wanted, size: total } = book;
       // Thousands of invented ones would else hide those that are there.
       const first = total > listPageMax ? atRandom(wanted, listPageMax) : [];
@@ -64,8 +61,5 @@ export function recordRoutes({ registry, directory, listPageMax, listRate }: Rec
     return [open('POST', `${path}/announce`, announce), open('GET', `${path}/list`, list)];
   }
 
-  return [
-    ...routesOf('/directory', 'dir', directory, 'domain'),
-    ...routesOf('/registry', 'reg', registry, 'relayId'),
-  ];
+  return [...routesOf('/directory', directory, 'domain'), ...routesOf('/registry', registry, 'relayId')];
 }

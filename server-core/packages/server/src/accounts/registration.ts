@@ -1,6 +1,6 @@
 /** Creates accounts. */
 
-import { AppError, createTokenBuckets, DAY_MS } from '@tarvesk/basics';
+import { AppError, createPace, DAY_MS } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { textEqual } from '@tarvesk/crypto/bytes';
 import type { Services } from '../services.ts';
@@ -46,8 +46,8 @@ export function storeKeys(
   if (keyBackup) store.putKeyBackup(userId, keyBackup);
 }
 
-/** Of one /24 or /48 network: a carrier's customers may all sign up in a day, but nobody may take all the names. */
-const SIGN_UPS = { size: 5000, fillMs: DAY_MS };
+/** Leaves one address 5000: a carrier's customers may all sign up in a day, but nobody may take all the names. */
+const SIGN_UPS = { most: 40_000, ms: DAY_MS };
 
 export function createRegistration({
   cfg,
@@ -57,7 +57,7 @@ export function createRegistration({
   intake,
   now,
 }: Pick<Services, 'cfg' | 'store' | 'rules' | 'lockout' | 'intake' | 'now'>) {
-  const maySignUp = createTokenBuckets({ ...SIGN_UPS, now });
+  const maySignUp = createPace({ ...SIGN_UPS, now });
   const { assertUnlocked } = createCredentials({ store, lockout });
 
   function assertOpen(userId: string, domain: string, ip: string, inviteCode: unknown): void {
@@ -104,8 +104,8 @@ export function createRegistration({
     const network = networkOf(ip);
     const credential = await lockout.inTurn(network, () => {
       assertFree(userId);
-      if (!maySignUp(network[0] ?? '')) {
-        throw new AppError('Слишком много новых аккаунтов из вашей сети. Попробуйте через час', {
+      if (!maySignUp(network)) {
+        throw new AppError('Слишком много новых аккаунтов из вашей сети. Попробуйте завтра', {
           status: 429,
         });
       }

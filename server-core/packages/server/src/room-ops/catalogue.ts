@@ -1,6 +1,6 @@
 /** A user's rooms: making one, listing them, and searching for the public rooms of all servers. */
 
-import { createTokenBuckets } from '@tarvesk/basics';
+import { createPace, MINUTE_MS } from '@tarvesk/basics';
 import { type HttpClient, isSuccess } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, parseJson } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
@@ -10,15 +10,15 @@ import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
 const MAX_NAME = 1000;
 const SEARCH_TIMEOUT_MS = 8000;
 const SEARCH_BYTES = 4 * 1024 * 1024;
-/** Of one user: the registry answers this server once a second, whoever of its users asks. */
-const SEARCHES = { size: 30, fillMs: 60_000 };
+/** Of all users: the registry answers one homeserver a good thousand times in a minute. */
+const SEARCHES = { most: 1000, ms: MINUTE_MS };
 
 type Needs = Pick<RoomOpNeeds, 'cfg' | 'intake' | 'rules' | 'store' | 'now'> & {
   http: Pick<HttpClient, 'request'>;
 };
 
 export function createRoomCatalogue({ cfg, intake, rules, store, http, now }: Needs) {
-  const maySearch = createTokenBuckets({ ...SEARCHES, now });
+  const maySearch = createPace({ ...SEARCHES, now });
 
   return {
     async createRoom(me: string, { type, name, gk }: Fields): Promise<RoomView> {
@@ -48,7 +48,7 @@ export function createRoomCatalogue({ cfg, intake, rules, store, http, now }: Ne
       if (!registryUrl) return ok({ results: [], registry: null });
       const words = query.trim();
       if (words.length < 2) return refuse(400, 'Минимум 2 символа');
-      if (!maySearch(me)) return refuse(429, 'Слишком много запросов, подождите минуту');
+      if (!maySearch([me])) return refuse(429, 'Слишком много запросов, подождите минуту');
       try {
         const { status, body } = await http.request({
           url: `${registryUrl}/api/search?q=${encodeURIComponent(words)}&limit=30`,

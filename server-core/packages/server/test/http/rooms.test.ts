@@ -194,7 +194,7 @@ test('the group registry hears of public rooms only, and of the last state last'
   const found = { results: [{ roomId: '!0:x' }], registry: registryUrl };
   assert.deepEqual((await ann.get('groups/search?q=xy')).body, found);
   const eve = as('eve');
-  for (let n = 0; n < 40; n++) await eve.get('groups/search?q=xy');
+  for (let n = 0; n < 250; n++) await eve.get('groups/search?q=xy');
   assert.equal((await eve.get('groups/search?q=xy')).status, 429, 'the rest of the pace is for others');
   assert.equal((await ann.get('groups/search?q=xy')).status, 200);
   registry.closeAllConnections();
