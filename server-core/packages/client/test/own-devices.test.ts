@@ -427,7 +427,8 @@ test('the replay of own changes reads every page once and leaves the queues alon
   const paths: string[] = [];
   await tablet.setContactAlias(BORIS, 'последнее');
   await tablet.syncCmSeen({ post: 3 });
-  rows.push(...office.posted.slice(-2));
+  await tablet.pinDirect(BORIS, 'm1');
+  rows.push(...office.posted.filter(({ selfsync }) => selfsync).slice(-3));
   tablet._get = async (path) => {
     paths.push(path);
     const since = Number(new URL(path, 'http://x').searchParams.get('since'));
@@ -446,6 +447,7 @@ test('the replay of own changes reads every page once and leaves the queues alon
   assert.deepEqual(
     events.flatMap((event): unknown[] => {
       if (event.kind === 'alias') return [event.name];
+      if (event.kind === 'pin') return ['Борис may have taken it off'];
       return event.kind === 'cmseen' ? [event.seen] : [];
     }),
     ['последнее', { post: 3 }],

@@ -68,7 +68,9 @@ export function storedSettings(c: Client) {
       try {
         for await (const { envelope } of ownRows()) {
           const event = replay(envelope);
-          if (!event.error && !event._ignore) void attempt(() => c.link.onEvent?.(event));
+          // The other side may have taken a pin off since: the chat's history has both.
+          const isWhole = !event.error && event.kind !== 'pin';
+          if (isWhole && !event._ignore) void attempt(() => c.link.onEvent?.(event));
           if (++rows % ROWS_PER_TURN === 0) await nextTurn();
         }
       } catch {
