@@ -103,6 +103,7 @@ export function createRecovery(
       const token = newToken();
       const undone = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
+        store._updateAccount(userId, { isKeyBackupStale: true });
         store.revokeTokens(userId);
         store.putToken(token, userId);
         return undoOthers(needs, userId, phrase.hash);
@@ -124,7 +125,13 @@ export function createRecovery(
       }
       assertWeight(keyBackup, 'ownCopy');
       if (!(await credentials.ownerKnows(userId, token, secrets))) throw wrongPassword();
-      store.putKeyBackup(userId, keyBackup);
+      // Whoever spoils it and ends the other logins leaves nobody with the account's keys.
+      if (!store.getAccount(userId)?.isKeyBackupStale)
+        assertSettled(needs, userId, token, 'Замена копии ключей');
+      store._tx(() => {
+        store.putKeyBackup(userId, keyBackup);
+        store._updateAccount(userId, { isKeyBackupStale: false });
+      });
     },
   };
 }

@@ -3,7 +3,11 @@ import { AppError, DAY_MS } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
 
 type Endangers =
-  'Смена пароля' | 'Замена фразы восстановления' | 'Заявка на удаление аккаунта' | 'Смена доверенных лиц';
+  | 'Смена пароля'
+  | 'Замена фразы восстановления'
+  | 'Замена копии ключей'
+  | 'Заявка на удаление аккаунта'
+  | 'Смена доверенных лиц';
 
 /** The other devices have a day to hear of the login, and to end it. In an account that is younger everything is new. */
 export function assertSettled(

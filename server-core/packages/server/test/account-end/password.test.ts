@@ -46,6 +46,7 @@ test('a login does nothing that takes the account from its owner before it is a 
   const attempts = [
     ['change-password', { oldPassword: PASSWORD, newPassword: 'password-2', deviceId: 'laptop' }],
     ['seed-backup', { seedBackup: 'sealed', seedAuth: 'phrase-auth', password: PASSWORD }],
+    ['key-backup', { keyBackup: 'spoiled', password: PASSWORD }],
     ['account/delete', { password: PASSWORD }],
     ['legacy', { trustees }],
   ] as const;

@@ -36,6 +36,8 @@ export interface AccountRecord extends Credential {
   seedCred?: PhraseCredential | null;
   /** The account's wallet public key. */
   tovelPub?: string;
+  /** The copy of the keys is still sealed under the password that a recovery has replaced. */
+  isKeyBackupStale?: boolean;
   deletion?: PendingDeletion | null;
   /** What the last change of the password has taken back of the other logins' doing. */
   undone?: ('deletion' | 'phrase')[];
