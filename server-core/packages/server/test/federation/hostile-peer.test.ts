@@ -189,6 +189,10 @@ test('a blocked stranger comes to nobody by an invitation in the name of a frien
     makeRoom({ type: 'group', creator: eve, domain: 'evil.test', gk: true, now: START }),
   );
   evil.store.saveRoom({ ...room, members: [eve, dan] });
+  await evil.rooms.clientRoomOp('invite', eve, { roomId: room.id, userId: ann });
+  const members = () => evil.store.getRoom(room.id)?.members;
+  await until(() => members()?.length === 2);
+  assert.deepEqual(members(), [eve, dan], 'an invitation that is not wanted makes no member');
   await home.rooms.clientRoomOp('invite', dan, { roomId: room.id, userId: ann });
   await until(() => drainOne(home.store, 'invite', ann).length === 1);
 });
