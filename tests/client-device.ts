@@ -5,7 +5,7 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 import { eventually } from './homeserver-process.ts';
 import { PATIENCE_MS } from './patience.ts';
 
-interface DeviceOptions {
+export interface DeviceOptions {
   readonly userId: string;
   readonly deviceId: string;
   readonly baseUrl: string;
@@ -13,6 +13,10 @@ interface DeviceOptions {
   readonly isFirst?: boolean;
   /** False: a client of an earlier version, which knows pairwise sessions only. */
   readonly epochKeys?: boolean;
+  /** Its disk, which may fail. */
+  readonly beforeWrite?: () => unknown;
+  /** What the host does first when it starts from its stored state. */
+  readonly beforeConnect?: (client: TarveskClient) => unknown;
 }
 
 export type ClientDevice = Awaited<ReturnType<typeof clientDevice>>;
@@ -45,6 +49,7 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
   let state: ClientState | null = null;
   let stored: ClientEvent[] = [];
   let isOver = false;
+  let isKilled = false;
   const said = new Map<string, { peer: string; text: string; sts: number }>();
 
   /** As hosts do it: what was on its way while a session was renewed is lost unless they send it again. */
@@ -61,16 +66,21 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
 
   async function run(started: TarveskClient): Promise<void> {
     client = started;
-    const isAlive = () => client === started && !started.link.connection.isOver;
+    isKilled = false;
+    const isAlive = () => client === started && !isKilled;
     started.commitMinIntervalMs = 100;
     started.persistHook = {
-      saveMessages() {
+      async saveMessages() {
+        const now = [...shown];
+        await options.beforeWrite?.();
         if (!isAlive()) throw new Error('killed');
-        stored = [...shown];
+        stored = now;
       },
-      saveState() {
+      async saveState() {
+        const now = structuredClone(started.serializeState());
+        await options.beforeWrite?.();
         if (!isAlive()) throw new Error('killed');
-        state = structuredClone(started.serializeState());
+        state = now;
       },
     };
     if (!epochKeys) forgetEpochKeys(started);
@@ -85,16 +95,27 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
     }
     // A connection that is opened now would keep the process from ending.
     if (isOver) throw new Error('the scenario is over');
-    await started.connectRealtime((event) => {
-      if (!isAlive()) return;
+    await connect();
+  }
+
+  async function connect(): Promise<void> {
+    const connected = client;
+    if (isKilled || isOver) return;
+    await connected.connectRealtime((event) => {
+      if (client !== connected || isKilled) return;
       shown.push(event);
       sendAgain(event);
     });
   }
 
+  function kill(): void {
+    isKilled = true;
+    client.disconnectRealtime();
+  }
+
   t.after(() => {
     isOver = true;
-    client.disconnectRealtime();
+    kill();
   });
   await run(client);
 
@@ -115,11 +136,15 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
       await eventually(send, (result) => result);
       return msgId;
     },
-    kill: () => client.disconnectRealtime(),
+    kill,
+    /** Once more, as hosts may at any moment. */
+    connect,
     async restart() {
       if (!state) throw new Error('nothing was stored');
       shown = [...stored];
-      await run(TarveskClient.fromState(structuredClone(state)));
+      const started = TarveskClient.fromState(structuredClone(state));
+      await options.beforeConnect?.(started);
+      await run(started);
     },
   };
 }
