@@ -611,13 +611,17 @@ test('what people wrote is shown where, when and by whom it was written', async 
   bob.kill();
   await bob.restart();
   await bob.client.editComment(id, String(msgId), 'Да, согласен');
+  const photo = await bob.client.postCommentAttachment(id, 'Пицца?', new Uint8Array(9), {
+    filename: 'pizza',
+  });
+  await bob.client.editComment(id, String(photo.msgId), 'С этой');
   await owner.client.postChannel(channel, 'настоящее');
 
   const history = `/_tarvesk/client/v1/rooms/channel/history?r=1&roomId=`;
   const comments = await owner.client._get(
     `/_tarvesk/client/v1/rooms/comments?${new URLSearchParams({ roomId: id, thread: 'Пицца?' })}`,
   );
-  const [comment] = comments.items as Json[];
+  const [comment, withFile] = comments.items as Json[];
   const [pizza] = (await owner.client._get(history + encodeURIComponent(id))).posts as Json[];
   const [real] = (await owner.client._get(history + encodeURIComponent(channel))).posts as Json[];
   assert.ok(comment && pizza && real);
@@ -634,6 +638,9 @@ test('what people wrote is shown where, when and by whom it was written', async 
   const commentsOn = async (thread: string) => (await owner.client.getComments(id, thread)).items[0];
   const itself = { text: 'Да, согласен', reply: { id: 'Пицца?' } };
   assert.partialDeepStrictEqual(await commentsOn('Пицца?'), itself);
+  assert.partialDeepStrictEqual(await commentsOn('Увольняем?'), refused);
+  liar.lie = answering('items', withFile ?? {});
+  assert.partialDeepStrictEqual(await commentsOn('Пицца?'), { text: 'С этой' });
   assert.partialDeepStrictEqual(await commentsOn('Увольняем?'), refused);
   liar.lie = answering('items', { ...pizza, id: 1 });
   assert.partialDeepStrictEqual(await commentsOn('Увольняем?'), refused);

@@ -8,8 +8,9 @@ import { editedForm } from '../../messages/edited-form.ts';
 import { replyRef } from '../../messages/references.ts';
 import { type TextParts, textInner } from '../../messages/text-inner.ts';
 import type { Client } from '../../types/client.ts';
-import type { AttachmentInner } from '../../types/inner.ts';
+import type { AttachmentInner, Inner } from '../../types/inner.ts';
 import { postSealed } from '../journal/post-sealed.ts';
+import type { RoomView } from '../room-view.ts';
 
 export interface CommentOptions extends Pick<TextParts, 'preview' | 'reply' | 'mentions'> {
   /** For repeated tries: the room knows the comment again by its id. */
@@ -37,15 +38,26 @@ const partsOf = (options: CommentOptions | null | undefined): TextParts => {
 };
 
 export function commentWriting(c: Client): CommentWritingMembers {
+  /** Its edits are signed for the same post: they could be shown under another one. */
+  async function post(
+    room: RoomView,
+    thread: string,
+    inner: Inner & { msgId: string },
+    sec?: string | null,
+  ): Promise<Fields> {
+    const { msgId } = inner;
+    const body = { thread, msgId };
+    const reply = await postSealed(c, room, { path: 'comments/post', body, inner, sec, thread });
+    c.rooms.noteOwnComment(msgId, { thread, cid: numberOr(reply.id, 0) });
+    return { ...reply, msgId };
+  }
+
   return {
     async postComment(roomId, thread, text, options) {
       const { msgId = randomHex(8), sec } = options ?? {};
       const room = await c.getRoom(roomId);
       const inner = { ...textInner(text || '', partsOf(options)), msgId, sts: c.nowMs() };
-      const body = { thread, msgId };
-      const reply = await postSealed(c, room, { path: 'comments/post', body, inner, sec, thread });
-      c.rooms.noteOwnComment(msgId, { thread, cid: numberOr(reply.id, 0) });
-      return { ...reply, msgId };
+      return post(room, thread, inner, sec);
     },
 
     async postCommentAttachment(roomId, thread, bytes, options = {}) {
@@ -55,7 +67,7 @@ export function commentWriting(c: Client): CommentWritingMembers {
       const thumb = options.thumb ?? (await c.media.uploadPreview(options, group));
       const blob = await c.media.uploadFile(bytes, options, group);
       const rt = replyRef(options.reply);
-      const inner: AttachmentInner = {
+      const inner: AttachmentInner & { msgId: string } = {
         ...attachmentRecord(blob, bytes.length, { ...options, thumb }),
         // Participants of other homeservers fetch the file from the author's.
         origin: homeOf(c.userId),
@@ -63,10 +75,7 @@ export function commentWriting(c: Client): CommentWritingMembers {
         sts: c.nowMs(),
         ...(rt && { rt }),
       };
-      const { sec } = options;
-      const body = { thread, msgId };
-      const reply = await postSealed(c, room, { path: 'comments/post', body, inner, sec, thread });
-      return { ...reply, msgId, attachment: inner };
+      return { ...(await post(room, thread, inner, options.sec)), attachment: inner };
     },
 
     async editComment(roomId, msgId, text, options) {
