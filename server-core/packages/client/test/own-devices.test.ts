@@ -367,6 +367,22 @@ test('settings that two devices change at one moment keep both changes', async (
   });
 });
 
+test('the parts of an app that save the very first settings keep each other', async () => {
+  const office = new PostOffice();
+  const phone = await office.device(ANNA);
+  let stored: Fields | null = null;
+  office.intercept = (path, body) => {
+    if (path !== 'self/settings') return undefined;
+    if (body.settings) stored = body.settings as Fields;
+    return { settings: stored };
+  };
+  assert.deepEqual([await phone.getSelfSettings(), await phone.getSelfSettings()], [null, null]);
+  for (const part of [{ theme: 1 }, { muted: { a: 1 } }, { muted: {} }, { theme: 2 }])
+    await phone.putSelfSettings(part);
+  const { ekBackup, ...settings } = fieldsOf(stored);
+  assert.deepEqual(settings, { theme: 2, muted: {} });
+});
+
 test('nobody is unblocked by a device that does not know of it yet', async () => {
   const office = new PostOffice();
   const phone = await office.device(ANNA, { deviceId: 'phone' });

@@ -12,6 +12,8 @@ const READ = Symbol('as it was read');
 /** Null: nothing was, and the record is meant to replace the stored one. */
 interface Read {
   known: Fields | null;
+  /** There was nothing to read: each part of the app begins an object of its own, and names nothing of the others'. */
+  readonly isNothing: boolean;
 }
 
 interface Copy extends Fields {
@@ -27,14 +29,14 @@ export interface HostRecord {
 export function hostRecord(known: Fields | null): HostRecord {
   const next = inTurn();
   /** For a host that gives back no copy, but an object of its own. */
-  let last: Read = { known };
+  let last: Read = { known, isNothing: known !== null };
 
   return {
     // After the changes that are on their way: a switch that is tapped twice ends where it was.
     get: (read) =>
       next(async () => {
         const record = await read();
-        last = { known: structuredClone(record ?? {}) };
+        last = { known: structuredClone(record ?? {}), isNothing: !record };
         return record && { ...record, [READ]: last };
       }),
 
@@ -42,12 +44,13 @@ export function hostRecord(known: Fields | null): HostRecord {
       const read = record?.[READ] ?? last;
       const wanted = structuredClone(fieldsOf(record));
       return next(async () => {
-        const { known } = read;
+        const { known, isNothing } = read;
+        const after = isNothing ? { ...known, ...wanted } : wanted;
         const change = (stored: Fields): Fields =>
-          known ? fieldsOf(withChanges(stored, known, wanted)) : wanted;
+          known ? fieldsOf(withChanges(stored, known, after)) : after;
         const record = fieldsOf(await write(change));
-        read.known = wanted;
-        return { ...record, [READ]: { known: structuredClone(record) } };
+        read.known = after;
+        return { ...record, [READ]: { known: structuredClone(record), isNothing: false } };
       });
     },
   };
