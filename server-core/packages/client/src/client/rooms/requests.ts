@@ -105,7 +105,7 @@ export function roomRequests(c: Client): RoomRequests {
       const room = await change('join', { roomId });
       c.rooms.noteJoined(room);
       c.rooms.lookForNews(0);
-      void attempt(() => c.rooms.tellOwnDevices(roomId, []));
+      void attempt(() => c.rooms.tellOwnDevices(room.id, []));
       return room;
     },
     leave: (roomId) => c.rooms.leaving(roomId, () => post('leave', { roomId })),

@@ -117,8 +117,9 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
 
       viewOf(roomId, reply) {
         const room = roomView(reply);
-        // What is meant for one room must not be sealed for the readers of another.
-        if (room.id !== roomId) throw new AppError('Сервер прислал другую комнату', { code: 'untrusted' });
+        // What is meant for one room must not be sealed for the readers of another. Links into private rooms add a token.
+        if (room.id !== roomId.split('~', 1)[0])
+          throw new AppError('Сервер прислал другую комнату', { code: 'untrusted' });
         if (room.type === 'group') c.rooms.noteGroup(room.id);
         // It would be given the keys of a public channel, and need no signatures.
         else if (c._groups.has(room.id))
