@@ -38,7 +38,7 @@ test('an independent library signs people of two homeservers in to a public and 
     [far, near, false],
     [far, far, false],
   ] as const) {
-    await user.call('profile', { displayName: 'Анна' });
+    await user.call('profile', { displayName: 'Анна', avatar: { mime: 'image/png', data: 'AAAA' } });
     const site = await owner.call('oauth/sites', {
       op: 'create',
       name: 'Shop',
@@ -69,7 +69,8 @@ test('an independent library signs people of two homeservers in to a public and 
     const checks = { pkceCodeVerifier, expectedState, expectedNonce };
     const tokens = await oidc.authorizationCodeGrant(config, returned, checks);
     const claims = tokens.claims();
-    assert.deepEqual([claims?.sub, claims?.name], [user.userId, 'Анна']);
+    // Sites keep the claims in a cookie, where no picture fits.
+    assert.deepEqual([claims?.sub, claims?.name, claims?.picture], [user.userId, 'Анна', undefined]);
     await jwtVerify(tokens.id_token ?? '', jwks, { issuer, audience: String(site.client_id) });
     await assert.rejects(oidc.authorizationCodeGrant(config, returned, checks), { error: 'invalid_grant' });
 
@@ -84,6 +85,7 @@ test('an independent library signs people of two homeservers in to a public and 
 
     const info = await oidc.fetchUserInfo(config, tokens.access_token, user.userId);
     assert.equal(info.preferred_username, user.userId.split(':')[0]);
+    assert.equal(info.picture, 'data:image/png;base64,AAAA');
     const renewed = await oidc.refreshTokenGrant(config, tokens.refresh_token ?? '');
     await assert.rejects(oidc.refreshTokenGrant(config, tokens.refresh_token ?? ''), {
       error: 'invalid_grant',

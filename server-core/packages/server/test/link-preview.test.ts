@@ -63,7 +63,18 @@ const moved = (location: string) => (res: ServerResponse) => res.writeHead(302, 
 const picture = (type: string, bytes: Buffer) => (res: ServerResponse) =>
   res.writeHead(200, { 'content-type': type }).end(bytes);
 
+const inWindows1251 = (head: string) =>
+  `${head}<title>${Buffer.from('d0e5f6e5eff2fb', 'hex').toString('latin1')}</title>`;
+
 const site: Record<string, (res: ServerResponse) => unknown> = {
+  '/old-header': (res) =>
+    res
+      .writeHead(200, { 'content-type': 'text/html; charset=windows-1251' })
+      .end(inWindows1251(''), 'latin1'),
+  '/old-meta': (res) =>
+    res
+      .writeHead(200, { 'content-type': 'text/html' })
+      .end(inWindows1251('<meta charset="windows-1251">'), 'latin1'),
   '/page': page(
     '<title>Новости</title><meta name="description" content="Кратко"><meta property="og:image" content="/a.png">',
   ),
@@ -118,6 +129,12 @@ test('a page, after three redirects, gives its texts and a thumbnail of its pict
   const thumb = jpeg.decode(Buffer.from(image?.data ?? '', 'base64'));
   assert.deepEqual([thumb.width, thumb.height], [320, 160]);
   assert.ok((thumb.data[0] ?? 0) > 250 && (thumb.data[1] ?? 255) < 5);
+});
+
+test('a page in an older code than UTF-8 is read as it says', async () => {
+  const { buildPreview } = previews();
+  for (const path of ['/old-header', '/old-meta'])
+    assert.equal((await buildPreview(base + path))?.title, 'Рецепты', path);
 });
 
 test('links to pictures give picture cards', async () => {

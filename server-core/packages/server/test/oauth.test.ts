@@ -350,7 +350,8 @@ test('the code of a stranger’s page leads to no login that waits at another pr
 
   event = { ...event, provider: PEER, reqId: 'theirs' };
   const { body } = await scan();
-  assert.deepEqual([body.client.domain, body.client.logo, body.options], ['quiz.example', null, [num]]);
+  const { user, client: shown, options } = body;
+  assert.deepEqual([user, shown.domain, shown.logo, options], [anna.userId, 'quiz.example', null, [num]]);
 });
 
 test('the home server takes requests from the provider that they name, within limits', async (t) => {
@@ -426,6 +427,9 @@ test('what users say of their sites is read strictly', async (t) => {
   assert.equal(site.domain, 'shop.example');
   assert.deepEqual(site.redirect_uris, addresses.slice(0, 10));
   assert.equal(site.logo, null);
+
+  const cyrillic = { domain: 'магазин.рф', redirect_uris: ['https://магазин.рф/back'] };
+  assert.equal((await createSite(cyrillic)).domain, 'xn--80aairftm.xn--p1ai');
 
   const { token } = user('bob');
   const stolen = { op: 'delete', client_id: site.client_id };

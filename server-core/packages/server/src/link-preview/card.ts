@@ -1,5 +1,7 @@
 /** What a client puts into its encrypted message beside a link. */
+import { isUtf8 } from 'node:buffer';
 import { type PageMeta, parseHtmlMeta } from '@tarvesk/client/link-preview';
+import type { Fetched } from './fetch-limited.ts';
 import type { ImageKind } from './image-header.ts';
 import type { Thumb, ThumbResult } from './thumb.ts';
 
@@ -30,6 +32,20 @@ export function imageOf(thumb: ThumbResult): { image?: CardImage } {
 
 export const withoutWww = (host: string): string => host.replace(/^www\./, '');
 
+const CHARSET = /charset=["']?([\w-]+)/i;
+const HEAD_BYTES = 1024;
+
+/** Old sites write in other alphabets' codes, and some in UTF-8 while they declare another one. */
+function textOf(body: Buffer, ctype: string): string {
+  const declared = CHARSET.exec(ctype) ?? CHARSET.exec(body.toString('latin1', 0, HEAD_BYTES));
+  if (!declared || isUtf8(body)) return body.toString('utf8');
+  try {
+    return new TextDecoder(declared[1]).decode(body);
+  } catch {
+    return body.toString('utf8');
+  }
+}
+
 /** What a page says of itself. The texts are copies: as parts of the page they would keep all of it in memory. */
-export const readPage = (body: Buffer, url: string): PageMeta | undefined =>
-  structuredClone(parseHtmlMeta(body.toString('utf8'), url));
+export const readPage = ({ body, url, ctype }: Fetched): PageMeta | undefined =>
+  structuredClone(parseHtmlMeta(textOf(body, ctype), url));

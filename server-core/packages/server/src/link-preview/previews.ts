@@ -75,13 +75,13 @@ export function createLinkPreviews({ http, now, log, productUrl = '', env = proc
       accept: 'text/html,image/*;q=0.9,*/*;q=0.5',
       deadline: request.deadline,
     });
-    const { url, body, ctype } = fetched;
+    const { body, ctype } = fetched;
     const type = ctype.split(';')[0]?.trim() ?? '';
     if (type.startsWith('image/') || (!type.includes('html') && sniffImage(body))) {
       return pictureCard(fetched, request.safeThumb);
     }
     if (!type.includes('html') && !type.includes('xml')) return null;
-    const page = readPage(body.subarray(0, MAX_HTML), url);
+    const page = readPage({ ...fetched, body: body.subarray(0, MAX_HTML) });
     return page ? withPicture(page, request) : null;
   }
 

@@ -63,15 +63,15 @@ export function createVideoCards({ fetchLimited, codecsOk, maxImageBytes, now }:
   }
 
   async function watchPage(watch: string, deadline: number) {
-    const { url, body } = await fetchLimited(watch, {
+    const fetched = await fetchLimited(watch, {
       maxBytes: PAGE_BYTES,
       truncate: true,
       accept: 'text/html',
       headers: CONSENT,
       deadline: Math.min(deadline, now() + PAGE_MS),
     });
-    const isVideoSite = withoutWww(new URL(url).hostname).endsWith(withoutWww(HOSTS.web));
-    return isVideoSite ? readPage(body, url) : undefined;
+    const isVideoSite = withoutWww(new URL(fetched.url).hostname).endsWith(withoutWww(HOSTS.web));
+    return isVideoSite ? readPage(fetched) : undefined;
   }
 
   /** Either source may fail; a video without both keeps its bare name. */

@@ -156,7 +156,7 @@ export function createHome(needs: HomeNeeds) {
       // The app answers the login that it is shown, and another one may be waiting for this user's number.
       const request = { ...readEvent(fieldsOf(reply.body)), provider, reqId };
       pending.put(pendingKey(provider, reqId), request, user);
-      return new Reply(200, request);
+      return new Reply(200, { ...request, user });
     },
   };
 }

@@ -1,4 +1,5 @@
 /** What users say of the sites that they register. */
+import { domainToASCII } from 'node:url';
 import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { Site } from '../records.ts';
@@ -12,12 +13,14 @@ const DOMAIN = /^(?:localhost|(?=.{3,253}$)(?:[a-z0-9-]{1,63}\.)+[a-z0-9-]{2,63}
 const badRequest = (text: string) => new AppError(text, { status: 400 });
 
 function domainOf(value: unknown): string {
-  const domain = asText(value)
+  const written = asText(value)
     .trim()
     .toLowerCase()
     .replace(/^https?:\/\//, '')
     .replace(/\/.*$/s, '')
     .replace(/:\d+$/, '');
+  // Addresses name it in this form, such as xn--80aairftm.xn--p1ai.
+  const domain = domainToASCII(written);
   if (!DOMAIN.test(domain)) throw badRequest('Укажите домен сайта, например shop.example.org');
   return domain;
 }

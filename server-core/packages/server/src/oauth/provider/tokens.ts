@@ -51,7 +51,8 @@ export function createTokens({ tables, keys, issuer, now }: TokenNeeds) {
       auth_time: login.authTime ?? iat,
       ...userClaims(user),
       ...(nonce && { nonce }),
-      ...profileClaims(profile),
+      // Sites keep the token's claims in a cookie, where no picture fits: they ask for it.
+      ...profileClaims(profile && { ...profile, picture: null }),
       ...(assertion && { home_assertion: assertion }),
       at_hash: b64u(sha256(accessToken).subarray(0, 16)),
     };
