@@ -19,7 +19,7 @@ type Verb = (contact: Contact) => Change;
 const told =
   (by: Contact['by'], root: string, at: number, since = 0): Verb =>
   (contact) =>
-    hear(contact, { root, by, at, since }, NOW);
+    hear(contact, { root, by, at, since, former: [] }, NOW);
 const after = (...verbs: Verb[]): Contact =>
   verbs.reduce((contact, verb) => verb(contact).contact, unknownContact());
 const shown =
@@ -153,6 +153,16 @@ for (const [name, verbs, expected] of [
     [told('compared', 'R', 9e15), shown('M'), accepted('M'), told('compared', 'R', 9e15)],
     'M compared',
   ],
+  [
+    'an acceptance arrives that is older than the next change',
+    [shown('R', 10), shown('M', 50), told('accepted', 'R', 20)],
+    'M shown 50',
+  ],
+  [
+    'a device that came later hears what was replaced before',
+    [(contact) => hear(contact, word('M'), NOW + 2), told('compared', 'O', 10)],
+    'M compared',
+  ],
   ['a refused root is compared', [compared('R'), shown('M'), compared('M')], 'M compared'],
 ] satisfies [string, Verb[], string][])
   test(`what stands when ${name}`, () => {
@@ -161,7 +171,7 @@ for (const [name, verbs, expected] of [
   });
 
 function word(root: string) {
-  return { root, by: 'compared', at: NOW + 1, since: 0 } as const;
+  return { root, by: 'compared', at: NOW + 1, since: 0, former: ['O'] } as const;
 }
 
 test('what was learnt under a root goes with it, and keys of others open what is older than the user’s word', () => {
@@ -170,17 +180,33 @@ test('what was learnt under a root goes with it, and keys of others open what is
   assert.equal(compare(first, 'R', NOW).contact.learnt.authors.size, 1);
   const moved = meet(first, 'M', NOW).contact;
   assert.equal(moved.learnt.authors.size, 0);
+  const settled = accept(moved, 'M', NOW).contact;
+  const again = compare(settled, 'M', 2 * NOW).contact;
   const ages = (contact: Contact) => [NOW - 1, NOW].map((at) => mayStillCount(contact, at));
-  assert.deepEqual([moved, accept(moved, 'M', NOW).contact].map(ages), [
+  assert.deepEqual([moved, settled, again].map(ages), [
     [true, true],
     [true, false],
+    [true, false],
   ]);
+});
+
+test('what is heard or shown once more changes nothing', () => {
+  for (const verbs of [
+    [shown('R')],
+    [compared('R', 50), shown('M')],
+    [told('compared', 'R', 9e15)],
+    [told('accepted', 'R', 40)],
+    [told('compared', 'R', 40), told('accepted', 'R', 60)],
+  ]) {
+    const contact = after(...verbs);
+    assert.equal(verbs.at(-1)?.(contact).contact, contact);
+  }
 });
 
 test('contacts survive a restart, and an earlier release that ran meanwhile', () => {
   const contacts = new Map(Object.entries({ ...BEFORE, blocked: after(compared('R'), shown('M')) }));
   contacts.set('moved', after(shown('R'), shown('M')));
-  contacts.set('renewed', after(compared('R'), accepted('M', 200)));
+  contacts.set('renewed', after(compared('R'), accepted('M', 200), compared('M', 300)));
   contacts.get('compared')?.learnt.authors.add('key');
   contacts.delete('unknown');
   const saved = JSON.parse(JSON.stringify(saveContacts(contacts)));

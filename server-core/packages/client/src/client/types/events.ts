@@ -96,6 +96,8 @@ interface KeyChange {
   oldFp?: string;
   newFp: string;
   verified?: boolean;
+  /** The user himself has said whose the new key is, here or on another device. */
+  accepted?: boolean;
   blocked?: boolean;
   self?: boolean;
   extraDevice?: boolean;

@@ -1,5 +1,6 @@
 /** Fetches pages of the inbox, the next one while the host's thread still works on the last. */
 import { type Fields, isFields, listOf, numberOr, withQuery } from '@tarvesk/wire';
+import { wordsIn } from '../../devices/contacts/words.ts';
 import { fetchSenderKey } from '../../epoch/share.ts';
 import { INBOX_PATH } from '../../net/paths.ts';
 import { RequestError } from '../../net/request-error.ts';
@@ -57,6 +58,15 @@ export function inboxPages(c: Client): { page(since: number): Promise<InboxPage>
     return readPage(reply, mark);
   }
 
+  /** What the user has said of a contact elsewhere counts before anybody looks up the contact's keys: else he is asked again. */
+  function hearOwnDevices(rows: readonly FeedRow[]): void {
+    for (const { envelope } of rows) {
+      const said = envelope.from === c.userId && envelope.selfsync ? c.sync.open(envelope.selfsync) : null;
+      if (said?.t !== 'ek-mine') continue;
+      for (const [userId, word] of wordsIn(said)) c.devices.hear(userId, word);
+    }
+  }
+
   /** A client that works over HTTP alone has no other way to learn whose keys shares and handshakes carry. */
   async function learnSenders(rows: readonly FeedRow[]): Promise<void> {
     const asked = new Map<string, () => Promise<void>>();
@@ -72,6 +82,7 @@ export function inboxPages(c: Client): { page(since: number): Promise<InboxPage>
       if (kind === 'ek-share' && !c.epoch.senderKey(from, fromDevice))
         asked.set(`${from}|${fromDevice ?? ''}`, () => fetchSenderKey(c, from, fromDevice));
     }
+    if (asked.size > 0) hearOwnDevices(rows);
     // What is still unknown then waits in the undecrypted buffer.
     await Promise.allSettled(Array.from(asked.values(), (ask) => ask()));
   }

@@ -48,14 +48,15 @@ export function contacts(c: Client) {
       newFp: isMoved ? contact.root : heard,
       verified: contact.by === 'compared',
       blocked: !isMoved,
+      ...(isMoved && contact.by !== 'shown' && { accepted: true }),
     });
   }
 
   /** Others may have been in the contact's place: they read nothing that is written from now on. */
-  function shutOut(userId: string, before: Contact, contact: Contact): void {
-    const isMoved = contact.former !== before.former;
+  function shutOut(userId: string, before: Contact, { contact, tell: what }: Change): void {
+    const isMoved = what === 'moved' || (before.root !== '' && before.root !== contact.root);
     const isWord = contact.by !== 'shown';
-    const hadOthers = contact.former.length > 0 || before.since > 0;
+    const hadOthers = isMoved || before.former.length > 0 || before.since > 0;
     // Whom the homeserver has shown from the beginning has had every key of the contact's rooms.
     if (contact.by === 'compared' && before.by !== 'compared' && hadOthers) c.rooms.renewKeysSince(0);
     else if (isMoved && before.since > 0) c.rooms.renewKeysSince(before.since);
@@ -72,8 +73,9 @@ export function contacts(c: Client) {
     const { contact } = change;
     if (contact !== before) {
       c.contacts.set(userId, contact);
-      shutOut(userId, before, contact);
-      if (contact.by !== 'shown') c.devices.forgetSenders(userId);
+      shutOut(userId, before, change);
+      const isNewWord = contact.by !== before.by || contact.root !== before.root;
+      if (contact.by !== 'shown' && isNewWord) c.devices.forgetSenders(userId);
       // The app may end before anything else has to be saved.
       c.delivery.track({});
     }
@@ -100,10 +102,11 @@ export function contacts(c: Client) {
     async acceptKeyChange(userId, newFp) {
       const served = fingerprintOf((await servedBundle(c, userId)).pgpPublicKey);
       const { root, refused } = contactOf(userId);
-      const told = refused.length > 0 ? refused : [root || served];
-      const isNamed = newFp ? newFp === served : served === root || (told.length === 1 && told[0] === served);
+      // Of several that were refused the user has to name one.
+      const shown = refused.length === 1 ? refused : [];
+      const named = newFp ? [newFp] : [root || served, ...shown];
       // The homeserver chooses what it serves now.
-      if (!isNamed) {
+      if (!named.includes(served)) {
         c.devices.meet(userId, served);
         throw new AppError(KEY_CHANGED, { code: 'key-changed' });
       }
@@ -162,13 +165,15 @@ export function contacts(c: Client) {
 
       adopt(state) {
         for (const [userId, older] of loadContacts(state)) {
-          const { root, by, at, since, learnt } = contactOf(userId);
-          if (!older.root && (root || learnt.devices)) continue;
+          const own = contactOf(userId);
+          const { root, learnt } = own;
+          // Of the own devices this login knows more.
+          if (!older.root) continue;
           c.contacts.set(userId, older);
           if (!root) continue;
           // What this login was shown meanwhile comes after the older state; what the user said meanwhile may be newer.
-          if (by === 'shown') c.devices.meet(userId, root);
-          else c.devices.hear(userId, { root, by, at, since });
+          if (own.by === 'shown') c.devices.meet(userId, root);
+          else c.devices.hear(userId, own);
           const now = contactOf(userId);
           const authors = new Set([...now.learnt.authors, ...learnt.authors]);
           if (now.root === root) Object.assign(now.learnt, learnt, { authors });

@@ -38,6 +38,8 @@ export interface Contact {
   readonly by: 'shown' | 'accepted' | 'compared';
   /** When the user said so himself, on any of his devices; 0: never, or before that was noted. */
   readonly at: number;
+  /** When the user first spoke for this root: keys of others open only what is older. */
+  readonly settledAt: number;
   /** He gets nothing that is older; 0: everything. */
   readonly since: number;
   /** Roots that were shown instead of the compared one. */
@@ -53,12 +55,8 @@ export const DEVICE_BEGAN = -1;
 const WORDS_DATED_AT = Date.UTC(2027, 0, 1);
 const ROOTS_MAX = 10;
 
-export interface Word {
-  readonly root: string;
-  readonly by: Contact['by'];
-  readonly at: number;
-  readonly since: number;
-}
+/** With the roots that it has replaced: the older word of a device that slept alarms nobody then. */
+export type Word = Pick<Contact, 'root' | 'by' | 'at' | 'since' | 'former'>;
 
 /** `moved`: another root is in use. `blocked`: one was refused. `doubted`: an own device knows another one. */
 export interface Change {
@@ -72,13 +70,14 @@ export const unknownContact = (): Contact => ({
   root: '',
   by: 'shown',
   at: 0,
+  settledAt: 0,
   since: 0,
   refused: [],
   former: [],
   learnt: nothingLearnt(),
 });
 
-const withRoot = (roots: readonly string[], root: string): string[] =>
+const withRoot = (roots: readonly string[], root: string): readonly string[] =>
   [...roots.filter((other) => other !== root), root].slice(-ROOTS_MAX);
 
 function become(contact: Contact, root: string, news: Partial<Contact>): Contact {
@@ -92,16 +91,22 @@ function become(contact: Contact, root: string, news: Partial<Contact>): Contact
   };
 }
 
-const settled = (contact: Contact, root: string, by: Contact['by'], at: number): Contact =>
-  become(contact, root, { by, at, since: 0, refused: [] });
+function settled(contact: Contact, root: string, by: Contact['by'], at: number): Contact {
+  const isKnown = root === contact.root && contact.by !== 'shown';
+  const settledAt = isKnown ? contact.settledAt : at;
+  return become(contact, root, { by, at, settledAt, since: 0, refused: [] });
+}
 
 const isOther = (contact: Contact, root: string): boolean => contact.root !== '' && contact.root !== root;
 
 export function meet(contact: Contact, root: string, now: number): Change {
   if (!contact.root) return { contact: become(contact, root, { since: DEVICE_BEGAN }) };
   if (root === contact.root) return { contact };
-  if (contact.by === 'compared')
-    return { contact: { ...contact, refused: withRoot(contact.refused, root) }, tell: 'blocked' };
+  if (contact.by === 'compared') {
+    const isKnown = contact.refused.includes(root);
+    const refused = isKnown ? contact.refused : withRoot(contact.refused, root);
+    return { contact: isKnown ? contact : { ...contact, refused }, tell: 'blocked' };
+  }
   return { contact: become(contact, root, { by: 'shown', since: now }), tell: 'moved' };
 }
 
@@ -117,20 +122,28 @@ export function hear(contact: Contact, word: Word, now: number): Change {
   if (word.by === 'shown') return hearShown(contact, word, now);
   const { root, by } = word;
   const isSame = root === contact.root;
-  const isReplaced = !isSame && contact.at > 0 && contact.former.includes(root);
+  const isFormer = !isSame && contact.former.includes(root);
+  const isAhead = word.at > now;
+  if (isSame && (by === contact.by || contact.by === 'compared')) {
+    const isNewer = by === contact.by && !isAhead && word.at > contact.at;
+    return { contact: isNewer ? { ...contact, at: word.at } : contact };
+  }
   // One clock that is ahead must not outweigh all later words, nor bring back what they have replaced.
-  const at = word.at > now && isReplaced ? 0 : Math.min(word.at, now);
-  const isLater = at > contact.at || (isSame && at === contact.at);
-  const doubt: Change = isSame || isReplaced ? { contact } : { contact, tell: 'doubted' };
+  const at = isAhead && isFormer && contact.at > 0 ? 0 : Math.min(word.at, now);
+  // What was only accepted had to give way to whatever was shown next, as it does on the device that says so.
+  const replacedAt = by === 'accepted' ? Math.max(contact.at, contact.since) : contact.at;
+  if (isFormer && replacedAt > 0 && at <= replacedAt) return { contact };
 
+  const known = { ...contact, former: contact.former.reduce(withRoot, word.former) };
   if (contact.by === 'shown') {
-    if (isReplaced && !isLater) return { contact };
-    const heard = settled(contact, root, by, Math.max(at, contact.at));
+    const heard = settled(known, root, by, Math.max(at, contact.at));
     return { contact: heard, ...(isOther(contact, root) && { tell: 'moved' }) };
   }
-  if (by === 'compared') return isLater ? { contact: settled(contact, root, by, at) } : doubt;
-  if (contact.by === 'compared') return doubt;
-  return { contact: isLater ? settled(contact, root, by, at) : contact };
+  const isLater = at > contact.at || (isSame && at === contact.at);
+  if (isLater && (by === 'compared' || contact.by === 'accepted'))
+    return { contact: settled(known, root, by, at) };
+  const isDoubt = !isSame && (by === 'compared' || contact.by === 'compared');
+  return { contact, ...(isDoubt && { tell: 'doubted' }) };
 }
 
 export const accept = (contact: Contact, root: string, now: number): Change => ({
@@ -148,5 +161,5 @@ export const unverify = (contact: Contact, now: number): Change => ({
 });
 
 /** Whether keys from another root open what was stored at this time. */
-export const mayStillCount = ({ by, at }: Contact, storedAt: number): boolean =>
-  by === 'shown' || storedAt < (at || WORDS_DATED_AT);
+export const mayStillCount = ({ by, settledAt }: Contact, storedAt: number): boolean =>
+  by === 'shown' || storedAt < (settledAt || WORDS_DATED_AT);

@@ -21,41 +21,46 @@ export interface SavedContacts {
   devMan: Record<string, DeviceManifest>;
   /** "user|author key|root", as far as the user's word stands behind the root. */
   comparedAuthors?: string[];
-  /** The present root and those before it; void when an earlier release has changed the present one. */
-  formerRoots?: Record<string, string[]>;
+  /** What earlier releases don't note; void when one of them has changed the root meanwhile. */
+  rootPasts?: Record<string, RootPast>;
 }
 
-type Contacts = ReadonlyMap<string, Contact>;
+interface RootPast extends Pick<Contact, 'settledAt' | 'former'> {
+  readonly root: string;
+}
 
-export function saveContacts(contacts: Contacts): SavedContacts {
-  const fieldOf = <T>(value: (contact: Contact) => T | false | undefined): Record<string, T> =>
-    Object.fromEntries(
-      Array.from(contacts, ([userId, contact]) => [userId, value(contact)] as const).filter(
-        (entry): entry is [string, T] => Boolean(entry[1]),
-      ),
-    );
-  const orNone = <T>(field: Record<string, T>): Record<string, T> | undefined =>
-    Object.keys(field).length > 0 ? field : undefined;
-  const some = {
-    comparedAt: orNone(fieldOf(({ at }) => at)),
-    keyWarnings: orNone(fieldOf(({ refused }) => refused.length > 0 && [...refused])),
-    newRoots: orNone(fieldOf(({ since }) => since > 0 && since)),
-    strangers: Object.keys(fieldOf(({ since }) => since === DEVICE_BEGAN)),
-    devices: saveDevices(contacts),
-    comparedAuthors: Array.from(contacts).flatMap(([userId, { root, by, learnt }]) =>
-      by === 'shown' ? [] : Array.from(learnt.authors, (key) => `${userId}|${key}|${root}`),
-    ),
-    formerRoots: orNone(fieldOf(({ root, former }) => former.length > 0 && [root, ...former])),
+/** The saved state takes no room for what there is nothing of. */
+const orNone = <T extends object>(field: T): T | undefined =>
+  Object.keys(field).length > 0 ? field : undefined;
+
+export function saveContacts(contacts: ReadonlyMap<string, Contact>): SavedContacts {
+  const saved = {
+    pins: {} as SavedContacts['pins'],
+    verified: {} as SavedContacts['verified'],
+    comparedAt: {} as Record<string, number>,
+    keyWarnings: {} as Record<string, string[]>,
+    newRoots: {} as Record<string, number>,
+    strangers: [] as string[],
+    devMan: {} as SavedContacts['devMan'],
+    comparedAuthors: [] as string[],
+    rootPasts: {} as Record<string, RootPast>,
   };
-  const told = Object.entries(some).filter(
-    ([, value]) => value && (!Array.isArray(value) || value.length > 0),
-  );
-  return {
-    pins: fieldOf(({ root }) => root),
-    verified: fieldOf(({ root, by }) => by === 'compared' && root),
-    devMan: fieldOf(({ learnt }) => learnt.list),
-    ...Object.fromEntries(told),
-  };
+  for (const [userId, { root, by, at, settledAt, since, refused, former, learnt }] of contacts) {
+    if (learnt.list) saved.devMan[userId] = learnt.list;
+    if (!root) continue;
+    saved.pins[userId] = root;
+    if (by === 'compared') saved.verified[userId] = root;
+    if (at > 0) saved.comparedAt[userId] = at;
+    if (refused.length > 0) saved.keyWarnings[userId] = [...refused];
+    if (since > 0) saved.newRoots[userId] = since;
+    if (since === DEVICE_BEGAN) saved.strangers.push(userId);
+    if (by !== 'shown')
+      for (const key of learnt.authors) saved.comparedAuthors.push(`${userId}|${key}|${root}`);
+    if (former.length > 0 || settledAt !== at) saved.rootPasts[userId] = { root, settledAt, former };
+  }
+  const { pins, verified, devMan, ...others } = saved;
+  const some = Object.entries(others).map(([name, field]) => [name, orNone(field)]);
+  return { pins, verified, devMan, ...Object.fromEntries(some), devices: saveDevices(contacts) };
 }
 
 /** States of earlier versions may lack any field. */
@@ -65,20 +70,23 @@ export function loadContacts(state: Partial<SavedContacts>): Map<string, Contact
   const devices = loadDevices(state.devices);
   const contacts = new Map<string, Contact>();
   for (const userId of new Set([...Object.keys({ ...devMan, ...pins, ...verified }), ...devices.keys()])) {
+    const isCompared = userId in verified;
     const root = verified[userId] ?? pins[userId] ?? '';
     const at = comparedAt[userId] ?? 0;
-    const since = newRoots[userId] ?? (strangers.has(userId) ? DEVICE_BEGAN : 0);
-    const [last, ...former] = state.formerRoots?.[userId] ?? [];
-    const contact = unknownContact();
+    const since = isCompared ? 0 : (newRoots[userId] ?? (strangers.has(userId) ? DEVICE_BEGAN : 0));
+    const past = state.rootPasts?.[userId];
+    const isSame = past?.root === root;
+    const unknown = unknownContact();
     const [known, list] = [devices.get(userId), devMan[userId]];
     contacts.set(userId, {
       root,
-      by: userId in verified ? 'compared' : at > 0 && since === 0 ? 'accepted' : 'shown',
+      by: isCompared ? 'compared' : at > 0 && since === 0 ? 'accepted' : 'shown',
       at,
-      since: userId in verified ? 0 : since,
+      settledAt: isSame ? past.settledAt : at,
+      since,
       refused: keyWarnings[userId] ?? [],
-      former: last === root ? former : [],
-      learnt: { ...contact.learnt, ...(known && { devices: known }), ...(list && { list }) },
+      former: isSame ? past.former : [],
+      learnt: { ...unknown.learnt, ...(known && { devices: known }), ...(list && { list }) },
     });
   }
   for (const mark of state.comparedAuthors ?? []) {

@@ -1,10 +1,11 @@
 /** How the user's devices tell each other of his contacts: in the key backup, and with own epoch keys. */
-import { fieldsOf, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
+import { fieldsOf, listOf, nonEmpty, numberOr, textsOf } from '@tarvesk/wire';
 import type { Contact, Word } from './record.ts';
 
 type Contacts = ReadonlyMap<string, Contact>;
-/** Users to root and to when the user said it. */
-export type OwnWords = Record<'compared' | 'accepted', Record<string, readonly [root: string, at: number]>>;
+type Said = readonly [root: string, at: number, ...former: string[]];
+/** By user. */
+export type OwnWords = Record<'compared' | 'accepted', Record<string, Said>>;
 type Words = [userId: string, word: Word][];
 
 /** Users to root, `since`, and for whom the user himself has spoken also `by` and `at`. Older devices read the first two. */
@@ -13,8 +14,8 @@ export function backupOf(contacts: Contacts, peers: ReadonlySet<string>): Record
     root !== '' && (by !== 'shown' || since > 0 || peers.has(user));
   return Object.fromEntries(
     [...contacts].flatMap(([user, contact]) => {
-      const { root, by, at, since } = contact;
-      const said = by === 'shown' ? [] : [by, at];
+      const { root, by, at, since, former } = contact;
+      const said = by === 'shown' ? [] : [by, at, ...former];
       return isKnown(user, contact) ? [[user, [root, Math.max(since, 0), ...said]]] : [];
     }),
   );
@@ -22,18 +23,20 @@ export function backupOf(contacts: Contacts, peers: ReadonlySet<string>): Record
 
 export const backupWords = (roots: unknown): Words =>
   Object.entries(fieldsOf(roots)).flatMap(([user, entry]) => {
-    const [value, since, said, at] = listOf(entry);
+    const [value, since, said, at, ...former] = listOf(entry);
     const root = nonEmpty(value);
     const by = said === 'accepted' || said === 'compared' ? said : 'shown';
-    return root ? [[user, { root, since: numberOr(since, 0), by, at: numberOr(at, 0) }]] : [];
+    return root
+      ? [[user, { root, since: numberOr(since, 0), by, at: numberOr(at, 0), former: textsOf(former) }]]
+      : [];
   });
 
 /** Devices of earlier releases take all that stands in `compared` for a comparison. */
 export function wordsOf(contacts: Contacts): OwnWords {
-  const saidBy = (by: Contact['by']): [string, readonly [string, number]][] =>
+  const saidBy = (by: Contact['by']): [string, Said][] =>
     // Without a time they would ignore it.
-    Array.from(contacts).flatMap(([user, { root, at, ...contact }]) =>
-      contact.by === by ? [[user, [root, at || 1]]] : [],
+    Array.from(contacts).flatMap(([user, { root, at, former, ...contact }]) =>
+      contact.by === by ? [[user, [root, at || 1, ...former]]] : [],
     );
   return {
     compared: Object.fromEntries(saidBy('compared')),
@@ -44,8 +47,8 @@ export function wordsOf(contacts: Contacts): OwnWords {
 export const wordsIn = (said: { compared?: unknown; accepted?: unknown }): Words =>
   (['compared', 'accepted'] as const).flatMap((by) =>
     Object.entries(fieldsOf(said[by])).flatMap(([user, entry]): Words => {
-      const [value, at] = listOf(entry);
+      const [value, at, ...former] = listOf(entry);
       const root = nonEmpty(value);
-      return root ? [[user, { root, by, at: numberOr(at, 0), since: 0 }]] : [];
+      return root ? [[user, { root, by, at: numberOr(at, 0), since: 0, former: textsOf(former) }]] : [];
     }),
   );
