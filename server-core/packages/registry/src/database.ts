@@ -17,6 +17,9 @@ const TABLES = `
   CREATE INDEX IF NOT EXISTS gi_size ON groups (members DESC, updatedAt DESC);
 `;
 
+/** As it is looked for: most people type е for ё. */
+export const searchable = (text: string): string => text.toLowerCase().replaceAll('ё', 'е');
+
 /** More members than this count as this many, so that an invented number doesn't lead every search for ever. */
 export const MAX_MEMBERS = 10_000_000;
 /** More groups than were ever listed. */

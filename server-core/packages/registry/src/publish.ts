@@ -2,7 +2,7 @@
 import { AppError, DAY_MS, type Owner } from '@tarvesk/basics';
 import { groupRecordFields, type VerifiedGroupRecord, verifyGroupRecord } from '@tarvesk/network';
 import type { Database } from '@tarvesk/platform';
-import { MAX_MEMBERS } from './database.ts';
+import { MAX_MEMBERS, searchable } from './database.ts';
 import type { createKeyCheck } from './domain-keys.ts';
 
 const TTL_MS = 7 * DAY_MS;
@@ -80,8 +80,8 @@ export function createPublisher({ database, assertKey, now }: PublishNeeds) {
         record.domain,
         name,
         description,
-        name.toLowerCase(),
-        description.toLowerCase(),
+        searchable(name),
+        searchable(description),
         Math.min(Math.floor(members), MAX_MEMBERS),
         type,
         seenTime(record),

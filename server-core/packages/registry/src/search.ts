@@ -1,6 +1,6 @@
 /** Finding groups by a part of their name or description, the largest first. */
 import type { Database } from '@tarvesk/platform';
-import { ROW_OF_PLACE } from './database.ts';
+import { ROW_OF_PLACE, searchable } from './database.ts';
 
 export interface FoundGroup {
   readonly roomId: string;
@@ -59,7 +59,7 @@ export function createSearch(database: Database): (words: string, limit: number)
   }
 
   return (words, limit) => {
-    const lower = words.toLowerCase();
+    const lower = searchable(words);
     // Some ask for everything by such signs.
     const part = /^[%_]*$/.test(lower) ? '' : lower;
     // A question to the index ends at a zero.

@@ -71,6 +71,7 @@ test('a group is found by any part of its texts, the largest first', async (t) =
     ['Клуб «Go»', '100% "игра"', 50],
     ['Сад', '', 9],
     ['linux_ru', 'скидки 50% каждый день', 1],
+    ['Ёлкино', 'посёлок', 2],
   ] as const)
     assert.equal(
       (await publish(server.record({ roomId: `!${name}:a.org`, name, description, members }))).status,
@@ -82,7 +83,8 @@ test('a group is found by any part of its texts, the largest first', async (t) =
   assert.deepEqual(await find('"игра"'), ['Клуб «Go»']);
   for (const words of ['linux_ru', '50% каждый', 'x_'])
     assert.deepEqual(await find(words), ['linux_ru'], words);
-  assert.deepEqual(await find('%_'), ['Клуб «Go»', 'Сад', 'Шахматы', 'linux_ru']);
+  for (const words of ['елкино', 'Ёлки', 'поселок']) assert.deepEqual(await find(words), ['Ёлкино'], words);
+  assert.deepEqual(await find('%_'), ['Клуб «Go»', 'Сад', 'Шахматы', 'Ёлкино', 'linux_ru']);
   assert.deepEqual(await find('нет такого'), []);
   assert.deepEqual(await find('клуб', '&limit=1'), ['Клуб «Go»']);
   await publish(
@@ -91,7 +93,7 @@ test('a group is found by any part of its texts, the largest first', async (t) =
   assert.deepEqual(await find('клуб'), ['Шахматы', 'Клуб «Go»'], 'it has grown');
   assert.deepEqual(await find('любителей'), []);
   assert.equal((await call('/api/search?q=к')).error, 'Минимум 2 символа');
-  assert.deepEqual((await call('/')).body, { service: 'tarvesk-group-registry', groups: 4, domains: 1 });
+  assert.deepEqual((await call('/')).body, { service: 'tarvesk-group-registry', groups: 5, domains: 1 });
 });
 
 test('records that are not in order are refused, each with its reason', async (t) => {

@@ -47,15 +47,12 @@ export function recordRoutes({
     function list(request: ServiceRequest): object {
       if (!mayList(networkOf(request.address))) return new Reply(429, { ok: false, reason: 'rate' });
       const { list: records, wanted, size: total } = book;
+      if (total <= listPageMax) return { ok: true, records, total, partial: false };
       // Thousands of invented ones would else hide those that are there.
-      const first = total > listPageMax ? atRandom(wanted, listPageMax) : [];
+      const first = atRandom(wanted, listPageMax);
       const others = records.filter((record) => !first.includes(record));
-      return {
-        ok: true,
-        records: [...first, ...atRandom(others, listPageMax - first.length)],
-        total,
-        partial: total > listPageMax,
-      };
+      const shown = [...first, ...atRandom(others, listPageMax - first.length)];
+      return { ok: true, records: shown, total, partial: true };
     }
 
     return [open('POST', `${path}/announce`, announce), open('GET', `${path}/list`, list)];
