@@ -98,6 +98,21 @@ test('one change of the password leaves a patient thief nothing', async (t) => {
   await (await device('z')).recoverBySeed(phrase, 'another password');
 });
 
+test('a device that a new login has thrown out signs in again as the older one', async (t) => {
+  const { clock, signIn, hears, phone } = await startWorld(t);
+  await hears(phone, 1);
+  const thief = await signIn('x');
+  await thief.revokeDevice('phone');
+  clock.ahead += DAY / 2;
+  await assert.rejects(phone.accountDeletionStatus(), { status: 401 });
+  await phone.login(PASSWORD);
+  assert.deepEqual(await hears(phone, 1), ['signed-in']);
+  await phone.changePassword(PASSWORD, 'a new password');
+  await assert.rejects(thief.accountDeletionStatus(), { status: 401 });
+  await phone.login('a new password');
+  await phone.changePassword('a new password', PASSWORD);
+});
+
 test('who was away while a thief took the account gets it back with the phrase', async (t) => {
   const { clock, device, signIn, phrase } = await startWorld(t);
   const thief = await signIn('x');

@@ -4,6 +4,7 @@ import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf, textsOf } from '@tarvesk
 import type { Services } from '../services.ts';
 import { wasUndone } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
+import { isSettled } from './settled-login.ts';
 import { warnDevices } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
@@ -60,7 +61,12 @@ export function createDeviceRegistry(
   }
 
   return {
-    revoke,
+    revoke(userId: string, token: string, deviceId: unknown): boolean {
+      // Which of the two is the thief nobody knows yet: the older one keeps its age when it signs in again.
+      if (typeof deviceId === 'string' && !isSettled(needs, userId, token))
+        store.keepThrownOut(userId, deviceId);
+      return revoke(userId, deviceId);
+    },
 
     publish(userId: string, token: string, fields: Publication) {
       const deviceId = textOr(fields.deviceId, '');

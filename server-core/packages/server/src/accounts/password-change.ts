@@ -60,7 +60,10 @@ export function createPasswordChange(
         if (sent.keyBackup) store.putKeyBackup(userId, sent.keyBackup);
         if (endOthers) store.revokeTokens(userId, token);
         const undone = endOthers ? undoOthers(needs, userId, tokHash(token)) : [];
-        store._updateAccount(userId, { undone });
+        store._updateAccount(userId, {
+          undone,
+          ...(sent.keyBackup ? { isKeyBackupStale: false } : undefined),
+        });
         return undone;
       });
       const deviceId = store.getToken(token)?.deviceId ?? null;

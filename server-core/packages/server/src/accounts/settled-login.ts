@@ -9,20 +9,20 @@ type Endangers =
   | 'Заявка на удаление аккаунта'
   | 'Смена доверенных лиц';
 
+type Needs = Pick<Services, 'store' | 'now'>;
+
 /** The other devices have a day to hear of the login, and to end it. In an account that is younger everything is new. */
-export function assertSettled(
-  { store, now }: Pick<Services, 'store' | 'now'>,
-  userId: string,
-  token: string,
-  what: Endangers,
-): void {
+export function isSettled({ store, now }: Needs, userId: string, token: string): boolean {
   // A time that lies further ahead was noted by a wrong clock: it would keep its owner waiting for as long.
   const isFresh = (since = 0) => Math.abs(now() - since) < DAY_MS;
-  const { createdAt } = store.getToken(token) ?? {};
-  if (!isFresh(createdAt) || isFresh(store.getAccount(userId)?.createdAt)) return;
+  return !isFresh(store.getToken(token)?.createdAt) || isFresh(store.getAccount(userId)?.createdAt);
+}
+
+export function assertSettled(needs: Needs, userId: string, token: string, what: Endangers): void {
+  if (isSettled(needs, userId, token)) return;
   throw new AppError(`${what} доступна с устройства, подключённого к аккаунту больше суток назад`, {
     status: 403,
     code: 'device-too-new',
-    details: { availableAt: (createdAt ?? 0) + DAY_MS },
+    details: { availableAt: (needs.store.getToken(token)?.createdAt ?? 0) + DAY_MS },
   });
 }

@@ -18,6 +18,12 @@ import { assertWeight } from './weight.ts';
 
 type Needs = Pick<Services, 'store' | 'lockout' | 'presence'>;
 
+interface Login extends Secrets, PublishedKeys {
+  userId?: unknown;
+  /** Of the device's login before: it goes on with its age. */
+  formerToken?: unknown;
+}
+
 /** How the two ways to sign in word their refusals. */
 interface SignInTexts {
   passwordNeeded: string;
@@ -70,7 +76,7 @@ export function createSignIn(needs: Needs & Pick<Services, 'now'>) {
   });
 
   return {
-    async login({ userId, ...fields }: Secrets & PublishedKeys & { userId?: unknown }, ip: string) {
+    async login({ userId, formerToken, ...fields }: Login, ip: string) {
       if (typeof userId !== 'string' || !hasSecret(fields)) {
         throw new AppError('Нужны userId и пароль', { status: 400 });
       }
@@ -78,9 +84,10 @@ export function createSignIn(needs: Needs & Pick<Services, 'now'>) {
       const token = newToken();
       const keyBackup = store.getKeyBackup(userId) || null;
       store._tx(() => {
+        const former = store.formerLogin(userId, formerToken);
         // Most logins publish their device at once: only of one that doesn't nobody hears more.
-        store.pushWarning(userId, { event: 'signed-in', at: now() }, tokHash(token));
-        store.putToken(token, userId);
+        if (!former) store.pushWarning(userId, { event: 'signed-in', at: now() }, tokHash(token));
+        store.putToken(token, userId, former);
         if (!keyBackup) storeKeys(store, userId, fields);
       });
       return {

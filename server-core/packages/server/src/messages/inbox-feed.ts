@@ -56,7 +56,7 @@ export function inboxFeed(store: FeedStore, userId: string, request: InboxReques
     KINDS,
   );
   const now = store.now();
-  const cutQueues = store.cutQueues(userId, queues);
+  const cutQueues = store.cutQueues(userId, queues, request.login);
   const isCurrent = ({ expiresAt }: QueuedRecord): boolean => !expiresAt || Number(expiresAt) > now;
   const lists = KINDS.map((kind) => {
     const records = kind === 'login' ? queues.login.filter(isCurrent) : queues[kind];

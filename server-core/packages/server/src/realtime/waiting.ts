@@ -59,7 +59,7 @@ export function* waitingEvents(
       if (frame) yield { kind, frame, at: Number(record.at) || 0 };
     }
   }
-  for (const queue of store.cutQueues(_userId, queues).filter(isConfirmed)) {
+  for (const queue of store.cutQueues(_userId, queues, login).filter(isConfirmed)) {
     yield { kind: queue, frame: { type: 'backlog', more: true, queue }, at: 0 };
   }
 }

@@ -52,8 +52,11 @@ export function login(c: Client) {
     return { ...reply, authV: 'authKey' in credentials ? 2 : 1 };
   }
 
+  /** The device stays the one that it was. */
+  const signIn = (credentials: object) => post(LOGIN, { ...credentials, formerToken: c.token ?? undefined });
+
   const loginByPassword = (password: string) =>
-    post(LOGIN, { password, keyBackup: c.account.makeBackup(password) });
+    signIn({ password, keyBackup: c.account.makeBackup(password) });
 
   /** An account of the old scheme proves its password once and moves to the derived key. */
   async function loginAndUpgrade(password: string, keys: PasswordKeys): Promise<LoginReply> {
@@ -106,7 +109,7 @@ export function login(c: Client) {
       }
       const keys = await derivePasswordKeys(password, c.userId);
       try {
-        const reply = await post(LOGIN, {
+        const reply = await signIn({
           authKey: keys.authKey,
           keyBackup: c.account.makeBackupV2(keys.wrapKey),
         });

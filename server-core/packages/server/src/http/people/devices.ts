@@ -46,8 +46,8 @@ export function devicesRoutes(
       manifests.save(userId, await body());
       return { ok: true };
     }),
-    post('devices/revoke', 'user', async ({ userId, body }) => ({
-      ok: registry.revoke(userId, (await body()).deviceId),
+    post('devices/revoke', 'user', async ({ userId, token, body }) => ({
+      ok: registry.revoke(userId, token, (await body()).deviceId),
     })),
   ];
 }

@@ -1,8 +1,8 @@
 /** Login tokens, kept only as hashes. */
-import { BoundedMap } from '@tarvesk/basics';
+import { BoundedMap, DAY_MS } from '@tarvesk/basics';
 import { watchChanges } from '../database/change-watch.ts';
-import { num, type StoreCore, textOrNull } from '../database/core.ts';
-import { lastWarning, moveCursor } from '../events/cursor-row.ts';
+import { num, readList, type StoreCore, textOrNull } from '../database/core.ts';
+import { lastWarning, moveCursor, readCursor } from '../events/cursor-row.ts';
 import { tokHash } from './token-hash.ts';
 
 export interface TokenRecord {
@@ -12,6 +12,16 @@ export interface TokenRecord {
   readonly deviceId: string | null;
 }
 
+/** What a device that signs in again shows of its login before, and goes on with. */
+interface FormerLogin extends Pick<TokenRecord, 'createdAt' | 'deviceId'> {
+  /** By the stored form of its token. */
+  readonly login: string;
+}
+
+interface ThrownOut extends FormerLogin {
+  readonly at: number;
+}
+
 interface Login extends TokenRecord {
   /** The device was revoked, and its login with it. */
   readonly isRevoked: boolean;
@@ -19,6 +29,8 @@ interface Login extends TokenRecord {
 
 const MAX_TOKEN_LENGTH = 200;
 const MAX_KNOWN = 20_000;
+const MAX_THROWN_OUT = 20;
+const MAY_RETURN_MS = 7 * DAY_MS;
 
 /** A stored form must never work as a token itself: a copy of the database would then hold every login. */
 const isStoredForm = (token: string): boolean => token.startsWith('h:');
@@ -67,18 +79,46 @@ export const loginOps = (core: StoreCore) => {
     return login;
   }
 
+  const thrownOut = (userId: string) => readList<ThrownOut>(core._meta(`thrown:${userId}`));
+
   function deleteToken(token: string): void {
     deleteRow(tokHash(token));
     if (!isStoredForm(token)) deleteRow(token);
   }
 
   return {
-    putToken(token: string, userId: string): void {
+    putToken(token: string, userId: string, former?: FormerLogin | null): void {
       const stored = tokHash(token);
       core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId)
-        VALUES (${stored}, ${userId}, ${core.now()}, NULL)`;
-      // It is warned of what happens from now on.
-      moveCursor(core, userId, stored, 'q:account', lastWarning(core, userId));
+        VALUES (${stored}, ${userId}, ${former?.createdAt ?? core.now()}, ${former?.deviceId ?? null})`;
+      // A new one is warned of what happens from now on.
+      const heard = former && readCursor(core, userId, former.login, 'q:account');
+      moveCursor(core, userId, stored, 'q:account', heard ?? lastWarning(core, userId));
+    },
+
+    /** The login of a device may have been ended by a thief, who is known by his new one: see `keepThrownOut`. */
+    formerLogin(userId: string, token: unknown): FormerLogin | null {
+      if (typeof token !== 'string' || !token || isStoredForm(token)) return null;
+      const login = tokHash(token);
+      const alive = loginOf(login);
+      if (alive?.userId === userId && !alive.isRevoked) return { ...alive, login };
+      const since = core.now() - MAY_RETURN_MS;
+      return thrownOut(userId).find((kept) => kept.login === login && kept.at > since) ?? null;
+    },
+
+    /** Call it before the device's logins end. */
+    keepThrownOut(userId: string, device: string): void {
+      const ended = core._all`SELECT token, createdAt FROM tokens WHERE userId = ${userId} AND deviceId = ${device}`;
+      const kept = ended.map(
+        ({ token, createdAt }): ThrownOut => ({
+          login: String(token),
+          createdAt: num(createdAt),
+          deviceId: null,
+          at: core.now(),
+        }),
+      );
+      const all = [...thrownOut(userId), ...kept].sort((a, b) => a.createdAt - b.createdAt);
+      core._meta(`thrown:${userId}`, JSON.stringify(all.slice(0, MAX_THROWN_OUT)));
     },
 
     bindTokenDevice(token: string, deviceId: string): boolean {

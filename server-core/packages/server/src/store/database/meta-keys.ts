@@ -46,6 +46,8 @@ const PREFIXES = {
     'presc:',
     /** Where the user's phones are woken. */
     'wake:',
+    /** Logins that a new one has ended: their devices may come back. */
+    'thrown:',
     /** The recovery phrase before the present one. */
     'phrase:',
   ],

@@ -15,7 +15,7 @@ export const readerOf = (
   kind: string,
   deviceId: string | null | undefined,
   login: string | undefined,
-): string | null | undefined => (kind === 'account' ? (login ?? deviceId) : deviceId);
+): string | null | undefined => (kind === 'account' && login) || deviceId;
 
 /** The latest of what the user's devices were warned of. */
 export const lastWarning = (core: StoreCore, userId: string): number =>

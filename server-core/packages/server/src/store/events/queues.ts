@@ -15,7 +15,7 @@ import { readWithin, rowLimit } from '../database/limits.ts';
 import { sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { member } from '../messages/envelope-fields.ts';
-import { lastWarning, moveCursor, readCursor, readerOf } from './cursor-row.ts';
+import { moveCursor, readCursor, readerOf } from './cursor-row.ts';
 
 interface QueueRule {
   /** The newest records that a user keeps. */
@@ -161,11 +161,11 @@ export function queueOps(core: StoreCore) {
     deviceId: string | null,
     options: DrainOptions,
   ): QueuedRecord[] {
-    const { advance = true, limit = 0, maxBytes = Infinity, login } = options;
+    const { advance = true, limit = 0, maxBytes = Infinity, login = '' } = options;
     const reader = readerOf(kind, deviceId, login);
     const from = readCursor(core, userId, reader, `q:${kind}`) ?? firstContact(kind, userId, reader);
     const rows = sql`SELECT id, rec FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id > ${from}
-      ORDER BY id LIMIT ${rowLimit(limit, 2000)} + 0`;
+      AND dedup IS NOT ${login} ORDER BY id LIMIT ${rowLimit(limit, 2000)} + 0`;
     const records = readWithin(core, rows, maxBytes, recordSize, toRecord);
     const last = records.at(-1);
     const isReceived = typeof advance === 'function' ? advance(kind) : advance;
@@ -178,7 +178,8 @@ export function queueOps(core: StoreCore) {
     const rows = core._all`SELECT substr(kind, 3) AS kind FROM cursors
       WHERE userId = ${userId} AND deviceId IN (${String(deviceId ?? '')}, ${login}) AND kind >= 'q:' AND kind < 'q;'
       AND NOT EXISTS (
-        SELECT 1 FROM queues WHERE kind = substr(cursors.kind, 3) AND userId = cursors.userId AND id > cursors.pos)`;
+        SELECT 1 FROM queues WHERE kind = substr(cursors.kind, 3) AND userId = cursors.userId AND id > cursors.pos
+        AND dedup IS NOT ${login})`;
     return new Set(rows.map((row) => row.kind));
   }
 
@@ -214,12 +215,13 @@ export function queueOps(core: StoreCore) {
     cutQueues: <Kind extends QueueKind>(
       userId: string,
       drained: Readonly<Partial<Record<Kind, readonly QueuedRecord[]>>>,
+      login = '',
     ): Kind[] =>
       (Object.keys(drained) as Kind[]).filter((kind) => {
         const last = drained[kind]?.at(-1);
         if (!last) return false;
         return core._has`SELECT 1 FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id > ${last._qid}
-          LIMIT 1`;
+          AND dedup IS NOT ${login} LIMIT 1`;
       }),
     pushReceipt: push('receipt'),
     pushDeletion: push('deletion'),
@@ -251,14 +253,7 @@ export function queueOps(core: StoreCore) {
       userId: string,
       warning: AccountWarning & { at: number },
       about: string | null = null,
-    ): number =>
-      core._tx(() => {
-        const last = lastWarning(core, userId);
-        const id = insert('account', userId, warning, about, causeOf('', warning.event));
-        core._run`UPDATE cursors SET pos = ${id}
-          WHERE userId = ${userId} AND deviceId = ${about} AND kind = 'q:account' AND pos >= ${last}`;
-        return id;
-      }),
+    ): number => insert('account', userId, warning, about, causeOf('', warning.event)),
     /** The user has answered it. */
     forgetLogin: (userId: string, provider: string, reqId: string): void =>
       forget('login', userId, loginKey(provider, reqId)),
