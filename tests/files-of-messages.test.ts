@@ -18,7 +18,7 @@ const received = async ({ events }: ClientDevice, mediaId: string) => {
 };
 
 test('files outlive the homeserver of their author, and go with their message or chat on both sides', async (t) => {
-  const { one, ann, bob, owner } = await people(t);
+  const { one, two, ann, bob, owner } = await people(t);
   const { id: group } = await bob.client.createGroup('group', { gk: true });
   await bob.client.invite(group, ann.userId);
   const photo = randomBytes(50_000);
@@ -53,6 +53,18 @@ test('files outlive the homeserver of their author, and go with their message or
       (has) => has === false,
     );
   }
+
+  // One copy there may be for two chats.
+  const both = await ann.client.uploadBlob(photo, PHOTO.mime);
+  const carl = await two.device('carl:two.test', 'phone');
+  for (const { userId } of [bob, carl]) await ann.client.sendUploadedAttachment(userId, both, photo.length);
+  const shared = await received(carl, both.mediaId);
+  await eventually(
+    () => ann.client.pushStatus(both.mediaId),
+    ({ done }) => done,
+  );
+  await bob.client.wipeConversation(ann.userId);
+  assert.equal((await carl.client.mediaHead(shared)).present, true);
 
   const blob = await ann.client.uploadBlob(photo, PHOTO.mime);
   for (const { userId } of [bob, owner]) await ann.client.sendUploadedAttachment(userId, blob, photo.length);

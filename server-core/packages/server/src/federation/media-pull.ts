@@ -36,7 +36,7 @@ export interface PulledMedia extends Told {
 }
 
 interface PullNeeds {
-  storage: Pick<StorageManager, 'receive' | 'requireRoomAhead'>;
+  storage: Pick<StorageManager, 'receive' | 'requireRoomAhead' | 'removals'>;
   peers: Pick<PeerAddress, 'open'>;
   asSent: MediaProof['asSent'];
   now: () => number;
@@ -137,6 +137,11 @@ export function createMediaPull({ storage, peers, asSent, now, log }: PullNeeds)
     if (!reply) return null;
     const { body, length, headers } = reply;
     const key = foreignId(id, origin);
+    // The news of it is still on its way there.
+    if (storage.removals.hasMessage(tagsOf(headers))) {
+      body.destroy();
+      return null;
+    }
     try {
       storage.requireRoomAhead(key, length ?? 0);
     } catch {

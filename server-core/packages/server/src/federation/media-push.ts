@@ -40,7 +40,7 @@ type OnProgress = (sent: number) => void;
 
 interface PushNeeds {
   storage: Pick<StorageManager, 'has' | 'metaOf' | 'openBlob'>;
-  media: Pick<MediaAccess, 'hotMedia' | 'groupDaysFor' | 'chatFor'>;
+  media: Pick<MediaAccess, 'hotMedia' | 'groupDaysFor' | 'chatsFor'>;
   peers: Pick<PeerAddress, 'exchange' | 'isFound'>;
   signFedHeader: Signing['signFedHeader'];
   rules: Pick<Rules, 'domain' | 'isOurDomain' | 'isLocal'>;
@@ -116,24 +116,35 @@ export function createMediaPush(needs: PushNeeds) {
     if (!meta || !blob) return 'gone';
     // Its reader there asks for it by the domain of the user who sent it.
     const sum = createHash('sha256');
-    const { room, dm, msg } = media.chatFor(id, domain);
-    const target = { target: domain, as: dm?.find(rules.isLocal) };
+    const user = media
+      .chatsFor(id, domain)
+      .flatMap(({ dm }) => dm ?? [])
+      .find(rules.isLocal);
+    const target = { target: domain, as: user };
     try {
       // It may be there for another chat.
       const { already } = await step(target, 'init', { id, total: blob.bytes });
       if (!already && !(await sendPieces(target, id, blob, sum, onProgress))) return 'gone';
-      if (!storage.has(id)) return 'gone';
-      const { nonce } = meta;
-      const rdd = media.groupDaysFor(meta);
-      await step(target, 'fin', {
-        id,
-        nonce,
-        sha256: sum.digest('hex'),
-        ...(rdd && { rdd, ...(room && { room }) }),
-        ...(dm && { dm: dm.join(' ') }),
-        ...(msg && { msg }),
-      });
-      return 'sent';
+      const sha256 = sum.digest('hex');
+      let told = '';
+      // It may be sent to another chat meanwhile.
+      for (;;) {
+        if (!storage.has(id)) return 'gone';
+        const chats = media.chatsFor(id, domain);
+        if (told === JSON.stringify(chats)) return 'sent';
+        told = JSON.stringify(chats);
+        const [{ room, dm, msg } = {}, ...also] = chats;
+        const rdd = media.groupDaysFor(meta);
+        await step(target, 'fin', {
+          id,
+          nonce: meta.nonce,
+          sha256,
+          ...(rdd && { rdd, ...(room && { room }) }),
+          ...(dm && { dm: dm.join(' ') }),
+          ...(msg && { msg }),
+          ...(also.length > 0 && { also: JSON.stringify(also) }),
+        });
+      }
     } catch (error) {
       // Deleted there, by somebody who may have deleted it everywhere.
       if (error instanceof AppError && error.status === 410) return 'gone';

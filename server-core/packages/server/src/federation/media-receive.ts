@@ -1,12 +1,15 @@
 /** Media that other homeservers send ahead of need, piece by piece. */
 import { createHash, type Hash } from 'node:crypto';
 import { AppError, BoundedMap } from '@tarvesk/basics';
+import { isFields, listOf, parseJson } from '@tarvesk/wire';
 import { foreignId, type Pieces, type StorageManager, serverOwner } from '../storage/index.ts';
 import { summed } from './media-proof.ts';
 
 /** A copy without a new piece for so long has ended unfinished. */
 const IDLE_MS = 3_600_000;
 const MAX_COPIES = 10_000;
+/** Few files are sent to several chats. */
+const MAX_CHATS = 20;
 
 export interface ReceiveProgress {
   received: number;
@@ -25,6 +28,8 @@ interface CopyTags {
   /** The two users of a direct chat, with a blank between them. */
   dm: string | null;
   msg: string | null;
+  /** Its other chats, as JSON. */
+  also: string | null;
   /** Older homeservers don't tell it. */
   sha256: string | null;
 }
@@ -96,15 +101,18 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
     },
 
     /** Stores the copy as the blob. Fails, and forgets the copy, when it is not whole or finds no room. */
-    async finishCopy(from: string, id: string, { nonce, sha256, dm, ...told }: CopyTags) {
+    async finishCopy(from: string, id: string, { nonce, sha256, dm, also, ...told }: CopyTags) {
       const tags = { ...told, dm: dm?.split(' ') };
+      const others = listOf(parseJson(also ?? ''))
+        .slice(0, MAX_CHATS)
+        .filter(isFields);
       assertNotRemoved(from, id, tags);
       const key = foreignId(id, from);
       const { total = 0, sum } = copies.get(key) ?? {};
       copies.delete(key);
       // The blob that is here already may have moved to the drive, or been kept by somebody.
       if (storage.has(key)) {
-        storage.addChat(key, tags);
+        storage.addChats(key, [tags, ...others]);
         return drop(from, id);
       }
       storage.checkUpload(id, total, serverOwner(from));
@@ -113,6 +121,7 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
         throw new AppError('Файл повреждён в пути', { status: 400 });
       }
       await storage.finishUpload(key, id, { nonce, ...tags }, serverOwner(from));
+      storage.addChats(key, others);
     },
   };
 }

@@ -42,14 +42,14 @@ export const createMediaAccess = ({ storage, rooms }: AccessNeeds) => ({
     return { room: roomId, msg, rdd: rooms.mediaDriveDays(roomId) ?? driveDaysOf(dd) ?? DRIVE_DAYS_MAX };
   },
 
-  /** What another homeserver is told of a file's chats: the one that its own people are in. */
-  chatFor(id: string, domain: string): Sending {
+  /** What another homeserver is told of a file's chats: those that its own people are in. */
+  chatsFor(id: string, domain: string): readonly Sending[] {
     const chats = storage.chatsOf(id);
     const isTheirs = ({ dm, room = '' }: Sending): boolean =>
       dm
         ? dm.some((user) => homeOf(user) === domain)
         : homeOf(room) === domain || rooms.hasMemberAt(room, domain);
-    return (chats.length > 1 ? chats.find(isTheirs) : chats[0]) ?? {};
+    return domain && chats.length > 1 ? chats.filter(isTheirs) : chats;
   },
 
   /** A room's later change of its drive days holds for files that are stored already. 0 for files without any. */

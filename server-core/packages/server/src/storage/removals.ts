@@ -53,6 +53,12 @@ export class Removals {
     return Math.max(...keys.map((key) => this.#removed.get(key) ?? 0));
   }
 
+  /** Whether the message that names the file was deleted. */
+  hasMessage(told: Told): boolean {
+    const tags = tagOf(told);
+    return tags.msg !== undefined && this.#removed.has(`${chatOf(tags)} ${tags.msg}`);
+  }
+
   has(id: string, file: Coming = {}): boolean {
     return this.#last(id, file) > 0;
   }

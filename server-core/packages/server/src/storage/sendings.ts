@@ -89,21 +89,23 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
       return removed;
     },
 
-    /** The file was sent to one more chat, or its first message is known now. */
-    addChat(id: string, told: Told): void {
+    /** The file was sent to more chats, or the message there that names it is known now. */
+    addChats(id: string, told: readonly Told[]): void {
       const entry = core.index.get(id);
-      const { rdd, ...sending } = tagOf(told);
-      const chat = chatOf(sending);
-      if (!entry || !chat) return;
-      const others = sendingsOf(entry);
-      const isKnown = others.some((other) => chatOf(other) === chat && other.msg === sending.msg);
-      if (isKnown) return;
-      const unnamed = others.find((other) => chatOf(other) === chat && other.msg === undefined);
-      const sendings = unnamed
-        ? others.map((other) => (other === unnamed ? { ...other, ...sending } : other))
-        : [...others, { ...sending, ...(others.length > 0 && { at: core.now() }) }];
+      if (!entry) return;
+      const before = sendingsOf(entry);
+      let sendings = before;
+      for (const { rdd, ...sending } of told.map(tagOf)) {
+        const isSame = (other: Sending) => chatOf(other) === chatOf(sending);
+        if (!chatOf(sending) || sendings.some((other) => isSame(other) && other.msg === sending.msg))
+          continue;
+        const unnamed = sendings.find((other) => isSame(other) && other.msg === undefined);
+        const added = { ...(unnamed ?? (sendings.length > 0 && { at: core.now() })), ...sending };
+        sendings = [...sendings.filter((other) => other !== unnamed), added];
+        if (rdd && !entry.rdd) core.update(id, entry, { rdd });
+      }
+      if (sendings === before) return;
       core.resend(id, entry, sendings);
-      if (rdd && !entry.rdd) core.update(id, entry, { rdd });
       core.media.commit();
     },
 

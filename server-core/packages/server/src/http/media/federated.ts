@@ -37,7 +37,7 @@ export function federatedMediaRoutes(services: Needs): Route[] {
       const meta = storage.metaOf(id);
       if (!source || !meta) return refuse(404, 'нет медиа');
       const asker = query.get('for') ?? '';
-      const { room, dm, msg } = media.chatFor(id, asker);
+      const [{ room, dm, msg } = {}] = media.chatsFor(id, asker);
       const days = media.groupDaysFor(meta);
       const headers = {
         'content-type': 'application/octet-stream',
@@ -93,8 +93,10 @@ export function federatedMediaRoutes(services: Needs): Route[] {
 
     step('media-recv-fin', async (id, from, { query }) => {
       const told = (name: string): string | null => query.get(name);
-      const tags = { rdd: told('rdd'), room: told('room'), dm: told('dm'), msg: told('msg') };
-      await federation.finishCopy(from, id, { nonce: told('nonce') ?? '', sha256: told('sha256'), ...tags });
+      await federation.finishCopy(from, id, {
+        ...{ nonce: told('nonce') ?? '', sha256: told('sha256') },
+        ...{ rdd: told('rdd'), room: told('room'), dm: told('dm'), msg: told('msg'), also: told('also') },
+      });
       return { ok: true };
     }),
   ];

@@ -71,7 +71,7 @@ export function manageRoutes(services: Needs): Route[] {
       const tags = media.groupMediaTag(userId, target);
       const own = textsOf(mediaIds, MAX_TAGGED).filter((id) => storage.isOwn(id, userId));
       for (const id of own) {
-        storage.addChat(id, tags);
+        storage.addChats(id, [tags]);
         await copyingAhead(services)(tags, target.homes, Promise.resolve(id));
       }
       return { ok: true, tagged: own.length };
