@@ -443,7 +443,7 @@ test('what users say of their sites is read strictly', async (t) => {
   };
   const updated = (await post('oauth/sites', update, anna.token)).body;
   assert.deepEqual([updated.name, updated.test, updated.owner], ['New', true, anna.userId]);
-  for (let n = 2; n <= 10; n++) assert.ok((await createSite()).ok);
+  for (let n = 3; n <= 10; n++) assert.ok((await createSite()).ok);
   assert.equal((await createSite()).error, 'Не больше 10 сайтов на одного пользователя');
   assert.equal((await post('oauth/sites', stolen, anna.token)).body.ok, true);
   assert.equal((await post('oauth/sites', {}, anna.token)).body.sites.length, 9);
