@@ -32,11 +32,10 @@ export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
   const known = (msgId: string, author = c.userId): number => c.editedAt.get(`${author}|${msgId}`) ?? 0;
 
   function noteEdit(msgId: string, at: number, author = c.userId): boolean {
-    const last = known(msgId, author);
-    const now = c.nowMs();
-    // A stamp from the future counts as now, when it comes and later: it would block everything after it.
-    const time = author === c.userId ? at : Math.min(at, now);
-    if (time < Math.min(last, now)) return false;
+    // A stamp from the future counts as now, when it comes and later: it would block everything after it. Own devices go on from it.
+    const latest = author === c.userId ? Number.POSITIVE_INFINITY : c.nowMs();
+    const time = Math.min(at, latest);
+    if (time < Math.min(known(msgId, author), latest)) return false;
     setNewest(c.editedAt, `${author}|${msgId}`, time, MAX_EDITS);
     return true;
   }
