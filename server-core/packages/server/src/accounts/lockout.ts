@@ -65,7 +65,9 @@ export function createLockout(now: () => number) {
         (failures[kind].get(keys[kind])?.n ?? 0) >= most;
       if (known.has(knownKey(guess))) return isFull('pair', MOST.knownPair);
       if (guess.secret === 'own') return isFull('pair');
-      return isFull('pair') || isFull('address') || isFull('network') || isFull('name');
+      // A phrase can't be guessed: many strangers together would only keep out who has nothing else.
+      const isWanted = guess.secret !== 'phrase' && isFull('name');
+      return isWanted || isFull('pair') || isFull('address') || isFull('network');
     },
     fail(guess: Guess): void {
       for (const [kind, key] of Object.entries(keysOf(guess)) as [keyof typeof failures, string][]) {

@@ -67,7 +67,7 @@ export function createSignIn(needs: Needs & Pick<Services, 'now'>) {
   const {
     store,
     now,
-    lockout: { inTurn },
+    lockout: { inTurn, noteUse },
   } = needs;
   const credentials = createCredentials(needs);
   const prove = createCredentialSignIn(needs, {
@@ -80,11 +80,13 @@ export function createSignIn(needs: Needs & Pick<Services, 'now'>) {
       if (typeof userId !== 'string' || !hasSecret(fields)) {
         throw new AppError('Нужны userId и пароль', { status: 400 });
       }
+      const former = store.formerLogin(userId, formerToken);
+      // At a new place, too, strangers' tries don't keep out who has been here before.
+      if (former) noteUse(userId, ip);
       const { isAdmin = false, authV = 1, deletion } = await prove(userId, ip, fields);
       const token = newToken();
       const keyBackup = store.getKeyBackup(userId) || null;
       store._tx(() => {
-        const former = store.formerLogin(userId, formerToken);
         // Most logins publish their device at once: only of one that doesn't nobody hears more.
         if (!former) store.pushWarning(userId, { event: 'signed-in', at: now() }, tokHash(token));
         store.putToken(token, userId, former);

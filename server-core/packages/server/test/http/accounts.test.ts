@@ -381,6 +381,8 @@ test('many networks together have no endless tries at one name, and lock out nob
   for (let n = 0; n < 1000; n++) fail(guessFrom(`203.0.${n % 250}.1`, 'password', userId));
   address = 199;
   assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 429);
+  const known = { userId, password: PASSWORD, formerToken: token };
+  assert.equal(await outcome(post('login', known)), 200, 'a device of the account, at a new place');
   address = home;
   assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 200);
 });

@@ -12,6 +12,8 @@ export class RequestError extends Error {
   deletedAt?: unknown;
   diedOn?: unknown;
   sec?: unknown;
+  /** From when on a new login may do it. */
+  availableAt?: unknown;
   /** The root that an ended account has left behind. */
   pgpPublicKey?: unknown;
 
@@ -27,7 +29,7 @@ export const timeoutError = (timeout: number): RequestError =>
 export const offline = (cause: unknown): RequestError =>
   new RequestError(errorMessage(cause), 'offline', cause);
 
-const COPIED = ['deletedAt', 'diedOn', 'sec', 'pgpPublicKey'] as const;
+const COPIED = ['deletedAt', 'diedOn', 'sec', 'availableAt', 'pgpPublicKey'] as const;
 
 /** Without the homeserver's own text the message ends with the status: an old homeserver shows as ": 404". */
 export function refusal(path: string, status: number, reply: Fields): RequestError {
