@@ -183,15 +183,17 @@ test('a site keeps no access to an account that has ended, here or elsewhere', a
 
   const far = { client_id, scope: 'openid offline_access', profile: null };
   store.oauthPut('rtok', createHash('sha256').update('far').digest('hex'), far, 'far:peer.test');
-  const { refresh_token } = await refresh('far');
-  assert.ok(refresh_token, 'a silent homeserver changes nothing');
-  state = 'ok';
-  const living = await refresh(refresh_token);
-  state = 'user-deleted';
-  const next = await refresh(living.refresh_token);
-  assert.ok(next.refresh_token, 'one answer may be forged');
+  let next = await refresh('far');
+  // A silent homeserver changes nothing, and one answer may be forged.
+  for (const told of ['', 'ok', 'user-deleted']) {
+    state = told;
+    await accountEnd.lookForEnded();
+    next = await refresh(next.refresh_token);
+    assert.ok(next.refresh_token, told);
+  }
   clock.now += 3 * 86_400_000;
-  assert.equal((await refresh(next.refresh_token)).error_description, 'Аккаунт удалён');
+  await accountEnd.lookForEnded();
+  assert.equal((await refresh(next.refresh_token)).error, 'invalid_grant');
   assert.equal((await request('GET', '/oauth/userinfo', { token: next.access_token })).status, 401);
 
   const own = await token({ client_id, code: await code(client_id, { scope: 'offline_access' }) });

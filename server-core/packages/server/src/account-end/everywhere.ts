@@ -35,27 +35,25 @@ export function createEverywhere({
     return isGone && since > 0 && now() - since >= SURE_AFTER_MS;
   }
 
-  async function endOf(userId: string): Promise<'ended' | 'lives' | 'silent'> {
+  /** False when his homeserver is silent. */
+  async function lookAfter(userId: string): Promise<boolean> {
     const state = await stateOf(userId);
-    if (state === undefined) return 'silent';
-    if (!isSure(userId, isGoneCode(state))) return 'lives';
+    if (state === undefined) return false;
+    if (!isSure(userId, isGoneCode(state))) return true;
     store.endSignIns(userId);
     if (state === 'user-deleted') await handover.leaveLocal(userId, { wish: () => undefined });
-    return 'ended';
+    return true;
   }
 
   return {
-    /** What the account had here ends with it. A silent homeserver changes nothing. */
-    hasEnded: async (userId: string): Promise<boolean> => (await endOf(userId)) === 'ended',
-
-    /** Looks after everybody who owns rooms or is signed in to websites. */
+    /** Looks after everybody who owns rooms or is signed in to websites. A silent homeserver changes nothing. */
     async lookForEnded(): Promise<void> {
       const byDomain = Map.groupBy(store.ownersHere(), rules.domainOf);
       for (const userIds of byDomain.values()) {
         for (const userId of userIds) {
           await nextTurn();
           if (closer.isStopped()) return;
-          if ((await endOf(userId)) === 'silent') break;
+          if (!(await lookAfter(userId))) break;
         }
       }
     },

@@ -21,7 +21,6 @@ export interface OAuthNeeds {
   >;
   readonly federation: Pick<Services['federation'], 'signFed' | 'fedFromOk' | 'federationAsk'>;
   readonly delivery: Pick<Services['delivery'], 'recipientGone'>;
-  readonly accountEnd: Pick<Services['accountEnd'], 'hasEnded'>;
   readonly intake: Pick<Services['intake'], 'records'>;
   readonly live: Pick<Services['live'], 'notifyEvent'>;
   /** Where the provider keeps its signing keys. */

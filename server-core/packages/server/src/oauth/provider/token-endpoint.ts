@@ -8,7 +8,7 @@ import { clientAuth } from './client-auth.ts';
 import { type Form, readForm } from './form.ts';
 import type { TokenFor } from './tokens.ts';
 
-interface EndpointNeeds extends Pick<OAuthNeeds, 'accountEnd' | 'now'> {
+interface EndpointNeeds extends Pick<OAuthNeeds, 'now'> {
   readonly tables: Tables;
   readonly tokenFor: TokenFor;
 }
@@ -32,7 +32,7 @@ const invalidGrant = (description?: string): Reply => oauthError(400, 'invalid_g
 
 const algOf = ({ alg }: Site) => (alg === 'ES256' ? 'ES256' : 'RS256');
 
-export function createTokenEndpoint({ tables, tokenFor, accountEnd, now }: EndpointNeeds) {
+export function createTokenEndpoint({ tables, tokenFor, now }: EndpointNeeds) {
   const tokens: (...login: Parameters<TokenFor>) => Reply = (...login) =>
     new Reply(200, tokenFor(...login), NOT_KEPT);
 
@@ -52,14 +52,13 @@ export function createTokenEndpoint({ tables, tokenFor, accountEnd, now }: Endpo
     return tokens({ ...code, clientId: id, alg: algOf(site) });
   }
 
-  async function refresh({ id, site }: Caller, form: Form): Promise<Reply> {
+  /** Of an account that has ended there is none. */
+  function refresh({ id, site }: Caller, form: Form): Reply {
     const name = sha(form.refresh_token ?? '');
     const token = tables.refreshTokens.get(name);
     const user = token?._owner;
     if (!token || !user || token.client_id !== id) return invalidGrant();
-    if (await accountEnd.hasEnded(user)) return invalidGrant('Аккаунт удалён');
-    // Used again while the user's homeserver was asked, it may be a stolen copy.
-    if (!tables.refreshTokens.remove(name)) return invalidGrant();
+    tables.refreshTokens.remove(name);
     const { scope, profile } = token;
     return tokens({ user, clientId: id, scope, profile, alg: algOf(site) });
   }
