@@ -18,7 +18,7 @@ export function createEdits(needs: NoticeParts) {
   const isUnwelcome = (edit: Envelope, byRoom: boolean): boolean =>
     delivery.recipientGone(edit.to) !== null ||
     delivery.isUnwelcome(edit, byRoom) ||
-    store.isPurged(edit.to, edit.msgId, chatOf(edit.to, edit), edit.roomId);
+    store.isPurged(edit.to, edit.msgId, chatOf(edit.to, edit), edit);
 
   /**
    * Senders choose message ids, so the edit must agree with the stored message on its author and its room. Copies for

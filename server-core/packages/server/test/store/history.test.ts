@@ -114,8 +114,9 @@ test('what is taken out of one chat stays in every other, whatever ids its sende
 
   const isStopped = (fields: Fields) =>
     store.heldCopies(ANN, { to: ANN, from: BOB, msgId: 'm', ...fields }).purged;
-  const isStoppedIn = [{ roomId: room }, {}, { from: EVE }, { roomId: '!r2:x.org' }, { from: 'dan:x.org' }];
-  assert.deepEqual(isStoppedIn.map(isStopped), [true, true, true, false, false]);
+  assert.deepEqual([{ roomId: room }, {}, { from: EVE }].map(isStopped), [true, true, true]);
+  const others = [{ roomId: room, from: EVE }, { roomId: '!r2:x.org' }, { from: 'dan:x.org' }];
+  assert.deepEqual(others.map(isStopped), [false, false, false]);
 });
 
 test('pages of one chat', async () => {

@@ -154,7 +154,7 @@ export function historyOps(core: StoreCore) {
     heldCopies(userId: string, envelope: Envelope): HeldCopies {
       const { msgId, from, toDevice, roomId, kind } = envelope;
       if (!msgId) return { repeat: false, any: false, purged: false, full: false };
-      const entries = entriesFor(userId, msgId, chatOf(userId, envelope), roomId);
+      const entries = entriesFor(userId, msgId, chatOf(userId, envelope), envelope);
       const rows = core._p(HELD).all(msgId, userId, ...entries);
       const inRoom = (row: Row) => kind === 'selfsync' || row.roomId === (roomId || null);
       const same = rows.filter((row) => !row.purged && row.sender === (from ?? null) && inRoom(row));

@@ -1,5 +1,5 @@
 /** Writing to the journal of deleted messages, which keeps late retries from bringing them back. */
-import { homeOf } from '@tarvesk/wire';
+import { type Envelope, homeOf } from '@tarvesk/wire';
 import type { StoreCore } from '../database/core.ts';
 
 /**
@@ -8,12 +8,29 @@ import type { StoreCore } from '../database/core.ts';
  */
 const entryOf = (msgId: string, chat: string | null): string => (chat ? `${chat} ${msgId}` : msgId);
 
+/** In a room others may have written under the same id: what one of them has deleted keeps only his own from coming. */
+export const byAuthor = (chat: string, author: string | null | undefined): string =>
+  author && chat.startsWith('!') ? `${chat} ${author}` : chat;
+
 /** The parameters are those of `entriesFor`. */
-export const IS_ENTRY = 'userId = ? AND (msgId IN (?, ?) OR (msgId = ? AND roomId IS ? AND server IS NULL))';
+export const IS_ENTRY =
+  'userId = ? AND (msgId IN (?, ?, ?) OR (msgId = ? AND roomId IS ? AND server IS NULL))';
 
 /** An older homeserver deletes direct messages without naming the other side: that holds for all of its users. */
-export const entriesFor = (userId: string, msgId: string, chat: string, roomId?: string | null) =>
-  [userId, entryOf(msgId, chat), entryOf(msgId, homeOf(chat)), msgId, roomId || null] as const;
+export const entriesFor = (
+  userId: string,
+  msgId: string,
+  chat: string,
+  { roomId, from }: Partial<Pick<Envelope, 'roomId' | 'from'>> = {},
+) =>
+  [
+    userId,
+    entryOf(msgId, chat),
+    entryOf(msgId, byAuthor(chat, from)),
+    entryOf(msgId, homeOf(chat)),
+    msgId,
+    roomId || null,
+  ] as const;
 
 /** An id that stands in the journal already gets the new time. */
 export function journalPurged(

@@ -1,6 +1,6 @@
 /** Erasing whole conversations and expired messages, and remembering what must not come back. */
 import { DAY_MS } from '@tarvesk/basics';
-import { ownCopyOfEdit, ownCopyOfPost, textsOf } from '@tarvesk/wire';
+import { type Envelope, ownCopyOfEdit, ownCopyOfPost, textsOf } from '@tarvesk/wire';
 import { num, type StoreCore } from '../database/core.ts';
 import { MAX_CHAT_RECORDS } from '../database/limits.ts';
 import { raw, sql } from '../database/sql.ts';
@@ -8,7 +8,7 @@ import { sweep } from '../database/sweep.ts';
 import { purgeConversation, thinConversation } from './conversation-purge.ts';
 import { inChat } from './copies.ts';
 import { SENDER } from './envelope-fields.ts';
-import { entriesFor, IS_ENTRY, journalPurged } from './purge-journal.ts';
+import { byAuthor, entriesFor, IS_ENTRY, journalPurged } from './purge-journal.ts';
 
 export interface PurgeMark {
   /** Everything of the chat up to this position is gone. */
@@ -77,7 +77,8 @@ export function purgeOps(core: StoreCore) {
         core._run`DELETE FROM history INDEXED BY idx_hist_msg WHERE msgId = ${own} ${mine}`;
         core._run`DELETE FROM history INDEXED BY idx_hist_msg
           WHERE msgId > ${edits} AND msgId < ${`${edits}~`} ${mine}`;
-        journalPurged(core, userId, [msgId, own], chat);
+        journalPurged(core, userId, [msgId], byAuthor(chat, author));
+        journalPurged(core, userId, [own], chat);
         journalPurged(core, userId, [own], userId);
         forgetLocked(core, userId, [msgId], chat);
         core.keepSeq();
@@ -96,8 +97,8 @@ export function purgeOps(core: StoreCore) {
       userId: string,
       msgId: string | null | undefined,
       chat = '',
-      roomId?: string | null,
-    ): boolean => !!msgId && core._p(PURGED).get(...entriesFor(userId, msgId, chat, roomId)) !== undefined,
+      envelope?: Pick<Envelope, 'roomId' | 'from'>,
+    ): boolean => !!msgId && core._p(PURGED).get(...entriesFor(userId, msgId, chat, envelope)) !== undefined,
 
     prunePurged: (maxAgeMs = 30 * DAY_MS): Generator<number> =>
       sweep(core, 'purged', 'at < ?', core.now() - maxAgeMs),
