@@ -240,7 +240,8 @@ test('a login names where the browser goes, and only its own page starts it', as
   const req = await openPage(client_id, { redirect_uri });
   const photographed = { req, user: 'eve:here.test' };
   assert.equal((await request('POST', '/oauth/authorize/start', { body: photographed })).status, 403);
-  await start(req);
+  const { body: started } = await start(req);
+  assert.deepEqual((await start(req)).body, started, 'the first answer was lost');
   const { pending } = (await request('GET', 'oauth/pending', { token: anna.token })).body;
   assert.equal(pending[0].client.domain, 'evil.co.uk');
 });

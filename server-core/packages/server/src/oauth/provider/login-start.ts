@@ -88,8 +88,10 @@ export function createLoginStart(needs: StartNeeds) {
       // Whoever has photographed the code knows the request, and could sign the page in as himself.
       if (!textEqual(asText(key), request.pageKey))
         throw new AppError('Неверный ключ страницы', { status: 403 });
-      if (request.status !== 'new') throw new AppError('Запрос уже отправлен', { status: 409 });
       const user = userIdOf(asText(typed));
+      // The answer of the first try may have been lost.
+      if (request.status === 'sent' && request.user === user) return { ok: true, num: request.num };
+      if (request.status !== 'new') throw new AppError('Запрос уже отправлен', { status: 409 });
       if (!ADDRESS.test(user)) {
         throw new AppError('Введите адрес в Тарвеске: имя:сервер', { status: 400, code: 'wrong-address' });
       }
@@ -106,14 +108,15 @@ export function createLoginStart(needs: StartNeeds) {
       } catch (error) {
         if (!(error instanceof AppError)) throw error;
         const { message: reason, code } = error;
-        const isMistyped = code === 'no-such-user';
+        // Of the name, or of a server that is then not there.
+        const isMistyped = code === 'no-such-user' || code === 'no-answer';
         const current = requests.get(reqId);
         // The answer of the user may have come although the home server's reply was lost.
         if (current?.status === 'sent') {
           const failed = { status: 'failed', reason, reasonCode: code } as const;
           requests.change(reqId, current, isMistyped ? { status: 'new' } : failed);
         }
-        throw new AppError(reason, { status: isMistyped ? 404 : 502, ...(code && { code }) });
+        throw new AppError(reason, { status: code === 'no-such-user' ? 404 : 502, ...(code && { code }) });
       }
       return { ok: true, num };
     },
