@@ -108,49 +108,52 @@ export function createMediaPush(needs: PushNeeds) {
     return true;
   }
 
+  /** Gives the hash of the whole file; null when it was deleted meanwhile. It may be there for another chat. */
+  async function sendFile(target: Recipient, id: string, blob: MediaReader, onProgress: OnProgress) {
+    const sum = createHash('sha256');
+    const { already } = await step(target, 'init', { id, total: blob.bytes });
+    const isThere = already || (await sendPieces(target, id, blob, sum, onProgress));
+    return isThere ? sum.digest('hex') : null;
+  }
+
+  /** Ends with the last chat told: the file may be sent to another one meanwhile. */
+  async function finish(target: Recipient, id: string, sha256: string): Promise<PushResult> {
+    for (let told = ''; ; ) {
+      const meta = storage.metaOf(id);
+      if (!meta) return 'gone';
+      const chats = media.chatsFor(id, target.target);
+      if (told === JSON.stringify(chats)) return 'sent';
+      told = JSON.stringify(chats);
+      const [{ room, dm, msg } = {}, ...also] = chats;
+      const rdd = media.groupDaysFor(meta);
+      await step(target, 'fin', {
+        id,
+        nonce: meta.nonce,
+        sha256,
+        ...(rdd && { rdd, ...(room && { room }) }),
+        ...(dm && { dm: dm.join(' ') }),
+        ...(msg && { msg }),
+        ...(also.length > 0 && { also: JSON.stringify(also) }),
+      });
+    }
+  }
+
   async function transfer(domain: string, id: string, onProgress: OnProgress): Promise<PushResult> {
     // Anybody can name any number of servers, and each transfer holds the file open.
     if (!(await peers.isFound(domain))) throw new AppError('сервер не найден');
     await media.hotMedia(id);
-    const [meta, blob] = [storage.metaOf(id), await storage.openBlob(id)];
-    if (!meta || !blob) return 'gone';
+    const blob = await storage.openBlob(id);
+    if (!blob) return 'gone';
     // Its reader there asks for it by the domain of the user who sent it.
-    const sum = createHash('sha256');
-    const user = media
-      .chatsFor(id, domain)
-      .flatMap(({ dm }) => dm ?? [])
-      .find(rules.isLocal);
-    const target = { target: domain, as: user };
+    const users = media.chatsFor(id, domain).flatMap(({ dm }) => dm ?? []);
+    const target = { target: domain, as: users.find(rules.isLocal) };
     try {
-      // It may be there for another chat.
-      const { already } = await step(target, 'init', { id, total: blob.bytes });
-      if (!already && !(await sendPieces(target, id, blob, sum, onProgress))) return 'gone';
-      const sha256 = sum.digest('hex');
-      let told = '';
-      // It may be sent to another chat meanwhile.
-      for (;;) {
-        if (!storage.has(id)) return 'gone';
-        const chats = media.chatsFor(id, domain);
-        if (told === JSON.stringify(chats)) return 'sent';
-        told = JSON.stringify(chats);
-        const [{ room, dm, msg } = {}, ...also] = chats;
-        const rdd = media.groupDaysFor(meta);
-        await step(target, 'fin', {
-          id,
-          nonce: meta.nonce,
-          sha256,
-          ...(rdd && { rdd, ...(room && { room }) }),
-          ...(dm && { dm: dm.join(' ') }),
-          ...(msg && { msg }),
-          ...(also.length > 0 && { also: JSON.stringify(also) }),
-        });
-      }
+      const sha256 = await sendFile(target, id, blob, onProgress).finally(() => blob.close());
+      return sha256 === null ? 'gone' : await finish(target, id, sha256);
     } catch (error) {
       // Deleted there, by somebody who may have deleted it everywhere.
       if (error instanceof AppError && error.status === 410) return 'gone';
       throw error;
-    } finally {
-      await blob.close();
     }
   }
 
