@@ -10,6 +10,7 @@ const GROUPS: Record<string, () => Promise<{ run(): Promise<BenchRow[]> }>> = {
   attachments: () => import('./attachments.ts'),
   'member-removal': () => import('./member-removal.ts'),
   messages: () => import('./homeserver/messages.ts'),
+  neighbours: () => import('./homeserver/neighbours.ts'),
   retention: () => import('./homeserver/retention.ts'),
   'quiet-chats': () => import('./homeserver/quiet-chats.ts'),
   rooms: () => import('./homeserver/rooms.ts'),
