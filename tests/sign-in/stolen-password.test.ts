@@ -79,12 +79,13 @@ test('a device that was off hears once of all that endangers the account', async
 });
 
 test('one change of the password leaves a patient thief nothing', async (t) => {
-  const { clock, server, device, signIn, phone, phrase } = await startWorld(t);
+  const { clock, server, device, signIn, phone } = await startWorld(t);
   const thief = await signIn('x');
   const tooNew = { code: 'device-too-new' };
   await assert.rejects(thief.enableSeedRecovery(PASSWORD), tooNew);
   await assert.rejects(thief.requestAccountDeletion(PASSWORD), tooNew);
   clock.ahead += DAY;
+  const phrase = await phone.enableSeedRecovery(PASSWORD);
   const his = [await thief.enableSeedRecovery(PASSWORD), await thief.enableSeedRecovery(PASSWORD)];
   await thief.requestAccountDeletion(PASSWORD);
 

@@ -1,7 +1,6 @@
 /** Deletes accounts: on request after time to think it over, at once by an administrator, and to the end after a crash. */
 import { AppError, type ErrorCode, errorMessage, joinedByName, within } from '@tarvesk/basics';
 import { asText, fieldsOf } from '@tarvesk/wire';
-import { tokHash } from '../accounts/index.ts';
 import { warnDevices } from '../accounts/warn-devices.ts';
 import type { PendingDeletion } from '../store/index.ts';
 import type { Admins } from './admins.ts';
@@ -95,7 +94,7 @@ export function createDeletion(needs: DeletionNeeds) {
       const pending = pendingOf(userId);
       const deletion = pending?.byAdmin
         ? pending
-        : { requestedAt, by: tokHash(token), at: requestedAt + graceMs, ...readPlan(sent) };
+        : { requestedAt, by: store.getToken(token)?.createdAt, at: requestedAt + graceMs, ...readPlan(sent) };
       store._updateAccount(userId, { deletion });
       warnDevices(needs, userId, { event: 'deleting', deleteAt: deletion.at });
       const { balance } = store.wallet(userId);

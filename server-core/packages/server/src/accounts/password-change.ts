@@ -12,7 +12,6 @@ import {
 } from './credentials.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { assertSettled } from './settled-login.ts';
-import { tokHash } from './tokens.ts';
 import { type Undone, undoOthers } from './undo-others.ts';
 import { warnDevices } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
@@ -55,18 +54,18 @@ export function createPasswordChange(
       const credential = await lockout.inTurn([userId], () => hashPasswordAsync(secret));
       assertStillOwner(needs, { userId, token, hash, wrong: TEXTS.wrong });
       const endOthers = sent.revokeOthers === true;
+      const { deviceId = null, createdAt = 0 } = store.getToken(token) ?? {};
       const undone = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         if (sent.keyBackup) store.putKeyBackup(userId, sent.keyBackup);
         if (endOthers) store.revokeTokens(userId, token);
-        const undone = endOthers ? undoOthers(needs, userId, tokHash(token)) : [];
+        const undone = endOthers ? undoOthers(needs, userId, createdAt) : [];
         store._updateAccount(userId, {
           undone,
           ...(sent.keyBackup ? { isKeyBackupStale: false } : undefined),
         });
         return undone;
       });
-      const deviceId = store.getToken(token)?.deviceId ?? null;
       if (endOthers) {
         live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
         pushWake.forgetOtherPush(userId, deviceId);

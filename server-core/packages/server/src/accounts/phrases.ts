@@ -1,61 +1,69 @@
-/** Which recovery phrase opens an account. A thief's must not be the last word, so the one that has stood for a week is kept. */
+/** Which recovery phrase opens an account. A thief's must not be the last word: those before it are kept for a while. */
 import { DAY_MS } from '@tarvesk/basics';
-import { fieldsOf, parseJson } from '@tarvesk/wire';
+import { listOf, parseJson } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
+import type { PhraseCredential } from '../store/index.ts';
 import type { CredentialRecord } from './password.ts';
-import { tokHash } from './tokens.ts';
 
 const WEEK_MS = 7 * DAY_MS;
+/** As many logins of a thief would have to set one each before the owner's is forgotten. */
+const MAX_FORMER = 3;
 
-interface Phrase extends CredentialRecord {
+interface Phrase extends PhraseCredential {
   /** The account's keys, sealed under the phrase. */
   readonly backup: unknown;
 }
 
 export function createPhrases({ store, now }: Pick<Services, 'store' | 'now'>) {
   const keyOf = (userId: string) => `phrase:${userId}` as const;
-  const isOfThisWeek = (at = 0) => Math.abs(now() - at) < WEEK_MS;
+  const isWithin = (ms: number, at = 0) => Math.abs(now() - at) < ms;
+  /** In a new account everything is the owner's. */
+  const isOnTrial = ({ by, at }: PhraseCredential) => by !== undefined && isWithin(WEEK_MS, at);
 
-  function present(userId: string): Phrase | null {
-    const { salt, hash } = store.getSeedCred(userId) ?? {};
-    return salt && hash ? { salt, hash, backup: store.getSeedBackup(userId) } : null;
+  /** The present one, and those before it back to the last that is on trial no more. */
+  function phrasesOf(userId: string): Phrase[] {
+    const present = store.getSeedCred(userId);
+    if (!present) return [];
+    const former = listOf(parseJson(store._meta(keyOf(userId)) || '[]')) as Phrase[];
+    const all = [{ ...present, backup: store.getSeedBackup(userId) }, ...former];
+    const last = all.findIndex((phrase) => !isOnTrial(phrase));
+    return last < 0 ? all : all.slice(0, last + 1);
   }
 
-  function former(userId: string): Phrase | null {
-    const { salt, hash, backup } = fieldsOf(parseJson(store._meta(keyOf(userId)) || 'null'));
-    return typeof salt === 'string' && typeof hash === 'string' ? { salt, hash, backup } : null;
-  }
-
-  function put(userId: string, { backup, ...credential }: Phrase, setBy?: object): void {
-    store.putSeedBackup(userId, backup);
-    store.setSeedCred(userId, { ...credential, ...setBy });
+  function save(userId: string, [present, ...former]: readonly Phrase[]): void {
+    if (present) {
+      const { backup, ...credential } = present;
+      store.putSeedBackup(userId, backup);
+      store.setSeedCred(userId, credential);
+    } else store.setSeedCred(userId, null);
+    store._meta(keyOf(userId), JSON.stringify(former.slice(-MAX_FORMER)));
   }
 
   return {
-    set(userId: string, token: string, phrase: Phrase): void {
-      store._tx(() => {
-        if (!isOfThisWeek(store.getSeedCred(userId)?.at))
-          store._meta(keyOf(userId), JSON.stringify(present(userId)));
-        const isNewLogin = isOfThisWeek(store.getToken(token)?.createdAt);
-        put(userId, phrase, { at: now(), by: tokHash(token), ...(isNewLogin && { isNewLogin }) });
-      });
+    set(userId: string, token: string, phrase: CredentialRecord & { backup: unknown }): void {
+      const { createdAt: by } = store.getToken(token) ?? {};
+      const isNewAccount = isWithin(DAY_MS, store.getAccount(userId)?.createdAt);
+      const setBy = isNewAccount
+        ? undefined
+        : { by, ...(isWithin(WEEK_MS, by) && { isNewLogin: true as const }) };
+      const before = phrasesOf(userId).filter((other) => !isOnTrial(other) || other.by !== by);
+      store._tx(() => save(userId, [{ ...phrase, at: now(), ...setBy }, ...before]));
     },
 
-    /** Those that open the account: beside a phrase that a new login has set this week, also the one before it. */
+    /** Those that open the account: behind a phrase that a new login has set this week also the one before it. */
     opening(userId: string): Phrase[] {
-      const { at, isNewLogin } = store.getSeedCred(userId) ?? {};
-      const phrases = [present(userId), isNewLogin && isOfThisWeek(at) ? former(userId) : null];
-      return phrases.filter((phrase) => phrase !== null);
+      const phrases = phrasesOf(userId);
+      const last = phrases.findIndex((phrase) => !isOnTrial(phrase) || !phrase.isNewLogin);
+      return last < 0 ? phrases : phrases.slice(0, last + 1);
     },
 
-    /** Takes back a phrase of this week, unless it or the login that set it is to be kept: the one before it holds again. */
-    takeBack(userId: string, kept: string): boolean {
-      const { at, by, hash } = store.getSeedCred(userId) ?? {};
-      if (!isOfThisWeek(at) || kept === by || kept === hash) return false;
-      const before = former(userId);
-      if (before) put(userId, before);
-      else store.setSeedCred(userId, null);
-      store._meta(keyOf(userId), '');
+    /** Takes back what others have set this week: the last one holds again that is kept by its setter or its own hash. */
+    takeBack(userId: string, kept: number | string): boolean {
+      const phrases = phrasesOf(userId);
+      const isKept = (phrase: Phrase) => !isOnTrial(phrase) || kept === phrase.by || kept === phrase.hash;
+      const held = phrases.findIndex(isKept);
+      if (held === 0 || phrases.length === 0) return false;
+      save(userId, held < 0 ? [] : phrases.slice(held));
       return true;
     },
   };

@@ -7,10 +7,14 @@ import { createPhrases } from './phrases.ts';
 export type Undone = NonNullable<AccountRecord['undone']>[number];
 
 /**
- * `kept`: the login that stays, or the recovery phrase that has just opened the account, by its stored form. Call it in one
- * transaction with the end of the other logins.
+ * `kept`: since when the login was there that stays, or the hash of the phrase that has just opened the account. Call it in
+ * one transaction with the end of the other logins.
  */
-export function undoOthers(needs: Pick<Services, 'store' | 'now'>, userId: string, kept: string): Undone[] {
+export function undoOthers(
+  needs: Pick<Services, 'store' | 'now'>,
+  userId: string,
+  kept: number | string,
+): Undone[] {
   const { store } = needs;
   const undone: Undone[] = [];
   const { deletion } = store.getAccount(userId) ?? {};

@@ -34,7 +34,7 @@ import { journalPageOps } from './rooms/journal-pages.ts';
 import { reactionOps } from './rooms/reactions.ts';
 import { roomOps } from './rooms/rooms.ts';
 
-export type { AccountRecord, PendingDeletion } from './accounts/account-record.ts';
+export type { AccountRecord, PendingDeletion, PhraseCredential } from './accounts/account-record.ts';
 export type { Tombstone } from './accounts/afterlife.ts';
 export type { DeviceRecord } from './accounts/devices.ts';
 export { tokHash } from './accounts/token-hash.ts';

@@ -70,6 +70,20 @@ test('nobody waits in a new account, nor for a clock that was wrong', async () =
   assert.equal(await change(early.token, { oldPassword: 'password-2' }), 200);
 });
 
+test('the phrase of the first day outlives the phone on which it was made', async () => {
+  const phone = server.user('prudent');
+  await post('seed-backup', phone.token, {
+    seedBackup: 'sealed',
+    seedAuth: 'phrase-auth',
+    password: PASSWORD,
+  });
+  const laptop = server.user('prudent');
+  server.clock.now += 2 * DAY;
+  const asked = { oldPassword: PASSWORD, newPassword: 'password-2', revokeOthers: true };
+  assert.deepEqual((await post('change-password', laptop.token, asked)).body, { ok: true });
+  assert.ok(server.store.getSeedCred(phone.userId));
+});
+
 test('a change moves the account to the newer scheme, and ends the other logins when asked', async () => {
   const [here, other] = [server.user('mover'), server.user('mover')];
   for (const device of ['here', 'other']) {

@@ -8,16 +8,16 @@ export interface Credential {
 
 export interface PhraseCredential extends Credential {
   at?: number;
-  /** The login that set it, by the stored form of its token. */
-  by?: string;
+  /** Since when the login was there that set it: a device that signs in again goes on with that time. */
+  by?: number;
   /** That login was less than a week old. */
   isNewLogin?: true;
 }
 
 export interface PendingDeletion {
   requestedAt: number;
-  /** The login that asked for it, by the stored form of its token. */
-  by?: string;
+  /** Since when the login was there that asked for it. */
+  by?: number;
   /** When the account is erased. */
   at: number;
   rooms?: { roomId: string; action: 'transfer' | 'auto' | 'delete'; to?: string }[];

@@ -48,7 +48,7 @@ const PREFIXES = {
     'wake:',
     /** Logins that a new one has ended: their devices may come back. */
     'thrown:',
-    /** The recovery phrase before the present one. */
+    /** The recovery phrases before the present one. */
     'phrase:',
   ],
   /** Tables of an ended account of which rows are left. */
