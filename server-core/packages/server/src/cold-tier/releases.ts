@@ -9,8 +9,6 @@ const TIMEOUT_MS = 30_000;
 /** A node that was silent for so long has left its chunks to others. */
 const PATIENCE_MS = 7 * 86_400_000;
 const PATH = '/drive/delete';
-/** How old an operator's own copy may be that still leads to all files. */
-const OWN_COPIES_MS = 7 * 86_400_000;
 
 interface Batch {
   readonly ids: readonly string[];
@@ -28,7 +26,7 @@ interface ReleaseNeeds {
   confirmIndex: () => void;
   /** Which of these chunks a file or a backup needs; undefined while the files' folder seems to be missing. */
   named: (ids: ReadonlySet<string>) => ReadonlySet<string> | undefined;
-  /** When the kept backups were made; none while they are switched off. */
+  /** When the kept backups were made. */
   backupTimes: () => readonly number[];
   /** Another server needs what this one would delete. */
   isDouble: () => Promise<boolean>;
@@ -64,9 +62,7 @@ export function createReleases(needs: ReleaseNeeds) {
   }
 
   function freeHeld(): void {
-    const times = backupTimes();
-    // An operator may make copies of his own.
-    const before = times.length > 0 ? Math.min(...times) : now() - OWN_COPIES_MS;
+    const before = Math.min(Number.MAX_SAFE_INTEGER, ...backupTimes());
     const free = new Set(store.listedChunks('held', { before }));
     const needed = free.size > 0 && named(free);
     if (!needed) return;

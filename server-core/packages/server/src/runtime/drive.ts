@@ -1,4 +1,5 @@
 /** Joins the distributed drive to the homeserver: its nodes, the cold files there, and the backups. */
+import { DAY_MS } from '@tarvesk/basics';
 import { createHttpClient } from '@tarvesk/platform';
 import type { AdminSettings } from '../administration/index.ts';
 import { createBackups } from '../backups/index.ts';
@@ -12,6 +13,10 @@ import type { Area, Home } from './home.ts';
 
 const MIB = 1024 ** 2;
 const HELD = 256 * MIB;
+
+const areBackupsOff = (): boolean => process.env.TARVESK_BACKUPS === 'off';
+/** How old the operator's own copies may be that still lead to all files. */
+const OWN_COPIES_MS = 7 * DAY_MS;
 
 interface DriveNeeds {
   readonly services: Services;
@@ -37,7 +42,7 @@ export function openDrive(
     getCfg: () => settings.adminCfg.tier,
     nodes,
     groupDays: ({ room }) => (room && rooms.mediaDriveDays(room)) || 0,
-    backupTimes: () => backups.times(),
+    backupTimes: () => (areBackupsOff() ? [now() - OWN_COPIES_MS] : backups.times()),
     log: (line) => log(`[drive] ${line}`),
   });
   const backups = createBackups({
@@ -70,7 +75,7 @@ export function keepingArea(home: Pick<Home, 'cfg' | 'coldTier' | 'backups' | 's
     start() {
       if (!cfg.storePath) return;
       coldTier.start();
-      if (process.env.TARVESK_BACKUPS !== 'off') backups.start();
+      if (!areBackupsOff()) backups.start();
     },
     stop() {
       backups.stop();

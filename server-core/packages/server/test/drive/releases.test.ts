@@ -67,11 +67,4 @@ test('chunks stay in the queue until every node has heard of them, or was silent
   releases.enqueueDelete(['still named']);
   await releases.flushDeletes();
   assert.deepEqual([heard.length, releases.length], [2, 0], 'nor what was given up by mistake');
-
-  backups = [];
-  releases.retire(['replaced later']);
-  assert.equal(store.countChunks('held'), 1, 'the operator may have a copy of his own');
-  clock += 8 * DAY;
-  await releases.flushDeletes();
-  assert.equal(store.countChunks('held'), 0);
 });
