@@ -478,7 +478,7 @@ test('newcomers get the older keys of a group only once a member has said so', a
   await owner.client.kickMember(id, cid.userId);
   await owner.client.invite(id, bob.userId);
   await ann.client.ensureChannelKeys(id);
-  await ann.client.getRoom(id);
+  assert.equal(await ann.client.grantKeysTo(id, owner.userId), 3, 'to who was there before');
 
   ann.client.baseUrl = liar.baseUrl;
   liar.lie = aboutRoom({ historyVisible: true, historyRule: null });

@@ -127,18 +127,16 @@ export function membership(c: Client): MembershipMembers {
       const { historyVisible } = settings;
       const before = typeof historyVisible === 'boolean' ? await c.getRoom(roomId) : null;
       if (before && historyVisible) await assertMayShowPast(before);
-      const historyRule = before && c.rooms.sealPastRule(roomId, historyVisible === true);
+      const historyRule = before && c.rooms.sealPastRule(before, historyVisible === true);
       const room = await change('settings', {
         roomId,
         settings: { ...settings, ...(historyRule && { historyRule }) },
       });
       // Older homeservers don't keep it.
       c.rooms.takePastRule(roomId, historyRule);
-      if (before && isSharedKeyGroup(room) && historyVisible === false && before.historyVisible !== false) {
-        c.rooms.noteWitnesses(before);
-        // Whoever comes from now on gets a key that opens nothing older.
-        await changeKeys(room);
-      }
+      const isHidden = before && historyVisible === false && before.historyVisible !== false;
+      // Whoever comes from now on gets a key that opens nothing older.
+      if (isHidden && isSharedKeyGroup(room)) await changeKeys(room);
       if (room.type !== 'channel') return room;
       // The homeserver knew the key of the public channel.
       if (settings.privacy === 'private') await changeKeys(room);

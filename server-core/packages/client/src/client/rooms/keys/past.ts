@@ -2,6 +2,8 @@
  * Whether newcomers get a group's older keys. Who changes that says so under the oldest key he holds, which no newcomer has:
  * at the homeserver's word alone nobody hands them out.
  */
+import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
+import { sha256 } from '@tarvesk/crypto/primitives';
 import { type Fields, fieldsOf, numberOr, textOr } from '@tarvesk/wire';
 import { setNewest } from '../../../util/newest.ts';
 import { boundTo, misplaced } from '../../inbound/binding.ts';
@@ -13,25 +15,30 @@ const MAX_KNOWN = 1000;
 
 /** More would weigh too much in every saved state: whoever stands behind them counts as a newcomer. */
 const MAX_MEMBERS = 2000;
+/** Homeservers store a word of 2 KB. In larger groups everybody counts as there since the past was hidden. */
+const MAX_WITNESSES = 250;
+const TRACE = /.{6}/g;
+
+/** Of a member, as only those can compute it who hold the key. */
+const traceOf = (hex: string, userId: string): string =>
+  bytesToHex(sha256(utf8(`${hex} ${userId}`))).slice(0, 6);
 
 /** The latest word on a group's past, and the epoch of the key that proved it. */
 export interface PastRule {
   readonly isVisible: boolean;
   readonly at: number;
   readonly epoch: number;
-  /**
-   * While it is hidden: members to the epoch since which this device has seen them there. 0: they were there before.
-   */
+  /** The traces of those who were there when it was hidden. */
+  readonly witnesses?: string;
+  /** While it is hidden: members to the epoch since which they are there. 0: they were there before. */
   readonly members?: Readonly<Record<string, number>>;
 }
 
 export interface PastKeys {
   /** Null while this device holds no key. */
-  sealPastRule(roomId: string, isVisible: boolean): SealedObject | null;
+  sealPastRule(before: RoomView, isVisible: boolean): SealedObject | null;
   takePastRule(roomId: string, sealed: unknown): void;
   withPastRule(room: RoomView): RoomView;
-  /** The user hides the past: whoever was in the group until then may read all of it. */
-  noteWitnesses(before: RoomView): void;
   /** The first epoch whose key the member may have. */
   readsSince(room: RoomView, userId: string): number;
 }
@@ -44,24 +51,34 @@ export function pastKeys(c: Client): PastKeys {
     return rule && 'visible' in rule && !misplaced(rule, { past: roomId }) ? { ...rule, epoch } : null;
   }
 
-  function noteMembers(room: RoomView, rule: PastRule, since: number): void {
-    const known = new Map(Object.entries(rule.members ?? {}));
+  function noteMembers(room: RoomView, rule: PastRule): void {
     const holders = keyHoldersOf(room).slice(0, MAX_MEMBERS);
-    if (holders.length === known.size && holders.every((user) => known.has(user)) && since > 0) return;
-    const members = Object.fromEntries(holders.map((user) => [user, since && (known.get(user) ?? since)]));
+    const known = new Map(Object.entries(rule.members ?? {}));
+    if (holders.length === known.size && holders.every((user) => known.has(user))) return;
+    const hex = c.rooms.keys.get(room.id, rule.epoch) ?? '';
+    // Who comes back is a newcomer, too.
+    const witnesses = new Set(rule.members ? [] : rule.witnesses?.match(TRACE));
+    // A homeserver that names an old epoch would make newcomers members of that time.
+    const epoch = Math.max(epochOf(room), ...Object.keys(c.rooms.keys.of(room.id)).map(Number));
+    const since = (user: string): number => (witnesses.has(traceOf(hex, user)) ? 0 : epoch);
+    const members = Object.fromEntries(holders.map((user) => [user, known.get(user) ?? since(user)]));
     c.pastRules.set(room.id, { ...rule, members });
     c.delivery.track({});
   }
 
   return {
-    sealPastRule(roomId, isVisible) {
-      const proven = c.rooms.keys.proven(roomId);
-      const epoch = c.pastRules.get(roomId)?.epoch ?? proven[0]?.epoch ?? 0;
-      const hex = c.rooms.keys.get(roomId, epoch);
+    sealPastRule(before, isVisible) {
+      const known = c.pastRules.get(before.id);
+      const epoch = known?.epoch ?? c.rooms.keys.proven(before.id)[0]?.epoch ?? 0;
+      const hex = c.rooms.keys.get(before.id, epoch);
       if (!hex) return null;
+      const there = before.historyVisible === false ? [] : keyHoldersOf(before);
+      const traces = there.length > MAX_WITNESSES ? '' : there.map((user) => traceOf(hex, user)).join('');
+      const witnesses = isVisible ? '' : traces || known?.witnesses;
       // Later than the last one, whatever the clocks say.
-      const at = Math.max(c.nowMs(), (c.pastRules.get(roomId)?.at ?? 0) + 1);
-      return sealObject(boundTo({ visible: isVisible, at }, { past: roomId }), { epoch, hex });
+      const at = Math.max(c.nowMs(), (known?.at ?? 0) + 1);
+      const rule = { visible: isVisible, at, ...(witnesses && { witnesses }) };
+      return sealObject(boundTo(rule, { past: before.id }), { epoch, hex });
     },
 
     takePastRule(roomId, sealed) {
@@ -77,8 +94,16 @@ export function pastKeys(c: Client): PastKeys {
       )
         return;
       const isVisible = rule.visible === true;
-      const members = isVisible || known?.isVisible ? {} : { members: known?.members ?? {} };
-      setNewest(c.pastRules, roomId, { isVisible, at, epoch, ...members }, MAX_KNOWN);
+      const witnesses = textOr(rule.witnesses, '');
+      const kept = !isVisible && known?.isVisible === false && known.members;
+      const newest = {
+        isVisible,
+        at,
+        epoch,
+        ...(witnesses && { witnesses }),
+        ...(kept && { members: kept }),
+      };
+      setNewest(c.pastRules, roomId, newest, MAX_KNOWN);
       // The user's later devices have to know it too.
       c.epoch.backupSoon();
       c.delivery.track({});
@@ -88,14 +113,8 @@ export function pastKeys(c: Client): PastKeys {
       c.rooms.takePastRule(room.id, room.historyRule);
       const rule = c.pastRules.get(room.id);
       if (rule?.isVisible !== false) return room;
-      // A homeserver that names an old epoch would make newcomers members of that time.
-      noteMembers(room, rule, Math.max(epochOf(room), ...Object.keys(c.rooms.keys.of(room.id)).map(Number)));
+      noteMembers(room, rule);
       return { ...room, historyVisible: false };
-    },
-
-    noteWitnesses(before) {
-      const rule = c.pastRules.get(before.id);
-      if (rule?.isVisible === false) noteMembers(before, rule, 0);
     },
 
     readsSince(room, userId) {
