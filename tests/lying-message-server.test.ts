@@ -481,10 +481,15 @@ for (const [name, isVerified] of [
       assert.deepEqual(await shows(alice, { messages: await sentAsBob(mallory, 'me') }), ['text me']);
     }
 
+    const late = await sentAsBob(mallory, 'on its way');
+    const onItsWay = Date.now();
+
     liar.lie = (_route, reply) => reply;
     await alice.client.getSafetyNumber(BOB);
     if (isVerified) await alice.client.markVerified(BOB);
     await alice.client.deviceList(BOB, { maxAgeMs: 0 });
+    const kept = alice.client.inbound.decode(late.at(-1) as never, true, { at: onItsWay });
+    assert.equal(kept.kind, 'text', 'a friend who has changed his phone wrote it');
     for (const seal of isVerified ? [canRead, () => false] : []) {
       mallory.epoch.canRead = seal;
       assert.deepEqual(await shows(alice, { messages: await sentAsBob(mallory, 'me') }), []);

@@ -4,9 +4,8 @@ import { hasSignedIdentity } from '@tarvesk/crypto';
 import { mayPassLater } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
 import { mayRun } from '../../util/throttle.ts';
-import { claimOf } from '../messages/sessions.ts';
+import { claimOf, NOBODYS } from '../messages/sessions.ts';
 import { RequestError } from '../net/request-error.ts';
-import { dropSession } from '../repair/rebuild.ts';
 import type { Client } from '../types/client.ts';
 import type { PublicBundle } from '../types/keys.ts';
 import { identityKeyMark } from './registry.ts';
@@ -77,7 +76,7 @@ export function handshakeSenders(
       );
       for (const addr of [...c.sessions.keys()])
         if (`${addr}|`.startsWith(`${from}|`) && !signed.includes(c._peerIdk[addr] ?? ''))
-          dropSession(c, addr);
+          c._peerIdk[addr] = NOBODYS;
     },
 
     isSender(from, fromDevice, identityKey) {

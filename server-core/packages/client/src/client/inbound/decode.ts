@@ -59,7 +59,7 @@ export function decoder(c: Client): Pick<Inbound, 'decode'> {
       return c.epoch.decodeMessage(env, options);
     // Spent keys open nothing any more, and an attempt would disturb the live session.
     if (quiet) return unreadable(env, 'history-quiet');
-    return decodeRatchet(c, env, noReestablish);
+    return decodeRatchet(c, env, noReestablish, options.at ?? c.nowMs());
   }
 
   return {

@@ -8,6 +8,8 @@ const CLAIM = 'claimed:';
 
 /** How `_peerIdk` keeps the key of a received handshake until the peer's bundle has confirmed it. */
 export const claimOf = (identityKey: string): string => CLAIM + identityKey;
+/** Of a session that the user's word about the peer has ended. It opens what was stored before, and sends nothing. */
+export const NOBODYS = claimOf('');
 const isClaim = (known: string | undefined): boolean => known?.startsWith(CLAIM) ?? false;
 
 export function sessions(c: Client) {
