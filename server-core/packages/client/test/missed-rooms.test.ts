@@ -98,6 +98,24 @@ test('who has the key of a closed section is asked for its room', async () => {
   assert.deepEqual(asked, [[], [ROOM]]);
 });
 
+test('what is written after an invitation that names no last post is told', async () => {
+  const client = await person('reader');
+  client.nowMs = () => NOW;
+  const told: unknown[] = [];
+  client.link.onEvent = ({ msgId }) => void (msgId && told.push(msgId));
+  client._post = async () => ({ silent: [], rooms: { [ROOM]: [2, 10, 0, 1] } });
+  client._get = async () => ({ id: ROOM, type: 'group' });
+  const journal = [post(1, { at: NOW - 1 }), post(2, { at: NOW + 1 })];
+  client.getJournal = async (_room, { afterR } = {}) => {
+    return { posts: journal.filter(({ rseq }) => rseq > (afterR ?? 0)), more: false, headR: 2, minR: 1 };
+  };
+  client.rooms.noteJoined({ id: ROOM });
+  client.rooms.lookForNews(0);
+  await until(() => client.rooms.marks.of(ROOM)?.head === 2);
+  client.disconnectRealtime();
+  assert.deepEqual(told, ['m2']);
+});
+
 test('a room that takes long holds up no other one', async () => {
   const client = await person('reader');
   const other = '!s:x.org';

@@ -9,7 +9,7 @@ import type { Connection } from '../../realtime/connection.ts';
 import type { Client } from '../../types/client.ts';
 import { roomOfKey } from '../keys/circle.ts';
 import { catchingUp } from './catch-up.ts';
-import { hasLess, markFrom, type RoomMark, UNKNOWN } from './marks.ts';
+import { hasLess, markFrom, markUntil, type RoomMark, UNKNOWN } from './marks.ts';
 
 export interface RoomMarks {
   /** The user is in none but these. */
@@ -53,8 +53,7 @@ export function roomComparison(c: Client): RoomComparison {
     const { rows } = await c.getHistoryPage({ before: (stoppedAt ?? 0) + 1, limit: 1 });
     const at = rows.at(-1)?.at;
     if (!at) return UNKNOWN;
-    const until = Math.max(at, c.nowMs() - QUIET_MS);
-    return { head: -1, changedAt: until, editedAt: until, first: 1 };
+    return markUntil(Math.max(at, c.nowMs() - QUIET_MS));
   }
 
   async function ask(body: Fields): Promise<RoomMarks> {

@@ -2,7 +2,7 @@
 import { type Fields, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
-import { type RoomMark, settled, UNKNOWN } from './marks.ts';
+import { markUntil, type RoomMark, settled, UNKNOWN } from './marks.ts';
 
 export interface HostMarks {
   readonly marks: {
@@ -64,7 +64,10 @@ export function hostMarks(c: Client): HostMarks {
 
     noteJoined({ id, headR }, applied) {
       const roomId = nonEmpty(id);
-      if (roomId && !of(roomId)) tell(roomId, { ...UNKNOWN, head: numberOr(headR, UNKNOWN.head) }, applied);
+      const head = numberOr(headR, null);
+      // An older homeserver doesn't say how far the room is: the host reads it now.
+      const mark = head === null ? markUntil(c.nowMs()) : { ...UNKNOWN, head };
+      if (roomId && !of(roomId)) tell(roomId, mark, applied);
     },
 
     async leaving(roomId, request) {

@@ -24,6 +24,9 @@ export interface RoomMark {
 
 export const UNKNOWN: RoomMark = { head: -1, changedAt: 0, editedAt: 0, first: 0 };
 
+/** The host has what was written until then, and nobody has told the number. */
+export const markUntil = (at: number): RoomMark => ({ head: -1, changedAt: at, editedAt: at, first: 1 });
+
 export const FAILED = -1;
 /** The key, or the author's homeserver, was missing. */
 export const UNREAD = -2;
