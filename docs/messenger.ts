@@ -321,7 +321,10 @@ function messenger(client: TarveskClient, messages: Message[]): void {
   }
 
   function warn(warning: string, name: string): void {
-    const change = () => client.changePassword(prompt('Your password') ?? '', prompt('A new one') ?? '');
+    const change = async () => {
+      const answer = await client.changePassword(prompt('Your password') ?? '', prompt('A new one') ?? '');
+      if (answer.undone) notice.textContent = `Taken back, since others had asked for it: ${answer.undone}`;
+    };
     ask(`${warning} ${name} Was it you?`, { Yes: async () => {}, 'No: throw all others out': change });
   }
 

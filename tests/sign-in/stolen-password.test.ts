@@ -13,7 +13,7 @@ const ANN = 'ann:one.test';
 const PASSWORD = 'correct horse';
 
 /** Ann's account is a month old, and her phone is off. */
-async function startWorld(t: TestContext) {
+async function startWorld(t: TestContext, { isOldForm = false } = {}) {
   const clock = { ahead: 0 };
   const port = await freePort();
   const server = await createServer({
@@ -57,6 +57,7 @@ async function startWorld(t: TestContext) {
   }
 
   const phone = await device('phone');
+  if (isOldForm) phone.account.hasAuthV2 = false;
   await phone.register(PASSWORD);
   await phone.publishDevice();
   const phrase = await phone.enableSeedRecovery(PASSWORD);
@@ -146,4 +147,12 @@ test('a new phrase whose answer was lost holds, and what comes late replaces no 
   const held = await phone.enableSeedRecovery(PASSWORD);
   await assert.rejects(opens(newer), { code: 'wrong-phrase' });
   await opens(held);
+});
+
+test('an account of the old form moves to the new one at its next sign-in, and keeps its keys', async (t) => {
+  const { device, signIn, phone } = await startWorld(t, { isOldForm: true });
+  await assert.rejects(signIn('careful'), { code: 'password-would-travel' });
+  assert.equal((await (await device('laptop')).login(PASSWORD)).upgraded, true);
+  const tablet = await signIn('tablet');
+  assert.equal(tablet.fingerprint, phone.fingerprint);
 });

@@ -13,6 +13,7 @@ import {
 import { guessFrom } from './lockout.ts';
 import { authKeyOf, hashPasswordAsync } from './password.ts';
 import { type PublishedKeys, storeKeys } from './registration.ts';
+import { isSettled } from './settled-login.ts';
 import { newToken, tokHash } from './tokens.ts';
 import { assertWeight } from './weight.ts';
 
@@ -127,7 +128,8 @@ export function createSignIn(needs: Needs & Pick<Services, 'now'>) {
       assertStillOwner(needs, { userId, token, hash: account.hash, wrong });
       store._tx(() => {
         store.setPassword(userId, { ...credential, authV: 2 });
-        store.putKeyBackup(userId, keyBackup);
+        // A thief's would open for nobody. The one of the older scheme opens with the password as well.
+        if (isSettled(needs, userId, token)) store.putKeyBackup(userId, keyBackup);
       });
       return true;
     },
