@@ -22,6 +22,9 @@ export const peerPays = (domain: string, userId?: string): Payer => ({
   isPeer: true,
 });
 
+/** Of the disk. With files up to the last byte nobody could write, or delete a message to make room. */
+const KEPT_FROM_FILES = 64 * 1024 * 1024;
+
 interface IntakeOptions {
   readonly now: () => number;
   /** Looks at the disk where the database is. */
@@ -65,19 +68,32 @@ export function createIntake({ now, disk }: IntakeOptions) {
     };
   }
 
-  /** Media files, whose room is the limit on the storage. */
-  const files = createBook();
   let measured = { free: 0, total: 0, at: Number.NEGATIVE_INFINITY };
+  function measure(): typeof measured {
+    if (Math.abs(now() - measured.at) > MEASURE_MS) measured = { ...disk(), at: now() };
+    return measured;
+  }
+
+  const media = createBook();
+  /** Media files, whose room is the limit on the storage. */
+  const files = {
+    ...media,
+    fitsOnDisk: (bytes: number): boolean => bytes + KEPT_FROM_FILES <= measure().free,
+    add(payer: Payer, bytes: number): void {
+      measured.free -= bytes;
+      media.add(payer, bytes);
+    },
+  };
 
   function createRecords(always?: number) {
     const book = createBook(always);
     const records = {
       /** Throws when the payer has had his share; the same request may succeed later. */
       assertRoom(payer: Payer): void {
-        if (Math.abs(now() - measured.at) > MEASURE_MS) measured = { ...disk(), at: now() };
-        if (book.hasRoom(payer, 1, payer.isPeer ? book.roomForPeers(measured.free) : measured)) return;
+        const { free } = measure();
+        if (book.hasRoom(payer, 1, payer.isPeer ? book.roomForPeers(free) : measured)) return;
         throw new AppError(
-          measured.free < 1
+          free < 1
             ? 'На диске сервера нет места'
             : 'На сервере мало места, а от вас сегодня пришло очень много. Попробуйте завтра',
           { status: 503, code: 'not-stored' },

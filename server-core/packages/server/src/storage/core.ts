@@ -55,7 +55,10 @@ export class StorageCore {
     paths,
     maxBytes,
     now = Date.now,
-    intake = createIntake({ now, disk: () => ({ free: 0, total: 0 }) }).files,
+    intake = createIntake({
+      now,
+      disk: () => ({ free: Number.POSITIVE_INFINITY, total: Number.POSITIVE_INFINITY }),
+    }).files,
   }: StorageOptions) {
     this.paths = paths?.length ? [...paths] : [DEFAULT_FOLDER];
     this.maxBytes = limitOf(maxBytes);

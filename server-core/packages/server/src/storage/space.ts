@@ -137,6 +137,7 @@ export const spaceOps = (core: StorageCore) => {
   function requireShare(payer: Payer, bytes: number): void {
     const [name] = payer.owner;
     if (!name) return;
+    if (!core.intake.fitsOnDisk(bytes)) throw storageFull();
     const free = core.maxBytes - totalBytes() + core.cachedBytes - reservedBytes.all;
     const most = core.maxBytes * FOREIGN_SHARE;
     const room = payer.isPeer

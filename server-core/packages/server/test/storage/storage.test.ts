@@ -20,6 +20,7 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { createIntake } from '../../src/accounts/intake.ts';
 import { NothingAppended } from '../../src/storage/change-log.ts';
 import {
   COLD_CHUNK,
@@ -146,7 +147,8 @@ test('only what became a file counts as brought', async () => {
   const add = (_payer: unknown, bytes: number) => {
     brought += bytes;
   };
-  const storage = open({ intake: { hasRoom: () => true, roomForPeers: () => ({ free: 0, total: 0 }), add } });
+  const roomForPeers = () => ({ free: 0, total: 0 });
+  const storage = open({ intake: { fitsOnDisk: () => true, hasRoom: () => true, roomForPeers, add } });
   for (const [id, expected] of [
     ['..', 0],
     ['film', 3],
@@ -156,6 +158,13 @@ test('only what became a file counts as brought', async () => {
     await storage.finishUpload(id, 'ab', {}, 'ann:x.org').catch(() => {});
     assert.equal(brought, expected, id);
   }
+});
+
+test('files leave the last room on the disk to messages, and to whoever takes some away', async () => {
+  const disk = { free: 64 * 1024 ** 2 + 10, total: 1e12 };
+  const storage = open({ intake: createIntake({ now: () => clock, disk: () => disk }).files });
+  await storage.appendChunk('ab', [bytes('x'.repeat(8))], 'ann:x.org');
+  await assert.rejects(storage.appendChunk('cd', [bytes('xyz')], 'ann:x.org'), FULL);
 });
 
 test('a full storage refuses with its text, deletes nothing and asks once for room', async () => {
