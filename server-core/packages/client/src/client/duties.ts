@@ -12,6 +12,7 @@ type Duty = (c: Client) => Promise<number>;
 
 const DUTIES = {
   epochKeys: (c) => c.epoch.start(),
+  keyBackup: (c) => c.epoch.storeBackup(),
   sharedKeys: (c) => c.epoch.shareOwed(),
   requests: (c) => c.net.outbox.send(),
   roomMessages: (c) => c.rooms.sendOwed(),

@@ -2,14 +2,11 @@
 import { OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { sealJSON } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, isFields, listOf, textOr, textsOf } from '@tarvesk/wire';
-import { alarm } from '../../util/timers.ts';
 import { backupOf, backupWords } from '../devices/contacts/words.ts';
 import type { Client } from '../types/client.ts';
 import { addKeys } from './keyring.ts';
 import type { EpochKeys } from './types.ts';
 
-const DELAY_MS = 4000;
-const RETRY_MS = 600_000;
 /** Whose signatures in rooms new devices believe although the author's homeserver is gone: some 50 KB. */
 const MAX_AUTHORS = 500;
 
@@ -38,7 +35,9 @@ function takeRules<Rule extends object>(known: Map<string, Rule>, stored: unknow
 }
 
 export function backup(c: Client) {
-  const timer = alarm();
+  /** Changes so far, and how many of them the stored backup has. */
+  let changes = 0;
+  let stored = 0;
   /** In each key, the contact's root would make up a quarter of the backup, which has a limit. */
   const withoutRoots = (): Fields =>
     Object.fromEntries(
@@ -56,9 +55,6 @@ export function backup(c: Client) {
   const contents = () => ({ mine: c.ek.mine, peers: c.ek.peers, groups: [...c._groups] });
   /** What the stored backup held when it was read last. */
   let storedIds = new Set<string>();
-
-  const writeAfter = (ms: number): void =>
-    timer.set(ms, () => c.epoch.backupNow().catch(() => writeAfter(RETRY_MS)));
 
   /** Who has the keys must also know to whom they may go. */
   function rootsOfPeers() {
@@ -92,7 +88,17 @@ export function backup(c: Client) {
       );
     },
 
-    backupSoon: () => writeAfter(DELAY_MS),
+    backupSoon() {
+      changes++;
+      c.duties.doSoon('keyBackup');
+    },
+
+    async storeBackup() {
+      const written = changes;
+      if (stored < written) await c.epoch.backupNow();
+      stored = written;
+      return changes - written;
+    },
 
     backupNow: () => c.sync.writeSettings((settings) => (c.epoch.backupBlob() ? (settings ?? {}) : null)),
 

@@ -61,6 +61,8 @@ export interface EpochKeys {
   /** Takes in the keys of stored self-settings; call it with what was read before every write. True when it had some. */
   mergeBackup(settings: Fields | null): boolean;
   backupSoon(): void;
+  /** Writes what has changed since. Resolves with what has changed meanwhile. */
+  storeBackup(): Promise<number>;
   backupNow(): Promise<void>;
   restoreBackup(): Promise<boolean>;
   /** The waiting list is full: what comes now would push out what nobody has shown yet. */
