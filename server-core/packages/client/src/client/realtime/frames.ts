@@ -26,14 +26,16 @@ const decoder = new TextDecoder();
 function endSession(c: Client, { at, reason }: Fields): void {
   if (c.net.isAuthLost) return;
   c.net.isAuthLost = true;
+  const { connection } = c.link;
   const known = (['account-deleted', 'account-legacy'] as const).find((text) => text === reason);
   c.delivery.emit({
     kind: 'session-revoked',
     at: numberOr(at, Date.now()),
     reason: known ?? 'device-revoked',
   });
-  c.link.connection.end();
-  c.link.setOnline(false);
+  // The host may have begun another one by now.
+  connection.end();
+  if (connection === c.link.connection) c.link.setOnline(false);
 }
 
 function accountFrames(c: Client) {
