@@ -405,6 +405,30 @@ test('who may not read a section any more does not, also when the homeserver hid
   }
 });
 
+test('the host is shown whom the homeserver lets read a closed section', async (t) => {
+  const { one } = await homeservers(t);
+  const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
+  const [owner, bob] = await Promise.all(
+    ['owner', 'bob'].map((name) => one.device(`${name}:one.test`, 'phone')),
+  );
+  assert.ok(owner && bob);
+  const { id } = await owner.client.createGroup('Двое', { gk: true });
+  await owner.client.invite(id, bob.userId);
+  await owner.client.setSectionsOn(id, true);
+  await owner.client.secCreate(id, { name: 'Совет', rule: { minRole: 'owner', allow: [] } });
+  owner.client.baseUrl = liar.baseUrl;
+  const rule = { minRole: 'owner', allow: [bob.userId] };
+  liar.lie = (route, reply) =>
+    route === 'rooms/get'
+      ? { ...reply, sections: (reply.sections as Json[]).map((section) => ({ ...section, rule })) }
+      : reply;
+  await owner.client.getRoom(id);
+  await eventually(
+    async () => owner.events.filter((event) => event.kind === 'room-settings'),
+    (events) => events.some(({ room }) => JSON.stringify(room).includes(JSON.stringify(rule))),
+  );
+});
+
 test('only its readers open a closed section to everybody', async (t) => {
   const { one } = await homeservers(t);
   const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
