@@ -215,4 +215,8 @@ test('contacts survive a restart, and an earlier release that ran meanwhile', ()
 
   saved.pins.moved = 'X';
   assert.deepEqual(loadContacts(saved).get('moved')?.former, []);
+  const undated = loadContacts({ pins: { old: 'R' }, verified: { old: 'R' } }).get('old');
+  assert.ok(undated);
+  const ages = [-1000, 1000].map((ms) => mayStillCount(undated, Date.now() + ms));
+  assert.deepEqual(ages, [true, false], 'compared before the time of that was noted');
 });

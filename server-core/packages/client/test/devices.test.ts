@@ -215,6 +215,14 @@ test('a changed root moves the pin of an unverified contact and stops a verified
   assert.equal((await bob.deviceList(ANNA)).length, 1);
 });
 
+test('a homeserver whose clock is ahead has no other keys count after a comparison', async () => {
+  const { anna, bob } = await annaAndBob();
+  bob.nowMs = () => Date.now() + 86_400_000;
+  bob.devices.compare(ANNA, anna.fingerprint ?? '');
+  const ages = [-1000, 1000].map((ms) => bob.devices.mayStillCount(ANNA, 'another', Date.now() + ms));
+  assert.deepEqual(ages, [true, false]);
+});
+
 test('only the key that the user was warned about is accepted', async () => {
   const { server, bob, events } = await annaAndBob();
   await bob.fetchBundle(ANNA);

@@ -240,6 +240,7 @@ test('what the user has compared is what becomes trusted', async () => {
   assert.equal(await restarted.markVerified(friend.userId), friend.fingerprint);
   assert.equal(await client.markVerified(friend.userId), friend.fingerprint);
   served = liar;
+  await assert.rejects(client.markVerified(friend.userId, friend.fingerprint), /Ключ собеседника сменился/);
   assert.equal((await client.verificationStatus(friend.userId)).status, 'changed');
 });
 

@@ -64,7 +64,7 @@ export function contacts(c: Client) {
     const lacksKey = isWord && before.since > (c.epoch.current()?.createdAt ?? 0);
     if (!isMoved && !lacksKey) return;
     const since = c.epoch.startAnew(userId, isWord);
-    if (!isWord) c.contacts.set(userId, { ...contact, since });
+    if (!isWord) c.contacts.set(userId, { ...contactOf(userId), since });
   }
 
   function take(userId: string, verb: Verb, heard = '', deviceId: string | null = null): void {
@@ -72,7 +72,8 @@ export function contacts(c: Client) {
     const change = verb(before, c.nowMs());
     const { contact } = change;
     if (contact !== before) {
-      c.contacts.set(userId, contact);
+      // The homeserver tells the time as well: it could have the word begin in years.
+      c.contacts.set(userId, { ...contact, settledAt: Math.min(contact.settledAt, Date.now()) });
       shutOut(userId, before, change);
       const isNewWord = contact.by !== before.by || contact.root !== before.root;
       if (contact.by !== 'shown' && isNewWord) c.devices.forgetSenders(userId);

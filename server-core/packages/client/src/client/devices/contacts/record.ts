@@ -36,7 +36,7 @@ export interface Contact {
   /** The root's fingerprint; empty while nobody has shown one. */
   readonly root: string;
   readonly by: 'shown' | 'accepted' | 'compared';
-  /** When the user said so himself, on any of his devices; 0: never, or before that was noted. */
+  /** When the user said so himself, on any of his devices; 0: never, or an earlier release has not noted it. */
   readonly at: number;
   /** When the user first spoke for this root: keys of others open only what is older. */
   readonly settledAt: number;
@@ -51,8 +51,8 @@ export interface Contact {
 
 /** Only the homeserver has shown him, to this device: what is older than it others have written, perhaps to somebody else. */
 export const DEVICE_BEGAN = -1;
-/** Before that, nobody noted when a contact was compared. */
-const WORDS_DATED_AT = Date.UTC(2027, 0, 1);
+/** Stands for the time of a word that devices of earlier releases have not noted. */
+export const UNDATED = 1;
 const ROOTS_MAX = 10;
 
 /** With the roots that it has replaced: the older word of a device that slept alarms nobody then. */
@@ -91,9 +91,9 @@ function become(contact: Contact, root: string, news: Partial<Contact>): Contact
   };
 }
 
-function settled(contact: Contact, root: string, by: Contact['by'], at: number): Contact {
+function settled(contact: Contact, root: string, by: Contact['by'], at: number, now: number): Contact {
   const isKnown = root === contact.root && contact.by !== 'shown';
-  const settledAt = isKnown ? contact.settledAt : at;
+  const settledAt = isKnown ? contact.settledAt : at > UNDATED ? at : now;
   return become(contact, root, { by, at, settledAt, since: 0, refused: [] });
 }
 
@@ -136,24 +136,24 @@ export function hear(contact: Contact, word: Word, now: number): Change {
 
   const known = { ...contact, former: contact.former.reduce(withRoot, word.former) };
   if (contact.by === 'shown') {
-    const heard = settled(known, root, by, Math.max(at, contact.at));
+    const heard = settled(known, root, by, Math.max(at, contact.at), now);
     return { contact: heard, ...(isOther(contact, root) && { tell: 'moved' }) };
   }
   const isLater = at > contact.at || (isSame && at === contact.at);
   if (isLater && (by === 'compared' || contact.by === 'accepted'))
-    return { contact: settled(known, root, by, at) };
+    return { contact: settled(known, root, by, at, now) };
   const isDoubt = !isSame && (by === 'compared' || contact.by === 'compared');
   return { contact, ...(isDoubt && { tell: 'doubted' }) };
 }
 
 export const accept = (contact: Contact, root: string, now: number): Change => ({
-  contact: settled(contact, root, contact.by === 'compared' ? 'compared' : 'accepted', now),
+  contact: settled(contact, root, contact.by === 'compared' ? 'compared' : 'accepted', now, now),
 });
 
 export function compare(contact: Contact, root: string, now: number): Change {
   // Of a refused one the user has been told.
   const isNews = isOther(contact, root) && !contact.refused.includes(root);
-  return { contact: settled(contact, root, 'compared', now), ...(isNews && { tell: 'moved' }) };
+  return { contact: settled(contact, root, 'compared', now, now), ...(isNews && { tell: 'moved' }) };
 }
 
 export const unverify = (contact: Contact, now: number): Change => ({
@@ -162,4 +162,4 @@ export const unverify = (contact: Contact, now: number): Change => ({
 
 /** Whether keys from another root open what was stored at this time. */
 export const mayStillCount = ({ by, settledAt }: Contact, storedAt: number): boolean =>
-  by === 'shown' || storedAt < (settledAt || WORDS_DATED_AT);
+  by === 'shown' || storedAt < settledAt;

@@ -82,7 +82,7 @@ export function loadContacts(state: Partial<SavedContacts>): Map<string, Contact
       root,
       by: isCompared ? 'compared' : at > 0 && since === 0 ? 'accepted' : 'shown',
       at,
-      settledAt: isSame ? past.settledAt : at,
+      settledAt: isSame ? past.settledAt : at || (isCompared ? Date.now() : 0),
       since,
       refused: keyWarnings[userId] ?? [],
       former: isSame ? past.former : [],

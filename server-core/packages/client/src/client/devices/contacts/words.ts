@@ -1,6 +1,6 @@
 /** How the user's devices tell each other of his contacts: in the key backup, and with own epoch keys. */
 import { fieldsOf, listOf, nonEmpty, numberOr, textsOf } from '@tarvesk/wire';
-import type { Contact, Word } from './record.ts';
+import { type Contact, UNDATED, type Word } from './record.ts';
 
 type Contacts = ReadonlyMap<string, Contact>;
 type Said = readonly [root: string, at: number, ...former: string[]];
@@ -36,7 +36,7 @@ export function wordsOf(contacts: Contacts): OwnWords {
   const saidBy = (by: Contact['by']): [string, Said][] =>
     // Without a time they would ignore it.
     Array.from(contacts).flatMap(([user, { root, at, former, ...contact }]) =>
-      contact.by === by ? [[user, [root, at || 1, ...former]]] : [],
+      contact.by === by ? [[user, [root, at || UNDATED, ...former]]] : [],
     );
   return {
     compared: Object.fromEntries(saidBy('compared')),
