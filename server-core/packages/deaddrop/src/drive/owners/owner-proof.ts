@@ -4,7 +4,7 @@
  */
 
 import { join } from 'node:path';
-import { type Fields, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
+import { errorMessage, type Fields, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { DRIVE_TARGET, type OpenedRequest, openRequest } from '@tarvesk/network';
 import { RecordTable } from '@tarvesk/platform';
 import type { Log } from '../types.ts';
@@ -52,7 +52,8 @@ export function createOwnerProof(needs: OwnerProofNeeds) {
     if (!names.some(isOwner)) return false;
     lastOf.set(name, { signedAt, signature });
     table.changed(name);
-    await table.commit();
+    // A full disk must not keep anybody from making room on it: until the next start the request is known all the same.
+    await table.commit().catch((error) => log(`[drive] запрос владельца не записан: ${errorMessage(error)}`));
     return false;
   }
 
