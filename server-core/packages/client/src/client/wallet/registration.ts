@@ -1,4 +1,5 @@
 /** Puts the account and its wallet key on record at the wallet service. */
+import { within } from '@tarvesk/basics';
 import { CLIENT } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
@@ -6,6 +7,8 @@ import { type BankCheckRecord, bankCheckDue, bankCheckMark, recordOf } from './r
 import { readReply } from './transport.ts';
 import type { Bank, WalletMembers } from './types.ts';
 
+/** A payment waits for it. */
+const HOME_PATIENCE_MS = 5000;
 const REGISTER = '/api/directory/register';
 
 export function bankRegistration(c: Client) {
@@ -21,7 +24,11 @@ export function bankRegistration(c: Client) {
     const { identity, userId } = c;
     const tovelPubKey = c.tovelPubHex();
     // The service may compare the key with what the account's homeserver says.
-    if (c.token) await c._post(`${CLIENT}tovel-key`, { tovelPub: tovelPubKey }).catch(() => {});
+    const told = c.token ? c._post(`${CLIENT}tovel-key`, { tovelPub: tovelPubKey }) : Promise.resolve();
+    await within(
+      HOME_PATIENCE_MS,
+      told.catch(() => {}),
+    );
     const body = JSON.stringify({ path: REGISTER, userId, tovelPubKey, displayName: c.name, listed: true });
     const headers = { 'content-type': 'application/json', 'x-sig': c.bank.sign(body) };
     const response = await c.bank.fetch(REGISTER, { method: 'POST', headers, body });
