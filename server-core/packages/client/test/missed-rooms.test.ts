@@ -116,6 +116,25 @@ test('what is written after an invitation that names no last post is told', asyn
   assert.deepEqual(told, ['m2']);
 });
 
+test('a gap is filled without a look at all other rooms', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const client = await person('reader');
+  client.roomMarks = new Map([ROOM, '!s:x.org'].map((id) => [id, KNOWN]));
+  const told: unknown[] = [];
+  client.link.onEvent = ({ msgId }) => void told.push(msgId);
+  const asked: unknown[] = [];
+  client._post = async (_path, { roomIds }: Fields) => {
+    asked.push(roomIds);
+    return { silent: [], rooms: { [ROOM]: [7, 10, 0, 2 ** 53] } };
+  };
+  client.getJournal = async () => ({ posts: [post(6), post(7)], more: false, headR: 7, minR: 1 });
+  client.rooms.showPost(post(7));
+  t.mock.timers.tick(30_000);
+  while (told.length < 2) await new Promise((resolve) => setImmediate(resolve));
+  client.disconnectRealtime();
+  assert.deepEqual([told, asked], [['m7', 'm6'], [[ROOM]]]);
+});
+
 test('a room that takes long holds up no other one', async () => {
   const client = await person('reader');
   const other = '!s:x.org';

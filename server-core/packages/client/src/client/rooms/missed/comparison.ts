@@ -21,7 +21,8 @@ export interface RoomMarks {
 export interface RoomComparison {
   /** As the rooms' homeservers describe them. */
   marksAtHome(roomIds: readonly string[]): Promise<RoomMarks>;
-  lookForNews(ms: number): void;
+  /** In all rooms, or only in one that has a gap. */
+  lookForNews(ms: number, roomId?: string): void;
   /** Somebody didn't answer: after a while, and a longer one each time. */
   lookAgain(): void;
   /** Another own device may have created or joined it. */
@@ -88,6 +89,8 @@ export function roomComparison(c: Client): RoomComparison {
   function newSearch(connection: Connection) {
     const catchUp = catchingUp(c, connection);
     let due: { readonly at: number; readonly timer: Timer } | null = null;
+    /** Null: all rooms. */
+    let wanted: Set<string> | null = new Set();
     let pauseMs = SILENT_MS;
     let isOwed = false;
 
@@ -101,11 +104,22 @@ export function roomComparison(c: Client): RoomComparison {
       c.rooms.marks.change(roomId, () => now);
     }
 
-    async function look(): Promise<void> {
+    /** For posts alone: whether something is gone takes two answers. */
+    async function askForGaps(ids: ReadonlySet<string>, marks: RoomMarks['rooms']): Promise<RoomMarks> {
+      const { rooms, silent } = await c.rooms.marksAtHome([...ids]);
+      if (rooms.size + silent.size < ids.size) soon(0);
+      const now = Array.from(
+        rooms,
+        ([id, mark]) => [id, { ...mark, first: marks.get(id)?.first ?? 0 }] as const,
+      );
+      return { rooms: new Map(now), silent };
+    }
+
+    async function look(gaps: ReadonlySet<string> | null): Promise<void> {
       // As it is now: what comes live until they have answered is no sign that a homeserver was restored.
       const marks = c.rooms.marks.all();
-      const known = c.roomMarks ? [...marks.keys()] : heardOf();
-      const { rooms, silent } = await askAll(known);
+      const known = gaps ? [] : c.roomMarks ? [...marks.keys()] : heardOf();
+      const { rooms, silent } = await (gaps ? askForGaps(gaps, marks) : askAll(known));
       const first = c.roomMarks ? UNKNOWN : await firstMark();
       if (connection.isOver) return;
       const isIn = (id: string): boolean => rooms.has(id) || silent.has(id);
@@ -130,16 +144,20 @@ export function roomComparison(c: Client): RoomComparison {
       // Without a host that takes it, what is read would be shown to nobody.
       if (!c.link.onEvent) return;
       isOwed = false;
-      await look().catch(() => {
+      const gaps = c.roomMarks && wanted;
+      wanted = new Set();
+      await look(gaps).catch(() => {
         isOwed = true;
       });
       if (connection.isOver) return;
-      c.rooms.letGo();
+      if (!gaps) c.rooms.letGo();
       if (isOwed) soon(pauseMs);
       pauseMs = isOwed ? Math.min(2 * pauseMs, LONGEST_PAUSE_MS) : SILENT_MS;
     });
 
-    function soon(ms: number): void {
+    function soon(ms: number, roomId?: string): void {
+      if (roomId === undefined) wanted = null;
+      else wanted?.add(roomId);
       const at = performance.now() + ms;
       if (due && due.at <= at) return;
       due?.timer.stop();
@@ -171,9 +189,9 @@ export function roomComparison(c: Client): RoomComparison {
       return { rooms, silent };
     },
 
-    lookForNews(ms) {
+    lookForNews(ms, roomId) {
       if (!c.roomMarks) stoppedAt ??= c.ackSeq ?? c.cursor;
-      c.link.connection.own(newSearch).soon(ms);
+      c.link.connection.own(newSearch).soon(ms, roomId);
     },
 
     lookAgain: () => c.link.connection.own(newSearch).again(),

@@ -73,7 +73,7 @@ export function postOrder(c: Client): PostOrder {
   }
 
   function lookForGap(roomId: string, rseq: number): void {
-    if (rseq > headOf(roomId)) c.rooms.lookForNews(GAP_MS);
+    if (rseq > headOf(roomId)) c.rooms.lookForNews(GAP_MS, roomId);
   }
 
   function inOrder({ roomId, rseq = 0 }: ClientEvent, show: () => void): void {
