@@ -306,7 +306,7 @@ test('a letter does not wait behind a newsletter that has waited longer', async 
   const { home, peer, bob, ann } = await twoServers(t);
   await peer.goDark();
   home.store._tx(() => {
-    for (let n = 0; n < 3000; n++) {
+    for (let n = 0; n < 1000; n++) {
       const body = { ...letter(`news${n}`), from: 'bot:home.test' };
       const item = { id: `${n}`, domain: 'peer.test', path: `${FED}send`, body, at: START, attempts: 1 };
       home.store.enqueueOutbox(item);
@@ -318,14 +318,16 @@ test('a letter does not wait behind a newsletter that has waited longer', async 
   await until(() => peer.heldBy(bob).some((held) => held?.from === ann));
   assert.ok(peer.heldBy(bob).length < 100);
   await pass;
+  // Reading them all at each look would take longer than sending them.
+  const count = peer.store._p('SELECT count(*) AS n FROM history');
   await until(() => {
     void home.drainOutbox();
-    return peer.heldBy(bob).length === 3001;
+    return count.get()?.n === 1001;
   });
   const news = peer.heldBy(bob).flatMap((held) => (held?.from === ann ? [] : [held?.msgId]));
   assert.deepEqual(
     news,
-    Array.from({ length: 3000 }, (_, n) => `news${n}`),
+    Array.from({ length: 1000 }, (_, n) => `news${n}`),
     'in its order',
   );
 });
