@@ -79,11 +79,9 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
     return true;
   }
 
-  function pass(from: Leg, seat: Seat<Frame>): void {
-    for (const frame of seat.waiting.splice(0, seat.leftInTurn)) {
-      seat.leftInTurn--;
-      for (const leg of calls.get(seat.callId) ?? []) if (leg !== from) hand(leg, frame);
-    }
+  function pass(from: Leg, seat: Seat<Frame>, frame: Frame): void {
+    seat.leftInTurn--;
+    for (const leg of calls.get(seat.callId) ?? []) if (leg !== from) hand(leg, frame);
   }
 
   function hand(leg: Leg, frame: Frame): void {
@@ -97,7 +95,7 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
     seat.leftInTurn = FRAMES_A_TURN;
     if (seat.waiting.length === 0 || joined.get(from) !== seat) return;
     setImmediate(beginTurn, from, seat);
-    pass(from, seat);
+    for (const frame of seat.waiting.splice(0, FRAMES_A_TURN)) pass(from, seat, frame);
   }
 
   return {
@@ -134,8 +132,8 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
         return;
       }
       if (seat.leftInTurn === FRAMES_A_TURN) setImmediate(beginTurn, from, seat);
-      seat.waiting.push(frame);
-      pass(from, seat);
+      if (seat.leftInTurn > 0) pass(from, seat, frame);
+      else seat.waiting.push(frame);
     },
   };
 }
