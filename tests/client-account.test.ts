@@ -201,7 +201,7 @@ describe('an account and its homeserver', { concurrency: true }, () => {
     const restarted = TarveskClient.fromState(structuredClone(anna.client.serializeState()));
     await restarted.login(PASSWORD);
     liar.lie = (route, reply) => (route === 'login' ? { ...reply, keyBackup: 'v2:damaged' } : reply);
-    assert.equal((await restarted.login(PASSWORD)).keysRestored, false);
+    assert.equal((await restarted.login(PASSWORD)).keysRestored, true, 'it has them itself');
     assert.ok(liar.requests.every(({ body }) => !body.includes(PASSWORD)));
   });
 });

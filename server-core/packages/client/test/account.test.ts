@@ -64,6 +64,10 @@ test('a stored backup that does not open is reported and never replaced', async 
       await assert.rejects(replaceCopy, /восстановите ключи/);
   }
   assert.equal(account.keyBackup, stored);
+
+  assert.equal((await first.login(PASSWORD)).keysRestored, true, 'it has them itself');
+  await first.net.outbox.flush();
+  assert.equal((await (await server.device()).login(PASSWORD)).keysRestored, true, 'the copy is renewed');
 });
 
 test('a homeserver that claims the old scheme cannot hide that it got the password', async (t) => {

@@ -1,7 +1,7 @@
 /** The account's identity as one secret object, and the two sealed forms in which the homeserver keeps it. */
 import { AppError } from '@tarvesk/basics';
 import { deriveKeyFromPassword, openJSON, sealJSON } from '@tarvesk/crypto';
-import { fieldsOf } from '@tarvesk/wire';
+import { CLIENT, fieldsOf } from '@tarvesk/wire';
 import { loadPrivateState, pairFromHex, saveKeys } from '../state/codec.ts';
 import type { Client } from '../types/client.ts';
 import type { Account, AccountSecret } from './types.ts';
@@ -24,6 +24,16 @@ export function assertOwnKeys(c: Client): void {
       code: 'keys-missing',
     });
 }
+
+export const KEY_BACKUP = `${CLIENT}key-backup`;
+
+/** Replaces a stored backup that opens for nobody: `credentials` has the new one. It is sent until the homeserver answers. */
+export const replaceBackup = (c: Client, credentials: object): Promise<void> =>
+  c.net.outbox.add({
+    path: KEY_BACKUP,
+    body: credentials,
+    ...('password' in credentials && { secret: true }),
+  });
 
 type BackupApi = Pick<
   Account,

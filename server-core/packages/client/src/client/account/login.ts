@@ -5,6 +5,7 @@ import { CLIENT, type Fields, textOr } from '@tarvesk/wire';
 import { AUTH_UPGRADE_PATH, CONFIG_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
+import { replaceBackup } from './key-backup.ts';
 import { assertNewPassword, assertPassword } from './password.ts';
 import type { Account, AccountMembers, AccountSecret, LoginReply, PasswordOptions } from './types.ts';
 
@@ -28,18 +29,21 @@ export function enterSession(c: Client, reply: Fields, account: 'new' | 'known')
   c.delivery.position.signIn(account);
 }
 
+type OpenBackup = (blob: string) => AccountSecret;
+
 export function login(c: Client) {
   /** Says whether the account's own keys are in place, when the homeserver holds a backup of them. */
-  function restoreKeys(reply: LoginReply, open: (blob: string) => AccountSecret): void {
+  function restoreKeys(reply: LoginReply, open: OpenBackup, renew: (() => void) | null): void {
     const blob = textOr(reply.keyBackup, '');
     if (!blob) return;
     try {
       c.account.importSecret(open(blob));
       reply.keysRestored = true;
     } catch {
-      // Another password sealed it. The login stands, but its fresh keys must not replace the stored ones.
-      c._keysMissing = true;
-      reply.keysRestored = false;
+      // Another password sealed it. The login stands, but fresh keys must not replace the stored ones.
+      c._keysMissing = renew === null;
+      reply.keysRestored = renew !== null;
+      renew?.();
     }
   }
 
@@ -52,17 +56,23 @@ export function login(c: Client) {
     return { ...reply, authV: 'authKey' in credentials ? 2 : 1 };
   }
 
-  /** The device stays the one that it was. */
-  const signIn = (credentials: object) => post(LOGIN, { ...credentials, formerToken: c.token ?? undefined });
+  /** A device that was signed in stays the one that it was, and has the account's keys. */
+  async function signIn(credentials: object, open: OpenBackup): Promise<LoginReply> {
+    const hadKeys = c.token !== null && !c._keysMissing;
+    const reply = await post(LOGIN, { ...credentials, formerToken: c.token ?? undefined });
+    restoreKeys(reply, open, hadKeys ? () => void replaceBackup(c, credentials) : null);
+    return reply;
+  }
 
-  const loginByPassword = (password: string) =>
-    signIn({ password, keyBackup: c.account.makeBackup(password) });
+  const loginByPassword = (password: string, open: OpenBackup) =>
+    signIn({ password, keyBackup: c.account.makeBackup(password) }, open);
 
   /** An account of the old scheme proves its password once and moves to the derived key. */
   async function loginAndUpgrade(password: string, keys: PasswordKeys): Promise<LoginReply> {
-    const reply = await loginByPassword(password);
+    const reply = await loginByPassword(password, (blob) =>
+      c.account.openAnyBackup(blob, password, keys.wrapKey),
+    );
     c.authV = 1;
-    restoreKeys(reply, (blob) => c.account.openAnyBackup(blob, password, keys.wrapKey));
     if (reply.keysRestored === false) return reply;
     try {
       const keyBackup = c.account.makeBackupV2(keys.wrapKey);
@@ -103,18 +113,15 @@ export function login(c: Client) {
       const onlyV2 = c.authV === 2;
       if (!(await c.account.offersAuthV2())) {
         assertPasswordMayTravel(options);
-        const reply = await loginByPassword(password);
-        restoreKeys(reply, (blob) => c.account.openBackup(password, blob));
-        return reply;
+        return loginByPassword(password, (blob) => c.account.openBackup(password, blob));
       }
       const keys = await derivePasswordKeys(password, c.userId);
       try {
-        const reply = await signIn({
-          authKey: keys.authKey,
-          keyBackup: c.account.makeBackupV2(keys.wrapKey),
-        });
+        const reply = await signIn(
+          { authKey: keys.authKey, keyBackup: c.account.makeBackupV2(keys.wrapKey) },
+          (blob) => c.account.openAnyBackup(blob, password, keys.wrapKey),
+        );
         c.authV = 2;
-        restoreKeys(reply, (blob) => c.account.openAnyBackup(blob, password, keys.wrapKey));
         return reply;
       } catch (error) {
         if (onlyV2 || codeOf(error) !== 'auth-v1') throw error;

@@ -15,12 +15,11 @@ import { CLIENT, mayPassLater, textOr } from '@tarvesk/wire';
 import { sleep } from '../../util/timers.ts';
 import { codeOf, statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
-import { assertOwnKeys, openSecret } from './key-backup.ts';
+import { assertOwnKeys, KEY_BACKUP, openSecret, replaceBackup } from './key-backup.ts';
 import { assertPasswordMayTravel, enterSession } from './login.ts';
 import { askAuthV, assertNewPassword } from './password.ts';
 import type { Account, AccountMembers } from './types.ts';
 
-const KEY_BACKUP = `${CLIENT}key-backup`;
 const PHRASE = `${CLIENT}seed-backup`;
 const BACKUP_TRIES = 3;
 const RETRY_MS = 500;
@@ -37,11 +36,7 @@ export function recovery(c: Client) {
         if (attempt < BACKUP_TRIES) await sleep(RETRY_MS * attempt);
       }
     }
-    await c.net.outbox.add({
-      path: KEY_BACKUP,
-      body: credentials,
-      ...('password' in credentials && { secret: true }),
-    });
+    await replaceBackup(c, credentials);
     return false;
   }
 
