@@ -1,7 +1,7 @@
 /** A homeserver that was restored from an older copy lets nobody in again whom its users have shut out since. */
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
-import { cpSync, rmSync } from 'node:fs';
+import { cpSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
@@ -15,13 +15,18 @@ const AFTER_RESTORE = fileURLToPath(
 );
 
 test('after a restore signed-out devices and removed members stay out, and who was let in since stays in', async (t) => {
-  const server = homeserverProcess(t, 'one.test', { TARVESK_BOTAPI: '0', TARVESK_NO_INPROC_RELAY: '1' });
+  const server = homeserverProcess(t, 'one.test', {
+    TARVESK_ADMIN: 'bob',
+    TARVESK_BOTAPI: '0',
+    TARVESK_NO_INPROC_RELAY: '1',
+  });
   const port = await freePort();
   await server.start(port);
   const device = (name: string, deviceId: string, isFirst = false) =>
     clientDevice(t, { userId: `${name}:one.test`, deviceId, baseUrl: server.base, isFirst });
   const bob = await device('bob', 'bob', true);
   const mal = await device('mal', 'mal', true);
+  const zoe = await server.register('zoe');
   const ted = await device('ted', 'ted', true);
   const laptop = await device('ann', 'laptop', true);
   const stolen = await device('ann', 'stolen');
@@ -41,6 +46,8 @@ test('after a restore signed-out devices and removed members stay out, and who w
   stolen.kill();
   watch.kill();
   await eventually(async () => laptop.client.connState().online && tablet.client.connState().online, Boolean);
+  await bob.client.adminDeleteUser(zoe.userId);
+  await bob.client.changePassword('correct horse', 'another horse');
   await laptop.client.revokeDevice('stolen');
   await laptop.client.revokeDevice('watch');
   await laptop.client.banMember(id, mal.userId);
@@ -53,13 +60,15 @@ test('after a restore signed-out devices and removed members stay out, and who w
   await server.kill();
   laptop.kill();
   tablet.kill();
-  rmSync(server.folder, { recursive: true });
+  const old = `${server.folder}.old`;
+  t.after(() => rmSync(old, { recursive: true, force: true }));
+  renameSync(server.folder, old);
   cpSync(copy, server.folder, { recursive: true });
   const { stdout } = await promisify(execFile)(process.execPath, [
     AFTER_RESTORE,
     join(server.folder, 'store.sqlite'),
   ]);
-  assert.match(stdout, /Удалённые с тех пор аккаунты снова есть/);
+  assert.match(stdout, /удалите их: zoe:one\.test\n.+сменят его: bob:one\.test\n/);
   await server.start(port);
 
   // The thief is faster.

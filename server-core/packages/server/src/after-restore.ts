@@ -1,9 +1,9 @@
 /** The command that an operator runs once on a restored data folder, before the server starts on it. */
 import { existsSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { lockDataFolder } from '@tarvesk/platform';
 import { runCommand } from './runtime/command.ts';
-import { assertWholeCopy, prepareRestored, Store } from './store/index.ts';
+import { assertWholeCopy, prepareRestored, Store, toDoAgain } from './store/index.ts';
 
 const HELP = `
 npm run after-restore БАЗА
@@ -19,7 +19,9 @@ await runCommand(HELP, {}, (_, [path]) => {
   const unlock = lockDataFolder(dirname(path));
   assertWholeCopy(path);
   const store = new Store(path);
-  const toDo = prepareRestored(store);
+  // Where the guide has it put aside.
+  const former = join(`${dirname(path)}.old`, basename(path));
+  const toDo = toDoAgain(store, prepareRestored(store), former);
   store.close();
   unlock();
   console.log(`${path}: новые сообщения получат номера выше всех прежних, сервер можно запускать`);

@@ -11,7 +11,7 @@ import { fieldsOf, isFields, listOf } from '@tarvesk/wire';
 import { BOTS_FILE, unpackBots } from '../bots/copy.ts';
 import type { Config } from '../config/index.ts';
 import { mediaFolders } from '../runtime/settings.ts';
-import { assertWholeCopy, dbPathFor, prepareRestored, Store } from '../store/index.ts';
+import { assertWholeCopy, dbPathFor, prepareRestored, Store, toDoAgain } from '../store/index.ts';
 import { splitBackup } from './container.ts';
 import type { BackupDriveEntry } from './drive-copy.ts';
 import { askForHandles, findNodes, newestCopy, readPieces } from './find-copy.ts';
@@ -118,7 +118,8 @@ function finish(database: string, folder: string, copy: BackupDriveEntry | null,
       const others = listed.filter(({ manifest }) => manifest !== copy.manifest);
       store._meta('backup:drive', JSON.stringify([...others, copy]));
     }
-    log(prepareRestored(store));
+    // Where the guide has it put aside.
+    log(toDoAgain(store, prepareRestored(store), join(folder, 'damaged', 'store.sqlite')));
     log(`аккаунтов: ${store.countAccounts()}, комнат: ${store.countRooms()}`);
   } finally {
     store.close();

@@ -56,10 +56,10 @@ export const wasUndone = (core: Pick<StoreCore, '_meta'>, at: unknown): boolean 
   gapsOf(core).some(([from, until]) => Number(at) > from && Number(at) < until);
 
 /**
- * Devices would otherwise take new messages and events for old ones and never show them. Harmless when repeated. Gives what
- * the operator has to do again, since no device can say it.
+ * Devices would otherwise take new messages and events for old ones and never show them. Harmless when repeated. Gives the
+ * time of the copy.
  */
-export function prepareRestored(core: StoreCore): string {
+export function prepareRestored(core: StoreCore): number {
   const copiedAt = num(core._meta('checked-at'));
   core._tx(() => {
     core._meta('restored', JSON.stringify([...gapsOf(core), [copiedAt, core.now()]].slice(-MAX_GAPS)));
@@ -84,6 +84,5 @@ export function prepareRestored(core: StoreCore): string {
       if (room) core._run`UPDATE rooms SET data = ${JSON.stringify(skipEpochs(room))} WHERE id = ${id}`;
     }
   });
-  return `Всё, что было после копии (${new Date(copiedAt).toISOString()}), отменено. Удалённые с тех пор аккаунты снова есть:
-удалите их ещё раз. Снова действуют и прежние пароли: кто сменил свой, пусть сменит ещё раз.`;
+  return copiedAt;
 }
