@@ -51,7 +51,8 @@ const WARNINGS: Record<string, string> = {
   'signed-in': 'Somebody has signed in to your account.',
   'device-added': 'A device has signed in to your account:',
   'vpn-device': 'A VPN app has signed in to your account:',
-  'phrase-changed': 'Your account has a new recovery phrase.',
+  'phrase-changed': 'Your account has a new recovery phrase, which holds from now on.',
+  'phrase-refused': 'The new recovery phrase was refused, and the old one still holds.',
   'password-changed': 'The password of your account was changed.',
   deleting: 'Your account will be deleted.',
 };
@@ -136,6 +137,7 @@ function messenger(client: TarveskClient, messages: Message[]): void {
   show('button', form, { textContent: 'Send' });
   const older = show('button', document.body, { textContent: 'Older messages', id: 'older' });
   const compare = show('button', document.body, { textContent: 'Compare keys' });
+  const phrase = show('button', document.body, { textContent: 'New recovery phrase' });
   const out = show('button', document.body, { textContent: 'Sign out' });
   const list = show('ul', document.body);
 
@@ -407,6 +409,11 @@ function messenger(client: TarveskClient, messages: Message[]): void {
     draw();
   };
   compare.onclick = () => attempt(() => compareKeys(peer.value));
+  phrase.onclick = () =>
+    attempt(async () => {
+      const words = await client.enableSeedRecovery(prompt('Your password') ?? '');
+      notice.textContent = `${words} (Write it down. Until you are told that it holds, keep the old one.)`;
+    });
   out.onclick = () =>
     attempt(async () => {
       await client.revokeDevice();

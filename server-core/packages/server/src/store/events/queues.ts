@@ -146,12 +146,14 @@ export function queueOps(core: StoreCore) {
     });
   }
 
-  /** A new device starts with the last day: it has nothing older to edit, delete or confirm. */
-  function firstContact(kind: string, userId: string, deviceId: string | null | undefined): number {
-    // A new login has its position already, and an older one may have slept.
-    if (kind === 'account') return 0;
+  /**
+   * A new device starts with the last day: it has nothing older to edit, delete or confirm. Of warnings a new login has its
+   * position already, and an older one may have slept.
+   */
+  function firstContact(kind: QueueKind, userId: string, deviceId: string | null | undefined): number {
+    const since = kind === 'account' ? 0 : core.now() - DAY_MS;
     const last = core._number`SELECT id FROM queues WHERE kind = ${kind} AND userId = ${userId}
-      AND at < ${core.now() - DAY_MS} ORDER BY id DESC LIMIT 1`;
+      AND at < ${since} ORDER BY id DESC LIMIT 1`;
     return moveCursor(core, userId, deviceId, `q:${kind}`, last);
   }
 
