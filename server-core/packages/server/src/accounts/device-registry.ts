@@ -44,8 +44,10 @@ export function createDeviceRegistry(
   } = needs;
 
   /** True when the device was active. Its logins, sockets and wake-ups end in any case. */
-  function revoke(userId: string, deviceId: unknown): boolean {
+  function revoke(userId: string, token: string, deviceId: unknown): boolean {
     if (typeof deviceId !== 'string' || !deviceId) throw new AppError('Нужен deviceId', { status: 400 });
+    // Which of the two is the thief nobody knows yet: the older one keeps its age when it signs in again.
+    if (!isSettled(needs, userId, token)) store.keepThrownOut(userId, deviceId);
     const revoked = store.revokeDevice(userId, deviceId);
     closeDeadLogins(userId, { type: 'account', event: 'session-revoked', deviceId, at: now() }, deviceId);
     forgetPush(userId, deviceId);
@@ -53,20 +55,16 @@ export function createDeviceRegistry(
   }
 
   /** A restore lets in again whom the user had signed out since the copy. Who has signed in since stays. */
-  function revokeAgain(userId: string, revoked: unknown, except: string): void {
+  function revokeAgain(userId: string, token: string, revoked: unknown, except: string): void {
     const { ids, ts } = fieldsOf(revoked);
     if (!wasUndone(store, ts)) return;
     for (const deviceId of textsOf(ids).slice(0, MAX_REVOKED))
-      if (deviceId !== except && !store.hasLoginSince(userId, deviceId, Number(ts))) revoke(userId, deviceId);
+      if (deviceId !== except && !store.hasSignedInSince(userId, deviceId, Number(ts)))
+        revoke(userId, token, deviceId);
   }
 
   return {
-    revoke(userId: string, token: string, deviceId: unknown): boolean {
-      // Which of the two is the thief nobody knows yet: the older one keeps its age when it signs in again.
-      if (typeof deviceId === 'string' && !isSettled(needs, userId, token))
-        store.keepThrownOut(userId, deviceId);
-      return revoke(userId, deviceId);
-    },
+    revoke,
 
     publish(userId: string, token: string, fields: Publication) {
       const deviceId = textOr(fields.deviceId, '');
@@ -75,7 +73,7 @@ export function createDeviceRegistry(
       assertWeight(fields.bundle, 'bundle');
       // A device revoked while it was sending this must not become active again.
       assertLoginAlive(needs, token);
-      revokeAgain(userId, fields.revoked, deviceId);
+      revokeAgain(userId, token, fields.revoked, deviceId);
 
       const isNew = !store.deviceIdsOf(userId).includes(deviceId);
       const name = textOr(fields.name, '').slice(0, MAX_NAME);

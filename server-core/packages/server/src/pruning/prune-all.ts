@@ -97,6 +97,7 @@ export function createPruneAll(needs: PruneNeeds) {
     await remove(() => store.pruneQueues());
     await remove(() => store.prunePurged());
     await remove(() => store.pruneFedPending());
+    await remove(() => store.pruneLogins());
     await remove(() => store.pruneHandledPackets());
     await remove(() => store.pruneScheduled(FORGOTTEN_SENDS_MS));
 

@@ -106,6 +106,28 @@ test('revoking a device ends its logins and no others', () => {
   assert.deepEqual(store.getDevices(ANN)[0]?.bundle, { k: 2 });
 });
 
+test('a login ends when its device has long left the list and done nothing since', () => {
+  for (const device of ['listed', 'active', 'gone']) {
+    store.putToken(device, ANN);
+    store.bindTokenDevice(device, device);
+  }
+  store.putToken('vpn', ANN);
+  store.putDevice(ANN, 'listed', {});
+  const signedInAt = now;
+  now += 181 * 86_400_000;
+  store.ackDevice(ANN, 'active', 1);
+  const left = () => ['listed', 'active', 'gone', 'vpn'].filter((token) => store.getToken(token));
+  assert.deepEqual([...store.pruneLogins()], [1]);
+  assert.deepEqual(left(), ['listed', 'active', 'vpn']);
+
+  // Signed in again, it goes on with the time of its login before.
+  store.putToken('again', ANN, { login: 'h:x', createdAt: 1, deviceId: 'gone' });
+  assert.deepEqual(
+    ['listed', 'gone'].map((device) => store.hasSignedInSince(ANN, device, signedInAt)),
+    [false, true],
+  );
+});
+
 test('an eleventh device takes the place of the one longest out of use', () => {
   for (let i = 0; i < 10; i++) store.putDevice(ANN, `d${i}`, {});
   store.putToken('second', ANN);

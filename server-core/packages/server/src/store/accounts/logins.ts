@@ -2,6 +2,7 @@
 import { BoundedMap, DAY_MS } from '@tarvesk/basics';
 import { watchChanges } from '../database/change-watch.ts';
 import { num, readList, type StoreCore, textOrNull } from '../database/core.ts';
+import { sweep } from '../database/sweep.ts';
 import { lastWarning, moveCursor, readCursor } from '../events/cursor-row.ts';
 import { tokHash } from './token-hash.ts';
 
@@ -31,6 +32,11 @@ const MAX_TOKEN_LENGTH = 200;
 const MAX_KNOWN = 20_000;
 const MAX_THROWN_OUT = 20;
 const MAY_RETURN_MS = 7 * DAY_MS;
+const UNUSED_MS = 180 * DAY_MS;
+const OUT_OF_USE = `coalesce(signedInAt, createdAt) < ? AND deviceId IS NOT NULL
+  AND NOT EXISTS (SELECT 1 FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId)
+  AND NOT EXISTS (
+    SELECT 1 FROM cursors WHERE userId = tokens.userId AND deviceId = tokens.deviceId AND updatedAt >= ?)`;
 
 /** A stored form must never work as a token itself: a copy of the database would then hold every login. */
 const isStoredForm = (token: string): boolean => token.startsWith('h:');
@@ -89,8 +95,8 @@ export const loginOps = (core: StoreCore) => {
   return {
     putToken(token: string, userId: string, former?: FormerLogin | null): void {
       const stored = tokHash(token);
-      core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId)
-        VALUES (${stored}, ${userId}, ${former?.createdAt ?? core.now()}, ${former?.deviceId ?? null})`;
+      core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId, signedInAt)
+        VALUES (${stored}, ${userId}, ${former?.createdAt ?? core.now()}, ${former?.deviceId ?? null}, ${core.now()})`;
       // A new one is warned of what happens from now on.
       const heard = former && readCursor(core, userId, former.login, 'q:account');
       moveCursor(core, userId, stored, 'q:account', heard ?? lastWarning(core, userId));
@@ -138,8 +144,16 @@ export const loginOps = (core: StoreCore) => {
       return null;
     },
 
-    hasLoginSince: (userId: string, deviceId: string, at: number): boolean =>
-      core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND deviceId = ${deviceId} AND createdAt >= ${at}`,
+    /** Also one that goes on with the time of a former login. */
+    hasSignedInSince: (userId: string, deviceId: string, at: number): boolean =>
+      core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND deviceId = ${deviceId}
+        AND coalesce(signedInAt, createdAt) >= ${at}`,
+
+    /** Of private windows and lost phones, which their user doesn't see among his devices any more. */
+    pruneLogins: (): Generator<number> => {
+      const long = core.now() - UNUSED_MS;
+      return sweep(core, 'tokens', OUT_OF_USE, long, long);
+    },
 
     /** Whether a login is still valid, by the stored form of its token: what an open socket keeps of it. */
     isLoginAlive: (tokenHash: string): boolean => loginOf(tokenHash)?.isRevoked === false,

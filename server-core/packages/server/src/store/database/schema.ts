@@ -106,6 +106,7 @@ CREATE TABLE IF NOT EXISTS comments (
 
 const ADDED_COLUMNS = [
   ['tokens', 'deviceId', 'TEXT'],
+  ['tokens', 'signedInAt', 'INTEGER'],
   ['room_members', 'since', 'INTEGER'],
   ['devices', 'info', 'TEXT'],
   ['channel_posts', 'rseq', 'INTEGER'],
