@@ -1,6 +1,7 @@
 /** The account's sealed copies of its messages, within the room that each user has for them. */
-import { setImmediate as nextTurn } from 'node:timers/promises';
+
 import { AppError, BoundedMap, inChunks } from '@tarvesk/basics';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import { isFields, textsOf } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
 import { numberFromEnv } from '../config/sources.ts';
@@ -77,7 +78,7 @@ export function createArchive({
       let forgotten = 0;
       for (const some of inChunks(ids, FORGOTTEN_A_STEP)) {
         forgotten += store.archiveForget(userId, chat, some);
-        await nextTurn();
+        await turnOf([userId]);
       }
       if (forgotten > 0) {
         const detail = named ? 'сообщения' : 'весь чат';

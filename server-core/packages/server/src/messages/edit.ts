@@ -1,6 +1,7 @@
 /** An author replaces a sent message, with one new envelope for each device of its recipients. */
-import { setImmediate as nextTurn } from 'node:timers/promises';
+
 import { AppError, errorMessage } from '@tarvesk/basics';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import type { Envelope } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
 import { assertRoutable, isEnvelope, isShortId } from '../delivery/routing-fields.ts';
@@ -55,7 +56,7 @@ export function createEdit({
       const editedAt = now();
       let lost = 0;
       for (const [index, envelope] of envelopes.entries()) {
-        if (index % SLICE === SLICE - 1) await nextTurn();
+        if (index % SLICE === SLICE - 1) await turnOf([userId]);
         // Silent, like every refusal on the recipient's side.
         if (isBarred(rooms, envelope, userId)) continue;
         if (!(await passOn({ ...envelope, from: userId, msgId, edit: true, editedAt }))) lost++;

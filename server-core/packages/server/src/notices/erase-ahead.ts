@@ -1,5 +1,5 @@
 /** Long lists of messages are erased in steps: of the allowed length, one would hold up everybody for half a second. */
-import { nextTurn } from '@tarvesk/crypto/next-turn';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import type { Store } from '../store/index.ts';
 
 const AT_ONCE = 500;
@@ -29,6 +29,6 @@ export async function eraseAhead(
     });
     removed += erased.removed;
     before.push(...erased.msgIds);
-    await nextTurn();
+    await turnOf([userId]);
   }
 }

@@ -1,5 +1,5 @@
 /** Erasing a whole direct chat on both sides, its media, and the auto-delete period that both sides share. */
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import { textsOf } from '@tarvesk/wire';
 import { chatNamed } from '../storage/index.ts';
 import { eraseAhead } from './erase-ahead.ts';
@@ -56,7 +56,7 @@ export function createPurge({
     for (let step = steps.next(); ; step = steps.next()) {
       if (step.done) return { gone, rows: step.value };
       gone.push(...step.value);
-      await nextTurn();
+      await turnOf([userId]);
     }
   }
 

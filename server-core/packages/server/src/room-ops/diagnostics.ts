@@ -1,6 +1,7 @@
 /** Tells a room's owner which participants its messages can't reach, and why. */
-import { setImmediate as nextTurn } from 'node:timers/promises';
+
 import { isSuccess } from '@tarvesk/platform';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import { FEDERATION } from '@tarvesk/wire';
 import { canManage, participantsOf, type RoomRecord } from '../rooms/index.ts';
 import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
@@ -48,7 +49,7 @@ export function createDiagnostics({ store, rules, federation }: RoomOpNeeds) {
     const silent = new Map<string, string>();
     const report: DiagEntry[] = [];
     for (const [index, user] of participantsOf(room).entries()) {
-      if (index % USERS_A_TURN === 0) await nextTurn();
+      if (index % USERS_A_TURN === 0) await turnOf([me]);
       if (user === me) continue;
       const local = rules.isLocal(user);
       const domain = user.split(':')[1] ?? '';

@@ -1,5 +1,5 @@
 /** The chats of a file: who deletes a message or erases a chat takes its files along, and each goes with its last chat. */
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import { homeOf } from '@tarvesk/wire';
 import type { Blobs } from './blobs.ts';
 import type { StorageCore } from './core.ts';
@@ -83,7 +83,7 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
         if (withdraw(id, isMeant, { sparesKept: true })) removed++;
         if (++looked % FILES_A_TURN !== 0) continue;
         core.media.commitLater();
-        await nextTurn();
+        await turnOf([chat]);
       }
       if (looked > 0) core.media.commitLater();
       return removed;

@@ -1,5 +1,5 @@
 /** What owners give back, and what the operator may clear away. */
-import { nextTurn } from '@tarvesk/crypto/next-turn';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import type { Deletions } from '../chunks/deletions.ts';
 import type { HubState } from '../state.ts';
 
@@ -22,8 +22,9 @@ export function createOwners(hub: HubState, deletions: Deletions) {
   async function release(owner: string | readonly string[], chunkIds: readonly string[]) {
     const result = { released: 0, deleted: 0, freed: 0 };
     const names = [owner].flat();
+    const [first = ''] = names;
     for (const [at, chunkId] of chunkIds.entries()) {
-      if (at % CHUNKS_A_TURN === CHUNKS_A_TURN - 1) await nextTurn();
+      if (at % CHUNKS_A_TURN === CHUNKS_A_TURN - 1) await turnOf([first]);
       if (names.some((name) => releaseOne(name, chunkId, result, false))) result.released++;
     }
     if (result.released > 0) await commit();
@@ -46,11 +47,11 @@ export function createOwners(hub: HubState, deletions: Deletions) {
     for (const chunkId of keep) {
       const isWelcome = () => shares.mayBringOwner(from);
       if (attribution.claim(chunkId, first, isHere, isWelcome)) bootstrapped++;
-      if (++seen % CHUNKS_A_TURN === 0) await nextTurn();
+      if (++seen % CHUNKS_A_TURN === 0) await turnOf([first]);
     }
     const sparedFrom = Math.min(askedAt, Date.now() - Math.max(0, graceSec) * 1000);
     for (const chunkId of attribution.heldBy(names)) {
-      if (++seen % RECORDS_A_TURN === 0) await nextTurn();
+      if (++seen % RECORDS_A_TURN === 0) await turnOf([first]);
       if (chunkId === undefined || keep.has(chunkId)) continue;
       if ((await putAt(chunkId, graceSec)) >= sparedFrom) continue;
       for (const name of names) releaseOne(name, chunkId, result, true);
