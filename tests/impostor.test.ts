@@ -215,6 +215,43 @@ for (const [name, play, expected] of [
     [1, false],
   ],
   [
+    'a group’s key that he gave is written with no more once the true key is accepted',
+    async ({ alice, bob, impostor, inPlace, group }) => {
+      const id = await group();
+      const planted = 'cd'.repeat(32);
+      await impostor.deviceList(ALICE);
+      const { wrapped } = await impostor.rooms.grantOf(
+        ALICE,
+        await impostor.rooms.wrapTarget(ALICE),
+        id,
+        6,
+        planted,
+      );
+      const giving =
+        (lie: Lie): Lie =>
+        (route, reply, about) =>
+          route === 'rooms/channel/keys'
+            ? { keys: { ...Object(reply.keys), 6: wrapped } }
+            : lie(route, reply, about);
+      async function isRead(text: string): Promise<boolean | undefined> {
+        await alice.client.sendToRoom(id, text).catch(() => {});
+        return alice
+          .posted('rooms/channel/post')
+          .map((post) => opens(planted, post))
+          .at(-1);
+      }
+      alice.liar.lie = giving(inPlace);
+      await alice.look();
+      await alice.client.ensureChannelKeys(id);
+      const before = await isRead('before');
+      alice.liar.lie = giving(honest);
+      await alice.look();
+      await alice.client.acceptKeyChange(BOB, bob.client.fingerprint);
+      return [before, await isRead('after')];
+    },
+    [true, false],
+  ],
+  [
     'who comes back after the true key was accepted is told of again',
     async ({ alice, bob, inPlace, chat }) => {
       await chat();

@@ -52,19 +52,22 @@ export function contacts(c: Client) {
     });
   }
 
-  /** Others may have been in the contact's place: they read nothing that is written from now on. */
+  /** Others may have been in the contact's place: they read nothing that is written from now on, and say nothing new. */
   function shutOut(userId: string, before: Contact, { contact, tell: what }: Change): void {
+    const isShown = contact.by === 'shown';
     const isMoved = what === 'moved' || (before.root !== '' && before.root !== contact.root);
-    const isWord = contact.by !== 'shown';
+    const isNewWord = !isShown && (contact.by !== before.by || isMoved);
     const hadOthers = isMoved || before.former.length > 0 || before.since > 0;
+    if (isNewWord) c.devices.forgetSenders(userId);
+    if (isNewWord && hadOthers) c.rooms.keys.doubtMaker(userId);
     // Whom the homeserver has shown from the beginning has had every key of the contact's rooms.
     if (contact.by === 'compared' && before.by !== 'compared' && hadOthers) c.rooms.renewKeysSince(0);
     else if (isMoved && before.since > 0) c.rooms.renewKeysSince(before.since);
 
-    const lacksKey = isWord && before.since > (c.epoch.current()?.createdAt ?? 0);
+    const lacksKey = isNewWord && before.since > (c.epoch.current()?.createdAt ?? 0);
     if (!isMoved && !lacksKey) return;
-    const since = c.epoch.startAnew(userId, isWord);
-    if (!isWord) c.contacts.set(userId, { ...contactOf(userId), since });
+    const since = c.epoch.startAnew(userId, !isShown);
+    if (isShown) c.contacts.set(userId, { ...contactOf(userId), since });
   }
 
   function take(userId: string, verb: Verb, heard = '', deviceId: string | null = null): void {
@@ -75,8 +78,6 @@ export function contacts(c: Client) {
       // The homeserver tells the time as well: it could have the word begin in years.
       c.contacts.set(userId, { ...contact, settledAt: Math.min(contact.settledAt, Date.now()) });
       shutOut(userId, before, change);
-      const isNewWord = contact.by !== before.by || contact.root !== before.root;
-      if (contact.by !== 'shown' && isNewWord) c.devices.forgetSenders(userId);
       // The app may end before anything else has to be saved.
       c.delivery.track({});
     }

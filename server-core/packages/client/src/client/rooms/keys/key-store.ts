@@ -40,6 +40,8 @@ export interface KeyStore {
   create(keyRoom: string, epoch: number, newUntil?: number): string;
   /** It was given by this user, who may. Null, by nobody who may: another wrap may replace the key. */
   judge(keyRoom: string, epoch: number, maker: string | null): void;
+  /** Somebody else may have given what counts as this user's: it needs a new proof before anything is sent under it. */
+  doubtMaker(userId: string): void;
   /** Whether the key opened a text that was sealed under this epoch. */
   tried(keyRoom: string, epoch: number, hasOpened: boolean): void;
 
@@ -133,6 +135,12 @@ export function keyStore(c: Client): KeyStore {
         const state = key.state === 'refused' ? 'new' : key.state;
         return { ...key, maker: maker === c.userId ? null : maker, state };
       }),
+
+    doubtMaker(userId) {
+      for (const keyRoom of rooms.keys())
+        for (const [epoch, key] of entriesOf(keyRoom))
+          if (key.maker === userId) set(keyRoom, epoch, { ...key, by: key.by ?? '', maker: undefined });
+    },
 
     tried: (keyRoom, epoch, hasOpened) => change(keyRoom, epoch, (key) => afterTry(key, hasOpened)),
 
