@@ -43,13 +43,8 @@ function pictureOf(me: string, events: readonly ClientEvent[]) {
       const { msgId: id, body, caption, filename, editedAt: at, sec } = fieldsOf(event.inner);
       const old = messages.get(`${chatOf(event, event.peer)} ${id}`)?.content ?? '';
       const file = filename ?? (old.startsWith('photo') ? old.split(' ')[0] : '');
-      put(
-        chatOf(event, event.peer),
-        id,
-        `${file}${body ?? caption ?? ''}`,
-        at,
-        kind === 'sync-sent' ? (sec ?? null) : undefined,
-      );
+      const isKnown = messages.has(`${chatOf(event, event.peer)} ${id}`);
+      put(chatOf(event, event.peer), id, `${file}${body ?? caption ?? ''}`, at, isKnown ? undefined : sec);
     }
   }
   return { rooms, messages, gone, marks };

@@ -105,7 +105,7 @@ test('what is written after an invitation that names no last post is told', asyn
   client.link.onEvent = ({ msgId }) => void (msgId && told.push(msgId));
   client._post = async () => ({ silent: [], rooms: { [ROOM]: [2, 10, 0, 1] } });
   client._get = async () => ({ id: ROOM, type: 'group' });
-  const journal = [post(1, { at: NOW - 1 }), post(2, { at: NOW + 1 })];
+  const journal = [post(1, { at: NOW - 3_600_000 }), post(2, { at: NOW + 1 })];
   client.getJournal = async (_room, { afterR } = {}) => {
     return { posts: journal.filter(({ rseq }) => rseq > (afterR ?? 0)), more: false, headR: 2, minR: 1 };
   };

@@ -65,9 +65,9 @@ export function catchingUp(c: Client, connection: Connection) {
     const { items } = await reply(c.getJournalIds(roomId, { sinceAt, changedSince, limit: MAX_CHANGED }));
     const changed = new Map<number, 'edited' | 'moved'>();
     for (const { rseq, msgId, editedAt = 0, movedAt = 0 } of items) {
-      if (rseq > known.head) break;
       if (movedAt >= changedSince && movedAt > 0) changed.set(rseq, 'moved');
-      else if (editedAt > (c.rooms.shownForm(roomId, String(msgId)) ?? 0)) changed.set(rseq, 'edited');
+      else if (rseq <= known.head && editedAt > (c.rooms.shownForm(roomId, String(msgId)) ?? 0))
+        changed.set(rseq, 'edited');
     }
     let read = 0;
     for (const rseq of changed.keys()) {
@@ -75,7 +75,7 @@ export function catchingUp(c: Client, connection: Connection) {
       const { posts } = await readPage(roomId, { afterR: rseq - 1, limit: CHANGED_AT_ONCE });
       for (const post of posts) {
         const change = changed.get(post.rseq ?? 0);
-        if (change === 'moved') c.rooms.showMoved(post);
+        if (change === 'moved') c.rooms.showMoved(post, (post.rseq ?? 0) > known.head);
         else if (change) c.rooms.showEdit(post);
       }
       read = posts.at(-1)?.rseq ?? rseq;

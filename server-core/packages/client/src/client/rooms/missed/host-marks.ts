@@ -2,7 +2,7 @@
 import { type Fields, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
-import { markUntil, type RoomMark, settled, UNKNOWN } from './marks.ts';
+import { markUntil, type RoomMark, settled } from './marks.ts';
 
 export interface HostMarks {
   readonly marks: {
@@ -64,9 +64,8 @@ export function hostMarks(c: Client): HostMarks {
 
     noteJoined({ id, headR }, applied) {
       const roomId = nonEmpty(id);
-      const head = numberOr(headR, null);
-      // An older homeserver doesn't say how far the room is: the host reads it now.
-      const mark = head === null ? markUntil(c.nowMs()) : { ...UNKNOWN, head };
+      // The host reads it now. Older homeservers don't say how far it is.
+      const mark = { ...markUntil(c.nowMs()), head: numberOr(headR, -1), first: Number.MAX_SAFE_INTEGER };
       if (roomId && !of(roomId)) tell(roomId, mark, applied);
     },
 

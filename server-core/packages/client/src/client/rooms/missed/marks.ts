@@ -1,5 +1,5 @@
 /** What a host has of a room: when it has all, and from where it lacks something. */
-import { DAY_MS } from '@tarvesk/basics';
+import { DAY_MS, MINUTE_MS } from '@tarvesk/basics';
 import { listOf, numberOr } from '@tarvesk/wire';
 
 /** `form`: the time of the last edit, 0 for a post as it was written, and below that an error. */
@@ -24,8 +24,14 @@ export interface RoomMark {
 
 export const UNKNOWN: RoomMark = { head: -1, changedAt: 0, editedAt: 0, first: 0 };
 
+/** The clocks of homeservers that still talk. */
+const CLOCKS_MS = 10 * MINUTE_MS;
+
 /** The host has what was written until then, and nobody has told the number. */
-export const markUntil = (at: number): RoomMark => ({ head: -1, changedAt: at, editedAt: at, first: 1 });
+export const markUntil = (time: number): RoomMark => {
+  const at = time - CLOCKS_MS;
+  return { head: -1, changedAt: at, editedAt: at, first: 1 };
+};
 
 export const FAILED = -1;
 /** The key, or the author's homeserver, was missing. */

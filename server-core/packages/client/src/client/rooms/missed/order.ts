@@ -10,8 +10,11 @@ export interface PostOrder {
   /** A post or an edit for the host, which gets each once, by whatever road it comes. */
   showPost(event: ClientEvent): void;
   showEdit(event: ClientEvent): void;
-  /** It stands in another section: the host may have seen none of it until then. */
-  showMoved(event: ClientEvent): void;
+  /**
+   * It stands in another section: the host may have seen none of it until then. `isNew`: it has yet to be read, but for the
+   * user's own, of whose place only their copies tell.
+   */
+  showMoved(event: ClientEvent, isNew?: boolean): void;
   /** One that was read after the connect. `isThere`: the host has it in some form. */
   showMissed(event: ClientEvent, isThere?: boolean): void;
   /** In which form the host has a post, as far as that is remembered. */
@@ -100,8 +103,8 @@ export function postOrder(c: Client): PostOrder {
       });
     },
 
-    showMoved(event) {
-      if (event._ignore) return;
+    showMoved(event, isNew = false) {
+      if (event._ignore || (isNew && !isOwn(event))) return;
       c.delivery.deleted.restore(event.msgId, event.roomId || '');
       note(event, formOf(event), c.delivery.emit({ ...event, kind: 'edit' } as ClientEvent));
     },
