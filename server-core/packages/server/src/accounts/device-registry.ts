@@ -1,6 +1,6 @@
 /** Publishing and revoking the devices of an account, and telling the others of it. */
 import { AppError, textOr } from '@tarvesk/basics';
-import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf, textsOf } from '@tarvesk/wire';
+import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { wasUndone } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
@@ -11,15 +11,15 @@ import { assertWeight } from './weight.ts';
 const MAX_INFO_TEXT = 80;
 const MAX_NAME = 200;
 const MAX_DEVICE_ID = 128;
-const MAX_REVOKED = 64;
+const MAX_SIGNED_OUT = 64;
 
 interface Publication {
   deviceId?: unknown;
   bundle?: unknown;
   name?: unknown;
   info?: unknown;
-  /** `ids` of devices that the user had signed out by `ts`, as far as this one knows. */
-  revoked?: unknown;
+  /** Devices that the user has signed out, as far as this one knows, with their times. */
+  signedOut?: unknown;
 }
 
 function readInfo(sent: unknown): DeviceInfo | undefined {
@@ -55,12 +55,11 @@ export function createDeviceRegistry(
   }
 
   /** A restore lets in again whom the user had signed out since the copy. Who has signed in since stays. */
-  function revokeAgain(userId: string, token: string, revoked: unknown, except: string): void {
-    const { ids, ts } = fieldsOf(revoked);
-    if (!wasUndone(store, ts)) return;
-    for (const deviceId of textsOf(ids).slice(0, MAX_REVOKED))
-      if (deviceId !== except && !store.hasSignedInSince(userId, deviceId, Number(ts)))
-        revoke(userId, token, deviceId);
+  function revokeAgain(userId: string, token: string, signedOut: unknown, except: string): void {
+    for (const [deviceId, at] of Object.entries(fieldsOf(signedOut)).slice(0, MAX_SIGNED_OUT)) {
+      const isBack = () => store.hasSignedInSince(userId, deviceId, Number(at));
+      if (deviceId !== except && wasUndone(store, at) && !isBack()) revoke(userId, token, deviceId);
+    }
   }
 
   return {
@@ -73,7 +72,7 @@ export function createDeviceRegistry(
       assertWeight(fields.bundle, 'bundle');
       // A device revoked while it was sending this must not become active again.
       assertLoginAlive(needs, token);
-      revokeAgain(userId, token, fields.revoked, deviceId);
+      revokeAgain(userId, token, fields.signedOut, deviceId);
 
       const isNew = !store.deviceIdsOf(userId).includes(deviceId);
       const name = textOr(fields.name, '').slice(0, MAX_NAME);

@@ -5,7 +5,7 @@ import { registryPath } from '../net/paths.ts';
 import { readDevices } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceBundle } from '../types/keys.ts';
-import { isAhead, revokedBefore } from './manifest.ts';
+import { isAhead, signedOut } from './manifest.ts';
 import type { Devices, DevicesMembers } from './types.ts';
 
 /** Epoch keys, signed rekey requests, signed device list, shared group keys. */
@@ -47,8 +47,13 @@ export function publishing(c: Client) {
 
   const announce = (bundle: DeviceBundle, more: object = {}): Promise<Fields> => {
     const { deviceId } = bundle;
-    const revoked = revokedBefore(c);
-    return c._post(`${CLIENT}devices/publish`, { deviceId, bundle, name: c.name, revoked, ...more });
+    return c._post(`${CLIENT}devices/publish`, {
+      deviceId,
+      bundle,
+      name: c.name,
+      signedOut: signedOut(c),
+      ...more,
+    });
   };
 
   async function reannounce(): Promise<void> {

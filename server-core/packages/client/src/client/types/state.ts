@@ -10,6 +10,8 @@ export interface DeviceManifest {
   ts: number;
   ids: string[];
   sig: string;
+  /** When own devices were signed out, also those that have signed in again since. */
+  out?: Record<string, number>;
 }
 
 export interface PendingEnvelope {
