@@ -52,7 +52,6 @@ const WARNINGS: Record<string, string> = {
   'device-added': 'A device has signed in to your account:',
   'vpn-device': 'A VPN app has signed in to your account:',
   'phrase-changed': 'Your account has a new recovery phrase, which holds from now on.',
-  'phrase-refused': 'The new recovery phrase was refused, and the old one still holds.',
   'password-changed': 'The password of your account was changed.',
   deleting: 'Your account will be deleted.',
 };
@@ -386,6 +385,8 @@ function messenger(client: TarveskClient, messages: Message[]): void {
     if (event.kind === 'conn') document.title = event.online ? client.name : `${client.name} (offline)`;
     // Without a reason the homeserver has forgotten the login, as after a restore: it may need what is stored here.
     if (event.kind === 'session-revoked') void leave(event.reason !== undefined);
+    if (event.kind === 'account' && event.event === 'phrase-refused')
+      notice.textContent = 'The new recovery phrase was refused: the old one still holds.';
     if (event.kind === 'account' && WARNINGS[event.event]) warn(WARNINGS[event.event] ?? '', event.name);
     draw();
   }

@@ -85,7 +85,8 @@ export const loginOps = (core: StoreCore) => {
     return login;
   }
 
-  const thrownOut = (userId: string) => readList<ThrownOut>(core._meta(`thrown:${userId}`));
+  const thrownOut = (userId: string): ThrownOut[] =>
+    readList<ThrownOut>(core._meta(`thrown:${userId}`)).filter(({ at }) => at > core.now() - MAY_RETURN_MS);
 
   function deleteToken(token: string): void {
     deleteRow(tokHash(token));
@@ -102,17 +103,16 @@ export const loginOps = (core: StoreCore) => {
       moveCursor(core, userId, stored, 'q:account', heard ?? lastWarning(core, userId));
     },
 
-    /** The login of a device may have been ended by a thief, who is known by his new one: see `keepThrownOut`. */
+    /** By the token that a device had before. It counts also when a new login has ended it, which may be a thief's. */
     formerLogin(userId: string, token: unknown): FormerLogin | null {
       if (typeof token !== 'string' || !token || isStoredForm(token)) return null;
       const login = tokHash(token);
       const alive = loginOf(login);
       if (alive?.userId === userId && !alive.isRevoked) return { ...alive, login };
-      const since = core.now() - MAY_RETURN_MS;
-      return thrownOut(userId).find((kept) => kept.login === login && kept.at > since) ?? null;
+      return thrownOut(userId).find((kept) => kept.login === login) ?? null;
     },
 
-    /** Call it before the device's logins end. */
+    /** Remembers the device's logins, which the caller is about to end. */
     keepThrownOut(userId: string, device: string): void {
       const ended = core._all`SELECT token, createdAt FROM tokens WHERE userId = ${userId} AND deviceId = ${device}`;
       const kept = ended.map(
@@ -123,8 +123,8 @@ export const loginOps = (core: StoreCore) => {
           at: core.now(),
         }),
       );
-      const all = [...thrownOut(userId), ...kept].sort((a, b) => a.createdAt - b.createdAt);
-      core._meta(`thrown:${userId}`, JSON.stringify(all.slice(0, MAX_THROWN_OUT)));
+      const oldestFirst = [...thrownOut(userId), ...kept].sort((a, b) => a.createdAt - b.createdAt);
+      core._meta(`thrown:${userId}`, JSON.stringify(oldestFirst.slice(0, MAX_THROWN_OUT)));
     },
 
     bindTokenDevice(token: string, deviceId: string): boolean {
