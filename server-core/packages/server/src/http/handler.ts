@@ -1,5 +1,5 @@
 /** Who may call the homeserver's routes: the federation gate, then the token. */
-import { errorMessage } from '@tarvesk/basics';
+import { AppError, errorMessage, within } from '@tarvesk/basics';
 import { createHandler as createServiceHandler, type Handler, roadOf } from '@tarvesk/service';
 import { FEDERATION } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
@@ -14,6 +14,9 @@ const explain = (error: unknown): string =>
 
 /** Room for the largest bodies of a few new callers: whoever uses many addresses must not fill a small machine. */
 const HELD_BY_STRANGERS = 64 * 1024 * 1024;
+
+/** Of a disk that refuses, after which nobody waits for it any more. */
+const PATIENCE_MS = 30_000;
 
 const READING: ReadonlySet<string | undefined> = new Set(['GET', 'HEAD']);
 
@@ -49,12 +52,25 @@ export function createHandler(
    */
   const answerOnceSafe = (route: Route): Route => ({
     ...route,
-    async handle(request) {
-      const answer = await route.handle(request);
-      if (route.access !== 'open' || !READING.has(request.req.method)) await request.untilSafe();
-      return answer;
+    handle(request) {
+      if (route.access === 'open' && READING.has(request.req.method)) return route.handle(request);
+      const answer = async () => {
+        const reply = await route.handle(request);
+        await store.untilSafe();
+        return { reply };
+      };
+      return unlessStuck(answer());
     },
   });
+
+  /** The disk may never take it, and whoever waits has to hear that the outcome is unknown. */
+  async function unlessStuck<T>(answer: Promise<{ reply: T }>): Promise<T> {
+    for (;;) {
+      const answered = await within(PATIENCE_MS, answer);
+      if (answered) return answered.reply;
+      if (store.isDiskStuck) throw new AppError('Диск сервера не отвечает', { status: 503 });
+    }
+  }
 
   return createServiceHandler<Frame, Access>({
     routes: routes.map(answerOnceSafe),

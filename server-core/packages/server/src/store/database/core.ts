@@ -21,6 +21,8 @@ import { createSharedCommit, type SharedCommit } from './shared-commit.ts';
 import { type Inserted, isValue, sql } from './sql.ts';
 
 const ASK_AGAIN_MS = 1000;
+/** A slow disk takes seconds. */
+const STUCK_MS = 10_000;
 
 export interface StoreOptions {
   now?: () => number;
@@ -43,6 +45,8 @@ export class StoreCore {
   seq = 0;
   /** The last number before each shared commit that the disk still works on. */
   readonly #unsafe = new Set<{ readonly after: number }>();
+  /** Since when the disk has owed an answer. */
+  #askedAt = Number.POSITIVE_INFINITY;
   /** Rows changed so far that no answer waits for; and of the others, how many are safe on the disk. */
   #unawaited = 0;
   #safe = 0;
@@ -154,9 +158,12 @@ export class StoreCore {
    * as a full one may, is asked until it can.
    */
   readonly #reached = joinedAfresh(async () => {
+    this.#askedAt = performance.now();
     for (;;) {
       try {
-        return await this.#logSync?.reached();
+        await this.#logSync?.reached();
+        this.#askedAt = Number.POSITIVE_INFINITY;
+        return;
       } catch (error) {
         if (!this.database.db.isOpen) throw error;
         this.log(`⚠ диск не сохраняет базу данных: ${errorMessage(error)}`);
@@ -164,6 +171,11 @@ export class StoreCore {
       }
     }
   });
+
+  /** It refuses, or doesn't answer at all. */
+  get isDiskStuck(): boolean {
+    return performance.now() - this.#askedAt > STUCK_MS;
+  }
 
   async #sync(): Promise<void> {
     const changes = this.#awaited();
