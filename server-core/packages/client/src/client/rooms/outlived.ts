@@ -1,6 +1,6 @@
 /**
- * What a room has deleted, by its age or with its section, and the user's homeserver still holds a copy of: it knows neither the
- * periods of rooms elsewhere nor what its users have sealed for their own devices.
+ * What a room has deleted, by its age or with its section, and the user's homeserver still holds a copy of: it doesn't know what
+ * its users have sealed for their own devices.
  */
 import { BoundedMap, MINUTE_MS, within } from '@tarvesk/basics';
 import { fieldsOf, listOf } from '@tarvesk/wire';

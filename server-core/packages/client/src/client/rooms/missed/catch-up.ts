@@ -105,11 +105,13 @@ export function catchingUp(c: Client, connection: Connection) {
 
   /** From where the host lacks something. */
   async function startOf(roomId: string, mark: RoomMark, now: RoomMark): Promise<RoomMark> {
-    const isUntold = mark.head < 0 && mark.changedAt > 0;
-    const known = isUntold
-      ? { ...mark, head: await findHead(roomId, now, mark.changedAt) }
-      : setBack(mark, now);
-    if (known !== mark) marks.change(roomId, () => known);
+    if (mark.head < 0 && mark.changedAt > 0) {
+      const head = await findHead(roomId, now, mark.changedAt);
+      marks.change(roomId, () => ({ head }));
+      return { ...mark, head };
+    }
+    const known = setBack(mark, now);
+    if (known !== mark) marks.change(roomId, () => ({ head: known.head, told: {} }));
     return known;
   }
 
