@@ -73,6 +73,18 @@ test('a key that the homeserver has planted opens old texts, but nothing is sent
   assert.equal(await take(owner, KEY), true);
   assert.equal(await client.rooms.sendingKey(room), KEY);
   assert.equal(await take(stranger, OTHER), false);
+
+  // While the device asks whose a wrap is, the homeserver gives it another one.
+  const { keys, wrapTarget } = client.rooms;
+  const next = { ...room, keyEpoch: 4 };
+  keys.put(ROOM, '4', KEY, { by: identityKeyOf(owner) });
+  client.rooms.wrapTarget = async () => ({ identityKey: null, pgpPublicKey: null });
+  assert.equal(await client.rooms.sendingKey(next), null);
+  client.rooms.wrapTarget = (userId) => {
+    keys.put(ROOM, '4', OTHER, { by: identityKeyOf(stranger) });
+    return wrapTarget(userId);
+  };
+  assert.equal(await client.rooms.sendingKey(next), null);
 });
 
 test('a wrapped key is taken for its own place only; one that names none, as older devices make them, for no second one', async () => {
@@ -108,7 +120,8 @@ test('a key of unknown origin is handed on for reading only', async () => {
     await client.rooms.takeWraps(ROOM, { 2: wrapped });
     assert.equal(client.rooms.keys.get(ROOM, 2), KEY);
     assert.equal(await client.rooms.sendingKey(room), expected);
-    friend.rooms.keys.judge(ROOM, 2, stranger.userId);
+    const key = friend.rooms.keys.held(ROOM, 2);
+    if (key) friend.rooms.keys.judge(ROOM, 2, key, stranger.userId);
   }
 });
 

@@ -73,8 +73,8 @@ export function membership(c: Client): MembershipMembers {
   /** The others believe it only of somebody who was there before the past was hidden. */
   async function assertMayShowPast({ id, historyRule, owner }: RoomView): Promise<void> {
     const epoch = numberOr(fieldsOf(historyRule).epoch, 0);
-    if (!epoch || c.rooms.keys.get(id, epoch)) return;
-    if ((await c.ensureChannelKeys(id))[epoch]) return;
+    // Those who were there may all be gone: then the owner's word is the first.
+    if (!epoch || owner === c.userId || (await c.ensureChannelKeys(id))[epoch]) return;
     throw new AppError(`Прошлое открывает тот, кто сам его видит, например ${owner}`, { code: 'forbidden' });
   }
 

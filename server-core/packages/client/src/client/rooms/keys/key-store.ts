@@ -38,8 +38,11 @@ export interface KeyStore {
    * a homeserver that names an old epoch would have its texts lost.
    */
   create(keyRoom: string, epoch: number, newUntil?: number): string;
-  /** It was given by this user, who may. Null, by nobody who may: another wrap may replace the key. */
-  judge(keyRoom: string, epoch: number, maker: string | null): void;
+  /**
+   * The key was given by this user, who may. Null, by nobody who may: another wrap may replace it. False when another one has
+   * taken its place meanwhile: the homeserver chooses when it tells whose a wrap is.
+   */
+  judge(keyRoom: string, epoch: number, key: HeldKey, maker: string | null): boolean;
   /** Somebody else may have given what counts as this user's: it needs a new proof before anything is sent under it. */
   doubtMaker(userId: string): void;
   /** Whether the key opened a text that was sealed under this epoch. */
@@ -78,10 +81,6 @@ export function keyStore(c: Client): KeyStore {
     const keys = rooms.get(keyRoom) ?? Object.create(null);
     keys[epoch] = key;
     rooms.set(keyRoom, keys);
-  }
-  function change(keyRoom: string, epoch: number, to: (key: HeldKey) => HeldKey): void {
-    const key = held(keyRoom, epoch);
-    if (key) set(keyRoom, epoch, to(key));
   }
 
   return {
@@ -128,13 +127,15 @@ export function keyStore(c: Client): KeyStore {
       return hex;
     },
 
-    judge: (keyRoom, epoch, maker) =>
-      change(keyRoom, epoch, (key) => {
-        if (maker === null) return { ...key, state: 'refused' };
-        // It may have been refused while nobody could tell who had wrapped it.
-        const state = key.state === 'refused' ? 'new' : key.state;
-        return { ...key, maker: maker === c.userId ? null : maker, state };
-      }),
+    judge(keyRoom, epoch, { hex, by }, maker) {
+      const key = held(keyRoom, epoch);
+      if (key?.hex !== hex || key.by !== by) return false;
+      // It may have been refused while nobody could tell who had wrapped it.
+      const state = key.state === 'refused' ? 'new' : key.state;
+      const judged = { maker: maker === c.userId ? null : maker, state };
+      set(keyRoom, epoch, { ...key, ...(maker === null ? { state: 'refused' } : judged) });
+      return true;
+    },
 
     doubtMaker(userId) {
       for (const keyRoom of rooms.keys())
@@ -142,7 +143,10 @@ export function keyStore(c: Client): KeyStore {
           if (key.maker === userId) set(keyRoom, epoch, { ...key, by: key.by ?? '', maker: undefined });
     },
 
-    tried: (keyRoom, epoch, hasOpened) => change(keyRoom, epoch, (key) => afterTry(key, hasOpened)),
+    tried(keyRoom, epoch, hasOpened) {
+      const key = held(keyRoom, epoch);
+      if (key) set(keyRoom, epoch, afterTry(key, hasOpened));
+    },
 
     saved() {
       const unprovenKeys = new Map<string, string>();

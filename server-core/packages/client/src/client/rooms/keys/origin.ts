@@ -118,12 +118,11 @@ export function keyOrigin(c: Client): KeyOrigin {
       const isServers = wrapper === FROM_SERVER;
       if (wrapper !== null && !(isServers && c.rooms.isOpenChannel(room))) {
         const maker = isServers ? null : await makerAmong(likelyFirst(issuersOf(room, sec), room), wrapper);
-        keys.judge(keyRoom, epoch, maker);
-        if (!maker) return null;
+        if (!keys.judge(keyRoom, epoch, held, maker) || !maker) return null;
       }
       const maker = keys.held(keyRoom, epoch)?.maker;
       if (maker && isOut(maker, room, sec, epoch)) {
-        keys.judge(keyRoom, epoch, null);
+        keys.judge(keyRoom, epoch, held, null);
         return null;
       }
       return keys.get(keyRoom, epoch);

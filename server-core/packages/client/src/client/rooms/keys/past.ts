@@ -55,7 +55,9 @@ export function pastKeys(c: Client): PastKeys {
     const holders = keyHoldersOf(room).slice(0, MAX_MEMBERS);
     const known = new Map(Object.entries(rule.members ?? {}));
     if (holders.length === known.size && holders.every((user) => known.has(user))) return;
-    const hex = c.rooms.keys.get(room.id, rule.epoch) ?? '';
+    // A new device knows the rule before it has the keys.
+    const hex = c.rooms.keys.get(room.id, rule.epoch);
+    if (!hex) return;
     // Who comes back is a newcomer, too.
     const witnesses = new Set(rule.members ? [] : rule.witnesses?.match(TRACE));
     // A homeserver that names an old epoch would make newcomers members of that time.
