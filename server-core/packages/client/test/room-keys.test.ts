@@ -356,6 +356,10 @@ test('a room changes its owner only when the new one can be given its keys', asy
   await assert.rejects(owner.transferRoom(ROOM, heir.userId), /nobody knows/);
   assert.deepEqual(posted, []);
   introduce(owner, [heir]);
+  // The owner's first device has never written to him, so the key backup doesn't name him.
+  owner.ek.mine = [{ id: 'ab'.repeat(8), key: KEY, createdAt: 1, activeAt: 1 }];
+  owner.epoch.isBackupKnown = true;
+  owner.devices.meet(heir.userId, heir.fingerprint ?? '');
   await owner.transferRoom(ROOM, heir.userId);
   assert.deepEqual(posted, ['grant', 'transfer']);
 });

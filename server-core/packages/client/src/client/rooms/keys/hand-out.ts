@@ -73,12 +73,13 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
   const readBackup = joined(async () => mayRun(readAt, '', BACKUP_EVERY_MS) && c.epoch.restoreBackup());
 
   /** Whoever has a new root, which the user has not accepted, may be the homeserver: he reads nothing older than that. */
-  function mayHave(userId: string, keyRoom: string, epoch: number): boolean {
+  function barredBefore(userId: string): number {
     // Whom the other own devices don't know either is a newcomer like any other.
-    if (c.epoch.isBackupKnown && c.devices.isNewcomer(userId)) return true;
-    const { newUntil = 0 } = c.rooms.keys.held(keyRoom, epoch) ?? {};
-    return newUntil >= Math.min(c.devices.sharedSince(userId, 0), Date.now());
+    if (c.epoch.isBackupKnown && c.devices.isNewcomer(userId)) return 0;
+    return Math.min(c.devices.sharedSince(userId, 0), Date.now());
   }
+  const mayHave = (userId: string, keyRoom: string, epoch: number): boolean =>
+    (c.rooms.keys.held(keyRoom, epoch)?.newUntil ?? 0) >= barredBefore(userId);
 
   /** The target comes first: whoever looks it up learns of a new root. Under `unused` nobody has written yet. */
   async function wrapAll(
@@ -269,7 +270,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       async handOverKeys(room, userId) {
         if (room.type !== 'channel' && !isSharedKeyGroup(room)) return;
         const target = await c.rooms.wrapTarget(userId);
-        if (c.devices.sharedSince(userId) > 0) throw new AppError(KEY_CHANGED, { code: 'key-changed' });
+        await learnOfNewcomer(userId);
+        if (barredBefore(userId) > 0) throw new AppError(KEY_CHANGED, { code: 'key-changed' });
         const sections = secList(room).filter(({ id }) => canReadSec(room, id, c.userId));
         for (const sec of [null, ...sections.map(({ id }) => id)]) {
           const circle = c.rooms.circleOf(room.id, sec);
