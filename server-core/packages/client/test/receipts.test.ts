@@ -56,13 +56,16 @@ for (const [name, report] of [
     },
   ],
 ] as const satisfies [string, (c: TarveskClient) => Promise<Fields | null>][]) {
-  test(`${name} that failed can be reported again`, async (t) => {
+  test(`${name} that failed is reported once the line is good`, async (t) => {
     const { client, posted, server } = device(t);
+    client.persistHook = () => {};
     server.online = false;
     assert.equal(await report(client), null);
     server.online = true;
-    assert.deepEqual(await report(client), { ok: true });
-    assert.equal(posted.length, 2);
+    assert.equal(await report(client), null);
+    await client.net.outbox.flush();
+    assert.deepEqual(posted[0], posted.at(-1));
+    assert.equal(posted.filter(({ status }) => status === 'read').length, 2);
   });
 }
 

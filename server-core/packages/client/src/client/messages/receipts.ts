@@ -5,6 +5,7 @@ import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { Messages, MessagesMembers } from './types.ts';
 
+const PATH = `${CLIENT}receipt`;
 const READ_DELAY_MS = 300;
 const READ_BATCH = 200;
 const MAX_REMEMBERED = 5000;
@@ -39,8 +40,13 @@ export function receipts(c: Client) {
   /** Senders who are being told: what comes meanwhile travels together, however slow the line is. */
   const beingTold = new Set<string>();
 
-  const post = (to: string, msgIds: readonly string[], status: 'received' | 'read'): Promise<Fields> =>
-    c._post(`${CLIENT}receipt`, { to, msgIds, status, ...(c.deviceId && { dev: c.deviceId }) });
+  const bodyOf = (to: string, msgIds: readonly string[], status: 'received' | 'read') => ({
+    to,
+    msgIds,
+    status,
+    ...(c.deviceId && { dev: c.deviceId }),
+  });
+  const post = (...receipt: Parameters<typeof bodyOf>): Promise<Fields> => c._post(PATH, bodyOf(...receipt));
 
   // While the inbox is read, a request for each old text would take all of a browser's connections.
   const isCatchingUp = (): boolean => c.delivery.isCaughtUp === false || c._cursorFrozen;
@@ -71,10 +77,15 @@ export function receipts(c: Client) {
     batch.timer?.stop();
     // "Received" must not follow "read".
     for (const msgId of batch.ids) held.get(peerId)?.delete(msgId);
-    const reply = await c.sendReceipt(peerId, batch.ids, 'read');
-    // A later call reports them again.
-    if (!reply) for (const msgId of batch.ids) reported.get(peerId)?.delete(msgId);
-    batch.settle(reply);
+    try {
+      batch.settle(await post(peerId, batch.ids, 'read'));
+    } catch (error) {
+      // The user has read them once, and may never look at them again.
+      if (mayPassLater(error))
+        await c.net.outbox.add({ path: PATH, body: bodyOf(peerId, batch.ids, 'read') });
+      else for (const msgId of batch.ids) reported.get(peerId)?.delete(msgId);
+      batch.settle(null);
+    }
   }
 
   return {
