@@ -1,4 +1,5 @@
 /** Messages and edits of the live link, up to the point where the inbox has to take over. */
+import { AppError } from '@tarvesk/basics';
 import type { QueueKind } from '@tarvesk/wire';
 import { type Fields, numberOr } from '@tarvesk/wire';
 import { LEAP } from '../delivery/storing/reading-position.ts';
@@ -44,7 +45,7 @@ export function historyFrames(c: Client) {
 
     edit(frame: Fields) {
       const [row] = feedRows([frame]);
-      if (!row) throw new Error('damaged');
+      if (!row) throw new AppError('запись повреждена', { code: 'damaged' });
       // Without acknowledgements the homeserver has forgotten the edit as soon as it was sent.
       if (mustWait(row.seq) && c.delivery.acknowledges()) {
         c.link.leaveToInbox();

@@ -1,4 +1,5 @@
 /** Has the host store one batch. The positions move once its texts are written, and never before. */
+import { AppError } from '@tarvesk/basics';
 import { after } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import { ceilings, type PendingBatch, type Positions } from './positions.ts';
@@ -19,7 +20,8 @@ async function endsWithin(ms: number, work: unknown): Promise<boolean> {
 }
 
 async function written(write: unknown): Promise<void> {
-  if (!(await endsWithin(WRITE_MS, write))) throw new Error('the host does not say whether it has stored');
+  if (!(await endsWithin(WRITE_MS, write)))
+    throw new AppError('хост не говорит, сохранил ли он', { code: 'not-stored' });
 }
 
 /** Each once, also when the rest of the batch has to be stored again. */

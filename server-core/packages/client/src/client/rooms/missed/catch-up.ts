@@ -1,4 +1,5 @@
 /** Gives the host what one room did since it was last compared. */
+import { AppError } from '@tarvesk/basics';
 import { textsOf } from '@tarvesk/wire';
 import type { Connection } from '../../realtime/connection.ts';
 import type { Client } from '../../types/client.ts';
@@ -15,7 +16,7 @@ export function catchingUp(c: Client, connection: Connection) {
   /** What comes later is for the next connection, whose host may have lost this. */
   async function reply<T>(request: Promise<T>): Promise<T> {
     const answer = await request;
-    if (connection.isOver) throw new Error('the connection is over');
+    if (connection.isOver) throw new AppError('соединение закрыто', { code: 'offline' });
     return answer;
   }
 
