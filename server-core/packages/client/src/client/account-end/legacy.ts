@@ -31,7 +31,8 @@ export function legacy(c: Client) {
   /** Empty: the user has not accepted the key that the owner's homeserver shows now. */
   async function rootOf(owner: string): Promise<string> {
     if (!c.devices.rootOf(owner)) await c.fetchBundle(owner).catch(() => null);
-    return c.devices.sharedSince(owner) > 0 ? '' : c.devices.rootOf(owner);
+    const hasNewRoot = !c.devices.isNewcomer(owner) && c.devices.sharedSince(owner) > 0;
+    return hasNewRoot ? '' : c.devices.rootOf(owner);
   }
 
   /** The archive's key opens all that was ever written, and somebody else may have taken the heir's place. */

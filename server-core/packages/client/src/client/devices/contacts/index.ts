@@ -127,7 +127,8 @@ export function contacts(c: Client) {
         if (since !== DEVICE_BEGAN) return since;
         // On the account's first device there is nothing older.
         const isFirst = c.epoch.isBackupKnown && c.ek.mine.every(({ createdAt }) => createdAt >= c.ek.v2At);
-        return isFirst ? 0 : Math.max(1, c.ek.v2At - slackMs);
+        // The clock may have been ahead on that day.
+        return isFirst ? 0 : Math.max(1, Math.min(c.ek.v2At, Date.now()) - slackMs);
       },
 
       ensureKeyFor(userId) {
