@@ -135,6 +135,25 @@ test('a gap is filled without a look at all other rooms', async (t) => {
   assert.deepEqual([told, asked], [['m7', 'm6'], [[ROOM]]]);
 });
 
+test('an older view of a room that comes late is not shown', async () => {
+  const client = await person('reader');
+  const names: unknown[] = [];
+  client.link.onEvent = (event) => void (event.kind === 'room-settings' && names.push(event.room.name));
+  for (const [name, changedAt] of [
+    ['new', 20],
+    ['old', 10],
+    ['from an older homeserver', undefined],
+  ] as const)
+    client.delivery.emit({ kind: 'room-settings', roomId: ROOM, room: { id: ROOM, name, changedAt } });
+  client.rooms.forgetView(ROOM);
+  client.delivery.emit({
+    kind: 'room-settings',
+    roomId: ROOM,
+    room: { id: ROOM, name: 'restored', changedAt: 5 },
+  });
+  assert.deepEqual(names, ['new', 'from an older homeserver', 'restored']);
+});
+
 test('a room that takes long holds up no other one', async () => {
   const client = await person('reader');
   const other = '!s:x.org';

@@ -65,6 +65,8 @@ export interface RoomRecord {
   /** The readers of a channel. */
   subscribers: readonly string[];
   createdAt: number;
+  /** Later with each change, so that devices know the newer of two views. */
+  changedAt?: number;
 
   description?: string;
   avatar?: RoomAvatar | null;

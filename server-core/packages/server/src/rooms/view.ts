@@ -45,6 +45,7 @@ const wholeView = (room: RoomRecord) => ({
   maxReactions: room.maxReactions || MAX_REACTIONS,
   retention: room.retention ?? null,
   createdAt: room.createdAt,
+  changedAt: room.changedAt ?? 0,
   prevOwner: room.prevOwner ?? null,
   transferredAt: room.transferredAt ?? 0,
   pinned: Array.isArray(room.pinned) ? room.pinned : [],

@@ -76,7 +76,7 @@ export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest' | 'repeatU
         return null;
       }
       if (event.kind === 'delete' && event.msgId) c.delivery.deleted.forget(event.msgId, event);
-      if (c.delivery.deleted.brings(event) || c.rooms.isOwnLeaving(event)) return null;
+      if (c.delivery.deleted.brings(event) || c.rooms.isOutdated(event)) return null;
       correctTime(event);
       delete event._env;
       delete event._q;

@@ -23,7 +23,7 @@ const MAX_FAILURES = 16_384;
 
 /** What the store itself reads of a room. */
 type StoredRoom = Pick<RoomRecord, 'id'> &
-  Partial<Pick<RoomRecord, 'type' | 'members' | 'subscribers' | 'gkJoin'>>;
+  Partial<Pick<RoomRecord, 'type' | 'members' | 'subscribers' | 'gkJoin' | 'changedAt'>>;
 
 /** Of the keys of one room in an answer: other homeservers take none that is larger than 25 MiB. */
 const KEYS_BYTES = 16 * 1024 * 1024;
@@ -44,7 +44,7 @@ function changedIn(before: readonly string[] = [], after: readonly string[] = []
 /** Devices read a changed room again, and not for each of a channel's readers that come and go. */
 function isNews(before: StoredRoom, after: StoredRoom): boolean {
   const withoutReaders = (room: object) =>
-    JSON.stringify({ ...room, subscribers: 0, gkJoin: 0, keyStale: 0 });
+    JSON.stringify({ ...room, subscribers: 0, gkJoin: 0, keyStale: 0, changedAt: 0 });
   return after.type !== 'channel' || withoutReaders(before) !== withoutReaders(after);
 }
 
@@ -63,10 +63,11 @@ export const roomOps = (core: StoreCore) => {
 
   /** Of the index only what changed is written: a channel may have many thousand readers, of whom one comes or goes. */
   function _saveRoom<T extends StoredRoom>(room: T): T {
-    const text = JSON.stringify(room);
-    assertBearable(room, text);
     core._tx(() => {
       const before = getRoom(room.id);
+      room.changedAt = Math.max(core.now(), (before?.changedAt ?? 0) + 1);
+      const text = JSON.stringify(room);
+      assertBearable(room, text);
       if (!before) core._run`DELETE FROM room_members WHERE roomId = ${room.id}`;
       const { members = [], subscribers = [] } = room;
       const changed = [

@@ -51,6 +51,7 @@ export function catchingUp(c: Client, connection: Connection) {
 
   /** Gives the sections that are muted now. */
   async function takeView(roomId: string, { head, muted = {} }: RoomMark): Promise<Record<string, number>> {
+    c.rooms.forgetView(roomId);
     const room = await reply(c.getRoom(roomId));
     c.delivery.emit({ kind: 'room-settings', roomId, room });
     const off = textsOf(room.secOffMine);

@@ -1,4 +1,5 @@
 /** What the host has of which room: as it has been told, and as it has stored that. */
+import { BoundedMap } from '@tarvesk/basics';
 import { type Fields, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
@@ -12,17 +13,23 @@ export interface HostMarks {
     /** The saved mark follows once the host has stored what it was told until now; `applied` settles when it has applied it. */
     change(roomId: string, change: (mark: RoomMark) => Partial<RoomMark>, applied?: unknown): void;
   };
+  /** What the homeserver answers from now on counts, also when it was restored: only what comes live meanwhile is later. */
+  forgetView(roomId: string): void;
   noteJoined(room: Fields, applied?: unknown): void;
   leaving<Reply>(roomId: string, request: () => Promise<Reply>): Promise<Reply>;
-  /** What the other own devices are told, when the user has left a room here. */
-  isOwnLeaving(event: ClientEvent): boolean;
+  /** The host knows better: the user has left the room here, or it has a later view. */
+  isOutdated(event: ClientEvent): boolean;
   /** The host has been told that the user is in a room, or no more. */
   noteMembership(event: ClientEvent, applied: unknown): void;
 }
 
+const MAX_VIEWS = 5000;
+
 export function hostMarks(c: Client): HostMarks {
   /** Null: the host knows that the user is out. */
   const told = new Map<string, RoomMark | null>();
+  /** Room to when the view that was told last had changed. */
+  const views = new BoundedMap<string, number>({ max: MAX_VIEWS });
 
   function save(roomId: string, mark: RoomMark | null): void {
     if (mark) c.roomMarks?.set(roomId, mark);
@@ -62,6 +69,8 @@ export function hostMarks(c: Client): HostMarks {
       },
     },
 
+    forgetView: (roomId) => void views.delete(roomId),
+
     noteJoined({ id, headR }, applied) {
       const roomId = nonEmpty(id);
       // The host reads it now. Older homeservers don't say how far it is.
@@ -83,7 +92,15 @@ export function hostMarks(c: Client): HostMarks {
       }
     },
 
-    isOwnLeaving: ({ kind, roomId }) => kind === 'kicked' && told.get(roomId ?? '') === null,
+    isOutdated(event) {
+      if (event.kind === 'kicked') return told.get(event.roomId ?? '') === null;
+      if (event.kind !== 'room-settings') return false;
+      // A time that is still to come counts as now. Older homeservers give none.
+      const changedAt = Math.min(numberOr(event.room.changedAt, 0), c.nowMs());
+      if (changedAt > 0 && changedAt < (views.get(event.room.id) ?? 0)) return true;
+      views.set(event.room.id, changedAt);
+      return false;
+    },
 
     noteMembership(event, applied) {
       if (event.kind === 'invited') c.rooms.noteJoined(event.room, applied);
