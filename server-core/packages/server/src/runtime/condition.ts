@@ -2,7 +2,7 @@
 import { X509Certificate } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
-import { DAY_MS, errorMessage, within } from '@tarvesk/basics';
+import { DAY_MS, errorMessage } from '@tarvesk/basics';
 import type { Backups } from '../backups/index.ts';
 import { healthRoutes } from '../http/documents/health.ts';
 import type { StorageManager } from '../storage/index.ts';
@@ -12,7 +12,6 @@ import type { Area, Home } from './home.ts';
 const LEAST_FREE_BYTES = 100 * 1024 * 1024;
 const FULL_PERCENT = 80;
 const RENEW_DAYS = 14;
-const DISK_PATIENCE_MS = 5000;
 
 /** Null while nothing is wrong. */
 type Finder = () => string | null | Promise<string | null>;
@@ -20,7 +19,7 @@ type Finder = () => string | null | Promise<string | null>;
 interface ConditionNeeds {
   /** The folder that holds the data. */
   readonly folder: string;
-  readonly store: Pick<Store, '_meta' | 'path' | 'untilSafe'>;
+  readonly store: Pick<Store, '_meta' | 'path' | 'untilSafe' | 'isDiskStuck'>;
   readonly storage: Pick<StorageManager, 'totalBytes' | 'cachedBytes' | 'maxBytes'>;
   readonly backups: Pick<Backups, 'problem'>;
   readonly tlsCert: string | undefined;
@@ -43,15 +42,13 @@ export function createCondition(needs: ConditionNeeds) {
   const served = certificateIn(tlsCert);
 
   /** The only one with which the server is no use to anybody. */
-  async function databaseFault(): Promise<string | null> {
+  function databaseFault(): string | null {
     if (!store.path) return null;
     try {
       store._meta('checked-at', String(now()));
-      const isSafe = await within(
-        DISK_PATIENCE_MS,
-        store.untilSafe().then(() => true),
-      );
-      return isSafe ? null : 'база данных не записывается: диск не отвечает';
+      // Also where nobody writes, the next look finds whether the disk has taken it.
+      store.untilSafe().catch(() => {});
+      return store.isDiskStuck ? 'база данных не записывается: диск не отвечает' : null;
     } catch (error) {
       return `база данных не записывается: ${errorMessage(error)}`;
     }

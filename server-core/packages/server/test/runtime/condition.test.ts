@@ -25,7 +25,7 @@ function conditionWith(given: Partial<Record<keyof Needs, unknown>>) {
 }
 
 test('a database that takes nothing is the only fault that ends the server’s use, and is told once', async () => {
-  const sound = { _meta() {}, async untilSafe() {} };
+  const sound = { _meta() {}, async untilSafe() {}, isDiskStuck: false };
   const store = { path: 'x', ...sound };
   let total = 90;
   const { condition, lines } = conditionWith({
@@ -44,7 +44,7 @@ test('a database that takes nothing is the only fault that ends the server’s u
     throw new Error('disk full');
   };
   for (const [broken, reason] of [
-    [{ untilSafe: () => new Promise<void>(() => {}) }, /диск не отвечает/],
+    [{ isDiskStuck: true }, /диск не отвечает/],
     [{ _meta: full }, /disk full/],
   ] as const) {
     Object.assign(store, broken);
