@@ -121,7 +121,7 @@ test('a login ends when its device has long left the list and done nothing since
   assert.deepEqual(left(), ['listed', 'active', 'vpn']);
 
   // Signed in again, it goes on with the time of its login before.
-  store.putToken('again', ANN, { login: 'h:x', createdAt: 1, deviceId: 'gone' });
+  store.putToken('again', ANN, { createdAt: 1, deviceId: 'gone', heard: 0 });
   assert.deepEqual(
     ['listed', 'gone'].map((device) => store.hasSignedInSince(ANN, device, signedInAt)),
     [false, true],

@@ -3,7 +3,7 @@ import { BoundedMap, DAY_MS } from '@tarvesk/basics';
 import { watchChanges } from '../database/change-watch.ts';
 import { num, readList, type StoreCore, textOrNull } from '../database/core.ts';
 import { sweep } from '../database/sweep.ts';
-import { lastWarning, moveCursor, readCursor } from '../events/cursor-row.ts';
+import { heardBy, lastWarning } from '../events/cursor-row.ts';
 import { tokHash } from './token-hash.ts';
 
 export interface TokenRecord {
@@ -15,11 +15,13 @@ export interface TokenRecord {
 
 /** What a device that signs in again shows of its login before, and goes on with. */
 interface FormerLogin extends Pick<TokenRecord, 'createdAt' | 'deviceId'> {
-  /** By the stored form of its token. */
-  readonly login: string;
+  /** The last warning that it has confirmed. */
+  readonly heard: number;
 }
 
 interface ThrownOut extends FormerLogin {
+  /** By the stored form of its token. */
+  readonly login: string;
   readonly at: number;
 }
 
@@ -95,12 +97,15 @@ export const loginOps = (core: StoreCore) => {
 
   return {
     putToken(token: string, userId: string, former?: FormerLogin | null): void {
-      const stored = tokHash(token);
-      core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId, signedInAt)
-        VALUES (${stored}, ${userId}, ${former?.createdAt ?? core.now()}, ${former?.deviceId ?? null}, ${core.now()})`;
+      const now = core.now();
       // A new one is warned of what happens from now on.
-      const heard = former && readCursor(core, userId, former.login, 'q:account');
-      moveCursor(core, userId, stored, 'q:account', heard ?? lastWarning(core, userId));
+      const { createdAt, deviceId, heard } = former ?? {
+        createdAt: now,
+        deviceId: null,
+        heard: lastWarning(core, userId),
+      };
+      core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard)
+        VALUES (${tokHash(token)}, ${userId}, ${createdAt}, ${deviceId}, ${now}, ${heard})`;
     },
 
     /** By the token that a device had before. It counts also when a new login has ended it, which may be a thief's. */
@@ -108,17 +113,19 @@ export const loginOps = (core: StoreCore) => {
       if (typeof token !== 'string' || !token || isStoredForm(token)) return null;
       const login = tokHash(token);
       const alive = loginOf(login);
-      if (alive?.userId === userId && !alive.isRevoked) return { ...alive, login };
+      if (alive?.userId === userId && !alive.isRevoked) return { ...alive, heard: heardBy(core, login) };
       return thrownOut(userId).find((kept) => kept.login === login) ?? null;
     },
 
     /** Remembers the device's logins, which the caller is about to end. */
     keepThrownOut(userId: string, device: string): void {
-      const ended = core._all`SELECT token, createdAt FROM tokens WHERE userId = ${userId} AND deviceId = ${device}`;
+      const ended = core._all`SELECT token, createdAt, heard FROM tokens
+        WHERE userId = ${userId} AND deviceId = ${device}`;
       const kept = ended.map(
-        ({ token, createdAt }): ThrownOut => ({
+        ({ token, createdAt, heard }): ThrownOut => ({
           login: String(token),
           createdAt: num(createdAt),
+          heard: num(heard),
           deviceId: null,
           at: core.now(),
         }),

@@ -106,6 +106,7 @@ CREATE TABLE IF NOT EXISTS comments (
 
 const ADDED_COLUMNS = [
   ['tokens', 'deviceId', 'TEXT'],
+  ['tokens', 'heard', 'INTEGER'],
   ['tokens', 'signedInAt', 'INTEGER'],
   ['room_members', 'since', 'INTEGER'],
   ['devices', 'info', 'TEXT'],

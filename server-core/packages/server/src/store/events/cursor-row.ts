@@ -7,19 +7,20 @@ const MAX_DEVICE_ID = 128;
 /** Clients without a device id share one slot. */
 const slot = (deviceId: string | null | undefined): string => String(deviceId ?? '').slice(0, MAX_DEVICE_ID);
 
-/**
- * Who reads this queue: a device, but what warns of a thief each login for itself. He may name himself after a device and
- * confirm in its place.
- */
-export const readerOf = (
-  kind: string,
-  deviceId: string | null | undefined,
-  login: string | undefined,
-): string | null | undefined => (kind === 'account' && login) || deviceId;
-
 /** The latest of what the user's devices were warned of. */
 export const lastWarning = (core: StoreCore, userId: string): number =>
   core._number`SELECT max(id) FROM queues WHERE kind = 'account' AND userId = ${userId}`;
+
+/**
+ * How far a login, by the stored form of its token, has heard the warnings. It stands with the login and not with the device:
+ * a thief may name himself after one, and confirm in its place.
+ */
+export const heardBy = (core: StoreCore, login: string): number =>
+  core._number`SELECT heard FROM tokens WHERE token = ${login}`;
+
+export const noteHeard = (core: StoreCore, login: string, position: unknown): number =>
+  core._number`UPDATE tokens SET heard = max(coalesce(heard, 0), ${safePosition(position)}) WHERE token = ${login}
+    RETURNING heard`;
 
 export function readCursor(
   core: StoreCore,

@@ -1,7 +1,7 @@
 /** How far each device has confirmed what it received, and which devices confirm at all. */
 import type { QueueKind } from '@tarvesk/wire';
 import type { StoreCore } from '../database/core.ts';
-import { moveCursor, readCursor, readerOf } from './cursor-row.ts';
+import { moveCursor, noteHeard, readCursor } from './cursor-row.ts';
 
 type Device = string | null | undefined;
 
@@ -30,7 +30,9 @@ export function cursorOps(core: StoreCore) {
     lastQueued: (): number => core._number`SELECT seq FROM sqlite_sequence WHERE name = 'queues'`,
     /** `login`: by the stored form of its token. */
     ackQueue: (userId: string, deviceId: Device, kind: QueueKind, id: unknown, login?: string): number =>
-      moveCursor(core, userId, readerOf(kind, deviceId, login), `q:${kind}`, id),
+      kind === 'account' && login
+        ? noteHeard(core, login, id)
+        : moveCursor(core, userId, deviceId, `q:${kind}`, id),
     /**
      * The device holds no message after `since` any more, so it has forgotten all events from then on as well: edits and
      * deletions that it once confirmed.

@@ -15,7 +15,7 @@ import { readWithin, rowLimit } from '../database/limits.ts';
 import { sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { member } from '../messages/envelope-fields.ts';
-import { moveCursor, readCursor, readerOf } from './cursor-row.ts';
+import { heardBy, moveCursor, noteHeard, readCursor } from './cursor-row.ts';
 
 interface QueueRule {
   /** The newest records that a user keeps. */
@@ -146,14 +146,10 @@ export function queueOps(core: StoreCore) {
     });
   }
 
-  /**
-   * A new device starts with the last day: it has nothing older to edit, delete or confirm. Of warnings a new login has its
-   * position already, and an older one may have slept.
-   */
-  function firstContact(kind: QueueKind, userId: string, deviceId: string | null | undefined): number {
-    const since = kind === 'account' ? 0 : core.now() - DAY_MS;
+  /** A new device starts with the last day: it has nothing older to edit, delete or confirm. */
+  function firstContact(kind: QueueKind, userId: string, deviceId: string | null): number {
     const last = core._number`SELECT id FROM queues WHERE kind = ${kind} AND userId = ${userId}
-      AND at < ${since} ORDER BY id DESC LIMIT 1`;
+      AND at < ${core.now() - DAY_MS} ORDER BY id DESC LIMIT 1`;
     return moveCursor(core, userId, deviceId, `q:${kind}`, last);
   }
 
@@ -164,28 +160,31 @@ export function queueOps(core: StoreCore) {
     options: DrainOptions,
   ): QueuedRecord[] {
     const { advance = true, limit = 0, maxBytes = Infinity, login = '' } = options;
-    const reader = readerOf(kind, deviceId, login);
-    const from = readCursor(core, userId, reader, `q:${kind}`) ?? firstContact(kind, userId, reader);
+    const isByLogin = kind === 'account' && login !== '';
+    const from = isByLogin
+      ? heardBy(core, login)
+      : (readCursor(core, userId, deviceId, `q:${kind}`) ?? firstContact(kind, userId, deviceId));
     const rows = sql`SELECT id, rec FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id > ${from}
       AND dedup IS NOT ${login} ORDER BY id LIMIT ${rowLimit(limit, 2000)} + 0`;
     const records = readWithin(core, rows, maxBytes, recordSize, toRecord);
     const last = records.at(-1);
     const isReceived = typeof advance === 'function' ? advance(kind) : advance;
-    if (isReceived && last) moveCursor(core, userId, reader, `q:${kind}`, last._qid);
+    if (!isReceived || !last) return records;
+    if (isByLogin) noteHeard(core, login, last._qid);
+    else moveCursor(core, userId, deviceId, `q:${kind}`, last._qid);
     return records;
   }
 
   /** The kinds of which the device has had everything; one that it never read is not among them. */
-  function drainedKinds(userId: string, deviceId: string | null, login = ''): Set<unknown> {
+  function drainedKinds(userId: string, deviceId: string | null): Set<unknown> {
     const rows = core._all`SELECT substr(kind, 3) AS kind FROM cursors
-      WHERE userId = ${userId} AND deviceId IN (${String(deviceId ?? '')}, ${login}) AND kind >= 'q:' AND kind < 'q;'
+      WHERE userId = ${userId} AND deviceId = ${String(deviceId ?? '')} AND kind >= 'q:' AND kind < 'q;'
       AND NOT EXISTS (
-        SELECT 1 FROM queues WHERE kind = substr(cursors.kind, 3) AND userId = cursors.userId AND id > cursors.pos
-        AND dedup IS NOT ${login})`;
+        SELECT 1 FROM queues WHERE kind = substr(cursors.kind, 3) AND userId = cursors.userId AND id > cursors.pos)`;
     return new Set(rows.map((row) => row.kind));
   }
 
-  /** Drains several kinds at once; a device with nothing new costs a single read. */
+  /** Drains several kinds at once; a device with nothing new costs a single read, and two for its login's warnings. */
   const drainQueues = <Kind extends QueueKind = QueueKind>(
     userId: string,
     deviceId: string | null = null,
@@ -193,7 +192,7 @@ export function queueOps(core: StoreCore) {
     kinds: readonly Kind[] = QUEUE_KINDS as Kind[],
   ): Record<Kind, QueuedRecord[]> =>
     core._tx(() => {
-      const drained = drainedKinds(userId, deviceId, options.login);
+      const drained = drainedKinds(userId, deviceId);
       const records = {} as Record<Kind, QueuedRecord[]>;
       for (const kind of kinds) {
         records[kind] = drained.has(kind) ? [] : drain(kind, userId, deviceId, options);
