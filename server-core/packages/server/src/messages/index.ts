@@ -15,14 +15,20 @@ type MessagesNeeds = Parameters<typeof createSend>[0] &
   Parameters<typeof createSchedule>[0] &
   Parameters<typeof createArchive>[0];
 
-export const createMessages = (needs: MessagesNeeds) => ({
-  ...createSend(needs),
-  ...createDeleteMessage(needs),
-  ...createEdit(needs),
-  ...createEraseChat(needs),
-  ...createOwnDevices(needs),
-  ...createSchedule(needs),
-  archive: createArchive(needs),
-});
+export function createMessages(needs: MessagesNeeds) {
+  const { deleteMessage } = createDeleteMessage(needs);
+  const { eraseChat, ...chats } = createEraseChat(needs);
+  const { makingRoom } = needs.store;
+  return {
+    ...createSend(needs),
+    deleteMessage: (...deed: Parameters<typeof deleteMessage>) => makingRoom(() => deleteMessage(...deed)),
+    ...createEdit(needs),
+    ...chats,
+    eraseChat: (...deed: Parameters<typeof eraseChat>) => makingRoom(() => eraseChat(...deed)),
+    ...createOwnDevices(needs),
+    ...createSchedule(needs),
+    archive: createArchive(needs),
+  };
+}
 
 export type Messages = ReturnType<typeof createMessages>;

@@ -19,7 +19,7 @@ type Finder = () => string | null | Promise<string | null>;
 interface ConditionNeeds {
   /** The folder that holds the data. */
   readonly folder: string;
-  readonly store: Pick<Store, '_meta' | 'path' | 'untilSafe' | 'isDiskStuck'>;
+  readonly store: Pick<Store, '_meta' | 'path' | 'untilSafe' | 'isDiskStuck' | 'keepReserve'>;
   readonly storage: Pick<StorageManager, 'totalBytes' | 'cachedBytes' | 'maxBytes'>;
   readonly backups: Pick<Backups, 'problem'>;
   readonly tlsCert: string | undefined;
@@ -58,6 +58,7 @@ export function createCondition(needs: ConditionNeeds) {
     if (!store.path) return null;
     const { bavail, bsize } = await statfs(folder);
     const free = bavail * bsize;
+    if (free >= LEAST_FREE_BYTES) store.keepReserve();
     return free < LEAST_FREE_BYTES ? `на диске осталось ${Math.floor(free / 2 ** 20)} МБ` : null;
   }
 

@@ -11,6 +11,7 @@ import { walletOps } from './accounts/wallets.ts';
 import { StoreCore, type StoreOptions } from './database/core.ts';
 import { importJsonFile } from './database/json-import.ts';
 import { migrate } from './database/migrations.ts';
+import { reserveOps } from './database/reserve.ts';
 import { cursorOps } from './events/cursors.ts';
 import { queueOps } from './events/queues.ts';
 import { fedPendingOps } from './federation/fed-pending.ts';
@@ -89,6 +90,7 @@ const AREAS = {
     scheduledOps,
     archiveOps,
     deletionLogOps,
+    reserveOps,
   ],
   rooms: [roomOps, awayRoomOps, journalOps, journalPageOps, commentOps, reactionOps],
 } as const;

@@ -25,7 +25,7 @@ function conditionWith(given: Partial<Record<keyof Needs, unknown>>) {
 }
 
 test('a database that takes nothing is the only fault that ends the server’s use, and is told once', async () => {
-  const sound = { _meta() {}, async untilSafe() {}, isDiskStuck: false };
+  const sound = { _meta() {}, async untilSafe() {}, isDiskStuck: false, keepReserve() {} };
   const store = { path: 'x', ...sound };
   let total = 90;
   const { condition, lines } = conditionWith({

@@ -1,0 +1,26 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { Store } from '../../src/store/index.ts';
+
+test('on a full disk whoever takes something away has the reserve’s room', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'reserve-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const store = new Store(join(folder, 'store.sqlite'));
+  t.after(() => store.close());
+  const reserve = `${store.dbPath}-reserve`;
+  const deletion = async () => {
+    if (existsSync(reserve)) throw Object.assign(new Error('database or disk is full'), { errcode: 13 });
+    return 'deleted';
+  };
+  store.keepReserve();
+  await assert.rejects(
+    store.makingRoom(() => Promise.reject(new Error('refused'))),
+    /refused/,
+  );
+  assert.equal(await store.makingRoom(deletion), 'deleted');
+  store.keepReserve();
+  assert.ok(existsSync(reserve), 'it is kept anew once there is room');
+});
