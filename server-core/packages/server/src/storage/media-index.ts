@@ -232,6 +232,8 @@ export class MediaIndex {
 
   /** The whole file anew, in steps that hold up nobody. Changes meanwhile go to the log as always. */
   async rewrite(): Promise<void> {
+    // Its timer may be set by the last commit: the folder may be another one's by then.
+    if (this.#isClosed) return;
     try {
       await this.#rewriteNow();
     } catch {

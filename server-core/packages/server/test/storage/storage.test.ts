@@ -606,6 +606,17 @@ test('files become due for the drive by their delay, cached copies after a while
   assert.deepEqual(due({ cacheGraceMs: 3_599_999 }), ['group']);
 });
 
+test('a closed storage writes nothing more: its folder may have another owner', async () => {
+  const old = open();
+  old.putRaw('old', bytes('x'));
+  old.close();
+  const next = open();
+  next.putRaw('new', bytes('x'));
+  await old.media.rewrite();
+  next.close();
+  assert.deepEqual([...open().index.keys()], ['old', 'new']);
+});
+
 test('a file that is larger than the free disk passes through from the drive slice by slice', async (t) => {
   const storage = open();
   const film = randomBytes(COLD_CHUNK + 10);
