@@ -215,6 +215,31 @@ for (const [name, play, expected] of [
     [1, false],
   ],
   [
+    'a group that he had the key of is closed to him once the true key is accepted',
+    async ({ alice, bob, impostor, inPlace, group }) => {
+      alice.liar.lie = inPlace;
+      const id = await group();
+      await alice.client.grantKeysTo(id, BOB);
+      await impostor.ensureChannelKeys(id);
+      async function isRead(text: string): Promise<boolean> {
+        await alice.client.sendToRoom(id, text);
+        const post = alice.posted('rooms/channel/post').at(-1) ?? {};
+        return Object.values(impostor.rooms.keys.of(id)).some((key) => opens(key, post));
+      }
+      const before = await isRead('before');
+      alice.liar.lie = honest;
+      await alice.look();
+      await alice.client.acceptKeyChange(BOB, bob.client.fingerprint);
+      return [
+        before,
+        await isRead('after'),
+        await isRead('later'),
+        (await alice.client.getRoom(id)).keyEpoch,
+      ];
+    },
+    [true, false, false, 2],
+  ],
+  [
     'a group’s key that he gave is written with no more once the true key is accepted',
     async ({ alice, bob, impostor, inPlace, group }) => {
       const id = await group();

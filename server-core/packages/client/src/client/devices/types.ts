@@ -62,6 +62,8 @@ export interface Devices {
   isBlocked(userId: string): boolean;
   /** From when on he may read what was written to him, ms; 0: everything. `slackMs`: before this device, where that is the limit. */
   sharedSince(userId: string, slackMs?: number): number;
+  /** Until when somebody else had what the user got, as far as the user has settled that; 0: nobody had. */
+  replacedAt(userId: string): number;
   /** Sees to it that the next key is one that he may have. */
   ensureKeyFor(userId: string): void;
   /** Whether a key that came under this root opens what the homeserver stored at that time. */

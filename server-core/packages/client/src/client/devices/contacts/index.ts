@@ -53,9 +53,8 @@ export function contacts(c: Client) {
   }
 
   /** Others may have been in the contact's place: they read nothing that is written from now on, and say nothing new. */
-  function shutOut(userId: string, before: Contact, { contact, tell: what }: Change): void {
+  function shutOut(userId: string, before: Contact, contact: Contact, isMoved: boolean): void {
     const isShown = contact.by === 'shown';
-    const isMoved = what === 'moved' || (before.root !== '' && before.root !== contact.root);
     const isNewWord = !isShown && (contact.by !== before.by || isMoved);
     const hadOthers = isMoved || before.former.length > 0 || before.since > 0;
     if (isNewWord) c.devices.forgetSenders(userId);
@@ -73,11 +72,14 @@ export function contacts(c: Client) {
   function take(userId: string, verb: Verb, heard = '', deviceId: string | null = null): void {
     const before = contactOf(userId);
     const change = verb(before, c.nowMs());
-    const { contact } = change;
+    const { contact, tell: what } = change;
     if (contact !== before) {
+      const isMoved = what === 'moved' || (before.root !== '' && before.root !== contact.root);
+      const cameAt = isMoved ? Date.now() : contact.cameAt;
       // The homeserver tells the time as well: it could have the word begin in years.
-      c.contacts.set(userId, { ...contact, settledAt: Math.min(contact.settledAt, Date.now()) });
-      shutOut(userId, before, change);
+      const settledAt = Math.min(contact.settledAt, Date.now());
+      c.contacts.set(userId, { ...contact, settledAt, cameAt });
+      shutOut(userId, before, contact, isMoved);
       // The app may end before anything else has to be saved.
       c.delivery.track({});
     }
@@ -136,6 +138,11 @@ export function contacts(c: Client) {
         // The root moved while the clock was ahead, or twice in a minute: no key would be new enough for long.
         if (contact.since > (c.epoch.current()?.createdAt ?? 0))
           c.contacts.set(userId, { ...contact, since: c.epoch.startAnew(userId) });
+      },
+
+      replacedAt(userId) {
+        const { by, cameAt } = contactOf(userId);
+        return by === 'shown' ? 0 : cameAt;
       },
 
       mayStillCount: (userId, root, storedAt) =>

@@ -40,6 +40,8 @@ export interface Contact {
   readonly at: number;
   /** When the user first spoke for this root: keys of others open only what is older. */
   readonly settledAt: number;
+  /** When the root took the place of another, by this device's own clock; 0: it is the first. */
+  readonly cameAt: number;
   /** He gets nothing that is older; 0: everything. */
   readonly since: number;
   /** Roots that were shown instead of the compared one. */
@@ -71,6 +73,7 @@ export const unknownContact = (): Contact => ({
   by: 'shown',
   at: 0,
   settledAt: 0,
+  cameAt: 0,
   since: 0,
   refused: [],
   former: [],

@@ -25,7 +25,7 @@ export interface SavedContacts {
   rootPasts?: Record<string, RootPast>;
 }
 
-interface RootPast extends Pick<Contact, 'settledAt' | 'former'> {
+interface RootPast extends Pick<Contact, 'settledAt' | 'cameAt' | 'former'> {
   readonly root: string;
 }
 
@@ -45,7 +45,7 @@ export function saveContacts(contacts: ReadonlyMap<string, Contact>): SavedConta
     comparedAuthors: [] as string[],
     rootPasts: {} as Record<string, RootPast>,
   };
-  for (const [userId, { root, by, at, settledAt, since, refused, former, learnt }] of contacts) {
+  for (const [userId, { root, by, at, settledAt, cameAt, since, refused, former, learnt }] of contacts) {
     if (learnt.list) saved.devMan[userId] = learnt.list;
     if (!root) continue;
     saved.pins[userId] = root;
@@ -56,7 +56,7 @@ export function saveContacts(contacts: ReadonlyMap<string, Contact>): SavedConta
     if (since === DEVICE_BEGAN) saved.strangers.push(userId);
     if (by !== 'shown')
       for (const key of learnt.authors) saved.comparedAuthors.push(`${userId}|${key}|${root}`);
-    if (former.length > 0 || settledAt !== at) saved.rootPasts[userId] = { root, settledAt, former };
+    if (former.length > 0 || settledAt !== at) saved.rootPasts[userId] = { root, settledAt, cameAt, former };
   }
   const { pins, verified, devMan, ...others } = saved;
   const some = Object.entries(others).map(([name, field]) => [name, orNone(field)]);
@@ -83,6 +83,7 @@ export function loadContacts(state: Partial<SavedContacts>): Map<string, Contact
       by: isCompared ? 'compared' : at > 0 && since === 0 ? 'accepted' : 'shown',
       at,
       settledAt: isSame ? past.settledAt : at || (isCompared ? Date.now() : 0),
+      cameAt: isSame ? past.cameAt : 0,
       since,
       refused: keyWarnings[userId] ?? [],
       former: isSame ? past.former : [],

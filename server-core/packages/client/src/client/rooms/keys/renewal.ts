@@ -33,11 +33,19 @@ export function keyRenewal(c: Client): KeyRenewal {
   /** Keys that may be lost, with their epochs. */
   const watched = new Set<string>();
 
+  /** Somebody else stood in a reader's place when the key was made. */
+  function isKnownToOthers(room: RoomView, sec: string | null): boolean {
+    const key = c.rooms.keys.held(keyRoomOf(room.id, sec), currentEpoch(room, sec));
+    return key !== null && readersOf(room, sec).some((user) => key.newUntil < c.devices.replacedAt(user));
+  }
+
   /** Somebody has left who holds the key. Of those whom this user has shut out the homeserver need not tell. */
   const mustChange = (room: RoomView, sec: string | null): boolean =>
     isStale(room, sec) ||
     (isManager(room, c.userId) &&
-      (c._staleKeys.has(keyRoomOf(room.id, sec)) || (!sec && c.rooms.hasOpenKeys(room))));
+      (c._staleKeys.has(keyRoomOf(room.id, sec)) ||
+        (!sec && c.rooms.hasOpenKeys(room)) ||
+        isKnownToOthers(room, sec)));
 
   return {
     async freshEpoch(room, sec, tries = ROTATION_TRIES) {
