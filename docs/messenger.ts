@@ -53,6 +53,7 @@ const WARNINGS: Record<string, string> = {
   'vpn-device': 'A VPN app has signed in to your account:',
   'phrase-changed': 'Your account has a new recovery phrase, which holds from now on.',
   'password-changed': 'The password of your account was changed.',
+  'trustees-changed': 'Other people are to have your account after your death.',
   deleting: 'Your account will be deleted.',
 };
 const say = (code: ErrorCode): string => WORDS[code] ?? ERROR_CODES[code];

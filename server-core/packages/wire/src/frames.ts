@@ -12,6 +12,7 @@ export type AccountWarning =
   | { event: 'vpn-device'; name: string }
   | { event: 'phrase-changed' }
   | { event: 'password-changed'; deviceId: string | null }
+  | { event: 'trustees-changed' }
   | { event: 'deleting'; deleteAt: number }
   | { event: 'delete-cancelled'; deleteAt: null }
   | { event: 'admin-granted' };

@@ -57,6 +57,8 @@ test('a login does nothing that takes the account from its owner before it is a 
   }
   for (const [path, body] of attempts.toReversed())
     assert.equal((await post(path, owner.token, body)).status, 200, path);
+  const told = server.store.drainQueues(owner.userId).account.map(({ event }) => event);
+  assert.deepEqual(told.slice(-4), ['trustees-changed', 'deleting', 'phrase-changed', 'password-changed']);
 });
 
 test('nobody waits in a new account, nor for a clock that was wrong', async () => {

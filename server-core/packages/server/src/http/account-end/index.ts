@@ -1,6 +1,7 @@
 /** The end of an account, and what its owner settles for the time after. */
 import { createCredentials } from '../../accounts/credentials.ts';
 import { assertSettled } from '../../accounts/settled-login.ts';
+import { warnDevices } from '../../accounts/warn-devices.ts';
 import type { LegacyAnswer } from '../../legacy/index.ts';
 import type { Services } from '../../services.ts';
 import { fedPost, get, post, Reply, type Route } from '../route.ts';
@@ -10,7 +11,10 @@ const TEXTS = { passwordNeeded: 'Нужен пароль', wrong: 'Неверн�
 const reply = ({ status, data }: LegacyAnswer): Reply => new Reply(status, data);
 
 export function accountEndRoutes(
-  services: Pick<Services, 'store' | 'lockout' | 'accountEnd' | 'legacy' | 'federation' | 'now'>,
+  services: Pick<
+    Services,
+    'store' | 'lockout' | 'accountEnd' | 'legacy' | 'federation' | 'live' | 'pushWake' | 'now'
+  >,
 ): Route[] {
   const { accountEnd, legacy, federation } = services;
   const credentials = createCredentials(services);
@@ -34,7 +38,9 @@ export function accountEndRoutes(
     post('legacy', 'user', async ({ userId, token, body }) => {
       const sent = await body();
       assertSettled(services, userId, token, 'Смена доверенных лиц');
-      return { ok: true, ...legacy.configure(userId, sent) };
+      const settled = legacy.configure(userId, sent);
+      warnDevices(services, userId, { event: 'trustees-changed' });
+      return { ok: true, ...settled };
     }),
     post('legacy/away', 'user', async ({ userId, body }) => ({
       ok: true,
