@@ -1,4 +1,4 @@
-/** Room events for users of this server. Thousands of them are told in steps, of one event after the other in each room. */
+/** Room events for users of this server. Thousands of them are told in steps, some after the others in each room. */
 import { turnOf } from '@tarvesk/service/shared-loop';
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { Live } from '../realtime/index.ts';
@@ -24,11 +24,11 @@ interface Lane {
 export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) {
   const lanes = new Map<string, Lane>();
 
-  function tellSome({ left, eventFor }: HereEvent): void {
-    for (const userId of left.values().take(USERS_A_TURN)) {
-      left.delete(userId);
-      live.notifyEvent(userId, eventFor(userId));
-    }
+  /** Those who wait for the first event hear all that there is for them: it leaves in one piece. */
+  function tellSome({ events }: Lane): void {
+    for (const userId of events[0]?.left.values().take(USERS_A_TURN) ?? [])
+      for (const { left, eventFor } of events)
+        if (left.delete(userId)) live.notifyEvent(userId, eventFor(userId));
   }
 
   /** They take turns, or an honest one would wait for all that another has to say. */
@@ -42,14 +42,12 @@ export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) 
   }
 
   async function run(roomId: string, lane: Lane): Promise<void> {
-    while (lane.events.length > 0 || lane.writers.size > 0) {
-      const [event] = lane.events;
-      if (event) tellSome(event);
-      if (!event || event.left.size === 0) {
-        lane.events.shift();
-        letWriterIn(lane);
-      }
-      if (lane.events.length > 0 || lane.writers.size > 0) await turnOf([roomId]);
+    const { events, writers } = lane;
+    while (events.length > 0 || writers.size > 0) {
+      tellSome(lane);
+      for (; events[0]?.left.size === 0; events.shift()) letWriterIn(lane);
+      if (events.length === 0) letWriterIn(lane);
+      if (events.length > 0 || writers.size > 0) await turnOf([roomId]);
     }
     lanes.delete(roomId);
   }
