@@ -126,9 +126,7 @@ export function keyRequests(c: Client) {
       await answer(from, { devices: new Set([fromDevice]), ids: new Set(wanted) });
     },
 
-    tellMine(keys) {
-      return c.sync.broadcast({ t: 'ek-mine', keys, ...wordsOf(c.contacts) });
-    },
+    tellMine: (keys, contacts = c.contacts) => c.sync.broadcast({ t: 'ek-mine', keys, ...wordsOf(contacts) }),
 
     async answerOwn({ owner, ids }) {
       if (typeof owner !== 'string') return;

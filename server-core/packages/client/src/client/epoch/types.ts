@@ -1,5 +1,6 @@
 /** Epoch keys: store, rotation, shares, requests, waiting list and backup. */
 import type { Fields } from '@tarvesk/wire';
+import type { Contact } from '../devices/contacts/record.ts';
 import type { Device } from '../devices/types.ts';
 import type { DecodeOptions } from '../inbound/types.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
@@ -35,7 +36,7 @@ export interface EpochKeys {
    * Gives own devices own keys, and with them the user's word on his contacts: a homeserver that hides the one, so that a new
    * device goes on believing an old backup, hides the other, too.
    */
-  tellMine(keys: EpochKey[]): Promise<void>;
+  tellMine(keys: EpochKey[], contacts?: ReadonlyMap<string, Contact>): Promise<void>;
   addMine(keys: unknown, broadcast?: boolean, quiet?: boolean): number;
   addPeer(owner: string, keys: unknown, broadcast?: boolean, quiet?: boolean): number;
   /** `storedAt`: when the homeserver got what the key is to open; absent: now. */

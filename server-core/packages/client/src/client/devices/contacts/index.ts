@@ -91,7 +91,7 @@ export function contacts(c: Client) {
     take(userId, verb);
     contactOf(userId).learnt.told.clear();
     c.epoch.backupSoon();
-    void c.epoch.tellMine([]);
+    void c.epoch.tellMine([], new Map([[userId, contactOf(userId)]]));
   }
 
   /** The root that the user's devices must carry, or null when none may be used. */
