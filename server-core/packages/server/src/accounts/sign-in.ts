@@ -89,7 +89,7 @@ export function createSignIn(needs: Needs & Pick<Services, 'now'>) {
       const keyBackup = store.getKeyBackup(userId) || null;
       store._tx(() => {
         // Most logins publish their device at once: only of one that doesn't nobody hears more.
-        if (!former) store.pushWarning(userId, { event: 'signed-in', at: now() }, tokHash(token));
+        if (!former?.deviceId) store.pushWarning(userId, { event: 'signed-in', at: now() }, tokHash(token));
         store.putToken(token, userId, former);
         if (!keyBackup) storeKeys(store, userId, fields);
       });

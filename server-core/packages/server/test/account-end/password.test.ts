@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
+import { tokHash } from '../../src/accounts/index.ts';
 import { accountEndRoutes } from '../../src/http/account-end/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { peopleRoutes } from '../../src/http/people/index.ts';
@@ -59,6 +60,22 @@ test('a login does nothing that takes the account from its owner before it is a 
     assert.equal((await post(path, owner.token, body)).status, 200, path);
   const told = server.store.drainQueues(owner.userId).account.map(({ event }) => event);
   assert.deepEqual(told.slice(-4), ['trustees-changed', 'deleting', 'phrase-changed', 'password-changed']);
+});
+
+test('of two new logins the one that was thrown out waits longer, and its return is told', async () => {
+  const { userId } = server.user('moving');
+  server.clock.now += 30 * DAY;
+  const thief = server.user('moving');
+  await publish(thief.token, 'x');
+  server.clock.now += DAY / 2;
+  const owner = server.user('moving');
+  await post('devices/revoke', owner.token, { deviceId: 'x' });
+  const again = { userId, password: PASSWORD, formerToken: thief.token };
+  const { token } = (await post('login', '', again)).body;
+  server.clock.now += DAY / 2;
+  assert.equal(await change(token, {}), '403 device-too-new');
+  const [told] = server.store.drainQueues(userId, null, { login: tokHash(owner.token) }).account;
+  assert.equal(told?.event, 'signed-in');
 });
 
 test('nobody waits in a new account, nor for a clock that was wrong', async () => {

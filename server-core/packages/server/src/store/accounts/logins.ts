@@ -114,7 +114,9 @@ export const loginOps = (core: StoreCore) => {
       const login = tokHash(token);
       const alive = loginOf(login);
       if (alive?.userId === userId && !alive.isRevoked) return { ...alive, heard: heardBy(core, login) };
-      return thrownOut(userId).find((kept) => kept.login === login) ?? null;
+      const kept = thrownOut(userId).find((ended) => ended.login === login);
+      // Who was new himself begins his day anew.
+      return kept && kept.at - kept.createdAt < DAY_MS ? { ...kept, createdAt: core.now() } : (kept ?? null);
     },
 
     /** Remembers the device's logins, which the caller is about to end. */
