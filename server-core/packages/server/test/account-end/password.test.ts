@@ -62,7 +62,7 @@ test('a login does nothing that takes the account from its owner before it is a 
   assert.deepEqual(told.slice(-4), ['trustees-changed', 'deleting', 'phrase-changed', 'password-changed']);
 });
 
-test('of two new logins the one that was thrown out waits longer, and its return is told', async () => {
+test('of two new logins the one that was thrown out waits longer, and both its logins are told', async () => {
   const { userId } = server.user('moving');
   server.clock.now += 30 * DAY;
   const thief = server.user('moving');
@@ -74,8 +74,11 @@ test('of two new logins the one that was thrown out waits longer, and its return
   const { token } = (await post('login', '', again)).body;
   server.clock.now += DAY / 2;
   assert.equal(await change(token, {}), '403 device-too-new');
-  const [told] = server.store.drainQueues(userId, null, { login: tokHash(owner.token) }).account;
-  assert.equal(told?.event, 'signed-in');
+  const told = server.store.drainQueues(userId, null, { login: tokHash(owner.token) }).account;
+  assert.deepEqual(
+    told.map(({ event }) => event),
+    ['device-added', 'signed-in'],
+  );
 });
 
 test('nobody waits in a new account, nor for a clock that was wrong', async () => {

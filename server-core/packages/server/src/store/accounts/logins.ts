@@ -98,11 +98,13 @@ export const loginOps = (core: StoreCore) => {
   return {
     putToken(token: string, userId: string, former?: FormerLogin | null): void {
       const now = core.now();
-      // A new one is warned of what happens from now on.
+      const isNewAccount =
+        core._number`SELECT createdAt FROM accounts WHERE userId = ${userId}` > now - DAY_MS;
+      // A new login also hears of those that are not much older: of them nobody may have heard yet.
       const { createdAt, deviceId, heard } = former ?? {
         createdAt: now,
         deviceId: null,
-        heard: lastWarning(core, userId),
+        heard: lastWarning(core, userId, isNewAccount ? now : now - DAY_MS),
       };
       core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard)
         VALUES (${tokHash(token)}, ${userId}, ${createdAt}, ${deviceId}, ${now}, ${heard})`;

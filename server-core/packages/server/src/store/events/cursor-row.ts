@@ -7,9 +7,9 @@ const MAX_DEVICE_ID = 128;
 /** Clients without a device id share one slot. */
 const slot = (deviceId: string | null | undefined): string => String(deviceId ?? '').slice(0, MAX_DEVICE_ID);
 
-/** The latest of what the user's devices were warned of. */
-export const lastWarning = (core: StoreCore, userId: string): number =>
-  core._number`SELECT max(id) FROM queues WHERE kind = 'account' AND userId = ${userId}`;
+/** The latest of what the user's devices were warned of by then. */
+export const lastWarning = (core: StoreCore, userId: string, by: number): number =>
+  core._number`SELECT max(id) FROM queues WHERE kind = 'account' AND userId = ${userId} AND at <= ${by}`;
 
 /**
  * How far a login, by the stored form of its token, has heard the warnings. It stands with the login and not with the device:
