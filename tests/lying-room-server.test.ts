@@ -105,6 +105,27 @@ test('the picture behind a group stays closed when the homeserver denies that th
   assert.ok(told && !told.body.includes(PLANTED));
 });
 
+test('what is for the readers of a section goes to nobody else when the homeserver denies that the group has a key', async (t) => {
+  const { one } = await homeservers(t);
+  const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
+  const [{ client }, bob] = await Promise.all([
+    one.device('owner:one.test', 'phone'),
+    one.device('bob:one.test', 'phone'),
+  ]);
+  const { id } = await client.createGroup('Двое', { gk: true });
+  await client.invite(id, bob.userId);
+  await client.setSectionsOn(id, true);
+  const rule: SectionRule = { minRole: 'owner', allow: [] };
+  const sec = String((await client.secCreate(id, { name: 'Совет', rule })).id);
+  await client.sendRoomWithId(id, 'post', 'тайна', null, { sec });
+  client.baseUrl = liar.baseUrl;
+  liar.lie = aboutRoom({ gk: false });
+  await assert.rejects(client.sendToRoom(id, 'тайна', null, { sec }), { code: 'sec-gone' });
+  await assert.rejects(client.sendAttachment(id, new Uint8Array(9), { sec }), { code: 'sec-gone' });
+  await client.editRoom(id, 'post', 'тайна!', null, { sec }).catch(() => {});
+  assert.ok(!liar.requests.some(({ body }) => body.includes(bob.userId)));
+});
+
 test('a true key is taken for no other room, section or epoch', async (t) => {
   const { one } = await homeservers(t);
   const liar = await lyingHomeserver(t, `http://127.0.0.1:${one.port}`);
@@ -507,6 +528,9 @@ test('newcomers get the older keys of a group only once a member has said so', a
   ann.client.baseUrl = liar.baseUrl;
   liar.lie = aboutRoom({ historyVisible: true, historyRule: null });
   assert.equal(await ann.client.grantKeysTo(id, bob.userId), 1, 'at the word of the homeserver');
+  liar.lie = aboutRoom({ keyEpoch: 1 });
+  await ann.client.gkHeal(id, { all: true });
+  assert.deepEqual(Object.keys(await bob.client.ensureChannelKeys(id)), ['3']);
   await owner.client.setRoomSettings(id, { historyVisible: true });
   liar.lie = (_route, reply) => reply;
   assert.equal(await ann.client.grantKeysTo(id, bob.userId), 3, 'at the word of a member');

@@ -5,7 +5,7 @@ import { homeOf, isGoneCode, isRoomId } from '@tarvesk/wire';
 import { goneError } from '../messages/peer-state.ts';
 import { replyRef } from '../messages/references.ts';
 import type { SendResult } from '../messages/types.ts';
-import { isSharedKeyGroup, type RoomView } from '../rooms/room-view.ts';
+import type { RoomView } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentInner, AttachmentRecord } from '../types/inner.ts';
 import { copyFile } from './copying.ts';
@@ -35,8 +35,8 @@ export function attachmentSending(c: Client) {
     await c.assertMediaAllowed(peerId, { mime, voice, videoNote });
   }
 
-  function sectionOf(roomId: string, room: RoomView, options: object | null): { sec?: string } {
-    const sec = isSharedKeyGroup(room) ? c.rooms.sectionFor(roomId, options) : null;
+  function sectionOf(room: RoomView, options: object | null): { sec?: string } {
+    const sec = c.rooms.sectionFor(room, options);
     return sec ? { sec } : {};
   }
 
@@ -101,7 +101,7 @@ export function attachmentSending(c: Client) {
       ...chosenId(options),
       origin: homeOf(c.userId),
       ...(rt && { rt }),
-      ...sectionOf(room.id, room, options),
+      ...sectionOf(room, options),
     };
     return c.rooms.sendInner(room, meta, { ...blob, meta });
   }
@@ -145,7 +145,7 @@ export function attachmentSending(c: Client) {
       if (isRoomId(peerId)) {
         const room = await c.getRoom(peerId);
         const inner = await forwarded(roomTag(room, c.userId, msgId));
-        return c.rooms.sendInner(room, { ...inner, ...sectionOf(peerId, room, options) });
+        return c.rooms.sendInner(room, { ...inner, ...sectionOf(room, options) });
       }
       await assertWelcome(peerId, att);
       const inner = await forwarded(dmTag(peerId, msgId));

@@ -131,7 +131,9 @@ export function editing(c: Client): EditingMembers {
       const edit = newEdit(msgId, newText, preview, options);
       // Also in a group with a shared key: each member has a copy of what was written before it had one.
       const sent = await ownCopyOf(c, msgId);
-      await (isSharedKeyGroup(room) && !sent ? replacePost(room, edit) : editPairwise(room, edit, sent));
+      // Without its key, as a homeserver may describe it, all members would get the text of a post that is for a few.
+      const isPost = !sent && (isSharedKeyGroup(room) || c.rooms.keys.has(roomId));
+      await (isPost ? replacePost(room, edit) : editPairwise(room, edit, sent));
       const copyId = ownCopyOfEdit(msgId, edit.editedAt);
       await c.sync.broadcast({ t: 'sync-edit', roomId, inner: ownCopy(edit) }, { roomId, msgId: copyId });
       return { roomId, msgId, editedAt: edit.editedAt };

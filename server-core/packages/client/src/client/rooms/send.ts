@@ -67,18 +67,17 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
     // Before anything is asked: without a network that fails, and the host repeats the message hours later.
     const sts = c.messages.stamps.of(msgId);
     const room = await c.getRoom(roomId);
-    const sec = c.rooms.sectionFor(roomId, options);
+    const sec = c.rooms.sectionFor(room, options);
     const { mentions, fwd, reply, silent } = options ?? {};
     if (room.type === 'channel') {
       return c.postChannel(roomId, text, preview, { ...(sec && { sec }), msgId, reply, fwd });
     }
 
-    const isShared = isSharedKeyGroup(room);
     const inner: TextInner = {
       ...textInner(text, { preview, mentions, fwd, silent, reply }),
       msgId,
       sts,
-      ...(isShared && sec && { sec }),
+      ...(sec && { sec }),
     };
     return c.rooms.sendInner(room, inner);
   }

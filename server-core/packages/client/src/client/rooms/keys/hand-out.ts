@@ -156,6 +156,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       c._log(`[gk] ключ ${keyRoom} эп.${epoch} → ${userId}: НЕ выдан — ${why || 'ошибка'}`);
     }
     async function wrap(userId: string): Promise<KeyGrant[]> {
+      // The homeserver may name an old epoch as the present one.
+      if (!sec && epoch < c.rooms.readsSince(room, userId)) return [];
       try {
         const target = await (opened?.isRenewal ? c.rooms.wrapTarget(userId) : c.rooms.recentTarget(userId));
         // Only channels have readers from before identity keys.

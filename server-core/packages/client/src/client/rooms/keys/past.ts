@@ -44,6 +44,10 @@ export interface PastKeys {
 }
 
 export function pastKeys(c: Client): PastKeys {
+  /** A homeserver that names an old epoch would make newcomers members of that time. */
+  const newestEpoch = (room: RoomView): number =>
+    Math.max(epochOf(room), ...Object.keys(c.rooms.keys.of(room.id)).map(Number));
+
   function open(roomId: string, sealed: Fields): (Fields & { epoch: number }) | null {
     const epoch = numberOr(sealed.epoch, 0);
     const key = c.rooms.keys.get(roomId, epoch);
@@ -60,8 +64,7 @@ export function pastKeys(c: Client): PastKeys {
     if (!hex) return;
     // Who comes back is a newcomer, too.
     const witnesses = new Set(rule.members ? [] : rule.witnesses?.match(TRACE));
-    // A homeserver that names an old epoch would make newcomers members of that time.
-    const epoch = Math.max(epochOf(room), ...Object.keys(c.rooms.keys.of(room.id)).map(Number));
+    const epoch = newestEpoch(room);
     const since = (user: string): number => (witnesses.has(traceOf(hex, user)) ? 0 : epoch);
     const members = Object.fromEntries(holders.map((user) => [user, known.get(user) ?? since(user)]));
     c.pastRules.set(room.id, { ...rule, members });
@@ -121,7 +124,7 @@ export function pastKeys(c: Client): PastKeys {
 
     readsSince(room, userId) {
       if (room.historyVisible !== false) return 0;
-      return c.pastRules.get(room.id)?.members?.[userId] ?? epochOf(room);
+      return c.pastRules.get(room.id)?.members?.[userId] ?? newestEpoch(room);
     },
   };
 }

@@ -1,9 +1,11 @@
 /** Into which section a message goes, and whether this user may write there. */
 import { AppError } from '@tarvesk/basics';
 import { asText } from '@tarvesk/wire';
-import { canReadSec, secById, secPostAllowed } from '../../../room-rights/index.ts';
+import { canReadSec, secById, secPostAllowed, sectionsSupported } from '../../../room-rights/index.ts';
 import type { Client } from '../../types/client.ts';
 import type { RoomView } from '../room-view.ts';
+
+const GONE = 'Подпапка не найдена (удалена или подпапки выключены)';
 
 export interface SectionPostingMembers {
   /** The section that the host has open: sends without a choice of their own go there. Empty: the main chat. */
@@ -11,8 +13,11 @@ export interface SectionPostingMembers {
 }
 
 export interface SectionPosting {
-  /** Options that name a section decide, also with an empty one, which is the main chat. */
-  sectionFor(roomId: string, options: object | null | undefined): string | null;
+  /**
+   * Options that name a section decide, also with an empty one, which is the main chat. Groups without a key have no other;
+   * raises where the homeserver denies the key that this device holds.
+   */
+  sectionFor(room: RoomView, options: object | null | undefined): string | null;
   /** Raises when this user may not write into the section. The room's own rules are the caller's to look at. */
   assertMayPost(room: RoomView, sec: string): void;
 }
@@ -27,12 +32,17 @@ export function sectionPosting(c: Client): SectionPostingMembers & { rooms: Sect
     },
 
     rooms: {
-      sectionFor: (roomId, options) =>
-        options && 'sec' in options ? asText(options.sec) || null : (chosen.get(roomId) ?? null),
+      sectionFor(room, options) {
+        const sec = options && 'sec' in options ? asText(options.sec) || null : (chosen.get(room.id) ?? null);
+        if (!sec || sectionsSupported(room)) return sec;
+        // Everybody in the group would read what is meant for a few.
+        if (c.rooms.keys.has(room.id)) throw new AppError(GONE, { code: 'sec-gone' });
+        return null;
+      },
 
       assertMayPost(room, sec) {
         if (!room.sectionsOn || !secById(room, sec)) {
-          throw new AppError('Подпапка не найдена (удалена или подпапки выключены)', { code: 'sec-gone' });
+          throw new AppError(GONE, { code: 'sec-gone' });
         }
         if (!canReadSec(room, sec, c.userId))
           throw new AppError('Нет доступа к подпапке', { code: 'sec-denied' });
