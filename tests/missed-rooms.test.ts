@@ -4,7 +4,8 @@ import { test } from 'node:test';
 import type { ClientEvent } from '@tarvesk/client/inside';
 import type { ClientDevice } from './client-device.ts';
 import { eventually } from './homeserver-process.ts';
-import { people } from './two-homeservers.ts';
+import { homeservers, people } from './two-homeservers.ts';
+import { unreliableNetwork } from './unreliable-network.ts';
 
 /** The rooms that these events were about, by kind. */
 const heard = ({ events }: ClientDevice, kind: ClientEvent['kind']): string[] =>
@@ -175,4 +176,26 @@ test('a device that was off is told of posts that were moved', async (t) => {
     ['plan', null],
     ['bill', bills],
   ]);
+});
+
+test('posts come also where no live link gets through', async (t) => {
+  const { one } = await homeservers(t);
+  const network = await unreliableNetwork(t, one.port);
+  const [owner, ann] = await Promise.all([
+    one.device('owner:one.test', 'phone'),
+    one.device('ann:one.test', 'phone', { baseUrl: network.baseUrl }),
+  ]);
+  const { id } = await owner.client.createGroup('Группа', { gk: true });
+  await owner.client.invite(id, ann.userId);
+  await owner.client.sendRoomWithId(id, 'm1', 'Раз');
+  const hears = (texts: string) =>
+    eventually(
+      async () => textsIn(ann, id).join(),
+      (heard) => heard === texts,
+    );
+  await hears('Раз');
+  network.suffer('sockets blocked');
+  network.cut();
+  await owner.client.sendRoomWithId(id, 'm2', 'Два');
+  await hears('Раз,Два');
 });

@@ -36,6 +36,7 @@ export function polls(c: Client): PollsApi {
       const { fast } = present();
       const poll = () => {
         c.link.readInbox();
+        c.rooms.lookWithoutLink();
         c.link.startFastPoll();
       };
       fast.set(FAST_MS, poll, HOLDS_PROCESS);
