@@ -20,7 +20,7 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
     const limitMs = c.net.timeoutMs(bytes);
     const base = c.net.timeoutBaseMs;
     const stuckMs = Math.max(LOOK_MS, STUCK_TRIPS * (c.net.rttMs ?? 0)) + bytes / SUSPECT_RATE;
-    const over = new AbortController();
+    let over = new AbortController();
     const pulse: Pulse = { at: performance.now() };
     const { promise, resolve, reject } = Promise.withResolvers<Answer>();
     let running = 0;
@@ -31,6 +31,13 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
       running++;
       askedAt = performance.now();
       ask(over.signal, pulse).then(resolve, (error) => --running === 0 && reject(error));
+    }
+
+    /** Browsers open few connections to one server: dead ones would keep the new question waiting. */
+    function beginAnew(): void {
+      over.abort();
+      over = new AbortController();
+      begin();
     }
 
     /** Whether the link tells that the line is dead, and not the homeserver slow. */
@@ -53,7 +60,10 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
         // Questions that one silence ends together widen it once.
         if (c.net.timeoutBaseMs === base) c.net.widenTimeout();
         reject(timeoutError(limitMs));
-      } else if (silentMs >= stuckMs && isLost(silentMs) && isRepeatable) begin();
+      } else if (silentMs >= stuckMs && isLost(silentMs) && isRepeatable) {
+        if (askedAt < openedAt) beginAnew();
+        else begin();
+      }
     }
 
     const watch = repeat(Math.min(LOOK_MS, limitMs), look);
