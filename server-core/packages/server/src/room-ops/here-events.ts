@@ -44,7 +44,11 @@ export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) 
   async function run(roomId: string, lane: Lane): Promise<void> {
     const { events, writers } = lane;
     while (events.length > 0 || writers.size > 0) {
-      tellSome(lane);
+      try {
+        tellSome(lane);
+      } catch {
+        // He is struck off already: the others hear of it all the same, and its writers don't wait for ever.
+      }
       for (; events[0]?.left.size === 0; events.shift()) letWriterIn(lane);
       if (events.length === 0) letWriterIn(lane);
       if (events.length > 0 || writers.size > 0) await turnOf([roomId]);
