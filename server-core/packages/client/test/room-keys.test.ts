@@ -415,3 +415,17 @@ test('a missing epoch is asked for once, however often the key changes', async (
   }
   assert.equal(asked, 1);
 });
+
+test('one odd view of a group with a hidden past takes nobody’s keys for good', async () => {
+  const { userId, rooms } = await person('ann');
+  const room = { id: ROOM, type: 'group', gk: true, keyEpoch: 1, members: [userId, 'bob:x.org'] };
+  rooms.keys.create(ROOM, 1);
+  const historyRule = rooms.sealPastRule(room, false);
+  const since = (user: string) => rooms.readsSince(rooms.withPastRule({ ...room, historyRule }), user);
+  assert.equal(since('bob:x.org'), 0);
+  rooms.withPastRule({ ...room, members: [] });
+  assert.equal(since('bob:x.org'), 0);
+  room.members.push('cid:x.org');
+  rooms.withPastRule({ ...room, keyEpoch: 50 });
+  assert.equal(since('cid:x.org'), 1);
+});

@@ -46,7 +46,7 @@ export interface PastKeys {
 export function pastKeys(c: Client): PastKeys {
   /** A homeserver that names an old epoch would make newcomers members of that time. */
   const newestEpoch = (room: RoomView): number =>
-    Math.max(epochOf(room), ...Object.keys(c.rooms.keys.of(room.id)).map(Number));
+    Math.max(epochOf(room), c.rooms.keys.proven(room.id).at(-1)?.epoch ?? 0);
 
   function open(roomId: string, sealed: Fields): (Fields & { epoch: number }) | null {
     const epoch = numberOr(sealed.epoch, 0);
@@ -56,7 +56,10 @@ export function pastKeys(c: Client): PastKeys {
   }
 
   function noteMembers(room: RoomView, rule: PastRule): void {
-    const holders = keyHoldersOf(room).slice(0, MAX_MEMBERS);
+    const everybody = keyHoldersOf(room);
+    // A view without its lists doesn't say that anybody has left.
+    if (!everybody.includes(c.userId)) return;
+    const holders = everybody.slice(0, MAX_MEMBERS);
     const known = new Map(Object.entries(rule.members ?? {}));
     if (holders.length === known.size && holders.every((user) => known.has(user))) return;
     // A new device knows the rule before it has the keys.
@@ -124,7 +127,9 @@ export function pastKeys(c: Client): PastKeys {
 
     readsSince(room, userId) {
       if (room.historyVisible !== false) return 0;
-      return c.pastRules.get(room.id)?.members?.[userId] ?? newestEpoch(room);
+      // Whoever was seen while the homeserver named too high a number still gets the present key.
+      const newest = newestEpoch(room);
+      return Math.min(c.pastRules.get(room.id)?.members?.[userId] ?? newest, newest);
     },
   };
 }
