@@ -324,6 +324,8 @@ function messenger(client: TarveskClient, messages: Message[]): void {
 
   function warn(warning: string, name: string): void {
     const change = async () => {
+      // A device that is new itself can't change the password yet.
+      await client.endOtherLogins();
       const answer = await client.changePassword(prompt('Your password') ?? '', prompt('A new one') ?? '');
       if (answer.undone) notice.textContent = `Taken back, since others had asked for it: ${answer.undone}`;
     };

@@ -16,7 +16,8 @@ const OPERATIONS = {
   server: words(`rebaseIfInsecure serverConfig pingOne pingClusterNodes selectServer serverChoiceHost`),
   account: words(`register login needsAuthUpgrade upgradeAuth changePassword exportBackupBlob loginWithSecret
     enableSeedRecovery recoverBySeed`),
-  devices: words(`publishDevice ensureDeviceListed publishDeviceManifest deviceList myDevices revokeDevice
+  devices:
+    words(`publishDevice ensureDeviceListed publishDeviceManifest deviceList myDevices revokeDevice endOtherLogins
     fetchBundle acceptKeyChange`),
   messages: words('send sendTextWithId peerState peerStates sendReceipt markRead flushReads'),
   sync: words(`selfSignal chatFocus chatOpenElsewhere resyncSentCopy markReadSync syncCmSeen syncDraft

@@ -40,14 +40,14 @@ export function createDeviceRegistry(
     now,
     delivery: { devManifestOf },
     live: { closeDeadLogins },
-    pushWake: { forgetPush },
+    pushWake: { forgetPush, forgetOtherPush },
   } = needs;
 
   /** True when the device was active. Its logins, sockets and wake-ups end in any case. */
   function revoke(userId: string, token: string, deviceId: unknown): boolean {
     if (typeof deviceId !== 'string' || !deviceId) throw new AppError('Нужен deviceId', { status: 400 });
     // Which of the two is the thief nobody knows yet: the older one keeps its age when it signs in again.
-    if (!isSettled(needs, userId, token)) store.keepThrownOut(userId, deviceId);
+    if (!isSettled(needs, userId, token)) store.keepThrownOut(userId, token, deviceId);
     const revoked = store.revokeDevice(userId, deviceId);
     closeDeadLogins(userId, { type: 'account', event: 'session-revoked', deviceId, at: now() }, deviceId);
     forgetPush(userId, deviceId);
@@ -64,6 +64,14 @@ export function createDeviceRegistry(
 
   return {
     revoke,
+
+    /** Also those without a device, which no list shows. */
+    endOtherLogins(userId: string, token: string): void {
+      if (!isSettled(needs, userId, token)) store.keepThrownOut(userId, token);
+      store.revokeTokens(userId, token);
+      closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
+      forgetOtherPush(userId, store.getToken(token)?.deviceId ?? null);
+    },
 
     publish(userId: string, token: string, fields: Publication) {
       const deviceId = textOr(fields.deviceId, '');

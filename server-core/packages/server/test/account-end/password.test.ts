@@ -69,7 +69,8 @@ test('of two new logins the one that was thrown out waits longer, and both its l
   await publish(thief.token, 'x');
   server.clock.now += DAY / 2;
   const owner = server.user('moving');
-  await post('devices/revoke', owner.token, { deviceId: 'x' });
+  await post('devices/end-others', owner.token, {});
+  assert.equal(server.store.getToken(thief.token), null);
   const again = { userId, password: PASSWORD, formerToken: thief.token };
   const { token } = (await post('login', '', again)).body;
   server.clock.now += DAY / 2;

@@ -79,6 +79,8 @@ export function deviceLists(c: Client) {
       return reply;
     },
 
+    endOtherLogins: () => c._post(`${CLIENT}devices/end-others`, {}),
+
     async fetchBundle(peerId) {
       const bundle = await servedBundle(c, peerId);
       if (bundle.identityKeySignature && !(await hasSignedIdentity(bundle))) {

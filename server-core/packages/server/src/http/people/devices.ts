@@ -46,6 +46,10 @@ export function devicesRoutes(
       manifests.save(userId, await body());
       return { ok: true };
     }),
+    post('devices/end-others', 'user', ({ userId, token }) => {
+      registry.endOtherLogins(userId, token);
+      return { ok: true };
+    }),
     post('devices/revoke', 'user', async ({ userId, token, body }) => ({
       ok: registry.revoke(userId, token, (await body()).deviceId),
     })),

@@ -121,10 +121,10 @@ export const loginOps = (core: StoreCore) => {
       return kept && kept.at - kept.createdAt < DAY_MS ? { ...kept, createdAt: core.now() } : (kept ?? null);
     },
 
-    /** Remembers the device's logins, which the caller is about to end. */
-    keepThrownOut(userId: string, device: string): void {
+    /** Remembers the logins that the caller is about to end: those of a device, or all but his own. */
+    keepThrownOut(userId: string, own: string, device: string | null = null): void {
       const ended = core._all`SELECT token, createdAt, heard FROM tokens
-        WHERE userId = ${userId} AND deviceId = ${device}`;
+        WHERE userId = ${userId} AND token <> ${tokHash(own)} AND coalesce(${device}, deviceId) IS deviceId`;
       const kept = ended.map(
         ({ token, createdAt, heard }): ThrownOut => ({
           login: String(token),
