@@ -69,6 +69,17 @@ test('before the host connects nothing is read: it would be confirmed, and shown
   assert.deepEqual(paths, ['config']);
 });
 
+test('looks at a line that is just being opened open no further one', async (t) => {
+  const { client, urls, paths, onEvent } = await link(t);
+  const connecting = client.connectRealtime(onEvent);
+  for (let looks = 0; looks < 3; looks++) client.pokeConnection();
+  await connecting;
+  client.pokeConnection();
+  await until(() => client.connState().online);
+  assert.equal(urls.length, 1);
+  assert.equal(paths.filter((path) => path.startsWith('privacy')).length, 1);
+});
+
 test('what belongs to a connection ends with it and is made anew with the next', async (t) => {
   const { client, onEvent } = await link(t);
   const newList = (): string[] => [];

@@ -63,6 +63,8 @@ export function connecting(c: Client) {
     // Own devices must see the bundle that was just announced again.
     askAgain(c, c.userId);
     c.link.startSafetyPoll();
+    // Some networks let no socket through, and a dead line lets one wait for long.
+    c.link.startFastPoll();
     c.delivery.position.reconnect();
     if (c._cursorFrozen) c.link.readInbox();
   }

@@ -9,6 +9,9 @@ const APART_MS = 5000;
 /** Everybody comes back to a homeserver that was busy or restarted, but not in the same moment. */
 const SPREAD_MS = 1000;
 
+/** A phone that wakes tells its apps in several ways at once. */
+const JUST_BEGUN_MS = 1000;
+
 const newNext = ({ after }: Connection) => alarm(after);
 
 export function reconnecting(c: Client) {
@@ -24,7 +27,7 @@ export function reconnecting(c: Client) {
       if (!isConnected()) return;
       c.link.readInbox();
       if (c.ws?.open && (c.ws.pings || c.link.answersPings)) c.link.doubt();
-      else c.forceReconnect();
+      else if (performance.now() - c.link.connection.begunAt > JUST_BEGUN_MS) c.forceReconnect();
     },
 
     link: {
