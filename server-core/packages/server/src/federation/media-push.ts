@@ -28,7 +28,7 @@ export interface PushProgress {
   ok?: boolean;
 }
 
-/** "gone": the file was deleted here, so there is nothing to send any more. */
+/** "gone": the file was deleted here, or the chat for which it was to go there. */
 type PushResult = 'sent' | 'gone' | 'failed';
 interface Recipient {
   readonly target: string;
@@ -122,6 +122,7 @@ export function createMediaPush(needs: PushNeeds) {
       const meta = storage.metaOf(id);
       if (!meta) return 'gone';
       const chats = media.chatsFor(id, target.target);
+      if (!chats) return 'gone';
       if (told === JSON.stringify(chats)) return 'sent';
       told = JSON.stringify(chats);
       const [{ room, dm, msg } = {}, ...also] = chats;
@@ -142,10 +143,11 @@ export function createMediaPush(needs: PushNeeds) {
     // Anybody can name any number of servers, and each transfer holds the file open.
     if (!(await peers.isFound(domain))) throw new AppError('сервер не найден');
     await media.hotMedia(id);
-    const blob = await storage.openBlob(id);
+    const chats = media.chatsFor(id, domain);
+    const blob = chats && (await storage.openBlob(id));
     if (!blob) return 'gone';
     // Its reader there asks for it by the domain of the user who sent it.
-    const users = media.chatsFor(id, domain).flatMap(({ dm }) => dm ?? []);
+    const users = chats.flatMap(({ dm }) => dm ?? []);
     const target = { target: domain, as: users.find(rules.isLocal) };
     try {
       const sha256 = await sendFile(target, id, blob, onProgress).finally(() => blob.close());

@@ -60,9 +60,9 @@ export const createJudgement = (
     if (!room.members.includes(userId) && !canManage(room, userId)) return 'Вы не участник этой группы';
     return memberCan(room, userId, 'sendMedia') ? null : 'В этой группе вам нельзя отправлять медиа';
   },
-  hasMemberAt(roomId: string, domain: string): boolean {
+  hasMemberAt(roomId: string, domain: string): boolean | null {
     const room = store.getRoom(roomId);
-    return room !== null && participantsOf(room).some((user) => homeOf(user) === domain);
+    return room && participantsOf(room).some((user) => homeOf(user) === domain);
   },
   mediaDriveDays(roomId: string) {
     const room = store.getRoom(roomId);

@@ -10,8 +10,8 @@ export interface RoomsOfMedia {
   mediaRefusal(roomId: string, userId: string): string | null;
   /** Within how many days the room's files must be on the drive fleet. */
   mediaDriveDays(roomId: string): number | null;
-  /** Whether somebody of that homeserver takes part. */
-  hasMemberAt(roomId: string, domain: string): boolean;
+  /** Whether somebody of that homeserver takes part; null for a room that lives elsewhere. */
+  hasMemberAt(roomId: string, domain: string): boolean | null;
 }
 
 interface UploadTarget {
@@ -42,14 +42,18 @@ export const createMediaAccess = ({ storage, rooms }: AccessNeeds) => ({
     return { room: roomId, msg, rdd: rooms.mediaDriveDays(roomId) ?? driveDaysOf(dd) ?? DRIVE_DAYS_MAX };
   },
 
-  /** What another homeserver is told of a file's chats: those that its own people are in. */
-  chatsFor(id: string, domain: string): readonly Sending[] {
+  /**
+   * What another homeserver is told of a file's chats: those that its own people are in. Null when they are in none of them. Older
+   * ones don't say who asks.
+   */
+  chatsFor(id: string, domain: string): readonly Sending[] | null {
     const chats = storage.chatsOf(id);
-    const isTheirs = ({ dm, room = '' }: Sending): boolean =>
-      dm
-        ? dm.some((user) => homeOf(user) === domain)
-        : homeOf(room) === domain || rooms.hasMemberAt(room, domain);
-    return domain && chats.length > 1 ? chats.filter(isTheirs) : chats;
+    if (!domain || chats.length === 0) return chats;
+    const isIn = (room: string) => homeOf(room) === domain || rooms.hasMemberAt(room, domain) !== false;
+    const theirs = chats.filter(({ dm, room }) =>
+      dm ? dm.some((user) => homeOf(user) === domain) : room !== undefined && isIn(room),
+    );
+    return theirs.length > 0 ? theirs : null;
   },
 
   /** A room's later change of its drive days holds for files that are stored already. 0 for files without any. */

@@ -37,7 +37,7 @@ export function federatedMediaRoutes(services: Needs): Route[] {
       const meta = storage.metaOf(id);
       if (!source || !meta) return refuse(404, 'нет медиа');
       const asker = query.get('for') ?? '';
-      const [{ room, dm, msg } = {}] = media.chatsFor(id, asker);
+      const [{ room, dm, msg } = {}] = media.chatsFor(id, asker) ?? [];
       const days = media.groupDaysFor(meta);
       const headers = {
         'content-type': 'application/octet-stream',
