@@ -3,7 +3,7 @@ import { BoundedMap } from '@tarvesk/basics';
 import { type Fields, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
-import { markUntil, type RoomMark, settled } from './marks.ts';
+import { CLOCKS_MS, markUntil, type RoomMark, settled } from './marks.ts';
 
 export interface HostMarks {
   readonly marks: {
@@ -95,9 +95,10 @@ export function hostMarks(c: Client): HostMarks {
     isOutdated(event) {
       if (event.kind === 'kicked') return told.get(event.roomId ?? '') === null;
       if (event.kind !== 'room-settings') return false;
-      // A time that is still to come counts as now. Older homeservers give none.
-      const changedAt = Math.min(numberOr(event.room.changedAt, 0), c.nowMs());
-      if (changedAt > 0 && changedAt < (views.get(event.room.id) ?? 0)) return true;
+      const changedAt = numberOr(event.room.changedAt, 0);
+      // Older homeservers give none, and one that lies far ahead would hide all later views.
+      if (changedAt === 0 || changedAt > c.nowMs() + CLOCKS_MS) return false;
+      if (changedAt < (views.get(event.room.id) ?? 0)) return true;
       views.set(event.room.id, changedAt);
       return false;
     },

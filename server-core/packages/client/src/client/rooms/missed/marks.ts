@@ -25,7 +25,7 @@ export interface RoomMark {
 export const UNKNOWN: RoomMark = { head: -1, changedAt: 0, editedAt: 0, first: 0 };
 
 /** The clocks of homeservers that still talk. */
-const CLOCKS_MS = 10 * MINUTE_MS;
+export const CLOCKS_MS = 10 * MINUTE_MS;
 
 /** The host has what was written until then, and nobody has told the number. */
 export const markUntil = (time: number): RoomMark => {
