@@ -88,6 +88,17 @@ test('a message that came before its key is kept, asked for once and shown when 
   assert.match(bob.epoch.decodeMessage(forged).error ?? '', /^EK: ./);
 });
 
+test('a key that a text waits for is asked for at each connect', async () => {
+  const { bob, sent, write } = await annaAndBob();
+  bob.epoch.park(await write('привет'), 7, 1000);
+  for (const asked of [1, 2]) {
+    assert.equal(await bob.epoch.start(), 1);
+    assert.equal(sent('ek-request').length, asked);
+    const later = bob.epoch.now() + 31_000;
+    bob.epoch.now = () => later;
+  }
+});
+
 test('long messages whose keys never come leave room for the rest of the saved state', async () => {
   const { bob, write } = await annaAndBob();
   const message = await write('привет');
