@@ -21,6 +21,8 @@ export interface Deletion {
   readonly roomId: string | null;
   /** The other side of a direct chat. Of an older homeserver only its domain is known. */
   readonly peer?: string | undefined;
+  /** Of a room's message: its files go as well. It may also only have moved out of the user's sight. */
+  readonly gone?: boolean | undefined;
   /** Of several messages in a room that bear the id only his goes. */
   readonly author?: string | undefined;
 }
@@ -86,7 +88,7 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
     const elsewhere = (roomId ? concernedElsewhere(roomId, author) : parties).filter(isElsewhere);
     const deletionFor = (userId: string): Deletion =>
       roomId
-        ? { msgId, roomId, author }
+        ? { msgId, roomId, author, gone: true }
         : { msgId, roomId, peer: parties.find((party) => party !== userId) ?? userId };
     // Together: a message that is gone here while its devices keep it could not be deleted any more.
     const { here, announce } = store._tx(() => {
@@ -140,9 +142,9 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
     deliverDeletion: (userId: string, deletion: Deletion): void => keepDeletion(userId, deletion)(),
     /** A deletion notice from another server; false when that server has no say over the user's copy. */
     acceptDeletion(userId: string, deletion: Deletion, server: string): boolean {
-      const { msgId, roomId, peer, author } = deletion;
+      const { msgId, roomId, peer, author, gone } = deletion;
       const mayDelete = hasSay(server, deletion);
-      if (mayDelete) storage.removeOfMessage(roomId ?? chatNamed(userId, peer), msgId);
+      if (mayDelete && (gone || !roomId)) storage.removeOfMessage(roomId ?? chatNamed(userId, peer), msgId);
       if (delivery.recipientGone(userId)) return true;
       if (!mayDelete) return false;
       const chat = roomId ?? peer ?? server;

@@ -238,6 +238,19 @@ test('a file is fetched from its origin once and read while it comes, from any p
   assert.deepEqual([two.storage.metaOf(copy)?.dm, requests], [DM, 1]);
 });
 
+test('a post that only left a user’s sight keeps its files at his homeserver', async (t) => {
+  const [, , two] = await twoServers(t);
+  const roomId = '!abcd:one.test';
+  two.storage.putRaw('photo', Buffer.from('x'), { room: roomId, msg: 'm' });
+  const post = { msgId: 'm', roomId };
+  two.acceptDeletion('bob:two.test', post, 'one.test');
+  assert.equal(two.storage.has('photo'), true);
+  two.acceptDeletion('bob:two.test', { ...post, gone: true }, 'evil.test');
+  assert.equal(two.storage.has('photo'), true);
+  two.acceptDeletion('bob:two.test', { ...post, gone: true }, 'one.test');
+  assert.equal(two.storage.has('photo'), false);
+});
+
 test('a jump to the end of a film does not wait for all that lies before it', async (t) => {
   const network = createNetwork();
   const two = await startHomeserver(t, network, 'two.test');

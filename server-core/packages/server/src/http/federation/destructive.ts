@@ -63,14 +63,19 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
   });
 
   const deletion = fedPost('delete', async (request) => {
-    const { to, msgId, roomId, from, author } = await request.body();
+    const { to, msgId, roomId, from, author, gone } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if (!isShortId(msgId)) return WRONG_ID;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
     // Confirmed by asking back: the server that was asked is the one that speaks.
     const server = request.fedOrigin ?? String(request.req.headers['x-tarvesk-origin']).trim().toLowerCase();
     const chat = roomId ? { roomId: asText(roomId) } : { roomId: null, peer: nonEmpty(from) ?? server };
-    const about = { msgId: asText(msgId), ...chat, author: nonEmpty(author) ?? undefined };
+    const about = {
+      msgId: asText(msgId),
+      ...chat,
+      author: nonEmpty(author) ?? undefined,
+      ...(gone === true && { gone }),
+    };
     const isDone = services.notices.acceptDeletion(to, about, server);
     return isDone ? { ok: true } : UNCONFIRMED;
   });

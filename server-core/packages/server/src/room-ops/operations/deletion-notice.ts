@@ -10,6 +10,8 @@ const USERS_A_STEP = 200;
 interface Deleted extends Pick<RoomOpContext, 'after'> {
   readonly roomId: string;
   readonly msgId: string;
+  /** For everybody, with its files. */
+  readonly gone?: true;
 }
 
 type Needs = Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'notices'>;
@@ -26,9 +28,10 @@ async function tellAll(
   about: Omit<Deleted, 'after'>,
   users: readonly string[],
 ): Promise<void> {
+  const { gone: _, ...notice } = about;
   for (const some of inChunks(users.filter(rules.isLocal), USERS_A_STEP)) {
-    const records = store._tx(() => some.map((user) => [user, store.pushDeletion(user, about)] as const));
-    for (const [user, qid] of records) live.notifyEvent(user, { type: 'delete', ...about, qid });
+    const records = store._tx(() => some.map((user) => [user, store.pushDeletion(user, notice)] as const));
+    for (const [user, qid] of records) live.notifyEvent(user, { type: 'delete', ...notice, qid });
     await turnOf([about.roomId]);
   }
   const away = users.filter((user) => !rules.isLocal(user));

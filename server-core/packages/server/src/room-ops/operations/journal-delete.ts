@@ -66,7 +66,7 @@ export const journalDelete = (needs: RoomOpNeeds): Record<string, RoomOperation>
       // His homeserver has the files, also when he has left.
       const author = from && !rules.isLocal(from) ? [from] : [];
       const told = participantsOf(room);
-      tellDeleted(needs, { roomId: room.id, msgId, after }, [...new Set([...told, ...author])]);
+      tellDeleted(needs, { roomId: room.id, msgId, gone: true, after }, [...new Set([...told, ...author])]);
       return ok({ ok: true, msgId, affected: told.length });
     }),
   };

@@ -75,6 +75,7 @@ export type QueuedRecord = Fields & { _qid: number };
 interface OwedDeletion {
   readonly roomId: string;
   readonly msgId: string;
+  readonly gone?: true;
   readonly users: readonly string[];
 }
 
