@@ -70,7 +70,7 @@ type QueuedFrame =
 type RoomFrame =
   | { type: 'role'; roomId: string; role: string | null }
   | { type: 'owner'; roomId: string }
-  | { type: 'kicked'; roomId: string; ban: boolean; qid?: QueueId }
+  | { type: 'kicked'; roomId: string; ban: boolean }
   | { type: 'room-settings'; roomId: string; room: object }
   | { type: 'channel-post'; roomId: string; post: object }
   | { type: 'channel-edit'; roomId: string; msgId: string; post: object; moved?: true }

@@ -15,7 +15,6 @@ export const QUEUES = {
   convpurge: { frames: ['conv-purge'], list: 'convPurges' },
   edit: { frames: ['edit'], list: 'edits' },
   invite: { frames: ['invited'], list: 'invites' },
-  removal: { frames: ['kicked'], list: 'removals' },
   keyReq: { frames: ['channel-keyreq'], list: null },
   dlv: { frames: ['dlv'], list: 'dlv' },
   legacy: { frames: ['legacy'], list: 'legacy' },

@@ -211,8 +211,7 @@ export function createFromPeers(services: FromPeersNeeds) {
       }
       // Of a room that he never came into nobody is told that he has left it.
       if (event.type === 'kicked' && declined.delete(`${to} ${event.roomId}`)) return DONE;
-      if (event.type === 'kicked')
-        notices.deliverRemoval(to, String(event.roomId), event.ban === true, origin);
+      if (event.type === 'kicked') notices.deliverRemoval(to, String(event.roomId), event.ban === true);
       else live.notifyEvent(to, event as RealtimeFrame);
       if (event.type === 'channel-post') delivered.bumpDelivered();
       return DONE;

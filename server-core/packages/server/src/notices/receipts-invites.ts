@@ -39,12 +39,12 @@ export function createReceiptsInvites({ store, live, delivery, rules, routeAway,
     live.notifyEvent(userId, { type: 'invited', room, qid });
   }
 
-  /** `server` is the room's home, when another one. */
-  function deliverRemoval(userId: string, roomId: string, ban: boolean, server?: string): void {
+  /** Devices that are off see it when they compare their rooms. */
+  function deliverRemoval(userId: string, roomId: string, ban: boolean): void {
     if (delivery.recipientGone(userId)) return;
     store.leaveAwayRoom(userId, roomId);
-    const qid = store.pushRemoval(userId, { roomId, ban }, server);
-    live.notifyEvent(userId, { type: 'kicked', roomId, ban, qid });
+    store.forgetInvite(userId, roomId);
+    live.notifyEvent(userId, { type: 'kicked', roomId, ban });
   }
 
   return {

@@ -34,7 +34,6 @@ const FRAME_OF: Record<QueueKind, (record: Readonly<Record<string, unknown>>) =>
     seq,
   }),
   invite: (room) => ({ type: 'invited', room }),
-  removal: ({ roomId, ban }) => ({ type: 'kicked', roomId, ban: Boolean(ban) }),
   keyReq: ({ roomId, from }) => ({ type: 'channel-keyreq', roomId, from }),
   dlv: ({ peer, msgIds, state, code, at }) => ({ type: 'dlv', peer, msgIds, state, code, at }),
   legacy: (event) => ({ ...event, type: 'legacy' }),

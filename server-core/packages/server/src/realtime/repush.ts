@@ -31,10 +31,8 @@ export function createRepush({ store, live, repushMs, now }: RepushOptions): {
       if (seq <= socket._leftUpTo) break;
       yield { at, frame: messageFrame(text, seq, at, true) };
     }
-    for (const { kind, frame, at } of waitingEvents(store, socket, { advance: false, now: now() })) {
-      // Older clients never confirm removals: they are told anew when they connect, and no more often.
-      if (kind !== 'removal') yield { at, frame: JSON.stringify({ ...frame, repush: true }) };
-    }
+    for (const { frame, at } of waitingEvents(store, socket, { advance: false, now: now() }))
+      yield { at, frame: JSON.stringify({ ...frame, repush: true }) };
   }
 
   /** What the system has taken may be on a slow line for minutes. It has arrived once a ping behind it is answered. */

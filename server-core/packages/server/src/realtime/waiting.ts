@@ -34,7 +34,6 @@ export function* waitingMessages(
 }
 
 interface WaitingEvent {
-  kind: QueueKind;
   frame: object;
   /** When the event itself happened; 0 for records that do not say. */
   at: number;
@@ -56,10 +55,10 @@ export function* waitingEvents(
   for (const kind of QUEUE_KINDS) {
     for (const record of queues[kind] ?? []) {
       const frame = queueFrame(kind, record, now);
-      if (frame) yield { kind, frame, at: Number(record.at) || 0 };
+      if (frame) yield { frame, at: Number(record.at) || 0 };
     }
   }
   for (const queue of store.cutQueues(_userId, queues, login).filter(isConfirmed)) {
-    yield { kind: queue, frame: { type: 'backlog', more: true, queue }, at: 0 };
+    yield { frame: { type: 'backlog', more: true, queue }, at: 0 };
   }
 }

@@ -92,7 +92,6 @@ export interface RoomOpNeeds {
       | 'takeAway'
       | 'pushKeyReq'
       | 'forgetInvite'
-      | 'forgetRemoval'
     >;
   readonly storage: Pick<StorageManager, 'removeOfMessage'>;
   readonly rules: Rules;

@@ -107,7 +107,6 @@ export function createRoomOps(outside: Needs) {
       const { roomId } = splitJoin(params.roomId);
       // What still waits for his devices would tell them the contrary.
       if (op === 'leave') outside.store.forgetInvite(me, roomId);
-      if (op === 'join') outside.store.forgetRemoval(me, roomId);
       if (isRoomLocal(roomId)) return result;
       if (op === 'join') outside.store.enterAwayRoom(me, roomId);
       const data = fieldsOf(result.data);

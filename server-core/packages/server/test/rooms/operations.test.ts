@@ -132,33 +132,25 @@ test('an invitation waits for the invitee, and who leaves hears no more of the r
   assert.ok(told('room-settings').includes(owner));
 });
 
-test('a device that was off learns whether the user is in a room, and nothing that is over', async (t) => {
+test('an invitation that is over waits for no device', async (t) => {
   const { clock, resolver, server, id, owner, eve, does } = await start(t);
   const far = await startHomeserver(t, { clock, resolver }, 'far.test');
   for (const [home, user] of [
     [server, eve],
     [far, far.user('cid')],
   ] as const) {
-    const run = (op: string) => home.rooms.clientRoomOp(op, user, { roomId: id });
-    const { joinToken } = await does(owner, 'share');
     const waiting = async () => {
       await server.rooms.eventsSettled();
       await server.postsSettled();
-      return (['invite', 'removal'] as const).filter((kind) => queuedFor(home.store, kind, user).length > 0);
+      return queuedFor(home.store, 'invite', user).length;
     };
-    await does(owner, 'invite', { userId: user });
-    assert.deepEqual(await waiting(), ['invite']);
-    await does(owner, 'kick', { userId: user });
-    assert.deepEqual(await waiting(), ['removal']);
-    await does(owner, 'invite', { userId: user });
-    assert.deepEqual(await waiting(), ['invite']);
-    await run('leave');
-    assert.deepEqual(await waiting(), ['removal']);
-    await does(owner, 'invite', { userId: user });
-    await does(owner, 'kick', { userId: user });
-    await waiting();
-    await home.rooms.clientRoomOp('join', user, { roomId: `${id}~${joinToken}` });
-    assert.deepEqual(await waiting(), []);
+    const leave = () => home.rooms.clientRoomOp('leave', user, { roomId: id });
+    for (const end of [() => does(owner, 'kick', { userId: user }), leave]) {
+      await does(owner, 'invite', { userId: user });
+      assert.equal(await waiting(), 1);
+      await end();
+      assert.equal(await waiting(), 0);
+    }
   }
 });
 

@@ -49,11 +49,6 @@ export const invitedEvent = (room: unknown): ClientEvent =>
     ? { kind: 'invited', room: roomView(room) }
     : { kind: 'unknown', data: room, _ignore: true };
 
-export const kickedEvent = ({ roomId }: Fields): EventOf<'kicked'> => ({
-  kind: 'kicked',
-  roomId: textOr(roomId, ''),
-});
-
 export const accountEvent = ({ event, deviceId, name, deleteAt, info, at }: Fields): EventOf<'account'> => ({
   kind: 'account',
   event: textOr(event, ''),

@@ -5,7 +5,6 @@ import {
   convPurgeEvent,
   deletionEvent,
   invitedEvent,
-  kickedEvent,
   receiptEvent,
 } from '../delivery/records.ts';
 import type { Client } from '../types/client.ts';
@@ -34,7 +33,6 @@ export function queueFrames(c: Client) {
     delete: queued('deletion', deletionEvent),
     'conv-purge': queued('convpurge', convPurgeEvent),
     invited: queued('invite', ({ room }) => invitedEvent(room)),
-    kicked: queued('removal', kickedEvent),
     dlv: queued('dlv', (frame) => c.delivery.reportEvent(frame)),
     legacy: queued('legacy', (frame) => c.delivery.legacyEvent(frame)),
     account: queued('account', accountEvent),

@@ -102,6 +102,7 @@ export function roomFrames(c: Client) {
 
     role: emits(({ role }, roomId) => ({ kind: 'role', roomId, role: idOf(role) })),
     owner: emits((_frame, roomId) => ({ kind: 'owner', roomId })),
+    kicked: emits((_frame, roomId) => ({ kind: 'kicked', roomId })),
 
     'room-pruned'({ roomId, before, msgIds }) {
       if (!idOf(roomId)) return;

@@ -20,6 +20,8 @@ import { heardBy, moveCursor, noteHeard, readCursor } from './cursor-row.ts';
 interface QueueRule {
   /** The newest records that a user keeps. */
   readonly cap: number;
+  /** Half a year: nothing else tells a device that slept for months that what it holds has changed. */
+  readonly isKeptLong?: true;
   /**
    * Who caused the record, where none may be lost by others: beyond the cap the oldest goes of whoever has caused most. Of
    * a room only its home is believed, so its name comes first.
@@ -27,8 +29,6 @@ interface QueueRule {
   readonly by?: (record: Fields) => readonly [name: unknown, user?: unknown];
   /** A record replaces the waiting one with the same key; null never does. */
   readonly key?: (record: Fields) => string | null;
-  /** It also replaces those of this kind. */
-  readonly undoes?: QueueKind;
 }
 
 const loginKey = (provider: unknown, reqId: unknown): string => `${provider}|${reqId}`;
@@ -36,8 +36,8 @@ const loginKey = (provider: unknown, reqId: unknown): string => `${provider}|${r
 const RULES: Record<QueueKind, QueueRule> = {
   receipt: { cap: 1000, by: ({ from }) => [from] },
   /** A month of busy chats, with an edit for each device. */
-  deletion: { cap: 20_000, by: ({ roomId, peer }) => [roomId ?? peer] },
-  convpurge: { cap: 1000, by: ({ peer }) => [peer] },
+  deletion: { cap: 20_000, isKeptLong: true, by: ({ roomId, peer }) => [roomId ?? peer] },
+  convpurge: { cap: 1000, isKeptLong: true, by: ({ peer }) => [peer] },
   edit: {
     cap: 20_000,
     by: ({ envelope }) => [fieldsOf(envelope).from],
@@ -49,11 +49,10 @@ const RULES: Record<QueueKind, QueueRule> = {
   },
   invite: {
     cap: 500,
+    isKeptLong: true,
     by: ({ id, owner }) => [id, owner],
     key: ({ id }) => (id == null ? null : String(id)),
-    undoes: 'removal',
   },
-  removal: { cap: 200, by: ({ roomId }) => [roomId], key: ({ roomId }) => String(roomId), undoes: 'invite' },
   keyReq: { cap: 500, by: ({ from }) => [from], key: ({ roomId, from }) => `${roomId}|${from}` },
   dlv: { cap: 500 },
   /** News for the owner himself names none. */
@@ -63,9 +62,10 @@ const RULES: Record<QueueKind, QueueRule> = {
     key: ({ provider, reqId }) => (reqId ? loginKey(provider, reqId) : null),
   },
   /** A hundred logins must not push out that the account will be deleted. */
-  account: { cap: 200 },
+  account: { cap: 200, isKeptLong: true },
 };
 
+const KEPT_LONG = QUEUE_KINDS.filter((kind) => RULES[kind].isKeptLong).map((kind) => `'${kind}'`);
 const IS_STORED = `EXISTS (SELECT 1 FROM history INDEXED BY idx_hist_msg
   WHERE history.msgId = ${member('queues.rec', 'msgId')} AND history.userId = queues.userId)`;
 
@@ -133,12 +133,9 @@ export function queueOps(core: StoreCore) {
     dedup: string | null,
     cause: string | null,
   ): number {
-    const { cap, undoes } = RULES[kind];
+    const { cap } = RULES[kind];
     return core._tx(() => {
-      if (dedup !== null) {
-        forget(kind, userId, dedup);
-        if (undoes) forget(undoes, userId, dedup);
-      }
+      if (dedup !== null) forget(kind, userId, dedup);
       const id = core._insert`INSERT INTO queues (kind, userId, dedup, rec, at, server)
         VALUES (${kind}, ${userId}, ${dedup}, ${JSON.stringify(record)}, ${core.now()}, ${cause})`;
       if (cause === null) keepNewest(kind, userId, cap);
@@ -238,11 +235,8 @@ export function queueOps(core: StoreCore) {
     pushConvPurge: push('convpurge'),
     pushDlv: push('dlv'),
     pushInvite: push('invite'),
-    pushRemoval: push('removal'),
-    /** The user has left the room himself. */
+    /** The user is in the room no more. */
     forgetInvite: (userId: string, roomId: string): void => forget('invite', userId, roomId),
-    /** He is in it again. */
-    forgetRemoval: (userId: string, roomId: string): void => forget('removal', userId, roomId),
     pushKeyReq: push('keyReq'),
     pushEdit: push('edit'),
     pushLegacyEv: push('legacy'),
@@ -260,13 +254,10 @@ export function queueOps(core: StoreCore) {
     forgetLogin: (userId: string, provider: string, reqId: string): void =>
       forget('login', userId, loginKey(provider, reqId)),
 
-    /**
-     * Deletions, purges, invitations, removals and warnings wait longer, and so do edits while their message is stored: nothing else
-     * tells a device that slept for months that what it holds has changed.
-     */
+    /** Edits are kept long while their message is stored. */
     pruneQueues(): Generator<number> {
       const now = core.now();
-      const isOld = `at < CASE WHEN kind IN ('convpurge', 'deletion', 'invite', 'removal', 'account') OR (kind = 'edit' AND ${IS_STORED}) THEN ? ELSE ? END`;
+      const isOld = `at < CASE WHEN kind IN (${KEPT_LONG}) OR (kind = 'edit' AND ${IS_STORED}) THEN ? ELSE ? END`;
       return sweep(core, 'queues', isOld, now - 180 * DAY_MS, now - 14 * DAY_MS);
     },
   };

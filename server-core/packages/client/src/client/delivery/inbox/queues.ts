@@ -13,14 +13,7 @@ import { feedRows, isAboutSomebody } from '../../outside.ts';
 import type { Client } from '../../types/client.ts';
 import type { ReceivedEnvelope } from '../../types/envelope.ts';
 import type { ClientEvent } from '../../types/events.ts';
-import {
-  accountEvent,
-  convPurgeEvent,
-  deletionEvent,
-  invitedEvent,
-  kickedEvent,
-  receiptEvent,
-} from '../records.ts';
+import { accountEvent, convPurgeEvent, deletionEvent, invitedEvent, receiptEvent } from '../records.ts';
 
 type Converter = (c: Client, rec: Fields) => ClientEvent;
 
@@ -31,7 +24,6 @@ const EVENTS: Readonly<Record<InboxQueueKind, Converter | null>> = {
   convpurge: (_, rec) => convPurgeEvent(rec),
   edit: null,
   invite: (_, { qid, ...room }) => invitedEvent(room),
-  removal: (_, rec) => kickedEvent(rec),
   dlv: (c, rec) => c.delivery.reportEvent(rec),
   legacy: (c, rec) => c.delivery.legacyEvent(rec),
   login: (c, rec) => c.delivery.loginEvent(rec),
