@@ -1,4 +1,5 @@
 /** The chats of a file: who deletes a message or erases a chat takes its files along, and each goes with its last chat. */
+import { AppError } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { homeOf } from '@tarvesk/wire';
 import type { Blobs } from './blobs.ts';
@@ -8,6 +9,8 @@ import { type MediaIndexEntry, sendingsOf } from './media-index.ts';
 import { chatOf, type Sending, type Told, tagOf } from './tags.ts';
 
 const FILES_A_TURN = 100;
+/** Of one file. */
+const MAX_SENDINGS = 1000;
 
 interface RemoveOptions {
   /** In this chat alone. */
@@ -105,6 +108,8 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
         if (rdd && !entry.rdd) core.update(id, entry, { rdd });
       }
       if (sendings === before) return;
+      if (sendings.length > MAX_SENDINGS)
+        throw new AppError('Файл отправлен слишком много раз: загрузите его заново', { status: 413 });
       core.resend(id, entry, sendings);
       core.media.commit();
     },

@@ -238,8 +238,8 @@ test('a file is fetched from its origin once and read while it comes, from any p
   assert.deepEqual([two.storage.metaOf(copy)?.dm, requests], [DM, 1]);
 });
 
-test('a post that only left a user’s sight keeps its files at his homeserver', async (t) => {
-  const [, , two] = await twoServers(t);
+test('files go with what a room’s home deletes, and not with what only left a user’s sight', async (t) => {
+  const [, one, two] = await twoServers(t);
   const roomId = '!abcd:one.test';
   two.storage.putRaw('photo', Buffer.from('x'), { room: roomId, msg: 'm' });
   const post = { msgId: 'm', roomId };
@@ -249,6 +249,10 @@ test('a post that only left a user’s sight keeps its files at his homeserver',
   assert.equal(two.storage.has('photo'), true);
   two.acceptDeletion('bob:two.test', { ...post, gone: true }, 'one.test');
   assert.equal(two.storage.has('photo'), false);
+
+  two.storage.putRaw('old', Buffer.from('x'), { room: roomId, msg: 'old' });
+  one.rooms.notifyUsers([two.user('bob')], { type: 'room-pruned', roomId, before: 1, msgIds: ['old'] });
+  await until(() => !two.storage.has('old'));
 });
 
 test('a jump to the end of a film does not wait for all that lies before it', async (t) => {
