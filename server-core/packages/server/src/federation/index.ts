@@ -33,6 +33,7 @@ import { createWaitingList } from './waiting-list.ts';
 export type { HomeAsker } from './ask-home.ts';
 export { roomDomainOf } from './binding.ts';
 export { isPassingRefusal } from './check.ts';
+export { MAX_JOINED } from './joined-messages.ts';
 export { createOvertaken } from './overtaken.ts';
 export type * from './types.ts';
 

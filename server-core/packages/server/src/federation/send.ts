@@ -10,6 +10,7 @@ import type { ChatSetting, Store } from '../store/index.ts';
 import { createAskHome, forClients } from './ask-home.ts';
 import { type Attempt, EDIT, SEND, userOf } from './attempt.ts';
 import type { CallerLimit } from './caller-limit.ts';
+import { createJoinedMessages } from './joined-messages.ts';
 import type { Outbox } from './outbox.ts';
 import type { PeerAddress } from './peer-address.ts';
 import type { PeerKeys } from './peer-keys.ts';
@@ -41,6 +42,9 @@ interface SendingNeeds {
   now: () => number;
 }
 
+/** Gives the request as it was signed. One that shares another's signature has none of its own before it has to wait. */
+type Signed = () => ChatSetting;
+
 export function createSending(needs: SendingNeeds) {
   const {
     rules,
@@ -58,25 +62,26 @@ export function createSending(needs: SendingNeeds) {
     now,
   } = needs;
   const { patienceMs = PATIENCE_MS } = needs;
+  const sendJoined = createJoinedMessages(attempt, now);
 
   /** One attempt and what came of it: null when the request has to wait for another. */
   async function sendNow(
-    domain: string,
-    path: string,
-    signed: Record<string, unknown>,
+    { domain, path, body }: ChatSetting,
+    signed: Signed,
     queue: boolean,
   ): Promise<FederationResult | null> {
+    const alone = async () => attempt.attempt(domain, path, signed().body);
     // Countless large requests on their way to nowhere would fill the memory: the outbox tries one at a time.
-    const isHopeless = queue && !(await peers.isFound(domain, userOf(signed)).catch(() => true));
+    const isHopeless = queue && !(await peers.isFound(domain, userOf(body)).catch(() => true));
     const outcome = isHopeless
       ? ({ kind: 'silent', answer: null } as const)
-      : await attempt.attempt(domain, path, signed);
+      : await (path === SEND ? sendJoined(domain, body, alone) : alone());
     if (outcome.kind === 'silent') road.block(domain);
     if (outcome.kind === 'failed' || outcome.kind === 'silent')
       return queue ? null : { ok: false, ...outcome.answer };
     // Needed just when it can't be asked.
     if (road.isThere()) void fedKeyOf(domain).catch(() => {});
-    list.forgetOvertaken({ domain, path, body: signed });
+    if (path !== SEND) list.forgetOvertaken(signed());
     const { kind, ...answer } = outcome;
     return { ok: kind === 'accepted', ...answer };
   }
@@ -123,23 +128,27 @@ export function createSending(needs: SendingNeeds) {
     };
   }
 
-  async function sendOrQueue(request: ChatSetting, isAfterthought: boolean): Promise<FederationResult> {
-    const { domain, path, body } = request;
+  async function sendOrQueue(
+    request: ChatSetting,
+    signed: Signed,
+    isAfterthought: boolean,
+  ): Promise<FederationResult> {
+    const { domain } = request;
     const { late, room } = list.overdue(request);
-    if (mustWait(request) || room < 1) return carried(domain, await list.add(request));
+    if (mustWait(request) || room < 1) return carried(domain, await list.add(signed()));
 
     const settled = Promise.withResolvers<boolean>();
     // A crash during the attempt leaves it on the list, unless there is no room on that.
-    const noted = isAfterthought ? await list.add(request, settled.promise, false).catch(() => null) : null;
+    const noted = isAfterthought ? await list.add(signed(), settled.promise, false).catch(() => null) : null;
     // A server may be slow with one of his messages only, so the next still gets a moment.
     const patience = late ? patienceMs / 10 : patienceMs;
-    const sending = sendNow(domain, path, body, true);
+    const sending = sendNow(request, signed, true);
     const result = await within(patience, sending);
     settled.resolve(result === undefined ? settleLate(request, sending) : result !== null);
     if (result) return result;
     if (result === undefined && road.isThere()) void probe(domain);
     if (noted) list.becomesOverdue(noted);
-    return carried(domain, noted ?? (await list.add(request, settled.promise)));
+    return carried(domain, noted ?? (await list.add(signed(), settled.promise)));
   }
 
   async function post(
@@ -149,10 +158,14 @@ export function createSending(needs: SendingNeeds) {
     options: FederationPostOptions = {},
   ): Promise<FederationResult> {
     const { queue = true, verify = false, isAfterthought = false, as } = options;
+    const request = { domain, path, body: { ...body, ...(verify && { _vid: randomHex(12) }) } };
+    const writtenAt = now();
+    let sealed: ChatSetting | undefined;
+    const signed: Signed = () =>
+      (sealed ??= { ...request, body: attempt.sign(domain, path, request.body, as, writtenAt) });
     try {
-      const signed = attempt.sign(domain, path, verify ? { ...body, _vid: randomHex(12) } : body, as);
-      if (queue) return await sendOrQueue({ domain, path, body: signed }, isAfterthought);
-      return (await sendNow(domain, path, signed, false)) ?? { ok: false };
+      if (queue) return await sendOrQueue(request, signed, isAfterthought);
+      return (await sendNow(request, signed, false)) ?? { ok: false };
     } catch (error) {
       // The body can't be signed or the outbox can't be written: neither sent nor waiting, and said so.
       log(`[federation] ⚠ ${path} → ${domain}: ${errorMessage(error)}`);

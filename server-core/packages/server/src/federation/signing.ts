@@ -10,20 +10,26 @@ interface SigningNeeds {
 }
 
 export function createSigning({ actingDomain, identity, now }: SigningNeeds) {
-  const sign = (target: string, request: ServerRequest, as?: string) =>
+  const sign = (target: string, request: ServerRequest, as?: string, at = now()) =>
     signRequest(request, {
       origin: actingDomain(request.body ?? {}, as),
       // People write domains in capitals too; the receiver knows its own in lower case.
       audience: target.toLowerCase(),
       privateKey: identity.edPriv,
-      now: now(),
+      now: at,
     });
 
   return {
     /** The served domain of the acting user (`as`, else the one that the body names) stands as the signer. */
-    signFed(target: string, path: string, fields: object = {}, as?: string): Record<string, unknown> {
+    signFed(
+      target: string,
+      path: string,
+      fields: object = {},
+      as?: string,
+      at?: number,
+    ): Record<string, unknown> {
       const { _fsig, ...body } = fields as Record<string, unknown>;
-      return { ...body, _fsig: sign(target, { path, body }, as) };
+      return { ...body, _fsig: sign(target, { path, body }, as, at) };
     },
     /** The value of the header `x-tarvesk-fed`, for requests whose body is bytes. */
     signFedHeader: (target: string, path: string, as?: string): string =>

@@ -209,13 +209,12 @@ test('a sender does not wait for a silent server, and what it takes late is not 
   const results = await Promise.all(['1', '2', '3'].map((id) => home.deliver(letter(id))));
   assert.deepEqual(results, Array(3).fill({ delivered: false, queued: true }));
   assert.equal(outboxOf(home.store).length, 3, 'on disk meanwhile');
-  await until(() => posts.length === 3);
+  await until(() => posts.length === 1);
   await home.drainOutbox();
-  assert.equal(posts.length, 3);
+  assert.equal(posts.length, 1);
 
-  held[0]?.end('{}');
-  held[1]?.writeHead(410).end('{"code":"user-deleted"}');
-  held[2]?.writeHead(500).end();
+  const answers = [{ status: 200 }, { status: 410, data: { code: 'user-deleted' } }, { status: 500 }];
+  held[0]?.end(JSON.stringify({ results: answers }));
   await until(() => outboxOf(home.store).length === 1);
   assert.deepEqual(
     fates(home).map(([state, code]) => [state, code]),
@@ -223,7 +222,7 @@ test('a sender does not wait for a silent server, and what it takes late is not 
   );
   await until(() => {
     void home.drainOutbox();
-    return posts.length === 4;
+    return posts.length === 2;
   });
 });
 

@@ -1,5 +1,8 @@
 /** The routes by which other homeservers bring messages, receipts, invitations, edits and room events. */
+import { AppError } from '@tarvesk/basics';
+import { fieldsOf, listOf } from '@tarvesk/wire';
 import { createFromPeers, type FromPeersNeeds } from '../../delivery/from-peers.ts';
+import { MAX_JOINED } from '../../federation/index.ts';
 import { fedPost, Reply, type Route, shortFedPost } from '../route.ts';
 
 const reply = ({ status, data }: { status: number; data: object }): Reply => new Reply(status, data);
@@ -10,6 +13,18 @@ export function deliverRoutes(services: FromPeersNeeds): Route[] {
     shortFedPost('send', async ({ body, fedOrigin }) =>
       reply(await fromPeers.message(await body(), fedOrigin)),
     ),
+    shortFedPost('send-many', async ({ body, fedOrigin }) => {
+      const envelopes = listOf((await body()).envelopes).slice(0, MAX_JOINED);
+      const answer = (envelope: unknown) =>
+        fromPeers
+          .message(fieldsOf(envelope), fedOrigin)
+          .catch((error: unknown) =>
+            error instanceof AppError
+              ? { status: error.status ?? 500, data: { error: error.message } }
+              : { status: 500, data: {} },
+          );
+      return { results: await Promise.all(envelopes.map(answer)) };
+    }),
     shortFedPost('receipt', async ({ body, fedOrigin }) =>
       reply(await fromPeers.receipt(await body(), fedOrigin)),
     ),

@@ -1,0 +1,81 @@
+/**
+ * Direct messages that leave for one homeserver in the same turn of the event loop share a request: each would cost an
+ * exchange, a signature here and a check there. What becomes of one changes nothing for the others.
+ */
+import { BoundedMap, HOUR_MS } from '@tarvesk/basics';
+import { isSuccess } from '@tarvesk/platform';
+import { asText, type Fields, fieldsOf, homeOf } from '@tarvesk/wire';
+import { type Attempt, type Outcome, POST_TIMEOUT_MS, SEND, SEND_MANY, VERDICT } from './attempt.ts';
+
+/** Their receiver stores them in one piece. */
+export const MAX_JOINED = 64;
+/** Larger bodies wait in their receiver's line for heavy ones. */
+const MAX_BYTES = 60 * 1024;
+const MAX_PEERS = 10_000;
+
+interface Leaving {
+  readonly envelope: Fields;
+  readonly alone: () => Promise<Outcome>;
+  readonly done: (outcome: Outcome | Promise<Outcome>) => void;
+}
+
+interface Batch {
+  bytes: number;
+  readonly messages: Leaving[];
+}
+
+export function createJoinedMessages(
+  { sign, post, outcomeOf, silenceOf }: Attempt,
+  now: () => number,
+): (domain: string, envelope: Fields, alone: () => Promise<Outcome>) => Promise<Outcome> {
+  const batches = new Map<string, Batch>();
+  /** Servers that take messages one by one only: older releases. */
+  const single = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: HOUR_MS, now });
+
+  /** The outcomes in the order of the messages; null when each has to go by itself. */
+  async function send(domain: string, messages: readonly Leaving[]): Promise<Outcome[] | null> {
+    const envelopes = messages.map(({ envelope }) => envelope);
+    const signed = sign(domain, SEND_MANY, { envelopes }, asText(envelopes[0]?.from));
+    try {
+      const limits = { timeoutMs: POST_TIMEOUT_MS, ...VERDICT };
+      const { status, data } = await post(domain, SEND_MANY, signed, limits);
+      const { results } = fieldsOf(data);
+      if (isSuccess(status) && Array.isArray(results))
+        return messages.map((_message, index) => {
+          const answer = fieldsOf(results[index]);
+          // One that was left out has no status, and is tried again.
+          return outcomeOf(domain, SEND, { status: Number(answer.status), data: fieldsOf(answer.data) });
+        });
+      if (status < 500) single.set(domain, true);
+      return null;
+    } catch (error) {
+      const silence = silenceOf(domain, error);
+      return messages.map(() => silence);
+    }
+  }
+
+  async function leave(domain: string, key: string, batch: Batch): Promise<void> {
+    if (batches.get(key) === batch) batches.delete(key);
+    const { messages } = batch;
+    const outcomes = messages.length > 1 ? await send(domain, messages) : null;
+    for (const [index, { alone, done }] of messages.entries()) done(outcomes?.[index] ?? alone());
+  }
+
+  return (domain, envelope, alone) => {
+    // Whether somebody may write to a room, its home may have to be asked: neighbours would wait for that.
+    if (envelope.roomId || single.has(domain)) return alone();
+    const bytes = Buffer.byteLength(JSON.stringify(envelope));
+    // The domain of its sender signs.
+    const key = `${domain} ${homeOf(asText(envelope.from))}`;
+    return new Promise((done) => {
+      let batch = batches.get(key);
+      if (!batch || batch.messages.length === MAX_JOINED || batch.bytes + bytes > MAX_BYTES) {
+        batch = { bytes: 0, messages: [] };
+        batches.set(key, batch);
+        setImmediate(leave, domain, key, batch);
+      }
+      batch.bytes += bytes;
+      batch.messages.push({ envelope, alone, done });
+    });
+  };
+}
