@@ -56,12 +56,9 @@ export function contacts(c: Client) {
   function shutOut(userId: string, before: Contact, contact: Contact, isMoved: boolean): void {
     const isShown = contact.by === 'shown';
     const isNewWord = !isShown && (contact.by !== before.by || isMoved);
-    const hadOthers = isMoved || before.former.length > 0 || before.since > 0;
     if (isNewWord) c.devices.forgetSenders(userId);
-    if (isNewWord && hadOthers) c.rooms.keys.doubtMaker(userId);
-    // Whom the homeserver has shown from the beginning has had every key of the contact's rooms.
-    if (contact.by === 'compared' && before.by !== 'compared' && hadOthers) c.rooms.renewKeysSince(0);
-    else if (isMoved && before.since > 0) c.rooms.renewKeysSince(before.since);
+    if (isNewWord && contact.cameAt > 0) c.rooms.keys.doubtMaker(userId);
+    if (isMoved && before.since > 0) c.rooms.renewKeysSince(before.since);
 
     const lacksKey = isNewWord && before.since > (c.epoch.current()?.createdAt ?? 0);
     if (!isMoved && !lacksKey) return;
@@ -78,8 +75,9 @@ export function contacts(c: Client) {
       const cameAt = isMoved ? Date.now() : contact.cameAt;
       // The homeserver tells the time as well: it could have the word begin in years.
       const settledAt = Math.min(contact.settledAt, Date.now());
-      c.contacts.set(userId, { ...contact, settledAt, cameAt });
-      shutOut(userId, before, contact, isMoved);
+      const dated = { ...contact, settledAt, cameAt };
+      c.contacts.set(userId, dated);
+      shutOut(userId, before, dated, isMoved);
       // The app may end before anything else has to be saved.
       c.delivery.track({});
     }
@@ -170,7 +168,12 @@ export function contacts(c: Client) {
         if (userId !== c.userId) take(userId, (contact, now) => hear(contact, word, now), word.root);
       },
 
-      compare: (userId, root) => say(userId, (contact, now) => compare(contact, root, now)),
+      compare(userId, root) {
+        const isFirstWord = contactOf(userId).by === 'shown';
+        say(userId, (contact, now) => compare(contact, root, now));
+        // Whoever was there before may have the key of any room, also of one that the homeserver shows without the contact.
+        if (isFirstWord && contactOf(userId).cameAt > 0) c.rooms.renewKeysSince(0);
+      },
       unverify: (userId) => say(userId, unverify),
 
       adopt(state) {

@@ -83,7 +83,7 @@ export function loadContacts(state: Partial<SavedContacts>): Map<string, Contact
       by: isCompared ? 'compared' : at > 0 && since === 0 ? 'accepted' : 'shown',
       at,
       settledAt: isSame ? past.settledAt : at || (isCompared ? Date.now() : 0),
-      cameAt: isSame ? past.cameAt : 0,
+      cameAt: isSame ? past.cameAt : Math.max(since, 0),
       since,
       refused: keyWarnings[userId] ?? [],
       former: isSame ? past.former : [],
