@@ -53,7 +53,7 @@ export const ERROR_CODES = {
 
   // Messages and files
   'not-stored': 'The homeserver could not keep it, perhaps for a full disk',
-  'edit-too-late': 'Messages can be edited for 48 hours',
+  'edit-too-late': 'The time is over in which the message could be edited',
   'bad-time': 'The time lies in the past, or too far ahead',
   'changed-meanwhile': 'Another device has changed it: read it again',
   'archive-full': 'The archive of chats is full',

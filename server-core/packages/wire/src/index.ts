@@ -2,6 +2,7 @@
 export * from '@tarvesk/basics/json';
 export * from './changed.ts';
 export * from './device-info.ts';
+export * from './edit-window.ts';
 export * from './envelope.ts';
 export * from './frames.ts';
 export * from './gone.ts';

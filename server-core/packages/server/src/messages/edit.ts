@@ -5,7 +5,7 @@ import { turnOf } from '@tarvesk/service/shared-loop';
 import type { Envelope } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
 import { assertRoutable, isEnvelope, isShortId } from '../delivery/routing-fields.ts';
-import { EDIT_WINDOW_MS } from '../notices/index.ts';
+import { assertEditable } from '../notices/index.ts';
 import type { Services } from '../services.ts';
 import { isBarred } from './room-right.ts';
 
@@ -48,9 +48,7 @@ export function createEdit({
         throw new AppError('Править можно только своё сообщение', { status: 403 });
       }
       const isOwnNote = envelopes.every(({ to }) => to === userId);
-      if (original && !isOwnNote && now() - original.at > EDIT_WINDOW_MS) {
-        throw new AppError('Окно редактирования (48ч) истекло', { status: 403, code: 'edit-too-late' });
-      }
+      if (original && !isOwnNote) assertEditable(original.at, now());
 
       intake.records.take(userPays(userId), envelopes);
       const editedAt = now();

@@ -1,15 +1,20 @@
 /** Edits of sent messages, with the tests that the recipient's server makes for itself. */
-import { type Envelope, FEDERATION, numberOr } from '@tarvesk/wire';
+import { AppError, HOUR_MS } from '@tarvesk/basics';
+import { EDIT_WINDOW_MS, type Envelope, FEDERATION, numberOr } from '@tarvesk/wire';
 import type { DeliveryResult } from '../delivery/index.ts';
 import { roomDomainOf } from '../federation/index.ts';
 import { chatOf } from '../store/index.ts';
 import { assertNotLost } from './route.ts';
 import type { NoticeParts } from './types.ts';
 
-/** How long after it was sent a message may still be edited. */
-export const EDIT_WINDOW_MS = 48 * 3_600_000;
 /** No honest edit is on its way for longer, so an older stamp does not open the window again. */
 const LONGEST_WAY_MS = 30 * 86_400_000;
+
+export function assertEditable(sentAt: number, now: number): void {
+  if (now - sentAt <= EDIT_WINDOW_MS) return;
+  const text = `Окно редактирования (${EDIT_WINDOW_MS / HOUR_MS}ч) истекло`;
+  throw new AppError(text, { status: 403, code: 'edit-too-late' });
+}
 
 export function createEdits(needs: NoticeParts) {
   const { store, live, rules, delivery, federationPost, now } = needs;

@@ -6,7 +6,7 @@ import { createReceiptsInvites } from './receipts-invites.ts';
 import { createRouteAway } from './route.ts';
 import type { NoticesNeeds } from './types.ts';
 
-export { EDIT_WINDOW_MS } from './edits.ts';
+export { assertEditable } from './edits.ts';
 export { eraseAhead } from './erase-ahead.ts';
 export { MAX_MEDIA, MAX_MESSAGES } from './purge.ts';
 export { assertNotLost } from './route.ts';

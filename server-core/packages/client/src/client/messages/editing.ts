@@ -31,7 +31,7 @@ type EditRoom = (
 ) => Promise<Edited & { roomId: string }>;
 
 export interface EditingMembers {
-  /** In a direct chat; `editMessage` is for all chats. Homeservers allow it for 48 hours. */
+  /** In a direct chat; `editMessage` is for all chats. Homeservers allow it for `EDIT_WINDOW_MS`. */
   editText(peerId: string, msgId: string, newText: string, preview?: unknown): Promise<Edited>;
   editRoom: EditRoom;
   editChannel: EditRoom;

@@ -39,7 +39,7 @@ const WORKERS = 6;
 /** Entries are replaced when somebody has got the message. The edits of one are entries of their own. */
 const isSame = (a: OwedMessage, b: OwedMessage): boolean => a.inner.msgId === b.inner.msgId && a.at === b.at;
 
-/** The homeserver refuses edits after two days: a text that waits longer has to be the new one already. */
+/** The homeserver refuses edits after a while: a text that waits longer has to be the new one already. */
 function withEdit(owed: OwedMessage, edit: Inner): OwedMessage {
   const { inner } = owed;
   if (inner.msgId !== edit.msgId || edit.t !== 'text' || !edit.edit) return owed;

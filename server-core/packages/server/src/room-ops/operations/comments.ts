@@ -1,6 +1,6 @@
 /** Comments on the posts of a room's journal. */
 import { asText, type RealtimeFrame, textsOf } from '@tarvesk/wire';
-import { EDIT_WINDOW_MS } from '../../notices/index.ts';
+import { assertEditable } from '../../notices/index.ts';
 import { canModerate, commentsOn, isBanned, memberCan, type RoomRecord } from '../../rooms/index.ts';
 import {
   BEFORE_JOURNAL,
@@ -182,8 +182,7 @@ export function commentOps({
       if (comment.from !== me || !isPart || isBanned(room, me)) {
         return refuse(403, 'Править комментарий может только автор');
       }
-      if (now() - at > EDIT_WINDOW_MS)
-        return refuse(403, 'Окно редактирования (48ч) истекло', 'edit-too-late');
+      assertEditable(at, now());
       const sealed = readSealed(room, params, TOO_LARGE);
       const sec = sectionOf(room.id, thread);
       const isMoved = !post?.sk && sec !== undefined && !secOpen(room, sec);

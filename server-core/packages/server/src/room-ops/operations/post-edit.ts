@@ -1,6 +1,6 @@
 /** Editing a post of the journal. */
 import { asText } from '@tarvesk/wire';
-import { EDIT_WINDOW_MS } from '../../notices/index.ts';
+import { assertEditable } from '../../notices/index.ts';
 import { canEditAny, isBanned } from '../../rooms/index.ts';
 import { canReadSec, secOpen } from '../../sections/index.ts';
 import { authorOf } from '../../store/index.ts';
@@ -23,9 +23,7 @@ export const postEditOps = ({ store, fanout, now }: RoomOpNeeds): Record<string,
       return refuse(403, 'Править пост может автор, админ или назначенный редактор');
     }
     if (sec && !canReadSec(room, sec, me)) return refuse(403, 'Нет доступа к подпапке', 'sec-denied');
-    if (author === me && found.at && now() - found.at > EDIT_WINDOW_MS) {
-      return refuse(403, 'Окно редактирования (48ч) истекло', 'edit-too-late');
-    }
+    if (author === me && found.at) assertEditable(found.at, now());
     const sealed = readSealed(room, params, 'Слишком большое сообщение');
     const place = keyPlace(room, sec, params, {
       needsSectionKey: Boolean(sk && sec && !secOpen(room, sec)),

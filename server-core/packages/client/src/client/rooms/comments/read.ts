@@ -20,7 +20,7 @@ import { limitOf, positionOf } from '../journal/page-limits.ts';
 const USUAL_PAGE = 100;
 const MAX_PAGE = 500;
 const MAX_THREADS = 500;
-/** Authors edit for two days. */
+/** Own comments whose place is known without a question. */
 const MAX_OWN = 300;
 
 /** `cid` orders the comments of a post. */

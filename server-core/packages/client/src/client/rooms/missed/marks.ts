@@ -1,6 +1,6 @@
 /** What a host has of a room: when it has all, and from where it lacks something. */
-import { DAY_MS, MINUTE_MS } from '@tarvesk/basics';
-import { listOf, numberOr } from '@tarvesk/wire';
+import { MINUTE_MS } from '@tarvesk/basics';
+import { EDIT_WINDOW_MS, listOf, numberOr } from '@tarvesk/wire';
 
 /** `form`: the time of the last edit, 0 for a post as it was written, and below that an error. */
 type ToldPost = readonly [rseq: number, form: number];
@@ -38,8 +38,6 @@ export const FAILED = -1;
 export const UNREAD = -2;
 
 export const PAGE = 150;
-/** So long authors may edit. */
-const EDITABLE_MS = 2 * DAY_MS;
 const MAX_TOLD = 500;
 
 /** As a homeserver gives it. A time that is still to come counts as now: what changes until then would pass for known. */
@@ -65,7 +63,7 @@ export function settled(mark: RoomMark): RoomMark {
 
 /** What was written before that can't have been edited after the mark. */
 export const editableSince = ({ changedAt, editedAt }: RoomMark): number =>
-  Math.max(0, (editedAt || changedAt) - EDITABLE_MS);
+  Math.max(0, (editedAt || changedAt) - EDIT_WINDOW_MS);
 
 export const hasLess = (known: RoomMark, now: RoomMark): boolean =>
   known.changedAt > 0 && now.first > known.first;
