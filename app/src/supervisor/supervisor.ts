@@ -35,8 +35,8 @@ interface Runner {
   readonly ended: Promise<void>;
   /** Its end was asked for. */
   killer?: NodeJS.Timeout;
-  /** Nobody counts on it any more. */
-  released: boolean;
+  /** What was asked for after its end; nothing, and it has crashed. */
+  next?: 'start' | 'rest';
   silentTicks: number;
 }
 
@@ -51,7 +51,6 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
   let runner: Runner | null = null;
   let error: string | null = null;
   let snapshot: StatusSnapshot | null = null;
-  let restartWanted = false;
   let pause: NodeJS.Timeout | undefined;
   let quitting = false;
   let crashes = 0;
@@ -76,13 +75,8 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
   function ended(was: Runner, code: number | null, signal: NodeJS.Signals | null): void {
     clearTimeout(was.killer);
     runner = null;
-    if (quitting) return;
-    if (restartWanted) {
-      restartWanted = false;
-      pause = setTimeout(startServer, PAUSE_MS);
-      return;
-    }
-    if (was.released) return;
+    if (was.next === 'start') pause = setTimeout(startServer, PAUSE_MS);
+    if (was.next) return;
     const how = signal ? `сигнал ${signal}` : code && `код ${code}`;
     if (!error && how) {
       const reason = `процесс завершился (${how})`;
@@ -105,7 +99,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     if (quitting) return;
     clearTimeout(pause);
     if (runner) {
-      restartWanted = true;
+      runner.next = 'start';
       end(runner, RESTART_MS);
       // Nobody reaches it any more, and the next one may find its port taken.
       snapshot = null;
@@ -130,13 +124,12 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
 
   function follow(process: ChildProcess): Runner {
     const { promise, resolve } = Promise.withResolvers<void>();
-    const started: Runner = { process, ended: promise, released: false, silentTicks: 0 };
+    const started: Runner = { process, ended: promise, silentTicks: 0 };
     eachLine(process.stdout, log);
     eachLine(process.stderr, log);
     process.on('message', (message: RunnerMessage) => {
       started.silentTicks = 0;
-      const isOver = started.released || started.killer !== undefined;
-      if (!isOver && ['ready', 'status', 'fatal'].includes(Object(message).type)) heard(message);
+      if (!started.killer && ['ready', 'status', 'fatal'].includes(Object(message).type)) heard(message);
     });
     process.on('error', (cause) => {
       // Others say that a message or a signal didn't reach it: then it is ending.
@@ -189,17 +182,16 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
 
   /** Resolves when the process is gone. */
   async function stopServer(): Promise<void> {
-    restartWanted = false;
     clearTimeout(pause);
     if (!runner) return;
-    runner.released = true;
+    runner.next = 'rest';
     end(runner, STOP_MS);
     await runner.ended;
   }
 
   return {
     get state(): ServerState {
-      return { alive: runner !== null && !runner.released, error, snapshot };
+      return { alive: runner !== null && runner.next !== 'rest', error, snapshot };
     },
     ask,
     startServer,
