@@ -2,7 +2,7 @@
  * What a coordinator tells the holders of its chunks: who it is, for whom it keeps the chunk, and on which drives. With
  * that they can go on without it, and know whose word counts when a copy is to be deleted.
  */
-import { listOf, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
+import { fieldsOf, listOf, OLD_RELEASES_UNTIL, parseJson } from '@tarvesk/basics';
 import { isSignedText } from '@tarvesk/network';
 import type { Attribution } from '../records/attribution.ts';
 import type { DriveHubOptions } from '../state.ts';
@@ -82,7 +82,7 @@ export function createNotary(
 export function readNote(text: unknown, purpose: Purpose, chunkId: string): Note | undefined {
   if (typeof text !== 'string' || text.length > MAX_NOTE) return undefined;
   const [payload = '', signature = ''] = text.split('.');
-  const note = fieldsOf(payload);
+  const note = fieldsOf(parseJson(Buffer.from(payload, 'base64url').toString()));
   const node = textOf(note.node, 64);
   const at = Number(note.at);
   if (!(Math.abs(Date.now() - at) < VALID_MS)) return undefined;
@@ -92,12 +92,4 @@ export function readNote(text: unknown, purpose: Purpose, chunkId: string): Note
   if (purpose === 'delete' && drives.length === 0 && Date.now() >= OLD_RELEASES_UNTIL) return undefined;
   const owners = listOf(note.owners).filter((owner) => typeof owner === 'string');
   return { node, owners: owners.slice(0, MAX_OWNERS), drives, at };
-}
-
-function fieldsOf(payload: string): Readonly<Record<string, unknown>> {
-  try {
-    return Object(JSON.parse(Buffer.from(payload, 'base64url').toString()));
-  } catch {
-    return {};
-  }
 }
