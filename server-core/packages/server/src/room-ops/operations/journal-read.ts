@@ -1,7 +1,7 @@
 /** Pages of a room's journal, by number or by position, as far as the reader may see it. */
 import { asText } from '@tarvesk/wire';
 import { isSecOff, type RoomRecord } from '../../rooms/index.ts';
-import { canReadSec, floorOf } from '../../sections/index.ts';
+import { floorOf, type PostPlace, sightOf } from '../../sections/index.ts';
 import { type ChannelPost, PAGE_BYTES } from '../../store/index.ts';
 import {
   ok,
@@ -24,22 +24,11 @@ const atLeast0 = (value: unknown): number =>
 const sizeOf = (limit: unknown, usual: number, max: number): number =>
   Math.min(max, Math.floor(atLeast0(limit)) || usual);
 
-/** Decides once for each section, however many posts a page has. */
-function readableBy(me: string, room: RoomRecord): (post: Pick<ChannelPost, 'sec'>) => boolean {
-  const known = new Map<string, boolean>();
-  return ({ sec }) => {
-    if (!sec) return true;
-    const readable = known.get(sec) ?? (canReadSec(room, sec, me) && !isSecOff(room, sec, me));
-    known.set(sec, readable);
-    return readable;
-  };
-}
-
 interface Reader {
   readonly room: RoomRecord;
   readonly params: RoomOpContext['params'];
   readonly floor: number;
-  readonly canRead: (post: Pick<ChannelPost, 'sec'>) => boolean;
+  readonly canRead: (post: PostPlace) => boolean;
 }
 
 export function journalRead({ store }: RoomOpNeeds): Record<string, RoomOperation> {
@@ -59,9 +48,10 @@ export function journalRead({ store }: RoomOpNeeds): Record<string, RoomOperatio
       floorSeq: floor,
       limit: count + 1,
     });
-    const ids = found.slice(0, count).map(({ rseq: r, msgId: id, del, sec, editedAt: e, movedAt: m }) => {
+    const ids = found.slice(0, count).map((post) => {
+      const { rseq: r, msgId: id, del, editedAt: e, movedAt: m } = post;
       if (del) return { r, id, d: 1 };
-      return canRead({ sec }) ? { r, id, ...(e && { e }), ...(m && { m }) } : { r, h: 1 };
+      return canRead(post) ? { r, id, ...(e && { e }), ...(m && { m }) } : { r, h: 1 };
     });
     return ok({ r: true, ids, more: found.length > count, ...bounds(reader) });
   }
@@ -118,9 +108,9 @@ export function journalRead({ store }: RoomOpNeeds): Record<string, RoomOperatio
   }
 
   /** For who edits it: what he leaves as it is has to stay. */
-  function onePost({ room, params, floor, canRead }: Reader): RoomOpResult {
+  function onePost({ room, params, canRead }: Reader): RoomOpResult {
     const found = store.getChannelPost(room.id, asText(params.msgId));
-    return ok({ posts: found && found.seq > floor && canRead(found.post) ? [found.post] : [] });
+    return ok({ posts: found && canRead(found.post) ? [found.post] : [] });
   }
 
   function modeOf({ r, ids, before, msgId }: RoomOpContext['params']): (reader: Reader) => RoomOpResult {
@@ -132,7 +122,9 @@ export function journalRead({ store }: RoomOpNeeds): Record<string, RoomOperatio
   return {
     'channel-history': read(({ room, me, isPart, params }) => {
       if (!isPart) return refuse(403, 'Вы не участник', 'not-member');
-      return modeOf(params)({ room, params, floor: floorOf(room, me), canRead: readableBy(me, room) });
+      const sees = sightOf(room, me);
+      const canRead = (post: PostPlace): boolean => sees(post) && !isSecOff(room, post.sec, me);
+      return modeOf(params)({ room, params, floor: floorOf(room, me), canRead });
     }),
   };
 }
