@@ -69,6 +69,8 @@ export function sharing(c: Client) {
       });
     } catch {
       c.duties.doSoon('sharedKeys');
+      // The text goes out next: after a crash nobody else would know who lacks its key.
+      await c.delivery.commits.saved();
       return false;
     }
     note(`${peer}|${deviceId}`, keys, c.epoch.now());
