@@ -11,6 +11,8 @@ import { homeservers } from './two-homeservers.ts';
 const ALICE = 'alice:one.test';
 const BOB = 'bob:one.test';
 const HOUR = 3_600_000;
+const LOOKS = 4;
+const LOOK_MS = 250;
 const honest: Lie = (_route, reply) => reply;
 /** The answer of a proxy: the backup of the epoch keys can't be read. */
 const withoutBackup =
@@ -23,6 +25,16 @@ const wordsOf = (events: readonly ClientEvent[]): string[] =>
     if (event._ignore || event.error) return [];
     return 'text' in event ? [String(event.text)] : [String(event.kind)];
   });
+
+/** Keys that are missing at first come within moments. */
+async function looks(read: () => Promise<string[]>): Promise<string[]> {
+  const seen = new Set<string>();
+  for (let look = 0; look < LOOKS; look++) {
+    for (const word of await read()) seen.add(word);
+    await pause(LOOK_MS);
+  }
+  return [...seen];
+}
 
 function opens(key: string, { nonce, ct }: Json): boolean {
   try {
@@ -107,9 +119,7 @@ async function world(t: TestContext) {
     await impostor.deviceList(ALICE, { maxAgeMs: 0 });
     const { envs } = await impostor.messages.envelopesFor(ALICE, { t: 'text', body }, 'message');
     const all = [...shares.splice(0), ...envs].map((envelope) => ({ ...envelope, from: BOB }));
-    const first = await to.shows(all);
-    await pause(700);
-    return [...new Set([...first, ...(await to.shows(all))])];
+    return looks(() => to.shows(all));
   }
   /** What he reads of these envelopes. The first look brings the senders' keys. */
   async function reads(envelopes: readonly Json[]): Promise<string[]> {
@@ -117,10 +127,8 @@ async function world(t: TestContext) {
     const toBob = envelopes.filter(({ to }) => to === BOB) as unknown as Parameters<
       typeof impostor.inbound.decode
     >[0][];
-    const open = () => wordsOf(toBob.map((envelope) => impostor.inbound.decode(envelope, true)));
-    const first = open();
-    await pause(500);
-    return [...new Set([...first, ...open()])].filter((word) => word !== 'ek-share');
+    const open = async () => wordsOf(toBob.map((envelope) => impostor.inbound.decode(envelope, true)));
+    return (await looks(open)).filter((word) => word !== 'ek-share');
   }
   async function compare({ client, liar }: Device): Promise<void> {
     liar.lie = honest;
@@ -338,8 +346,12 @@ for (const [name, play, expected] of [
       const before = await says(desktop, 'me');
       desktop.liar.lie = honest;
       const words = await alice.sent(async () => {
+        const before = alice.posted('send').length;
         await compare(alice);
-        await pause(300);
+        await eventually(
+          async () => alice.posted('send').length,
+          (count) => count > before,
+        );
       });
       await desktop.shows(words.filter(({ selfsync }) => selfsync));
       const alarms = desktop.alarms();
