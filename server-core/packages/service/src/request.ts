@@ -83,17 +83,19 @@ export class ServiceRequest {
   async readJson(limit = JSON_LIMIT, maxParts?: number): Promise<unknown> {
     let bytes = await readBody(this.req, limit, TOO_LARGE, this.holds);
     const parse = (most = maxParts) => parseOutsideJson(bytes, TOO_LARGE, most);
-    const isHeavy = bytes.length >= HEAVY_BYTES;
-    try {
-      // Packets come one after the other, and all from one place.
-      if (!isHeavy || this.isKnown || roadOf(this.req) !== null) {
-        if (isHeavy || !this.isShort) await this.turn();
-        return bytes.length > 0 ? parse() : {};
-      }
-      // Whoever leaves before his turn no longer counts for what he holds.
+    const [isEmpty, isHeavy] = [bytes.length === 0, bytes.length >= HEAVY_BYTES];
+    const hasTurn = isHeavy || !this.isShort;
+    // Whoever leaves before his turn no longer counts for what he holds: nothing of it is done.
+    if (hasTurn)
       this.res.once('close', () => {
         bytes = Buffer.alloc(0);
       });
+    try {
+      // Packets come one after the other, and all from one place.
+      if (!isHeavy || this.isKnown || roadOf(this.req) !== null) {
+        if (hasTurn) await this.turn();
+        return isEmpty ? {} : parse();
+      }
       const { value, proved } = await this.#arrival.heavyBodies.read(this.address, (most) =>
         parse(maxParts ?? most),
       );

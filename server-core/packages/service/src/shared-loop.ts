@@ -12,7 +12,7 @@ const TURNS_BETWEEN = 16;
 /** but no more than so many times as long as the work took, or a busy server would answer no question. */
 const REST = 3;
 
-/** Each waits on a connection of its own, and those are bounded. */
+/** Each waits on a connection of its own, and those are bounded; whoever has closed his has nothing left to do. */
 const inTurn = createTurns({ places: 1, byTime: true, maxWaiting: Number.POSITIVE_INFINITY });
 let workedMs = 0;
 

@@ -14,6 +14,7 @@ import {
   ServiceRequest,
   WRITTEN,
 } from '../src/index.ts';
+import { turnOf } from '../src/shared-loop.ts';
 
 type Access = 'open' | 'member';
 
@@ -134,7 +135,7 @@ test('packets that hold too much are refused, and what was held is free afterwar
         handle: async ({ rawBody }) => ({ size: (await rawBody()).length }),
       },
     ],
-    request: (arrival) => new ServiceRequest(arrival),
+    request: (arrival) => new TestRequest(arrival),
     held: 300_000,
   });
   const send = (bytes: number) =>
@@ -142,6 +143,30 @@ test('packets that hold too much are refused, and what was held is free afterwar
   for (let times = 0; times < 3; times++) assert.deepEqual((await send(200_000)).body, { size: 200_000 });
   assert.equal((await send(400_000)).status, 400);
   assert.deepEqual((await send(200_000)).body, { size: 200_000 });
+});
+
+test('whoever leaves before his turn has done nothing', async () => {
+  const done: unknown[] = [];
+  const handle = createHandler<TestRequest, Access>({
+    routes: [route('POST', '/forget', async ({ body }) => done.push(await body()) && {})],
+    request: (arrival) => new TestRequest(arrival),
+  });
+  const server = createServer(handle);
+  const port = await listen(server);
+  const socket = connect(port, '127.0.0.1');
+  const others = Promise.all(
+    Array.from({ length: 20 }, async () => {
+      await turnOf(['busy']);
+      for (const end = performance.now() + 15; performance.now() < end; );
+    }),
+  );
+  socket.write('POST /forget HTTP/1.1\r\nhost: x\r\ncontent-length: 9\r\n\r\n{"all":1}');
+  await once(server, 'request');
+  socket.destroy();
+  await others;
+  await turnOf(['last']);
+  server.close();
+  assert.deepEqual(done, []);
 });
 
 test('an address that is none is answered on a connection that goes on', async (t) => {
