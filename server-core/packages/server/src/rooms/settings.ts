@@ -9,6 +9,7 @@ import { withEntry } from './maps.ts';
 import { closeToId } from './membership.ts';
 import { canManage, participantsOf } from './roles.ts';
 import type { Perms, RoomRecord } from './types.ts';
+import type { RoomView } from './view.ts';
 
 const SLOWMODE_ALLOWED: readonly number[] = [0, 5, 10, 30, 60, 300, 900, 3600];
 
@@ -69,8 +70,8 @@ const onOff =
     room[name] = Boolean(value);
   };
 
-/** In the order in which they are applied: `pwLock` looks at the new `privacy`. */
-const SETTINGS: Readonly<Record<string, Setting>> = {
+/** In the order in which they are applied: `pwLock` looks at the new `privacy`. Devices see them in the room's view. */
+const SETTINGS: Partial<Record<keyof RoomView | 'permException', Setting>> = {
   privacy(room, value) {
     if (value !== 'public' && value !== 'private') return;
     if (room.privacy === 'public' && value === 'private') closeToId(room);
