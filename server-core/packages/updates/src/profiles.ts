@@ -37,7 +37,7 @@ export const HOMESERVER: Profile = {
   tag: '[homeserver] [autoupdate] ',
   texts: {
     failing: (version, starts) =>
-      `новая версия ${version} не поднимается (${starts} попыток) → ОТКАТ на предыдущую`,
+      `новая версия ${version} не поднимается (попыток: ${starts}) → ОТКАТ на предыдущую`,
     kept: 'обновление подтверждено (работает > 60с), предыдущая версия удалена',
   },
 };

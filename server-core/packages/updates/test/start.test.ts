@@ -54,7 +54,7 @@ for (const [what, main, named] of [
     const start = program(app, named && [...named]);
     for (let count = 0; count < HOMESERVER.starts; count++) assert.notEqual(start().said, '1 runs');
     assert.deepEqual(start(), {
-      said: '[homeserver] [autoupdate] новая версия 2 не поднимается (5 попыток) → ОТКАТ на предыдущую',
+      said: '[homeserver] [autoupdate] новая версия 2 не поднимается (попыток: 4) → ОТКАТ на предыдущую',
       status: 0,
     });
     rmSync(join(app, 'start.mjs'));

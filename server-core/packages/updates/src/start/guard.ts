@@ -81,7 +81,7 @@ export function bootGuard({ profile, app, log, now = Date.now }: GuardOptions): 
     say(
       hung
         ? `версия ${version} зависла при запуске → откат на ${from}`
-        : profile.texts.failing(version, count, from),
+        : profile.texts.failing(version, profile.starts, from),
     );
     try {
       undoExchange({ app, root: join(folder, `failed-${version}`), prev, entries, added });
