@@ -15,6 +15,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
+import { OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { DRIVE_TARGET, signRequest } from '@tarvesk/network';
@@ -382,7 +383,7 @@ test('a homeserver must sign what it says of its chunks, each time anew', async 
   const serverKey = (domain: string) => (domain === 'x.org' ? server.key : undefined);
   const { url } = await startHubNode(t, { serverKey });
   await server.put(url, randomBytes(10));
-  const body = { keep: [] };
+  const body = { keep: [], owner: 'srv:x.org' };
   assert.equal(await server.post(url, 'reconcile', body), 403);
   assert.equal(await server.post(url, 'reconcile', server.signed('delete', body)), 403);
   const good = server.signed('reconcile', body);
@@ -392,9 +393,12 @@ test('a homeserver must sign what it says of its chunks, each time anew', async 
 
 test('a request to delete counts for the owner whom it names, once, also after a restart', async (t) => {
   const server = homeserver('x.org');
-  let now = Date.now();
-  const node = await startHubNode(t, { now: () => now });
-  const put = (url: string) => server.put(url, randomBytes(10));
+  t.mock.timers.enable({ apis: ['Date'], now: OLD_RELEASES_UNTIL - 60_000 });
+  const node = await startHubNode(t);
+  async function put(url: string) {
+    await server.put(url, randomBytes(10));
+    t.mock.timers.tick(1);
+  }
   await put(node.url);
   const of = (owner?: string) => server.signed('reconcile', { keep: [], ...(owner && { owner }) });
   assert.equal(await server.post(node.url, 'reconcile', of('mallory:x.org')), 403);
@@ -403,11 +407,10 @@ test('a request to delete counts for the owner whom it names, once, also after a
   await put(node.url);
   await node.stop();
 
-  const { url } = await startHubNode(t, { dir: node.dir, now: () => now });
+  const { url } = await startHubNode(t, { dir: node.dir });
   assert.equal(await server.post(url, 'reconcile', good), 403);
   assert.equal(await server.post(url, 'reconcile', of()), 1, 'from an older homeserver');
-  now = Date.UTC(2027, 6, 1);
-  t.mock.timers.enable({ apis: ['Date'], now });
+  t.mock.timers.setTime(OLD_RELEASES_UNTIL);
   assert.equal(await server.post(url, 'reconcile', of()), 403);
   assert.equal(await server.post(url, 'reconcile', of('srv:x.org')), 0);
 });
@@ -440,7 +443,8 @@ test('nobody gives back chunks that came under another key, whatever he is taken
   const [kept, older] = [randomBytes(100), randomBytes(10)];
   await server.put(url, kept);
   await put(url, older, 'srv:new.org');
-  const clear = (by: typeof server) => by.post(url, 'reconcile', by.signed('reconcile', { keep: [] }));
+  const clear = (by: typeof server) =>
+    by.post(url, 'reconcile', by.signed('reconcile', { keep: [], owner: 'srv:new.org' }));
 
   assert.equal(await thief.post(url, 'delete', { ids: [idOf(kept)] }), 403, 'an unknown domain');
   assert.equal(await clear(thief), 0);
