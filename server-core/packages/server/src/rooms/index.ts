@@ -1,6 +1,7 @@
 /**
  * Groups and channels as rules on their record: who may do what, and what each change leaves behind. Nothing here reads
- * or writes anything else. Refusals are thrown with their text; a refused record may be half changed and is not saved.
+ * or writes anything else but `oldGroupMax`. Refusals are thrown with their text; a refused record may be half changed and
+ * is not saved.
  */
 
 export { displayRoomName, entryOf, looksLikeRoomId } from '@tarvesk/client/room-rights';
