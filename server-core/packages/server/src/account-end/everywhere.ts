@@ -6,7 +6,6 @@ import type { AccountCloser } from './close.ts';
 import type { RoomHandover } from './rooms.ts';
 import type { AccountEndNeeds } from './types.ts';
 
-const PATIENCE_MS = 3000;
 /** The answer bears no signature, and over plain HTTP anybody on the way can give it once: nothing brings back what it ends. */
 const SURE_AFTER_MS = 3 * DAY_MS;
 
@@ -14,18 +13,10 @@ export function createEverywhere({
   store,
   rules,
   delivery,
-  federation,
   handover,
   closer,
   now,
 }: AccountEndNeeds & { handover: RoomHandover; closer: AccountCloser }) {
-  /** Only the user's own homeserver knows. Undefined when it is silent. */
-  async function stateOf(userId: string): Promise<unknown> {
-    if (rules.isLocal(userId)) return delivery.recipientGone(userId);
-    const answer = await federation.askHome(userId, 'peer-state', { timeoutMs: PATIENCE_MS });
-    return answer?.data.state;
-  }
-
   /** Whether the user's homeserver has said the same for days. */
   function isSure(userId: string, isGone: boolean): boolean {
     if (rules.isLocal(userId)) return isGone;
@@ -37,7 +28,7 @@ export function createEverywhere({
 
   /** False when his homeserver is silent. */
   async function lookAfter(userId: string): Promise<boolean> {
-    const state = await stateOf(userId);
+    const state = await delivery.accountState(userId);
     if (state === undefined) return false;
     if (!isSure(userId, isGoneCode(state))) return true;
     store.endSignIns(userId);

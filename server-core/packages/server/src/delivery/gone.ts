@@ -2,7 +2,10 @@
 import { GONE_TEXT, type GoneCode } from '@tarvesk/wire';
 import type { DeliveryOptions } from './types.ts';
 
-export function createGone({ store, rules }: DeliveryOptions) {
+/** For another homeserver's word on an account. */
+const PATIENCE_MS = 3000;
+
+export function createGone({ store, rules, federation }: DeliveryOptions) {
   function tombstoneOf(userId: string) {
     try {
       return store.getTombstone(userId);
@@ -29,6 +32,12 @@ export function createGone({ store, rules }: DeliveryOptions) {
 
   return {
     recipientGone,
+    /** The same of anybody, as his own homeserver says it. Undefined when that is silent, or too old to tell. */
+    async accountState(userId: string): Promise<unknown> {
+      if (rules.isLocal(userId)) return recipientGone(userId) ?? 'ok';
+      const answer = await federation.askHome(userId, 'peer-state', { timeoutMs: PATIENCE_MS });
+      return answer?.data.state;
+    },
     goneStatus: (code: GoneCode): 404 | 410 => (code === 'no-such-user' ? 404 : 410),
     goneBody: (userId: string, code: GoneCode): Record<string, unknown> => ({
       error: GONE_TEXT[code] ?? 'Получатель недоступен',

@@ -98,7 +98,7 @@ export interface RoomOpNeeds {
   readonly intake: Pick<Intake, 'records' | 'needful'>;
   readonly live: Pick<Live, 'notifyEvent' | 'openAmong' | 'isOpen'>;
   readonly presence: Pick<Presence, 'roomOnlineCountFresh' | 'presenceView'>;
-  readonly delivery: Pick<Delivery, 'deliver' | 'recipientGone'>;
+  readonly delivery: Pick<Delivery, 'deliver' | 'accountState'>;
   readonly federation: Pick<
     Federation,
     'federationPost' | 'federationAsk' | 'federationGet' | 'askHome' | 'resolveBaseUrl' | 'fedPorts'

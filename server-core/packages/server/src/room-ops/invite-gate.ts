@@ -1,7 +1,6 @@
 /** Who can be invited: users that exist, by whom they let add them to groups. */
 import { BoundedMap } from '@tarvesk/basics';
 import type { Delivery } from '../delivery/index.ts';
-import type { Federation } from '../federation/index.ts';
 import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 
@@ -11,20 +10,17 @@ const MAX_HANDED_ON = 100_000;
 
 type Invitation = [inviter: string, invitee: string, roomId: string];
 
-/** How long an invitation waits for the invited user's homeserver. */
-const PATIENCE_MS = 3000;
 /** Many may be invited from there, one after another. */
 const SILENT_FOR_MS = 60_000;
 
 interface GateNeeds {
   store: Pick<Store, 'getPrivacy' | 'isPeer'>;
-  rules: Pick<Rules, 'isLocal' | 'domainOf'>;
-  delivery: Pick<Delivery, 'recipientGone'>;
-  federation: Pick<Federation, 'askHome'>;
+  rules: Pick<Rules, 'domainOf'>;
+  delivery: Pick<Delivery, 'accountState'>;
   now: () => number;
 }
 
-export function createInviteGate({ store, rules, delivery, federation, now }: GateNeeds) {
+export function createInviteGate({ store, rules, delivery, now }: GateNeeds) {
   const silent = new BoundedMap<string, true>({ max: 10_000, ttlMs: SILENT_FOR_MS, now });
   const handedOn = new BoundedMap<string, true>({ max: MAX_HANDED_ON, ttlMs: HANDED_ON_MS, now });
   return {
@@ -33,12 +29,11 @@ export function createInviteGate({ store, rules, delivery, federation, now }: Ga
      * invitation.
      */
     async isNobody(userId: string): Promise<boolean> {
-      if (rules.isLocal(userId)) return delivery.recipientGone(userId) === 'no-such-user';
       const domain = rules.domainOf(userId) ?? '';
       if (silent.has(domain)) return false;
-      const answer = await federation.askHome(userId, 'peer-state', { timeoutMs: PATIENCE_MS });
-      if (!answer) silent.set(domain, true);
-      return answer?.status === 200 && answer.data.state === 'no-such-user';
+      const state = await delivery.accountState(userId);
+      if (state === undefined) silent.set(domain, true);
+      return state === 'no-such-user';
     },
     /** Only users of this server have choices here; anybody else may be invited. Null: nobody knows who invites. */
     mayInvite(inviter: string | null, invitee: string): boolean {
