@@ -22,9 +22,6 @@ export const peerPays = (domain: string, userId?: string): Payer => ({
   isPeer: true,
 });
 
-/** Of the disk. With files up to the last byte nobody could write, or delete a message to make room. */
-const KEPT_FROM_FILES = 64 * 1024 * 1024;
-
 interface IntakeOptions {
   readonly now: () => number;
   /** Looks at the disk where the database is. */
@@ -74,17 +71,6 @@ export function createIntake({ now, disk }: IntakeOptions) {
     return measured;
   }
 
-  const media = createBook();
-  /** Media files, whose room is the limit on the storage. */
-  const files = {
-    ...media,
-    fitsOnDisk: (bytes: number): boolean => bytes + KEPT_FROM_FILES <= measure().free,
-    add(payer: Payer, bytes: number): void {
-      measured.free -= bytes;
-      media.add(payer, bytes);
-    },
-  };
-
   function createRecords(always?: number) {
     const book = createBook(always);
     const records = {
@@ -113,7 +99,8 @@ export function createIntake({ now, disk }: IntakeOptions) {
     return records;
   }
   return {
-    files,
+    /** Media files, whose room is the limit on the storage. */
+    files: createBook(),
     /** Messages and whatever else the database keeps. */
     records: createRecords(),
     /**

@@ -1,7 +1,7 @@
 /** What all operations of the media storage share: the index, the folders, the limit and the hooks. */
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { createIntake, type Intake } from '../accounts/intake.ts';
+import { createIntake, diskOf, type Intake } from '../accounts/intake.ts';
 import { ChatFiles } from './chat-files.ts';
 import { ForeignFiles, isForeign } from './foreign.ts';
 import { type ColdDescriptor, MediaIndex, type MediaIndexEntry, sendingsOf } from './media-index.ts';
@@ -15,6 +15,8 @@ export interface StorageOptions {
   now?: () => number;
   /** Who has brought how much. */
   intake?: Intake['files'];
+  /** The room on the disk of a folder: each may lie on one of its own. */
+  freeIn?: (folder: string) => number;
 }
 
 const DEFAULT_FOLDER = './data/media';
@@ -26,6 +28,7 @@ export class StorageCore {
   maxBytes: number;
   readonly now: () => number;
   readonly intake: Intake['files'];
+  readonly freeIn: (folder: string) => number;
   readonly turn = createPieceTurns();
   readonly media: MediaIndex;
   readonly index: Map<string, MediaIndexEntry>;
@@ -55,15 +58,14 @@ export class StorageCore {
     paths,
     maxBytes,
     now = Date.now,
-    intake = createIntake({
-      now,
-      disk: () => ({ free: Number.POSITIVE_INFINITY, total: Number.POSITIVE_INFINITY }),
-    }).files,
+    intake = createIntake({ now, disk: () => ({ free: 0, total: 0 }) }).files,
+    freeIn = (folder) => diskOf(folder).free,
   }: StorageOptions) {
     this.paths = paths?.length ? [...paths] : [DEFAULT_FOLDER];
     this.maxBytes = limitOf(maxBytes);
     this.now = now;
     this.intake = intake;
+    this.freeIn = freeIn;
     this.removals = new Removals(now);
     for (const folder of this.paths) makeFolder(folder);
     this.media = new MediaIndex(join(this.paths[0] ?? DEFAULT_FOLDER, INDEX_FILE));

@@ -1,5 +1,6 @@
 /** Room for new files: where they go, and which cached copies are dropped for them. No other file ever is. */
 import { unlinkSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import { type Payer, userPays } from '../accounts/intake.ts';
 import { isDiskFull } from './change-log.ts';
@@ -22,6 +23,9 @@ export const refusalOf = (error: unknown): unknown => (isDiskFull(error) ? stora
 
 /** Of the limit, for files of other homeservers: theirs must leave room for what this server's users send. */
 const FOREIGN_SHARE = 0.5;
+
+/** On every disk. With files up to the last byte nobody could write, or delete a message to make room. */
+const KEPT_FROM_FILES = 64 * 1024 * 1024;
 
 /** How long the fleet's word counts that it has a file. */
 const CONFIRMED_MS = DAY_MS;
@@ -137,7 +141,6 @@ export const spaceOps = (core: StorageCore) => {
   function requireShare(payer: Payer, bytes: number): void {
     const [name] = payer.owner;
     if (!name) return;
-    if (!core.intake.fitsOnDisk(bytes)) throw storageFull();
     const free = core.maxBytes - totalBytes() + core.cachedBytes - reservedBytes.all;
     const most = core.maxBytes * FOREIGN_SHARE;
     const room = payer.isPeer
@@ -163,6 +166,7 @@ export const spaceOps = (core: StorageCore) => {
       if (payer.isPeer) requireForeignRoom(reservedBytes.foreign + own);
       if (!_evictUntilFits(reservedBytes.all + own)) throw storageFull();
       requireShare(payer, own);
+      if (added + KEPT_FROM_FILES > core.freeIn(dirname(file))) throw storageFull();
       hold(file, bytes, length, payer);
       core.intake.add(payer, bytes - before.bytes);
     },

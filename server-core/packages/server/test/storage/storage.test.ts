@@ -16,11 +16,10 @@ import fs, {
 import { open as openFile } from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { createIntake } from '../../src/accounts/intake.ts';
 import { NothingAppended } from '../../src/storage/change-log.ts';
 import {
   COLD_CHUNK,
@@ -148,7 +147,7 @@ test('only what became a file counts as brought', async () => {
     brought += bytes;
   };
   const roomForPeers = () => ({ free: 0, total: 0 });
-  const storage = open({ intake: { fitsOnDisk: () => true, hasRoom: () => true, roomForPeers, add } });
+  const storage = open({ intake: { hasRoom: () => true, roomForPeers, add } });
   for (const [id, expected] of [
     ['..', 0],
     ['film', 3],
@@ -160,11 +159,13 @@ test('only what became a file counts as brought', async () => {
   }
 });
 
-test('files leave the last room on the disk to messages, and to whoever takes some away', async () => {
-  const disk = { free: 64 * 1024 ** 2 + 10, total: 1e12 };
-  const storage = open({ intake: createIntake({ now: () => clock, disk: () => disk }).files });
+test('files leave the last room on their disk to messages, and to whoever takes some away', async () => {
+  const free = { [join(root, 'a')]: 64 * 1024 ** 2 + 8, [join(root, 'b')]: 1e12 };
+  const freeIn = (folder: string) => free[dirname(folder)] ?? 0;
+  const [storage, elsewhere] = [open({ freeIn }), open({ freeIn, paths: [join(root, 'b')] })];
   await storage.appendChunk('ab', [bytes('x'.repeat(8))], 'ann:x.org');
-  await assert.rejects(storage.appendChunk('cd', [bytes('xyz')], 'ann:x.org'), FULL);
+  await assert.rejects(storage.appendChunk('cd', [bytes('x'.repeat(9))], 'ann:x.org'), FULL);
+  await elsewhere.appendChunk('cd', [bytes('x'.repeat(9))], 'ann:x.org');
 });
 
 test('a full storage refuses with its text, deletes nothing and asks once for room', async () => {
