@@ -116,7 +116,7 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
         const line = lineOf(item);
         // What strangers cause is no user's, and there is far less room for it.
         // Whoever has filled his part can still take back what waits.
-        intake[isLasting(item) ? 'needful' : 'records'].take(
+        intake[isLasting(item.path) ? 'needful' : 'records'].take(
           line && item.path !== RECEIPT ? userPays(line) : peerPays(item.domain),
           item.body,
         );

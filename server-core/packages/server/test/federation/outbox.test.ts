@@ -126,8 +126,6 @@ test('a server that was away for months learns what was deleted there meanwhile,
   await peer.goDark();
   await home.askToDelete(bob, 'deleted', ann);
   await home.routeConvPurge(eve, ann, [], []);
-  const ev = { type: 'kicked', roomId: '!r:home.test', ban: false };
-  await home.federationPost('peer.test', `${FED}channel-evt`, { to: bob, ev, durable: true });
   await home.deliver(letter('too late'));
   clock.now += 3 * DAY + 1;
   await home.drainOutbox();
@@ -139,13 +137,12 @@ test('a server that was away for months learns what was deleted there meanwhile,
   await peer.listen();
   clock.now += DAY / 24 - 1;
   await home.drainOutbox();
-  assert.equal(outboxOf(home.store).length, 3);
+  assert.equal(outboxOf(home.store).length, 2);
   clock.now++;
   await home.drainOutbox();
   assert.deepEqual(outboxOf(home.store), []);
   const held = [bob, eve].map((user) => peer.heldBy(user).map((envelope) => envelope?.msgId));
   assert.deepEqual(held, [['kept'], []]);
-  assert.equal(peer.framesOf(bob, 'kicked').length, 1);
 
   await peer.goDark();
   await home.askToDelete(bob, 'kept', ann);

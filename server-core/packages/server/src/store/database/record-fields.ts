@@ -1,5 +1,5 @@
 /** What the database itself reads in stored records: queries and indexes share these texts. */
-import { FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
+import { FEDERATION } from '@tarvesk/wire';
 import { member } from '../messages/envelope-fields.ts';
 
 /** In a room's record. */
@@ -26,16 +26,13 @@ export const PEER_DOMAIN = "lower(substr(peer, instr(peer, ':') + 1))";
  */
 export const LINE = "substr(payer, 1, instr(payer || '>', '>') - 1)";
 
+/**
+ * Requests that wait longer for a silent homeserver, since nobody would tell it later: what is gone or goes one day, and who
+ * was invited.
+ */
 const LASTING = ['delete', 'delete-request', 'conv-purge', 'media-purge', 'dm-retention', 'invite'].map(
   (name) => FEDERATION + name,
 );
-const ROOM_EVENT = `${FEDERATION}channel-evt`;
-/**
- * Whether a request that waits for another homeserver tells what nobody would tell it later: what is gone or goes one day, and who
- * is in a room.
- */
-export const isLasting = ({ path, body }: { path: string; body: Fields }): boolean =>
-  LASTING.includes(path) || (path === ROOM_EVENT && fieldsOf(body.ev).type === 'kicked');
+export const isLasting = (path: string): boolean => LASTING.includes(path);
 /** The same of a stored one. */
-export const LASTS = `CASE WHEN path IN (${LASTING.map((path) => `'${path}'`).join()}) THEN 1
-  WHEN path = '${ROOM_EVENT}' THEN body ->> '$.ev.type' IS 'kicked' ELSE 0 END`;
+export const LASTS = `path IN (${LASTING.map((path) => `'${path}'`).join()})`;
