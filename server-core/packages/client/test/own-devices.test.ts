@@ -275,6 +275,9 @@ test('receipts are copied once, and only those that say "read"', async () => {
   await phone.sync.copyReceipt(BORIS, ['r1'], 'read');
   await phone.sync.copyReceipt(BORIS, ['r1'], 'read');
   assert.equal(office.posted.length, posted + 1);
+  await tablet.sync.copyReceipt(BORIS, ['r1'], 'read');
+  const [first, second] = office.posted.slice(posted).map(({ msgId }) => msgId);
+  assert.equal(first, second, 'by its id the homeserver knows the same note of another device');
 });
 
 test('a chat on the screen of another device is known until it is left', async (t: TestContext) => {
