@@ -119,7 +119,7 @@ export async function differences(world: World, me: string, { name, device }: De
     const until = event.kind === 'invited' ? Number(event.room.headR ?? Number.POSITIVE_INFINITY) : 0;
     return room ? (journals.get(room) ?? []).filter(({ rseq = 0 }) => rseq <= until) : [];
   });
-  const shown = pictureOf(me, [...told, ...history, ...back]);
+  const shown = pictureOf(me, [...history, ...told, ...back]);
   for (const room of world.rooms) compareRoom(room, shown.rooms.get(room.id));
 
   for (const message of world.messages) {
