@@ -94,6 +94,7 @@ export function createPruneAll(needs: PruneNeeds) {
       });
     }
 
+    await remove(() => store.pruneKeys());
     await remove(() => store.pruneQueues());
     await remove(() => store.prunePurged());
     await remove(() => store.pruneFedPending());

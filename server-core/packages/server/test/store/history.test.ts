@@ -258,6 +258,27 @@ test('expired copies of a direct chat go, and stay gone', () => {
   assert.equal(total(store.prunePurged()), 1201);
 });
 
+test('handed-out keys go after half a year, but for those that a sleeping phone has not read', () => {
+  const store = open();
+  const share = (msgId: string, toDevice: string) => add(store, msgId, { kind: 'ek-share', toDevice });
+  const { seq } = share('ek1', 'laptop');
+  share('ek1', 'phone');
+  add(store, 'ekr1', { kind: 'ek-request' });
+  add(store, 'eks');
+  for (let n = 0; n < 600; n++) share(`ek-${n}`, 'laptop');
+  store.ackDevice(ANN, 'phone', seq);
+  store.ackDevice(ANN, 'laptop', share('ek2', 'laptop').seq);
+  clock.now += DAY;
+  add(store, 'ekr2', { kind: 'ek-request' });
+  clock.now += 179 * DAY - 1;
+  assert.equal(total(store.pruneKeys()), 0);
+  clock.now += 1;
+  assert.equal(total(store.pruneKeys()), 603);
+  assert.deepEqual(held(store, ANN), ['ek1', 'eks', 'ekr2']);
+  clock.now += DAY;
+  assert.equal(total(store.pruneKeys()), 1);
+});
+
 test('who switches auto-delete off while it runs keeps what is left', () => {
   const store = open();
   store.setDmRetention(ANN, BOB, { ttl: '1d', owner: ANN });

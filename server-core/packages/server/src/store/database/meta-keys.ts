@@ -3,6 +3,8 @@
 const SERVER_KEYS = [
   /** The last number of the sequence that history, room posts and the archive share. */
   'seq',
+  /** Until where the history holds no keys that nobody needs. */
+  'keys-pruned',
   /** Written once a minute, to see that the database can be. */
   'checked-at',
   /** From when until when restores have undone what users did. */

@@ -24,6 +24,7 @@ export const forDevice = (deviceId?: string | null): Sql =>
   deviceId ? sql`AND (toDevice IS NULL OR toDevice = ${deviceId})` : raw('');
 
 export const IS_OWN_COPY = `(${member('envelope', 'kind')}) IS 'selfsync'`;
+export const IS_KEY_REQUEST = `(${member('envelope', 'kind')}) IS 'ek-request'`;
 export const IS_KEY_SHARE = `(${member('envelope', 'kind')}) IS 'ek-share'`;
 
 /**

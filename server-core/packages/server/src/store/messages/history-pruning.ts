@@ -1,7 +1,8 @@
 /** Deleting the copies that are past the period which the people of their chat or room chose, some at each step. */
+import { DAY_MS } from '@tarvesk/basics';
 import { num, type StoreCore, textOrNull } from '../database/core.ts';
 import { raw } from '../database/sql.ts';
-import { IS_KEY_SHARE } from './copies.ts';
+import { IS_KEY_REQUEST, IS_KEY_SHARE } from './copies.ts';
 import { CHAT_PEER, SENDER } from './envelope-fields.ts';
 import { journalPurged } from './purge-journal.ts';
 import { timedChats } from './timed-chats.ts';
@@ -24,6 +25,8 @@ const ROWS_A_STEP = 500;
 /** Each deletion changes pages all over the indexes; requests wait while a step runs. */
 const DELETIONS_A_STEP = 50;
 const ROOMS_A_STEP = 100;
+/** As long as clients answer requests for their old keys. */
+const KEYS_MS = 180 * DAY_MS;
 
 /**
  * Each operation gives the number of copies that a step deleted, and reads anew after each step what users have
@@ -122,7 +125,34 @@ export function historyPruningOps(core: StoreCore) {
     }
   }
 
+  /** A key that a contact has handed to one device, which has it by now, or a request for one. */
+  const isSpentKey = (seq: number): boolean =>
+    core._has`SELECT 1 FROM history WHERE seq = ${seq} AND (${raw(IS_KEY_REQUEST)} OR (${raw(IS_KEY_SHARE)} AND seq <= (
+      SELECT pos FROM cursors WHERE userId = history.userId AND deviceId = history.toDevice AND kind = 'ack')))`;
+
   return {
+    /** Goes on where the last pass ended: each row of the history is looked at once. */
+    *pruneKeys(): Generator<number> {
+      for (;;) {
+        const now = core.now();
+        let reached = Number(core._meta('keys-pruned'));
+        const rows = core._all`SELECT seq, at, msgId FROM history WHERE seq > ${reached}
+          ORDER BY seq LIMIT ${ROWS_A_STEP} + 0`;
+        const spent: Copy[] = [];
+        for (const { seq, at, msgId } of rows) {
+          const isRecent = num(at) > now - KEYS_MS && num(at) <= now;
+          if (isRecent || spent.length === DELETIONS_A_STEP) break;
+          reached = num(seq);
+          // Clients begin the ids of all that carries keys so; large envelopes need not be read.
+          const mayBeKey = textOrNull(msgId)?.startsWith('ek');
+          if (mayBeKey && isSpentKey(reached)) spent.push({ seq: reached, at: num(at), msgId: null });
+        }
+        if (rows.length === 0 || reached < num(rows[0]?.seq)) return;
+        core._meta('keys-pruned', String(reached));
+        yield remove(spent);
+      }
+    },
+
     /** Deletes from direct chats. `secondsOf` takes the stored name of a period; what is not finite deletes nothing. */
     *pruneChats(secondsOf: (ttl: string) => number): Generator<number> {
       for (let userId = ''; ; ) {
