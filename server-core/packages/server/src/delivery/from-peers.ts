@@ -209,10 +209,14 @@ export function createFromPeers(services: FromPeersNeeds) {
         const { roomId, from } = event;
         await store._together(() => store.pushKeyReq(to, { roomId, from }, origin));
       }
-      // Of a room that he never came into nobody is told that he has left it.
-      if (event.type === 'kicked' && declined.delete(`${to} ${event.roomId}`)) return DONE;
-      if (event.type === 'kicked') notices.deliverRemoval(to, String(event.roomId), event.ban === true);
-      else live.notifyEvent(to, event as RealtimeFrame);
+      if (event.type === 'kicked') {
+        const roomId = String(event.roomId);
+        // Of a room that he never came into nobody is told that he has left it.
+        if (declined.delete(`${to} ${roomId}`)) return DONE;
+        store.leaveAwayRoom(to, roomId);
+        store.forgetInvite(to, roomId);
+      }
+      live.notifyEvent(to, event as RealtimeFrame);
       if (event.type === 'channel-post') delivered.bumpDelivered();
       return DONE;
     },

@@ -39,14 +39,6 @@ export function createReceiptsInvites({ store, live, delivery, rules, routeAway,
     live.notifyEvent(userId, { type: 'invited', room, qid });
   }
 
-  /** Devices that are off see it when they compare their rooms. */
-  function deliverRemoval(userId: string, roomId: string, ban: boolean): void {
-    if (delivery.recipientGone(userId)) return;
-    store.leaveAwayRoom(userId, roomId);
-    store.forgetInvite(userId, roomId);
-    live.notifyEvent(userId, { type: 'kicked', roomId, ban });
-  }
-
   return {
     deliverReceipt,
     async routeReceipt(receipt: Receipt) {
@@ -57,7 +49,6 @@ export function createReceiptsInvites({ store, live, delivery, rules, routeAway,
     /** Before the server closes: what still waits to go out must reach the outbox. */
     receiptsSettled: joined.settled,
     deliverInvite,
-    deliverRemoval,
     /** `by` is who invites: the user's own server asks whether the user lets him. */
     async routeInvite(userId: string, room: object, by?: string) {
       if (!(await routeAway(userId, 'invite', { userId, room, by }, { isAfterthought: true })))

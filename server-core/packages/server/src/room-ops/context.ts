@@ -103,7 +103,7 @@ export interface RoomOpNeeds {
     Federation,
     'federationPost' | 'federationAsk' | 'federationGet' | 'askHome' | 'resolveBaseUrl' | 'fedPorts'
   >;
-  readonly notices: Pick<Notices, 'routeInvite' | 'routeDeletion' | 'deliverRemoval'>;
+  readonly notices: Pick<Notices, 'routeInvite' | 'routeDeletion'>;
   readonly delivered: Pick<DeliveredCounter, 'bumpDelivered'>;
   readonly now: () => number;
   readonly log: (line: string) => void;

@@ -80,7 +80,6 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
       delivery,
       notices: {
         routeInvite: (...invitation) => notices.routeInvite(...invitation),
-        deliverRemoval: (...removal) => notices.deliverRemoval(...removal),
         routeDeletion: (...deletion) => notices.routeDeletion(...deletion),
       },
     }),

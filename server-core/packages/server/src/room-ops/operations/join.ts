@@ -17,7 +17,6 @@ import {
 import type { Store } from '../../store/index.ts';
 import { change, ok, type RoomOperation, type RoomOpNeeds, read, refuse } from '../context.ts';
 import { targetOf } from './target.ts';
-import { tellRemoved } from './tell-removed.ts';
 
 /** Where earlier history is hidden, a newcomer's journal starts here. */
 function gkMarkJoin(room: RoomRecord, user: string, seq: number): void {
@@ -32,8 +31,13 @@ function enter(store: Pick<Store, 'seq' | 'saveRoom'>, room: RoomRecord, user: s
 const roomFullRefusal = (advice: string) =>
   refuse(403, `Группа заполнена (${oldGroupMax()}). ${advice} — тогда потолка нет`, 'room-full');
 
-export function joinOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
-  const { store, presence, notices, events, now } = needs;
+export function joinOps({
+  store,
+  presence,
+  notices,
+  events,
+  now,
+}: RoomOpNeeds): Record<string, RoomOperation> {
   return {
     get: read(async ({ room, me, isPart }) => {
       const isShown = isPart || room.privacy === 'public';
@@ -60,7 +64,8 @@ export function joinOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
       const left = removeParticipant(room, me);
       store.saveRoom({ ...left, ...(left.members.length === 0 && { leftAt: now() }) });
       // For the other own devices.
-      if (isPart) after(() => tellRemoved(needs, me, room.id, false));
+      const event = { type: 'kicked', roomId: room.id, ban: false } as const;
+      if (isPart) after(() => events.notifyUser(me, event, { durable: true }));
       if (isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));
       return ok();
     }),

@@ -23,20 +23,15 @@ import {
   read,
 } from '../context.ts';
 import { targetOf } from './target.ts';
-import { tellRemoved } from './tell-removed.ts';
 
 /** Events for single users, told before everybody hears of the room's new state. */
 type Told = readonly (readonly [user: string, event: RealtimeFrame])[];
 
-export function manageOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
-  const { store, events, registry, now } = needs;
+export function manageOps({ store, events, registry, now }: RoomOpNeeds): Record<string, RoomOperation> {
   function saved({ room, me, after }: RoomOpContext, told: Told = []) {
     store.saveRoom(room);
     after(() => {
-      for (const [user, event] of told) {
-        if (event.type === 'kicked') tellRemoved(needs, user, room.id, event.ban);
-        else events.notifyUser(user, event);
-      }
+      for (const [user, event] of told) events.notifyUser(user, event, { durable: event.type === 'kicked' });
       events.broadcastRoomSettings(room);
     });
     return ok(viewFor(room, me, store));
@@ -55,9 +50,10 @@ export function manageOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
 
   const removed =
     (forGood: boolean) =>
-    ({ room }: RoomOpContext, target: string): Told => [
-      [target, { type: 'kicked', roomId: room.id, ban: forGood }],
-    ];
+    ({ room }: RoomOpContext, target: string): Told => {
+      store.forgetInvite(target, room.id);
+      return [[target, { type: 'kicked', roomId: room.id, ban: forGood }]];
+    };
 
   return {
     settings: change((context) => {
