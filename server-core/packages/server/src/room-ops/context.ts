@@ -113,6 +113,9 @@ export interface RoomOpNeeds {
   readonly registry: RoomRegistry;
 }
 
+/** Some of them, each by its name on the wire. */
+export type RoomOps = (needs: RoomOpNeeds) => Readonly<Record<string, RoomOperation>>;
+
 export const ok = (data: object = { ok: true }): RoomOpResult => ({ status: 200, data });
 
 /** `extra` holds what a client needs to act on the refusal, such as the current `epoch`. */

@@ -16,9 +16,8 @@ import {
   content,
   ok,
   type RoomOpContext,
-  type RoomOperation,
-  type RoomOpNeeds,
   type RoomOpResult,
+  type RoomOps,
   read,
   refuse,
 } from '../context.ts';
@@ -66,13 +65,7 @@ function shownComment({ id, msgId, from, at, editedAt, post }: CommentRecord): o
   };
 }
 
-export function commentOps({
-  store,
-  storage,
-  fanout,
-  slowMode,
-  now,
-}: RoomOpNeeds): Record<string, RoomOperation> {
+export const commentOps: RoomOps = ({ store, storage, fanout, slowMode, now }) => {
   const sectionOf = (roomId: string, thread: string): string | undefined =>
     store.getChannelPost(roomId, thread)?.post.sec;
 
@@ -224,4 +217,4 @@ export function commentOps({
       return ok({ ok: true, count });
     }),
   };
-}
+};

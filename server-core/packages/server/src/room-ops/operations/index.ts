@@ -1,5 +1,5 @@
 /** The operations on a room, each under its name on the wire. */
-import type { RoomOperation, RoomOpNeeds } from '../context.ts';
+import type { RoomOperation, RoomOpNeeds, RoomOps } from '../context.ts';
 import { commentOps } from './comments.ts';
 import { joinOps } from './join.ts';
 import { journalDelete } from './journal-delete.ts';
@@ -19,7 +19,7 @@ import { roomKeys } from './room-keys.ts';
 import { sectionKeyOps } from './section-keys.ts';
 import { sectionOps } from './sections.ts';
 
-const GROUPS: readonly ((needs: RoomOpNeeds) => Record<string, RoomOperation>)[] = [
+const GROUPS: readonly RoomOps[] = [
   joinOps,
   manageOps,
   profileOps,

@@ -15,7 +15,7 @@ import {
   withEntry,
 } from '../../rooms/index.ts';
 import type { Store } from '../../store/index.ts';
-import { change, ok, type RoomOperation, type RoomOpNeeds, read, refuse } from '../context.ts';
+import { change, ok, type RoomOps, read, refuse } from '../context.ts';
 import { targetOf } from './target.ts';
 
 /** Where earlier history is hidden, a newcomer's journal starts here. */
@@ -31,13 +31,7 @@ function enter(store: Pick<Store, 'seq' | 'saveRoom'>, room: RoomRecord, user: s
 const roomFullRefusal = (advice: string) =>
   refuse(403, `Группа заполнена (${oldGroupMax()}). ${advice} — тогда потолка нет`, 'room-full');
 
-export function joinOps({
-  store,
-  presence,
-  notices,
-  events,
-  now,
-}: RoomOpNeeds): Record<string, RoomOperation> {
+export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => {
   return {
     get: read(async ({ room, me, isPart }) => {
       const isShown = isPart || room.privacy === 'public';
@@ -93,4 +87,4 @@ export function joinOps({
       return ok(viewFor(room, me, store));
     }),
   };
-}
+};

@@ -10,8 +10,8 @@ import {
   NO_MESSAGE,
   ok,
   type RoomOpContext,
-  type RoomOperation,
   type RoomOpNeeds,
+  type RoomOps,
   refuse,
 } from '../context.ts';
 import { tellDeleted } from './deletion-notice.ts';
@@ -37,7 +37,7 @@ export function takeBelow(
   return unpinGone(room, posts);
 }
 
-export const journalDelete = (needs: RoomOpNeeds): Record<string, RoomOperation> => {
+export const journalDelete: RoomOps = (needs) => {
   const { store, events, rules } = needs;
   return {
     'channel-delete': change((context) => {

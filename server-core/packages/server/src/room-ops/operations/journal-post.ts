@@ -15,9 +15,8 @@ import {
   ok,
   Refusal,
   type RoomOpContext,
-  type RoomOperation,
-  type RoomOpNeeds,
   type RoomOpResult,
+  type RoomOps,
   refuse,
 } from '../context.ts';
 import { ID_MAX, readSealed, type Sealed } from './sealed.ts';
@@ -72,7 +71,7 @@ const fieldsOfPost = ({ epoch, ct, nonce, sec, sk }: NewPost): PostFields => ({
   ...(sec && { sec, ...(sk && { sk: 1 as const }) }),
 });
 
-export function journalPost({ store, fanout, slowMode }: RoomOpNeeds): Record<string, RoomOperation> {
+export const journalPost: RoomOps = ({ store, fanout, slowMode }) => {
   /** The first attempt reached the main chat without its section: the repeat moves the post where it belongs. */
   function repairSection({ room, after }: RoomOpContext, post: NewPost) {
     const { msgId } = post;
@@ -129,4 +128,4 @@ export function journalPost({ store, fanout, slowMode }: RoomOpNeeds): Record<st
       return ok({ ok: true, seq, rseq, at, msgId, ...(sec && { sec }) });
     }),
   };
-}
+};

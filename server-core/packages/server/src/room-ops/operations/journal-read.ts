@@ -3,15 +3,7 @@ import { asText } from '@tarvesk/wire';
 import { isSecOff, type RoomRecord } from '../../rooms/index.ts';
 import { floorOf, type PostPlace, sightOf } from '../../sections/index.ts';
 import { type ChannelPost, PAGE_BYTES } from '../../store/index.ts';
-import {
-  ok,
-  type RoomOpContext,
-  type RoomOperation,
-  type RoomOpNeeds,
-  type RoomOpResult,
-  read,
-  refuse,
-} from '../context.ts';
+import { ok, type RoomOpContext, type RoomOpResult, type RoomOps, read, refuse } from '../context.ts';
 
 const MAX_POSTS = 1000;
 const MAX_NUMBERS = 5000;
@@ -31,7 +23,7 @@ interface Reader {
   readonly canRead: (post: PostPlace) => boolean;
 }
 
-export function journalRead({ store }: RoomOpNeeds): Record<string, RoomOperation> {
+export const journalRead: RoomOps = ({ store }) => {
   const bounds = ({ room, floor }: Reader) => ({
     headR: store.channelHead(room.id),
     minR: store.channelMinR(room.id, floor),
@@ -127,4 +119,4 @@ export function journalRead({ store }: RoomOpNeeds): Record<string, RoomOperatio
       return modeOf(params)({ room, params, floor: floorOf(room, me), canRead });
     }),
   };
-}
+};

@@ -2,7 +2,7 @@
 import { atRandom } from '@tarvesk/basics';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { canReadSec, secOpen } from '../../sections/index.ts';
-import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
+import { change, ok, type RoomOps, refuse } from '../context.ts';
 
 const ONLINE_ASKED = 10;
 /** Of members elsewhere nobody here knows whether they are online. */
@@ -25,13 +25,7 @@ function markRenewed(room: RoomRecord, me: string, now: number): boolean {
   return due.length > 0;
 }
 
-export const keyRequestOps = ({
-  store,
-  rules,
-  live,
-  events,
-  now,
-}: RoomOpNeeds): Record<string, RoomOperation> => ({
+export const keyRequestOps: RoomOps = ({ store, rules, live, events, now }) => ({
   'request-keys': change(({ room, me, isPart, params, after }) => {
     if (!isPart) return refuse(403, 'Вы не участник', 'not-member');
     store.releaseChannelKeys(room.id, me);

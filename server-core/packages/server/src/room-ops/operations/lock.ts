@@ -2,7 +2,7 @@
 import { asText } from '@tarvesk/wire';
 import { canManage, entryOf, type RoomRecord, takesPart, withEntry } from '../../rooms/index.ts';
 import { type LockRequest, lockOn } from '../../sections/index.ts';
-import { change, ok, type RoomOpContext, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
+import { change, ok, type RoomOpContext, type RoomOps, refuse } from '../context.ts';
 
 const LOCK_REQ_MAX = 50;
 const LOCK_OFF = refuse(400, 'Пароль на группу не включён');
@@ -10,7 +10,7 @@ const LOCK_OFF = refuse(400, 'Пароль на группу не включён
 const requestsOfOthers = ({ lockReqs }: RoomRecord, user: string): LockRequest[] =>
   (lockReqs ?? []).filter(({ userId }) => userId !== user);
 
-export function lockOps({ store, events, now }: RoomOpNeeds): Record<string, RoomOperation> {
+export const lockOps: RoomOps = ({ store, events, now }) => {
   function saved({ room, after }: RoomOpContext, tell: () => void, reply: object = {}) {
     store.saveRoom(room);
     after(tell);
@@ -51,4 +51,4 @@ export function lockOps({ store, events, now }: RoomOpNeeds): Record<string, Roo
       return saved(context, () => {});
     }),
   };
-}
+};

@@ -19,7 +19,7 @@ import {
   ok,
   type RoomOpContext,
   type RoomOperation,
-  type RoomOpNeeds,
+  type RoomOps,
   read,
 } from '../context.ts';
 import { targetOf } from './target.ts';
@@ -27,7 +27,7 @@ import { targetOf } from './target.ts';
 /** Events for single users, told before everybody hears of the room's new state. */
 type Told = readonly (readonly [user: string, event: RealtimeFrame])[];
 
-export function manageOps({ store, events, registry, now }: RoomOpNeeds): Record<string, RoomOperation> {
+export const manageOps: RoomOps = ({ store, events, registry, now }) => {
   function saved({ room, me, after }: RoomOpContext, told: Told = []) {
     store.saveRoom(room);
     after(() => {
@@ -99,4 +99,4 @@ export function manageOps({ store, events, registry, now }: RoomOpNeeds): Record
       return saved(context);
     }),
   };
-}
+};

@@ -7,11 +7,11 @@ import {
   ok,
   type RoomOpContext,
   type RoomOperation,
-  type RoomOpNeeds,
+  type RoomOps,
   refuse,
 } from '../context.ts';
 
-export function markOps({ store, events, now }: RoomOpNeeds): Record<string, RoomOperation> {
+export const markOps: RoomOps = ({ store, events, now }) => {
   const marking = (apply: (context: RoomOpContext) => RoomRecord): RoomOperation =>
     change((context) => {
       const room = store.saveRoom(fromModel(403, () => apply(context)));
@@ -33,4 +33,4 @@ export function markOps({ store, events, now }: RoomOpNeeds): Record<string, Roo
       return ok({ ok: true, secOff });
     }),
   };
-}
+};

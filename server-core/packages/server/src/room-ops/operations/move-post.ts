@@ -3,7 +3,7 @@ import { asText, type Fields, isFields, listOf } from '@tarvesk/wire';
 import { canManage, type RoomRecord } from '../../rooms/index.ts';
 import { canReadSec, postReaders, secById } from '../../sections/index.ts';
 import type { CommentFields } from '../../store/index.ts';
-import { content, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
+import { content, ok, type RoomOps, refuse } from '../context.ts';
 import { tellDeleted } from './deletion-notice.ts';
 import { keyPlace, readSealed } from './sealed.ts';
 
@@ -17,7 +17,7 @@ const NOT_FOUND = refuse(404, 'Сообщение не найдено');
 const isOutdated = ({ was }: Fields, { editedAt = 0 }: { editedAt?: number | undefined } = {}): boolean =>
   was !== undefined && Number(was) !== editedAt;
 
-export const movePostOps = (needs: RoomOpNeeds): Record<string, RoomOperation> => {
+export const movePostOps: RoomOps = (needs) => {
   /** A comment under the key of the post's new readers. */
   function takeAlong(
     room: RoomRecord,

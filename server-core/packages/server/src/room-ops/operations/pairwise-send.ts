@@ -3,7 +3,7 @@ import { tryEach } from '@tarvesk/basics';
 import { asText, type Envelope, fieldsOf, isFields } from '@tarvesk/wire';
 import { assertRoutable } from '../../delivery/routing-fields.ts';
 import { postRefusal } from '../../rooms/index.ts';
-import { ok, type RoomOperation, type RoomOpNeeds, read, refuse } from '../context.ts';
+import { ok, type RoomOps, read, refuse } from '../context.ts';
 import { isPost } from '../judgement.ts';
 
 const MAX_REDELIVERED = 10;
@@ -25,7 +25,7 @@ function isRedelivery(envelopes: readonly unknown[]): boolean {
   );
 }
 
-export const pairwiseSend = ({ store, delivery, slowMode }: RoomOpNeeds): Record<string, RoomOperation> => ({
+export const pairwiseSend: RoomOps = ({ store, delivery, slowMode }) => ({
   send: read(async (context) => {
     const { room, me, params } = context;
     const barred = postRefusal(room, me);

@@ -4,13 +4,13 @@ import { assertEditable } from '../../notices/index.ts';
 import { canEditAny, isBanned } from '../../rooms/index.ts';
 import { canReadSec, secOpen } from '../../sections/index.ts';
 import { authorOf } from '../../store/index.ts';
-import { content, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
+import { content, ok, type RoomOps, refuse } from '../context.ts';
 import { keyPlace, readSealed } from './sealed.ts';
 
 /** How far ahead a device's clock may be: readers compare this time with the one inside the text. */
 const CLOCKS_MS = 60_000;
 
-export const postEditOps = ({ store, fanout, now }: RoomOpNeeds): Record<string, RoomOperation> => ({
+export const postEditOps: RoomOps = ({ store, fanout, now }) => ({
   'channel-edit': content((context) => {
     const { room, me, isPart, params } = context;
     const msgId = asText(params.msgId);

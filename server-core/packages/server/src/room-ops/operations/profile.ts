@@ -11,7 +11,7 @@ import {
   type RoomRecord,
   viewFor,
 } from '../../rooms/index.ts';
-import { content, ok, Refusal, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
+import { content, ok, Refusal, type RoomOps, refuse } from '../context.ts';
 
 const MAX_PRESET = 39;
 
@@ -68,7 +68,7 @@ function backgroundOf(value: unknown, by: string, at: number): RoomBackground | 
   return { type: 'img', dim: Math.min(0.8, Math.max(0, numberOr(dim, 0))), media, at, by };
 }
 
-export const profileOps = ({ store, events, registry, now }: RoomOpNeeds): Record<string, RoomOperation> => ({
+export const profileOps: RoomOps = ({ store, events, registry, now }) => ({
   profile: content(({ room, me, params, after }) => {
     if (!mayChange(room, me)) {
       const text =

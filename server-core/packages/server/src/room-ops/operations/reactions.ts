@@ -8,8 +8,8 @@ import {
   fromModel,
   ok,
   type RoomOpContext,
-  type RoomOperation,
   type RoomOpNeeds,
+  type RoomOps,
   read,
   refuse,
 } from '../context.ts';
@@ -37,7 +37,7 @@ function hasPost(
 const postIdOf = ({ params: { msgId } }: RoomOpContext): string | null =>
   typeof msgId === 'string' && msgId && msgId.length <= ID_MAX ? msgId : null;
 
-export const reactionOps = ({ store, fanout }: RoomOpNeeds): Record<string, RoomOperation> => {
+export const reactionOps: RoomOps = ({ store, fanout }) => {
   const sees = ({ room, me }: RoomOpContext, msgId: string) => seenPosts(store, room, me, [msgId]).length > 0;
   return {
     'channel-reactions': read(async (context) => {

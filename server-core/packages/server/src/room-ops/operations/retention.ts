@@ -1,9 +1,9 @@
 /** After which time the room's posts are deleted: never later than the administrator allows. */
 import { clampRetention, isValidRetention } from '../../retention.ts';
 import { canManage } from '../../rooms/index.ts';
-import { change, ok, type RoomOperation, type RoomOpNeeds, refuse } from '../context.ts';
+import { change, ok, type RoomOps, refuse } from '../context.ts';
 
-export const retentionOps = ({ cfg, store, events }: RoomOpNeeds): Record<string, RoomOperation> => ({
+export const retentionOps: RoomOps = ({ cfg, store, events }) => ({
   retention: change(({ room, me, params, after }) => {
     if (!canManage(room, me)) return refuse(403, 'Менять срок хранения может владелец или админ');
     const requested = params.retention;

@@ -9,16 +9,7 @@ import {
   viewFor,
 } from '../../rooms/index.ts';
 import type { Store } from '../../store/index.ts';
-import {
-  change,
-  keys,
-  ok,
-  type RoomOpContext,
-  type RoomOperation,
-  type RoomOpNeeds,
-  read,
-  refuse,
-} from '../context.ts';
+import { change, keys, ok, type RoomOpContext, type RoomOps, read, refuse } from '../context.ts';
 import { isRenewal } from './key-requests.ts';
 
 const MAX_GRANTS = 1000;
@@ -83,7 +74,7 @@ export function storeGrants(
 const mayGrant = ({ room, me, isPart }: RoomOpContext): boolean =>
   canManage(room, me) || (Boolean(room.gk) && isPart);
 
-export const roomKeys = ({ store, events, now }: RoomOpNeeds): Record<string, RoomOperation> => ({
+export const roomKeys: RoomOps = ({ store, events, now }) => ({
   'channel-keys': read(({ room, me, isPart }) =>
     isPart ? ok({ keys: store.getChannelKeys(room.id, me) }) : NOT_IN,
   ),

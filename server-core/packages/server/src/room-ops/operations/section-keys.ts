@@ -1,17 +1,7 @@
 /** The keys of closed sections: wrapped by clients for each reader, in epochs that only grow. */
 import { canManage, takesPart } from '../../rooms/index.ts';
 import { canReadSec, readersOf, secById, secKeyRoom } from '../../sections/index.ts';
-import {
-  change,
-  keys,
-  ok,
-  Refusal,
-  type RoomOpContext,
-  type RoomOperation,
-  type RoomOpNeeds,
-  read,
-  refuse,
-} from '../context.ts';
+import { change, keys, ok, Refusal, type RoomOpContext, type RoomOps, read, refuse } from '../context.ts';
 import { isRenewal } from './key-requests.ts';
 import { readGrants, storeGrants } from './room-keys.ts';
 
@@ -33,7 +23,7 @@ function openSection({ room, me, params }: RoomOpContext) {
   };
 }
 
-export const sectionKeyOps = ({ store, events, now }: RoomOpNeeds): Record<string, RoomOperation> => ({
+export const sectionKeyOps: RoomOps = ({ store, events, now }) => ({
   'sec-keys': read((context) => {
     const { epoch, keyRoom } = openSection(context);
     return ok({ epoch, keys: store.getChannelKeys(keyRoom, context.me) });

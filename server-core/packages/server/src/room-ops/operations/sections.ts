@@ -11,16 +11,7 @@ import {
   secList,
   updateSection,
 } from '../../sections/index.ts';
-import {
-  change,
-  content,
-  fromModel,
-  ok,
-  type RoomOpContext,
-  type RoomOperation,
-  type RoomOpNeeds,
-  refuse,
-} from '../context.ts';
+import { change, content, fromModel, ok, type RoomOpContext, type RoomOps, refuse } from '../context.ts';
 import { takeBelow } from './journal-delete.ts';
 
 /** What decides about others: a section's owner changes everything but this. */
@@ -41,7 +32,7 @@ function mayUpdate({ room, me, isPart, params }: RoomOpContext): boolean {
 
 const given = (params: Fields, key: string): boolean => params[key] !== undefined;
 
-export function sectionOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
+export const sectionOps: RoomOps = (needs) => {
   const { store, events, now } = needs;
   function saved({ room, me, after }: RoomOpContext, reply: object = {}) {
     store.saveRoom(room);
@@ -94,4 +85,4 @@ export function sectionOps(needs: RoomOpNeeds): Record<string, RoomOperation> {
       return removed(context, all);
     }),
   };
-}
+};
