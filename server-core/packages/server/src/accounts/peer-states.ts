@@ -17,8 +17,6 @@ export interface PeerState {
 }
 type States = Record<string, PeerState>;
 
-export type PeerStateNeeds = Pick<Services, 'rules' | 'delivery' | 'federation' | 'now'>;
-
 export const isLooseUserId = (value: unknown): value is string =>
   typeof value === 'string' && LOOSE_USER_ID.test(value);
 
@@ -41,7 +39,7 @@ function stateFromBundle({ status, data }: PeerAnswer): PeerState {
   return { state: status === 404 && !data.code ? 'no-such-user' : 'ok' };
 }
 
-export function createPeerStates(needs: PeerStateNeeds) {
+export function createPeerStates(needs: Pick<Services, 'rules' | 'delivery' | 'federation' | 'now'>) {
   const {
     rules: { isLocal, domainOf },
     delivery: { recipientGone, goneInfo },

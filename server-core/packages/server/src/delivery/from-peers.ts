@@ -18,7 +18,7 @@ import { isBarred, NOT_IN_ROOM } from '../messages/room-right.ts';
 import type { Services } from '../services.ts';
 import { assertRoutable, isShortName } from './routing-fields.ts';
 
-export type FromPeersNeeds = Pick<
+type FromPeersNeeds = Pick<
   Services,
   | 'store'
   | 'storage'

@@ -170,9 +170,10 @@ test('the archive keeps the newest version and never brings back what was forgot
 });
 
 test('a full archive takes nothing more until something is forgotten', async () => {
-  const small = await startFixture(({ store, intake }) =>
-    archiveRoutes({ store, messages: { archive: createArchive({ store, intake, archiveMaxBytes: 3 }) } }),
-  );
+  const small = await startFixture((services) => {
+    const archive = createArchive({ ...services, archiveMaxBytes: 3 });
+    return archiveRoutes({ ...services, messages: { ...services.messages, archive } });
+  });
   const { token } = small.user('ann');
   const put = (msgId: string) =>
     small.request('POST', 'archive/put', { token, body: { items: [{ chat: 'c', msgId, blob: 'four' }] } });

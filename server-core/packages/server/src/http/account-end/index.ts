@@ -3,19 +3,13 @@ import { createCredentials } from '../../accounts/credentials.ts';
 import { assertSettled } from '../../accounts/settled-login.ts';
 import { warnDevices } from '../../accounts/warn-devices.ts';
 import type { LegacyAnswer } from '../../legacy/index.ts';
-import type { Services } from '../../services.ts';
-import { fedPost, get, post, Reply, type Route } from '../route.ts';
+import { fedPost, get, post, Reply, type Routes } from '../route.ts';
 
 const TEXTS = { passwordNeeded: 'Нужен пароль', wrong: 'Неверный пароль' };
 
 const reply = ({ status, data }: LegacyAnswer): Reply => new Reply(status, data);
 
-export function accountEndRoutes(
-  services: Pick<
-    Services,
-    'store' | 'lockout' | 'accountEnd' | 'legacy' | 'federation' | 'live' | 'pushWake' | 'now'
-  >,
-): Route[] {
+export const accountEndRoutes: Routes = (services) => {
   const { accountEnd, legacy, federation } = services;
   const credentials = createCredentials(services);
   return [
@@ -64,4 +58,4 @@ export function accountEndRoutes(
       reply(await legacy.receiveAnswer(fedOrigin, await body())),
     ),
   ];
-}
+};

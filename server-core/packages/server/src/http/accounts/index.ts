@@ -8,15 +8,9 @@ import { createSignIn } from '../../accounts/sign-in.ts';
 import { assertUnchanged } from '../../accounts/unchanged.ts';
 import { createVpnLogin } from '../../accounts/vpn-login.ts';
 import { createWalletKeys } from '../../accounts/wallet-key.ts';
-import type { Services } from '../../services.ts';
-import { fedGet, get, post, Reply, type Route, refuse } from '../route.ts';
+import { fedGet, get, post, Reply, type Routes, refuse } from '../route.ts';
 
-type Needs = Pick<
-  Services,
-  'cfg' | 'store' | 'intake' | 'rules' | 'lockout' | 'presence' | 'live' | 'pushWake' | 'now'
->;
-
-export function accountRoutes(services: Needs): Route[] {
+export const accountRoutes: Routes = (services) => {
   const { store, pushWake } = services;
   const register = createRegistration(services);
   const signIn = createSignIn(services);
@@ -96,4 +90,4 @@ export function accountRoutes(services: Needs): Route[] {
       return tovelPub ? { userId, tovelPub } : refuse(404, 'нет ключа');
     }),
   ];
-}
+};

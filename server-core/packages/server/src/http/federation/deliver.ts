@@ -1,13 +1,13 @@
 /** The routes by which other homeservers bring messages, receipts, invitations, edits and room events. */
 import { AppError } from '@tarvesk/basics';
 import { fieldsOf, listOf } from '@tarvesk/wire';
-import { createFromPeers, type FromPeersNeeds } from '../../delivery/from-peers.ts';
+import { createFromPeers } from '../../delivery/from-peers.ts';
 import { MAX_JOINED } from '../../federation/index.ts';
-import { fedPost, Reply, type Route, shortFedPost } from '../route.ts';
+import { fedPost, Reply, type Routes, shortFedPost } from '../route.ts';
 
 const reply = ({ status, data }: { status: number; data: object }): Reply => new Reply(status, data);
 
-export function deliverRoutes(services: FromPeersNeeds): Route[] {
+export const deliverRoutes: Routes = (services) => {
   const fromPeers = createFromPeers(services);
   return [
     shortFedPost('send', async ({ body, fedOrigin }) =>
@@ -36,4 +36,4 @@ export function deliverRoutes(services: FromPeersNeeds): Route[] {
       reply(await fromPeers.roomEvent(await body(), fedOrigin, services.federation.fedSent(req))),
     ),
   ];
-}
+};

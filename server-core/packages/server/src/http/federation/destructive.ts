@@ -4,19 +4,13 @@ import { payerOf } from '../../delivery/index.ts';
 import { isShortId } from '../../delivery/routing-fields.ts';
 import { MAX_MEDIA, MAX_MESSAGES } from '../../notices/purge.ts';
 import { isValidRetention } from '../../retention.ts';
-import type { Services } from '../../services.ts';
-import { fedPost, Reply, type Route, type RouteRequest, refuse } from '../route.ts';
-
-type DestructiveNeeds = Pick<
-  Services,
-  'store' | 'rules' | 'federation' | 'delivery' | 'notices' | 'intake' | 'now'
->;
+import { fedPost, Reply, type RouteRequest, type Routes, refuse } from '../route.ts';
 
 const WRONG_SERVER = refuse(400, 'Не тот сервер');
 const WRONG_ID = refuse(400, 'Неверный msgId');
 const UNCONFIRMED = refuse(403, 'Операция не подтверждена сервером отправителя');
 
-export function destructiveRoutes(services: DestructiveNeeds): Route[] {
+export const destructiveRoutes: Routes = (services) => {
   const {
     store,
     rules: { isLocal },
@@ -95,4 +89,4 @@ export function destructiveRoutes(services: DestructiveNeeds): Route[] {
   });
 
   return [dmRetention, mediaPurge, convPurge, deletion, deleteRequest];
-}
+};

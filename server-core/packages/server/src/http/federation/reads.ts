@@ -2,18 +2,17 @@
 import { OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { asText } from '@tarvesk/wire';
 import { UNKNOWN } from '../../presence/index.ts';
-import type { Services } from '../../services.ts';
-import { fedGet, fedPost, type Route } from '../route.ts';
+import { fedGet, fedPost, type Routes } from '../route.ts';
 
 const MAX_USERS = 500;
 
-export const readRoutes = ({
+export const readRoutes: Routes = ({
   store,
   federation,
   rules: { isLocal, domainOf },
   presence: { presenceView },
   now,
-}: Pick<Services, 'store' | 'rules' | 'presence' | 'federation' | 'now'>): Route[] => [
+}) => [
   fedPost('presence-batch', async ({ body }) => {
     const { userIds } = await body();
     const asked: unknown[] = Array.isArray(userIds) ? userIds.slice(0, MAX_USERS) : [];

@@ -1,15 +1,11 @@
 /** What a sender's homeserver may know about a recipient here: media it refuses, devices that lack copies. */
 import { isUserId } from '@tarvesk/wire';
-import type { Services } from '../../services.ts';
-import { fedGet, type Route, refuse } from '../route.ts';
+import { fedGet, type Routes, refuse } from '../route.ts';
 
 const MAX_MESSAGES = 500;
 const NOT_OURS = refuse(404, 'не наш пользователь');
 
-export function recipientRoutes({
-  rules: { isLocal },
-  delivery: { mediaPolicyFor, localGaps },
-}: Pick<Services, 'rules' | 'delivery'>): Route[] {
+export const recipientRoutes: Routes = ({ rules: { isLocal }, delivery: { mediaPolicyFor, localGaps } }) => {
   /** The asking server speaks for its own user, never for one of ours. */
   const sender = (from: string | null): string | null => (isUserId(from) && !isLocal(from) ? from : null);
   return [
@@ -24,4 +20,4 @@ export function recipientRoutes({
       return localGaps(to, msgIds.filter(Boolean).slice(0, MAX_MESSAGES), sender(from));
     }),
   ];
-}
+};

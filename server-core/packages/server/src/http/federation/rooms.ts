@@ -1,20 +1,14 @@
 /** Rooms that live here, for users of other homeservers and for people who hold a link. */
 import { asText, isUserId } from '@tarvesk/wire';
 import { previewOf, splitJoin } from '../../rooms/index.ts';
-import type { Services } from '../../services.ts';
 import { deleteMessage } from '../rooms/delete-message.ts';
-import { fedGet, fedPost, Reply, type Route, refuse } from '../route.ts';
+import { fedGet, fedPost, Reply, type Routes, refuse } from '../route.ts';
 
 const FOR_ANY_PAGE = { 'access-control-allow-origin': '*', 'cache-control': 'no-store' };
 
 const NOT_HIS_SERVER = 'Операция не от сервера пользователя';
 
-export const roomRoutes = ({
-  rooms,
-  messages,
-  store,
-  rules,
-}: Pick<Services, 'rooms' | 'messages' | 'store' | 'rules'>): Route[] => [
+export const roomRoutes: Routes = ({ rooms, messages, store, rules }) => [
   fedGet('rooms/preview', ({ query }) => {
     const { roomId, joinToken } = splitJoin(query.get('roomId'));
     const room = store.getRoom(roomId);

@@ -1,14 +1,10 @@
 /** The account's sealed copies of its messages: written, forgotten and followed by the user's devices. */
 import { archivedChat } from '../../messages/archive.ts';
-import type { Services } from '../../services.ts';
 import { PAGE_BYTES, pageSize } from '../../store/index.ts';
-import { any, get, grouped, post, Reply, type Route, refuse } from '../route.ts';
+import { any, get, grouped, post, Reply, type Routes, refuse } from '../route.ts';
 import { lazily, writeList } from '../streamed-list.ts';
 
-export const archiveRoutes = ({
-  store,
-  messages: { archive },
-}: Pick<Services, 'store'> & { messages: Pick<Services['messages'], 'archive'> }): Route[] =>
+export const archiveRoutes: Routes = ({ store, messages: { archive } }) =>
   grouped([
     post('archive/put', 'user', async ({ userId, body }) => {
       const { stored, bytes } = archive.put(userId, (await body()).items);

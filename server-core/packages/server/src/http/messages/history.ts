@@ -1,7 +1,6 @@
 /** Where a device reads the stored messages of a chat, or of the whole account. */
-import type { Services } from '../../services.ts';
 import { type HistoryEntry, type HistoryText, rowLimit } from '../../store/index.ts';
-import { get, type Route, type RouteRequest } from '../route.ts';
+import { get, type RouteRequest, type Routes } from '../route.ts';
 import { lazily, PORTION_BYTES, writeList } from '../streamed-list.ts';
 
 const PORTION_ROWS = 1000;
@@ -13,7 +12,7 @@ export const rowText = ({ text, seq, at }: HistoryText): string =>
 
 const toText = ({ envelope, seq, at }: HistoryEntry): string => JSON.stringify({ envelope, seq, at });
 
-export const historyRoutes = ({ store }: Pick<Services, 'store'>): Route[] => {
+export const historyRoutes: Routes = ({ store }) => {
   function* everythingSince(userId: string, since: number, limit: number): Generator<string> {
     const wanted = rowLimit(limit, MAX_ROWS);
     let left = wanted < 0 ? Number.POSITIVE_INFINITY : wanted;

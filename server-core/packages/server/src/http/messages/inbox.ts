@@ -2,14 +2,13 @@
 import { asText, isFields, QUEUE_KINDS } from '@tarvesk/wire';
 import { tokHash } from '../../accounts/index.ts';
 import { inboxFeed } from '../../messages/inbox-feed.ts';
-import type { Services } from '../../services.ts';
-import { get, type Route, refuse, shortPost } from '../route.ts';
+import { get, type Routes, refuse, shortPost } from '../route.ts';
 import { lazily, writeList } from '../streamed-list.ts';
 import { rowText } from './history.ts';
 
 const isPosition = (value: unknown): value is number => typeof value === 'number' && value > 0;
 
-export const inboxRoutes = ({ store }: Pick<Services, 'store'>): Route[] => [
+export const inboxRoutes: Routes = ({ store }) => [
   get('inbox', 'user', (request) => {
     const { userId, token, query, sinceParam } = request;
     const { messages, ...fields } = inboxFeed(store, userId, {

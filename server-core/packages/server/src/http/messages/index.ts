@@ -1,7 +1,6 @@
 /** The routes of messages between users, and of what belongs to them. */
 import { asText } from '@tarvesk/wire';
-import type { Services } from '../../services.ts';
-import { get, post, Reply, type Route, refuse, shortPost } from '../route.ts';
+import { get, post, Reply, type Routes, refuse, shortPost } from '../route.ts';
 import { archiveRoutes } from './archive.ts';
 import { historyRoutes } from './history.ts';
 import { inboxRoutes } from './inbox.ts';
@@ -14,7 +13,7 @@ const PEERS_PERIOD = 'Срок автоудаления установил со�
 const CALL_ID = /^[0-9a-f]{8,64}$/;
 
 /** What users do with their messages. */
-const deedRoutes = ({ messages, delivery, store, tickets }: Services): Route[] => [
+const deedRoutes: Routes = ({ messages, delivery, store, tickets }) => [
   /** An envelope is for one device of the recipient, or for all of them. */
   shortPost('send', 'user', async ({ userId, body }) => {
     const { envelope, result } = await messages.send(userId, await body());
@@ -62,7 +61,7 @@ const deedRoutes = ({ messages, delivery, store, tickets }: Services): Route[] =
   }),
 ];
 
-export const messageRoutes = (services: Services): Route[] => [
+export const messageRoutes: Routes = (services) => [
   ...deedRoutes(services),
   ...shareLinkRoutes(services),
   ...recipientRoutes(services),

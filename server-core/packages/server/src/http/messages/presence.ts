@@ -1,15 +1,14 @@
 /** Clients report whether they are in use, and ask whether others are. */
 import { asText } from '@tarvesk/wire';
 import { UNKNOWN } from '../../presence/index.ts';
-import type { Services } from '../../services.ts';
-import { get, post, type Route } from '../route.ts';
+import { get, post, type Routes } from '../route.ts';
 
 const REQUEST_MS = 5000;
 
-export const presenceRoutes = ({
+export const presenceRoutes: Routes = ({
   rules: { isLocal },
   presence: { presenceView, presenceAway, markActive },
-}: Pick<Services, 'rules' | 'presence'>): Route[] => [
+}) => [
   get('presence', 'user', async ({ userId: me, query }) => {
     const userId = query.get('userId') ?? '';
     if (isLocal(userId)) return { userId, ...presenceView(userId, me) };

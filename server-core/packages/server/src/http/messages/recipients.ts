@@ -2,9 +2,8 @@
 import { within } from '@tarvesk/basics';
 import { isFields, isUserId, textsOf } from '@tarvesk/wire';
 import { userPays } from '../../accounts/intake.ts';
-import type { Services } from '../../services.ts';
 import { MEDIA_KINDS } from '../../store/index.ts';
-import { get, type Route, refuse, shortPost } from '../route.ts';
+import { get, type Routes, refuse, shortPost } from '../route.ts';
 
 const POLICY_MS = 5000;
 const RECEIPT_MS = 5000;
@@ -14,9 +13,7 @@ const MAX_DEVICE = 64;
 const ALL_ALLOWED = Object.fromEntries(MEDIA_KINDS.map((kind) => [kind, true]));
 const NO_RECIPIENT = refuse(400, 'нужны to и msgIds');
 
-type Needs = Pick<Services, 'rules' | 'federation' | 'delivery' | 'notices' | 'intake' | 'now'>;
-
-export const recipientRoutes = (services: Needs): Route[] => {
+export const recipientRoutes: Routes = (services) => {
   const { rules, federation, delivery, notices, intake, now } = services;
   const { isLocal } = rules;
   const { mediaPolicyFor, deliveryGapsFor } = delivery;

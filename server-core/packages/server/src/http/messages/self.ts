@@ -1,10 +1,9 @@
 /** What a user's devices share among themselves: settings, and signals to those that are connected now. */
 import { assertUnchanged } from '../../accounts/unchanged.ts';
 import { assertWeight } from '../../accounts/weight.ts';
-import type { Services } from '../../services.ts';
-import { get, post, type Route, refuse } from '../route.ts';
+import { get, post, type Routes, refuse } from '../route.ts';
 
-export const selfRoutes = ({ store, messages }: Pick<Services, 'store' | 'messages'>): Route[] => [
+export const selfRoutes: Routes = ({ store, messages }) => [
   get('self/settings', 'user', ({ userId }) => ({ settings: store.getSelfSettings(userId) })),
   post('self/settings', 'user', async ({ userId, body }) => {
     const { settings, replaces } = await body();

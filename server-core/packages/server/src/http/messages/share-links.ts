@@ -1,12 +1,11 @@
 /** Links by which people pass a contact on. */
-import type { Services } from '../../services.ts';
-import { get, type Route } from '../route.ts';
+import { get, type Routes } from '../route.ts';
 
 /** Opens in a browser where the operator has named an invite site; without one, only the application can open it. */
 export const shareLink = (inviteBase: string, query: string, deepLink: string): string =>
   inviteBase ? `${inviteBase}/?${query}` : deepLink;
 
-export const shareLinkRoutes = ({ cfg }: Pick<Services, 'cfg'>): Route[] => [
+export const shareLinkRoutes: Routes = ({ cfg }) => [
   get('contact/share', 'user', ({ userId: me, query }) => {
     const userId = query.get('userId') || me;
     const deepLink = `tarvesk://dm/${userId}`;

@@ -1,12 +1,9 @@
 /** The public keys with which a first message to somebody is encrypted. */
 import { fieldsOf } from '@tarvesk/wire';
-import type { Services } from '../../services.ts';
-import { fedGet, get, Reply, type Route, type RouteRequest, refuse } from '../route.ts';
+import { fedGet, get, Reply, type RouteRequest, type Routes, refuse } from '../route.ts';
 import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
-export function bundleRoutes(
-  services: Pick<Services, 'store' | 'rules' | 'delivery' | 'federation'>,
-): Route[] {
+export const bundleRoutes: Routes = (services) => {
   const {
     store,
     rules: { isLocal },
@@ -49,4 +46,4 @@ export function bundleRoutes(
     }),
     fedGet('bundle', ({ query }) => ownBundle(query.get('userId') ?? '')),
   ];
-}
+};

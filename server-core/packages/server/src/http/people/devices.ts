@@ -1,13 +1,10 @@
 /** A user's devices and their signed list: published and revoked by the user, read by everybody who writes to it. */
 import { createDeviceManifests } from '../../accounts/device-manifest.ts';
 import { createDeviceRegistry } from '../../accounts/device-registry.ts';
-import type { Services } from '../../services.ts';
-import { fedGet, get, post, Reply, type Route, refuse } from '../route.ts';
+import { fedGet, get, post, Reply, type Routes, refuse } from '../route.ts';
 import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
-export function devicesRoutes(
-  services: Pick<Services, 'store' | 'rules' | 'delivery' | 'federation' | 'live' | 'pushWake' | 'now'>,
-): Route[] {
+export const devicesRoutes: Routes = (services) => {
   const {
     store,
     delivery: { devManifestOf },
@@ -54,4 +51,4 @@ export function devicesRoutes(
       ok: registry.revoke(userId, token, (await body()).deviceId),
     })),
   ];
-}
+};

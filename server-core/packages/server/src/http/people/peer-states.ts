@@ -1,8 +1,8 @@
 /** Whether users still exist. */
-import { createPeerStates, isLooseUserId, type PeerStateNeeds } from '../../accounts/peer-states.ts';
-import { fedGet, fedPost, get, post, type Route, refuse } from '../route.ts';
+import { createPeerStates, isLooseUserId } from '../../accounts/peer-states.ts';
+import { fedGet, fedPost, get, post, type Routes, refuse } from '../route.ts';
 
-export function peerStateRoutes(services: PeerStateNeeds): Route[] {
+export const peerStateRoutes: Routes = (services) => {
   const { localState, localStates, statesOf, stateOf } = createPeerStates(services);
   return [
     post('peer-states', 'user', async ({ body }) => ({ states: await statesOf((await body()).userIds) })),
@@ -16,4 +16,4 @@ export function peerStateRoutes(services: PeerStateNeeds): Route[] {
       return services.rules.isLocal(userId) ? localState(userId) : refuse(400, 'Не тот сервер');
     }),
   ];
-}
+};

@@ -1,11 +1,10 @@
 /** What people show of themselves. */
 import { AppError } from '@tarvesk/basics';
 import { createProfiles } from '../../accounts/public-profile.ts';
-import type { Services } from '../../services.ts';
-import { fedGet, get, post, Reply, type Route, type RouteRequest, refuse } from '../route.ts';
+import { fedGet, get, post, Reply, type RouteRequest, type Routes, refuse } from '../route.ts';
 import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
-export function profileRoutes(services: Pick<Services, 'store' | 'rules' | 'federation'>): Route[] {
+export const profileRoutes: Routes = (services) => {
   const {
     rules: { isLocal },
   } = services;
@@ -33,4 +32,4 @@ export function profileRoutes(services: Pick<Services, 'store' | 'rules' | 'fede
     }),
     post('profile', 'user', async ({ userId, body }) => change(userId, await body())),
   ];
-}
+};

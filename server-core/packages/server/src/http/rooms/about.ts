@@ -1,15 +1,14 @@
 /** A room's profile, the link into it, and whom its messages reach. */
 import { asText, fieldsOf, nonEmpty } from '@tarvesk/wire';
 import { displayRoomName, type RoomRecord, splitJoin } from '../../rooms/index.ts';
-import type { Services } from '../../services.ts';
 import { shareLink } from '../messages/share-links.ts';
-import { get, post, type Route, refuse } from '../route.ts';
+import { get, post, type Routes, refuse } from '../route.ts';
 import { only, toReply } from './operations.ts';
 
 const MAX_LINK_NAME = 80;
 const profileFields = only('roomId', 'name', 'description', 'avatar', 'bg');
 
-export const aboutRoutes = ({ rooms, store, cfg }: Pick<Services, 'rooms' | 'store' | 'cfg'>): Route[] => {
+export const aboutRoutes: Routes = ({ rooms, store, cfg }) => {
   /** A room of another server is asked for there. */
   async function look(me: string, roomId: string): Promise<Pick<RoomRecord, 'name' | 'type'> | null> {
     const room = store.getRoom(roomId);

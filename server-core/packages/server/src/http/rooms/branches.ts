@@ -1,7 +1,7 @@
 /** Comments on posts, and the sections and password lock of a room: a few paths for many operations. */
 import { asText, type Fields } from '@tarvesk/wire';
-import { get, grouped, post, type Route, refuse } from '../route.ts';
-import { only, type RoomNeeds, toReply } from './operations.ts';
+import { get, grouped, post, type Routes, refuse } from '../route.ts';
+import { only, toReply } from './operations.ts';
 
 const SECTION_OPS: ReadonlySet<string> = new Set([
   'sec-create',
@@ -22,7 +22,7 @@ const commentFields = only('roomId', 'thread', 'msgId', 'epoch', 'ct', 'nonce', 
 
 const UNKNOWN = refuse(400, 'Неизвестная операция');
 
-export const branchRoutes = ({ rooms }: RoomNeeds): Route[] => {
+export const branchRoutes: Routes = ({ rooms }) => {
   const run = async (op: string, userId: string, params: Fields) =>
     params.roomId ? toReply(await rooms.clientRoomOp(op, userId, params)) : UNKNOWN;
 

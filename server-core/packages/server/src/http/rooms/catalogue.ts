@@ -1,10 +1,9 @@
 /** A user's rooms and direct chats, and the search for public rooms. */
-import type { Services } from '../../services.ts';
-import { get, post, type Route } from '../route.ts';
+import { get, post, type Routes } from '../route.ts';
 import { lazily, writeList } from '../streamed-list.ts';
 import { toReply } from './operations.ts';
 
-export const catalogueRoutes = ({ rooms, store }: Pick<Services, 'rooms' | 'store'>): Route[] => [
+export const catalogueRoutes: Routes = ({ rooms, store }) => [
   post('rooms/create', 'user', async ({ userId, body }) => rooms.createRoom(userId, await body())),
   get('rooms', 'user', (request) =>
     writeList(

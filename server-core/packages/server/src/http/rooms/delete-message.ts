@@ -3,7 +3,7 @@ import { asText, type Fields } from '@tarvesk/wire';
 import { isShortId, isShortName } from '../../delivery/routing-fields.ts';
 import { NO_MESSAGE } from '../../room-ops/index.ts';
 import type { Services } from '../../services.ts';
-import { type Answer, post, type Route, refuse } from '../route.ts';
+import { type Answer, post, type Routes, refuse } from '../route.ts';
 import { toReply } from './operations.ts';
 
 type Messages = Pick<Services['messages'], 'deleteMessage'>;
@@ -17,7 +17,7 @@ export async function deleteMessage(messages: Messages, userId: string, fields: 
   return isDone ? { ok: true, msgId, ...deleted } : refuse(404, NO_MESSAGE);
 }
 
-export const deleteMessageRoutes = ({ messages }: Pick<Services, 'messages'>): Route[] => [
+export const deleteMessageRoutes: Routes = ({ messages }) => [
   post('messages/delete', 'user', async ({ userId, body }) => {
     const fields = await body();
     if (!asText(fields.msgId)) return refuse(400, 'Нужен msgId');

@@ -1,6 +1,5 @@
 /** The routes by which clients use groups and channels. */
-import type { Services } from '../../services.ts';
-import type { Route } from '../route.ts';
+import type { Routes } from '../route.ts';
 import { aboutRoutes } from './about.ts';
 import { branchRoutes } from './branches.ts';
 import { catalogueRoutes } from './catalogue.ts';
@@ -8,9 +7,7 @@ import { deleteMessageRoutes } from './delete-message.ts';
 import { journalRoutes } from './journal.ts';
 import { operationRoutes } from './operations.ts';
 
-type Needs = Pick<Services, 'rooms' | 'store' | 'cfg' | 'rules' | 'messages' | 'federation'>;
-
-export const roomRoutes = (services: Needs): Route[] => [
+export const roomRoutes: Routes = (services) => [
   ...aboutRoutes(services),
   ...journalRoutes(services),
   ...catalogueRoutes(services),

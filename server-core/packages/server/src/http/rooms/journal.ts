@@ -1,7 +1,7 @@
 /** Where a device reads a room's journal, and learns which of its rooms have something new. */
 import type { Fields } from '@tarvesk/wire';
-import { get, post, type Route } from '../route.ts';
-import { type RoomNeeds, toReply } from './operations.ts';
+import { get, post, type Routes } from '../route.ts';
+import { toReply } from './operations.ts';
 
 function historyParameters(query: URLSearchParams): Fields {
   const text = (name: string) => query.get(name) || '0';
@@ -21,7 +21,7 @@ function historyParameters(query: URLSearchParams): Fields {
   };
 }
 
-export const journalRoutes = ({ rooms }: RoomNeeds): Route[] => [
+export const journalRoutes: Routes = ({ rooms }) => [
   post('rooms/channel/heads', 'user', async ({ userId, body }) => {
     const marks = await rooms.roomMarks(userId, await body());
     const heads = Object.entries(marks.rooms).map(([id, [head]]) => [id, head]);

@@ -1,10 +1,7 @@
 /** Routes that hand one room operation on, and answer with what it answers. */
 import type { Fields } from '@tarvesk/wire';
 import type { RoomDispatcher, RoomOpResult } from '../../room-ops/index.ts';
-import type { Services } from '../../services.ts';
-import { get, post, Reply, type Route } from '../route.ts';
-
-export type RoomNeeds = Pick<Services, 'rooms'>;
+import { get, post, Reply, type Routes } from '../route.ts';
 
 export const toReply = ({ status, data }: RoomOpResult): Reply => new Reply(status, data);
 
@@ -76,7 +73,7 @@ const CHANGES: readonly (readonly [path: string, op: string, parameters: Paramet
   ['channel/rotate', 'channel-rotate', only('roomId', 'expect')],
 ];
 
-export const operationRoutes = ({ rooms }: RoomNeeds): Route[] => {
+export const operationRoutes: Routes = ({ rooms }) => {
   const run = async (...operation: globalThis.Parameters<RoomDispatcher['clientRoomOp']>): Promise<Reply> =>
     toReply(await rooms.clientRoomOp(...operation));
 

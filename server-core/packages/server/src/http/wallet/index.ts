@@ -1,9 +1,8 @@
 /** A user's wallet, and the tovels that administrators give. */
-import type { Services } from '../../services.ts';
 import { createWallet } from '../../wallet/index.ts';
-import { get, post, type Route } from '../route.ts';
+import { get, post, type Routes } from '../route.ts';
 
-export function walletRoutes(services: Pick<Services, 'store' | 'rules' | 'live'>): Route[] {
+export const walletRoutes: Routes = (services) => {
   const wallet = createWallet(services);
   return [
     get('wallet', 'user', ({ userId }) => wallet.view(userId)),
@@ -21,4 +20,4 @@ export function walletRoutes(services: Pick<Services, 'store' | 'rules' | 'live'
       ...wallet.grant(userId, await body()),
     })),
   ];
-}
+};
