@@ -1,19 +1,13 @@
 /** Who hears of posts, comments and reactions in a room. */
 import type { RealtimeFrame } from '@tarvesk/wire';
-import type { DeliveredCounter } from '../delivery/index.ts';
 import { isSecOff, type RoomRecord } from '../rooms/index.ts';
 import { BEFORE_JOURNAL, isForAll, type PostPlace, postReaders } from '../sections/index.ts';
-import type { ChannelPost, PostFields, Store } from '../store/index.ts';
-import type { RoomOpContext } from './context.ts';
-import type { RoomEvents } from './events.ts';
+import type { ChannelPost, PostFields } from '../store/index.ts';
+import type { RoomOpContext, RoomOpNeeds } from './context.ts';
 
-interface FanoutNeeds {
-  store: Pick<Store, 'editChannelPost' | 'getChannelPost' | 'reactionSummary'>;
-  delivered: Pick<DeliveredCounter, 'bumpDelivered'>;
-  events: Pick<RoomEvents, 'notifyUsers' | 'notifyRoom'>;
-}
+type Needs = Pick<RoomOpNeeds, 'store' | 'delivered' | 'events'>;
 
-export const createRoomFanout = ({ store, delivered, events }: FanoutNeeds) => {
+export const createRoomFanout = ({ store, delivered, events }: Needs) => {
   /** Whatever is told of a post goes through here. Gives how many heard it on this server. */
   function tellReaders(
     room: RoomRecord,

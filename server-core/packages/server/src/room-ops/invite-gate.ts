@@ -1,8 +1,6 @@
 /** Who can be invited: users that exist, by whom they let add them to groups. */
 import { BoundedMap } from '@tarvesk/basics';
-import type { Delivery } from '../delivery/index.ts';
-import type { Rules } from '../rules.ts';
-import type { Store } from '../store/index.ts';
+import type { RoomOpNeeds } from './context.ts';
 
 /** A room's home sends the invitation on as soon as it can reach us, as we have just reached it. */
 const HANDED_ON_MS = 24 * 3_600_000;
@@ -13,14 +11,9 @@ type Invitation = [inviter: string, invitee: string, roomId: string];
 /** Many may be invited from there, one after another. */
 const SILENT_FOR_MS = 60_000;
 
-interface GateNeeds {
-  store: Pick<Store, 'getPrivacy' | 'isPeer'>;
-  rules: Pick<Rules, 'domainOf'>;
-  delivery: Pick<Delivery, 'accountState'>;
-  now: () => number;
-}
+type Needs = Pick<RoomOpNeeds, 'store' | 'rules' | 'delivery' | 'now'>;
 
-export function createInviteGate({ store, rules, delivery, now }: GateNeeds) {
+export function createInviteGate({ store, rules, delivery, now }: Needs) {
   const silent = new BoundedMap<string, true>({ max: 10_000, ttlMs: SILENT_FOR_MS, now });
   const handedOn = new BoundedMap<string, true>({ max: MAX_HANDED_ON, ttlMs: HANDED_ON_MS, now });
   return {
