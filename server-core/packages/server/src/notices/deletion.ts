@@ -102,14 +102,9 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
       return { here, announce: here.map((userId) => keepDeletion(userId, deletionFor(userId))) };
     });
     for (const tellDevices of announce) tellDevices();
-    storage.removeOfMessage(
-      roomId ??
-        chatNamed(
-          author,
-          parties.find((party) => party !== author),
-        ),
-      msgId,
-    );
+    const peer = parties.find((party) => party !== author);
+    if (roomId) storage.removeOfMessage(roomId, msgId, author);
+    else storage.removeOfMessage(chatNamed(author, peer), msgId);
     if (roomId && !store.findMessage(msgId, (copy) => copy.roomId === roomId)) unpin(roomId, msgId);
     for (const userId of elsewhere) void routeDeletion(userId, deletionFor(userId));
     return [...here, ...elsewhere];
@@ -144,7 +139,8 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
     acceptDeletion(userId: string, deletion: Deletion, server: string): boolean {
       const { msgId, roomId, peer, author, gone } = deletion;
       const mayDelete = hasSay(server, deletion);
-      if (mayDelete && (gone || !roomId)) storage.removeOfMessage(roomId ?? chatNamed(userId, peer), msgId);
+      if (mayDelete && roomId && gone) storage.removeOfMessage(roomId, msgId, author);
+      if (mayDelete && !roomId) storage.removeOfMessage(chatNamed(userId, peer), msgId);
       if (delivery.recipientGone(userId)) return true;
       if (!mayDelete) return false;
       const chat = roomId ?? peer ?? server;

@@ -40,6 +40,11 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
     return false;
   }
 
+  function isFrom(who: string, id: string, { by }: MediaIndexEntry): boolean {
+    const origin = originOfFile(id);
+    return origin ? origin === originMark(homeOf(who)) : by === uploaderMark(who);
+  }
+
   /**
    * By its id, which all who may read a file know, only those take it away who may delete its message: who uploaded it, both
    * sides of a direct chat, the moderators of a room, and for a copy the users of its homeserver.
@@ -47,11 +52,10 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
   function removeOne(id: string, who: string, { chat, moderates = () => false }: RemoveOptions): boolean {
     const entry = core.index.get(id);
     if (!entry) return false;
-    const { by } = entry;
-    const origin = originOfFile(id);
-    const isOwn = origin ? origin === originMark(homeOf(who)) : by === uploaderMark(who);
+    const isOwn = isFrom(who, id, entry);
     // Of what has no chat either, such as Favourites of older releases, others don't know the id.
-    if (sendingsOf(entry).length === 0) return (isOwn || !(by || origin)) && blobs.removeEntry(id);
+    if (sendingsOf(entry).length === 0)
+      return (isOwn || !(entry.by || originOfFile(id))) && blobs.removeEntry(id);
     return withdraw(id, (sending) => {
       const { dm, room } = sending;
       if (chat !== undefined && chatOf(sending) !== chat) return false;
@@ -68,11 +72,16 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
     remove: (id: string): boolean => removeAll([id]) > 0,
     removeAll,
 
-    /** With the message that names them. */
-    removeOfMessage(chat: string, msgId: string): void {
+    /** With the message that names them. Where others may have written under its id, `author` says whose they are. */
+    removeOfMessage(chat: string, msgId: string, author?: string): void {
       core.removals.noteChat(chat, msgId);
       const files = core.chats.ofMessage(chat, msgId);
-      for (const id of files) withdraw(id, (sending) => chatOf(sending) === chat && sending.msg === msgId);
+      for (const id of files)
+        withdraw(
+          id,
+          (sending, entry) =>
+            chatOf(sending) === chat && sending.msg === msgId && (!author || isFrom(author, id, entry)),
+        );
       if (files.length > 0) core.media.commitLater();
     },
 

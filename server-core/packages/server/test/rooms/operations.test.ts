@@ -248,6 +248,9 @@ test('comments: once each, in their thread, by who may write', async (t) => {
   assert.deepEqual(new Set(told('channel-comment')), new Set([owner, bob]));
   assert.deepEqual(await does(ann, 'comment-post', comment), { ...first, dup: true });
   await refused(bob, 'comment-post', comment, 409);
+  // Whoever deletes one would take the other's files along.
+  await refused(bob, 'comment-post', { ...comment, msgId: 'p1' }, 409);
+  await refused(owner, 'channel-post', { ...sealed, msgId: 'c1' }, 409);
   const early = await refused(ann, 'comment-post', { ...comment, msgId: 'c2' }, 429, 'slow-mode');
   assert.equal(early.retryAfterSec, 60);
   clock.now += 60_000;

@@ -159,6 +159,16 @@ test('only what became a file counts as brought', async () => {
   }
 });
 
+test('a message takes no files along that another member has sent under the same id', async () => {
+  const storage = open();
+  const room = '!abcd:x.org';
+  await storage.put('photo', { ciphertext: 'aa', owner: 'ann:x.org', room, msg: 'm' });
+  storage.removeOfMessage(room, 'm', 'eve:x.org');
+  assert.equal(storage.has('photo'), true);
+  storage.removeOfMessage(room, 'm', 'ann:x.org');
+  assert.equal(storage.has('photo'), false);
+});
+
 test('files leave the last room on their disk to messages, and to whoever takes some away', async () => {
   const free = { [join(root, 'a')]: 64 * 1024 ** 2 + 8, [join(root, 'b')]: 1e12 };
   const freeIn = (folder: string) => free[dirname(folder)] ?? 0;

@@ -108,7 +108,9 @@ export const commentOps: RoomOps = ({ store, storage, fanout, slowMode, now }) =
       const place = commentPlace(room, sec, params);
 
       const earlier = store.commentGet(room.id, msgId);
-      if (earlier && earlier.from !== me) return refuse(409, 'Такой id комментария уже занят');
+      // Files go with the id that names them.
+      if (earlier ? earlier.from !== me : store.hasChannelPostId(room.id, msgId))
+        return refuse(409, 'Такой id комментария уже занят');
       if (earlier) {
         const { id, at } = earlier;
         return ok({ ok: true, id, at, msgId, count: store.commentCount(room.id, earlier.thread), dup: true });
