@@ -237,7 +237,7 @@ test('whatever moment the service is killed at, each message reaches the program
 
 test('what a room of another homeserver wrote while the service was away comes when it is back', async (t) => {
   const { one, two } = await homeservers(t);
-  const api = await botApi(t, `http://127.0.0.1:${one.port}`, one.domain);
+  const api = await botApi(t, one.base, one.domain);
   const ann = await two.device(`ann:${two.domain}`, 'ann-phone');
   const { token, user_id: botId } = (await api.admin('createBot', { login: 'news' })).body.result as Json;
   const group = await ann.client.createGroup('News', { gk: true });
@@ -267,7 +267,7 @@ test('the father bot gives names to own users only, in bounds', async (t) => {
     dbPath: join(folder, 'bots.sqlite'),
     adminToken: 'secret',
     domain: one.domain,
-    baseUrl: `http://127.0.0.1:${one.port}`,
+    baseUrl: one.base,
     reserved: [`root:${one.domain}`],
     log: () => {},
   });

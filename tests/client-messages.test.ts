@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import { type ClientDevice, clientDevice, textsOf } from './client-device.ts';
 import { eventually } from './homeserver-process.ts';
-import { homeservers } from './two-homeservers.ts';
+import { homeserver, homeservers } from './two-homeservers.ts';
 import { unreliableNetwork } from './unreliable-network.ts';
 
 const ALICE = 'alice:one.test';
@@ -105,7 +105,7 @@ describe('messages between real homeservers', { concurrency: true }, () => {
   });
 
   test('a network that drops, delays, repeats and stalls loses nothing and doubles nothing', async (t) => {
-    const { one } = await homeservers(t);
+    const { one } = await homeserver(t);
     const network = await unreliableNetwork(t, one.port);
     const carol = 'carol:one.test';
     const [far, near] = await Promise.all([

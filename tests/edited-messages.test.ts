@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ClientEvent } from '@tarvesk/client/inside';
 import { eventually } from './homeserver-process.ts';
-import { homeservers, people } from './two-homeservers.ts';
+import { homeserver, people } from './two-homeservers.ts';
 
 const reply = { id: 'quoted', text: 'Where?' };
 const fwd = { from: 'gran:one.test', chat: 'Family' };
@@ -129,7 +129,7 @@ for (const isConverted of [false, true]) {
 }
 
 test('a corrected note to oneself keeps its file and its quote, whichever device reads it first', async (t) => {
-  const { one } = await homeservers(t);
+  const { one } = await homeserver(t);
   const me = 'ann:one.test';
   const phone = await one.device(me, 'phone');
   const tablet = await one.device(me, 'tablet', { isFirst: false });

@@ -6,7 +6,7 @@ import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { decryptBlob, hexToBytes } from '@tarvesk/crypto';
 import { eventually, type Json } from './homeserver-process.ts';
 import { type Lie, lyingHomeserver } from './lying-homeserver.ts';
-import { homeservers } from './two-homeservers.ts';
+import { homeserver } from './two-homeservers.ts';
 
 const ALICE = 'alice:one.test';
 const BOB = 'bob:one.test';
@@ -46,8 +46,8 @@ function opens(key: string, { nonce, ct }: Json): boolean {
 }
 
 async function world(t: TestContext) {
-  const { one } = await homeservers(t);
-  const base = `http://127.0.0.1:${one.port}`;
+  const { one } = await homeserver(t);
+  const base = one.base;
   let position = 0;
 
   /** Works over HTTP alone, so that every word it hears goes through a homeserver that lies to this device only. */

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { TestContext } from 'node:test';
 import type { Json } from './homeserver-process.ts';
 import { listen } from './ports.ts';
+import { homeserver } from './two-homeservers.ts';
 
 /** The answer begins and never ends. */
 export const STALLED = Symbol('stalled');
@@ -40,4 +41,10 @@ export async function lyingHomeserver(t: TestContext, honest: string) {
     server.close();
   });
   return Object.assign(liar, { baseUrl: `http://127.0.0.1:${port}` });
+}
+
+/** A homeserver with the liar before it, and people with a phone each, which the test may lead to him. */
+export async function scene<const Names extends readonly string[]>(t: TestContext, ...names: Names) {
+  const { one: home, people } = await homeserver(t, ...names);
+  return [Object.assign(await lyingHomeserver(t, home.base), { home }), ...people] as const;
 }

@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import type { ClientEvent } from '@tarvesk/client/inside';
 import type { ClientDevice } from './client-device.ts';
 import { eventually } from './homeserver-process.ts';
-import { homeservers, people } from './two-homeservers.ts';
+import { homeserver, people } from './two-homeservers.ts';
 import { unreliableNetwork } from './unreliable-network.ts';
 
 /** The rooms that these events were about, by kind. */
@@ -179,7 +179,7 @@ test('a device that was off is told of posts that were moved', async (t) => {
 });
 
 test('posts come also where no live link gets through', async (t) => {
-  const { one } = await homeservers(t);
+  const { one } = await homeserver(t);
   const network = await unreliableNetwork(t, one.port);
   const [owner, ann] = await Promise.all([
     one.device('owner:one.test', 'phone'),
