@@ -2,7 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import type { AdministrationNeeds } from './needs.ts';
 
-export function createAdministrators({ store, rules }: Pick<AdministrationNeeds, 'store' | 'rules'>) {
+export function createAdministrators({ store, rules }: AdministrationNeeds) {
   function known(value: unknown, otherwise: string): string {
     if (typeof value === 'string' && store.hasAccount(value)) return value;
     throw new AppError(otherwise, { status: 404 });

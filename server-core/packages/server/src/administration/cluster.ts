@@ -40,12 +40,7 @@ function changedDns(before: ClusterDnsConfig, given: Fields): ClusterDnsConfig {
 /** As administrators see it: of the token only whether there is one. */
 const dnsView = ({ token, api: _api, ...dns }: ClusterDnsConfig) => ({ ...dns, tokenSet: Boolean(token) });
 
-export function createClusterSettings({
-  cfg,
-  rules,
-  settings,
-  resolve4,
-}: Pick<AdministrationNeeds, 'cfg' | 'rules' | 'settings' | 'resolve4'>) {
+export function createClusterSettings({ cfg, rules, settings, resolve4 }: AdministrationNeeds) {
   /** The server goes on with what it started with. */
   const inForce = cfg.cluster;
 

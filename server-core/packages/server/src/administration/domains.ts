@@ -5,7 +5,7 @@ import type { AdministrationNeeds } from './needs.ts';
 
 const DOMAIN = /^[a-z0-9.-]{1,253}$/;
 
-export const createDomains = ({ settings, rules }: Pick<AdministrationNeeds, 'settings' | 'rules'>) => ({
+export const createDomains = ({ settings, rules }: AdministrationNeeds) => ({
   /** Holds from the next start on. */
   save(value: unknown): string[] {
     if (typeof value !== 'string' && !Array.isArray(value))

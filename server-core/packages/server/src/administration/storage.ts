@@ -47,12 +47,7 @@ export const usableFolders = (saved: readonly unknown[] = [], log: (line: string
     return !problem;
   });
 
-export function createStorageAdministration({
-  cfg,
-  settings,
-  storage,
-  pruning,
-}: Pick<AdministrationNeeds, 'cfg' | 'settings' | 'storage' | 'pruning'>) {
+export function createStorageAdministration({ cfg, settings, storage, pruning }: AdministrationNeeds) {
   const view = () => ({ retention: cfg.historyRetention, storage: storage.stats() });
 
   return {

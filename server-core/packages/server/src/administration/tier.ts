@@ -56,11 +56,7 @@ function changedDrives(
   return refuse(400, 'Нужно add | remove | label');
 }
 
-export function createTier({
-  settings,
-  coldTier,
-  now,
-}: Pick<AdministrationNeeds, 'settings' | 'coldTier' | 'now'>) {
+export function createTier({ settings, coldTier, now }: AdministrationNeeds) {
   const current = (): TierSettings => tierSettings(settings.adminCfg);
 
   return {

@@ -13,11 +13,7 @@ function portOr(value: unknown, before: number): number {
   return port >= 1 && port <= 65_535 ? port : before;
 }
 
-export function createUdpAdministration({
-  settings,
-  fleet,
-  now,
-}: Pick<AdministrationNeeds, 'settings' | 'fleet' | 'now'>) {
+export function createUdpAdministration({ settings, fleet, now }: AdministrationNeeds) {
   const secondsSince = (time: number): number => Math.floor((now() - time) / 1000);
 
   /** Includes the nodes' shared token: whoever installs a node needs it. */

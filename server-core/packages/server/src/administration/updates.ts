@@ -7,12 +7,7 @@ import type { AdministrationNeeds } from './needs.ts';
 const OFF = 'Автообновление на этом сервере выключено (autoupdate в конфиге)';
 const IN_APP = 'Обновлениями управляет приложение Tarvesk-Server — проверьте их в нём';
 
-export function createUpdates({
-  cfg,
-  settings,
-  selfUpdate,
-  standalone,
-}: Pick<AdministrationNeeds, 'cfg' | 'settings' | 'selfUpdate' | 'standalone'>) {
+export function createUpdates({ cfg, settings, selfUpdate, standalone }: AdministrationNeeds) {
   function view() {
     const { updater } = selfUpdate;
     if (!updater) return { enabled: false, reason: standalone ? (cfg.autoupdate ? 'layout' : 'off') : 'app' };

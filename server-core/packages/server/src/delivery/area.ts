@@ -1,10 +1,7 @@
 /** What delivery does now and then, and keeps at the end. */
 import type { Area, Home } from '../runtime/home.ts';
 
-export const deliveryArea = ({
-  delivered: { persistDelivered },
-  scheduled,
-}: Pick<Home, 'delivered' | 'scheduled'>): Area => ({
+export const deliveryArea = ({ delivered: { persistDelivered }, scheduled }: Home): Area => ({
   jobs: [
     { name: 'счётчик доставки', everyMs: 30_000, run: persistDelivered },
     { name: 'отложенные отправки', everyMs: 20_000, run: scheduled.drainScheduled },

@@ -3,7 +3,7 @@ import { HOUR_MS } from '@tarvesk/basics';
 import { driveRoutes } from '../http/drive/index.ts';
 import type { Area, Home } from '../runtime/home.ts';
 
-export const driveArea = ({ drive }: Pick<Home, 'drive'>): Area => ({
+export const driveArea = ({ drive }: Home): Area => ({
   routes: driveRoutes(drive),
   jobs: [
     {

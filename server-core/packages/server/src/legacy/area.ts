@@ -2,7 +2,7 @@
 import { numberFromEnv } from '../config/sources.ts';
 import type { Area, Home } from '../runtime/home.ts';
 
-export const legacyArea = ({ legacy }: Pick<Home, 'legacy'>): Area => ({
+export const legacyArea = ({ legacy }: Home): Area => ({
   jobs: [
     {
       name: 'наследство',

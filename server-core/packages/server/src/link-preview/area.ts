@@ -3,6 +3,6 @@ import type { Area, Home } from '../runtime/home.ts';
 import { createLinkPreviews } from './previews.ts';
 import { linkPreviewRoutes } from './route.ts';
 
-export const linkPreviewArea = (home: Pick<Home, 'cfg' | 'http' | 'now' | 'log'>): Area => ({
+export const linkPreviewArea = (home: Home): Area => ({
   routes: linkPreviewRoutes(home, createLinkPreviews({ ...home, productUrl: home.cfg.inviteBase })),
 });

@@ -3,7 +3,7 @@ import { LIVE_PATH } from '@tarvesk/wire';
 import type { Area, Home } from '../runtime/home.ts';
 import { createRepush, repushEveryMs, repushMsFromEnv } from './repush.ts';
 
-export function realtimeArea({ store, live, hub, now }: Pick<Home, 'store' | 'live' | 'hub' | 'now'>): Area {
+export function realtimeArea({ store, live, hub, now }: Home): Area {
   const repushMs = repushMsFromEnv();
   const { repushUnacked } = createRepush({ store, live, repushMs, now });
   return {

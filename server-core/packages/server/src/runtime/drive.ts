@@ -68,7 +68,7 @@ export function openDrive(
 export type Drive = ReturnType<typeof openDrive>;
 
 /** A server without a data folder keeps nothing: it has nothing to move or to save. */
-export function keepingArea(home: Pick<Home, 'cfg' | 'coldTier' | 'backups' | 'store' | 'log'>): Area {
+export function keepingArea(home: Home): Area {
   const { cfg, coldTier, backups, store, log } = home;
   const checkpoints = cfg.storePath ? startCheckpoints(store, log) : null;
   return {

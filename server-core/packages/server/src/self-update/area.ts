@@ -21,7 +21,7 @@ const CLOSE_WITHIN_MS = 10_000;
 const APP = join(import.meta.dirname, '../../../..');
 
 /** All that belongs to the operator and must never go with an old release. */
-function ownPaths({ cfg, folder, settings }: Pick<Home, 'cfg' | 'folder' | 'settings'>): string[] {
+function ownPaths({ cfg, folder, settings }: Home): string[] {
   const { TARVESK_CONFIG, TARVESK_TLS_DIR } = process.env;
   const media = mediaFolders(cfg, settings.adminCfg.storagePaths ?? []);
   const named = [TARVESK_CONFIG, TARVESK_TLS_DIR, cfg.tlsCert, cfg.tlsKey];
