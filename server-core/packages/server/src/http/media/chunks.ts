@@ -2,8 +2,7 @@
 import type { IncomingMessage } from 'node:http';
 import { AppError } from '@tarvesk/basics';
 import { asText } from '@tarvesk/wire';
-import type { Services } from '../../services.ts';
-import { post, type Route, refuse } from '../route.ts';
+import { post, type Routes, refuse } from '../route.ts';
 import { copyingAhead } from './ahead.ts';
 import { newMediaId, stored, uploadIdOf } from './upload.ts';
 
@@ -23,9 +22,7 @@ export async function* piecesOf(req: IncomingMessage, limit: number): AsyncGener
   }
 }
 
-type Needs = Pick<Services, 'storage' | 'media' | 'federation'>;
-
-export const chunkRoutes = ({ storage, media, federation }: Needs): Route[] => [
+export const chunkRoutes: Routes = ({ storage, media, federation }) => [
   post('media/chunk', 'user', async ({ userId, query, req }) => {
     const uploadId = uploadIdOf(query.get('uploadId'));
     if (!uploadId) return refuse(400, 'Нет uploadId');

@@ -1,18 +1,15 @@
 /** Files between homeservers: sent ahead to this one, and fetched from it. Knowing a file's id is the permission. */
-import type { Services } from '../../services.ts';
 import { foreignId } from '../../storage/index.ts';
-import { fedGet, fedPost, type Route, type RouteRequest, refuse, WRITTEN } from '../route.ts';
+import { fedGet, fedPost, type RouteRequest, type Routes, refuse, WRITTEN } from '../route.ts';
 import { byteRange } from './byte-range.ts';
 import { piecesOf } from './chunks.ts';
 import { headerText, sendPieces } from './read.ts';
-import { openMedia, type SourceNeeds } from './source.ts';
+import { openMedia } from './source.ts';
 import { refusedAsFull } from './upload.ts';
 
 const MAX_PIECE = 4 * 1024 * 1024;
 
-type Needs = SourceNeeds & Pick<Services, 'storage' | 'federation'>;
-
-export function federatedMediaRoutes(services: Needs): Route[] {
+export const federatedMediaRoutes: Routes = (services) => {
   const { storage, media, federation } = services;
 
   /** A step of a copy that another homeserver sends. */
@@ -100,4 +97,4 @@ export function federatedMediaRoutes(services: Needs): Route[] {
       return { ok: true };
     }),
   ];
-}
+};

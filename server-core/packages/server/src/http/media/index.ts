@@ -1,6 +1,5 @@
 /** The routes of media files. */
-import type { Services } from '../../services.ts';
-import type { Route } from '../route.ts';
+import type { Routes } from '../route.ts';
 import { chunkRoutes } from './chunks.ts';
 import { federatedMediaRoutes } from './federated.ts';
 import { manageRoutes } from './manage.ts';
@@ -8,9 +7,7 @@ import { pushAheadRoutes } from './push-ahead.ts';
 import { readRoutes } from './read.ts';
 import { uploadRoutes } from './upload.ts';
 
-type Needs = Pick<Services, 'rules' | 'storage' | 'media' | 'federation' | 'notices'>;
-
-export const mediaRoutes = (services: Needs): Route[] => [
+export const mediaRoutes: Routes = (services) => [
   ...uploadRoutes(services),
   ...manageRoutes(services),
   ...pushAheadRoutes(services),

@@ -10,8 +10,7 @@ import {
   withQuery,
 } from '@tarvesk/wire';
 import { MAX_MEDIA } from '../../notices/index.ts';
-import type { Services } from '../../services.ts';
-import { get, post, type Route, refuse } from '../route.ts';
+import { get, post, type Routes, refuse } from '../route.ts';
 import { copyingAhead } from './ahead.ts';
 import { openMedia, originOf } from './source.ts';
 import { newMediaId, refusedAsFull } from './upload.ts';
@@ -21,9 +20,7 @@ const MAX_KEPT = 200;
 /** A file and its preview. */
 const MAX_TAGGED = 2;
 
-type Needs = Pick<Services, 'rules' | 'storage' | 'media' | 'federation' | 'notices'>;
-
-export function manageRoutes(services: Needs): Route[] {
+export const manageRoutes: Routes = (services) => {
   const { rules, storage, media, federation, notices } = services;
 
   /** A file of its own, which stays when the first one goes: for Favourites without tags, for a chat with that chat's. */
@@ -102,4 +99,4 @@ export function manageRoutes(services: Needs): Route[] {
       return { ok: true, has: Boolean(fieldsOf(answer.data).has), local: false };
     }),
   ];
-}
+};

@@ -1,9 +1,8 @@
 /** Sending a file ahead to the recipient's homeserver, before the chat is opened there. */
 import { nonEmpty } from '@tarvesk/wire';
-import type { Services } from '../../services.ts';
-import { get, post, type Route, refuse } from '../route.ts';
+import { get, post, type Routes, refuse } from '../route.ts';
 
-export const pushAheadRoutes = ({ rules, federation }: Pick<Services, 'rules' | 'federation'>): Route[] => [
+export const pushAheadRoutes: Routes = ({ rules, federation }) => [
   post('media/federate', 'user', async ({ body }) => {
     const fields = await body();
     const [mediaId, target] = [nonEmpty(fields.mediaId), nonEmpty(fields.toDomain)];

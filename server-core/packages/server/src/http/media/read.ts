@@ -1,8 +1,8 @@
 /** Reading files: any part of them as bytes, small ones as JSON. */
 import type { ServerResponse } from 'node:http';
-import { get, head, type Route, type RouteRequest, refuse, WRITTEN } from '../route.ts';
+import { get, head, type RouteRequest, type Routes, refuse, WRITTEN } from '../route.ts';
 import { byteRange } from './byte-range.ts';
-import { type MediaSource, openMedia, type SourceNeeds } from './source.ts';
+import { type MediaSource, openMedia } from './source.ts';
 
 const NOT_FOUND = refuse(404, 'Медиа не найдено');
 
@@ -63,7 +63,7 @@ async function* asJson({ nonce, mime, pieces }: MediaSource): AsyncGenerator<str
   yield `",${JSON.stringify({ nonce, mime }).slice(1)}`;
 }
 
-export function readRoutes(services: SourceNeeds): Route[] {
+export const readRoutes: Routes = (services) => {
   async function withMedia(request: RouteRequest, send: (source: MediaSource) => Promise<void>) {
     const { query, userId } = request;
     const source = await openMedia(services, query.get('id') ?? '', { userId, origin: query.get('origin') });
@@ -88,4 +88,4 @@ export function readRoutes(services: SourceNeeds): Route[] {
     get('media/raw', 'user', raw),
     head('media/raw', 'user', raw),
   ];
-}
+};

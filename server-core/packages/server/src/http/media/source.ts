@@ -4,7 +4,7 @@ import type { Rules } from '../../rules.ts';
 import type { Services } from '../../services.ts';
 import { type MediaReader, piecesOf } from '../../storage/index.ts';
 
-export type SourceNeeds = Pick<Services, 'rules' | 'storage' | 'media' | 'federation'>;
+type SourceNeeds = Pick<Services, 'rules' | 'storage' | 'media' | 'federation'>;
 
 export interface MediaSource {
   readonly bytes: number;

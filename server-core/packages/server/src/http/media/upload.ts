@@ -2,9 +2,8 @@
 import { AppError } from '@tarvesk/basics';
 import { asText } from '@tarvesk/wire';
 import { newToken } from '../../accounts/tokens.ts';
-import type { Services } from '../../services.ts';
 import type { MediaTags } from '../../storage/index.ts';
-import { post, type Reply, type Route, refuse } from '../route.ts';
+import { post, type Reply, type Routes, refuse } from '../route.ts';
 import { copyingAhead } from './ahead.ts';
 
 /** Whoever holds the id may read and copy the file. */
@@ -29,9 +28,7 @@ export async function refusedAsFull<T extends object>(storing: Promise<T>): Prom
 export const stored = ({ room, rdd }: MediaTags, storing: Promise<string>): Promise<object> =>
   refusedAsFull(storing.then((mediaId) => ({ ok: true, mediaId, ...(room && { driveDays: rdd }) })));
 
-type Needs = Pick<Services, 'storage' | 'media' | 'federation'>;
-
-export const uploadRoutes = ({ storage, media, federation }: Needs): Route[] => [
+export const uploadRoutes: Routes = ({ storage, media, federation }) => [
   post('media/upload', 'user', async ({ userId, body }) => {
     const { ciphertext, nonce, mime, uploadId, ...target } = await body();
     if (typeof ciphertext !== 'string' || !ciphertext) return refuse(400, 'Пустой блоб');
