@@ -42,7 +42,6 @@ function storageOps(core: StorageCore) {
     ...retentionOps(core, sendings),
     requireRoomAhead: blobs.requireRoomAhead,
     putRaw: blobs.putRaw,
-    _removeEntry: blobs.removeEntry,
     _recoverFolder: blobs.recoverFolder,
   };
 }
@@ -118,11 +117,6 @@ export class StorageManager extends StorageCore {
     // Also without new marks: those of a request that failed on a full disk are not saved yet.
     if (known.length > 0) this.media.commit();
     return kept;
-  }
-
-  /** Every id under which the index has the file: its own, and one for each origin that it came from. */
-  copiesOf(id: string): string[] {
-    return [...(this.index.has(id) ? [id] : []), ...this.foreign.copiesOf(id)];
   }
 
   /**
