@@ -3,7 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
 import { assertNotLost, type DeleteOutcome } from '../notices/index.ts';
 import { NO_MESSAGE, type RoomOpResult } from '../room-ops/index.ts';
-import type { Services } from '../services.ts';
+import type { MessagesNeeds } from './needs.ts';
 
 interface Deletion {
   readonly msgId: string;
@@ -22,13 +22,7 @@ interface Deleted {
 
 const notAllowed = () => new AppError('Нет прав удалять это сообщение', { status: 403 });
 
-export const createDeleteMessage = ({
-  rooms,
-  store,
-  storage,
-  rules,
-  notices,
-}: Pick<Services, 'rooms' | 'store' | 'storage' | 'rules' | 'notices'>) => {
+export const createDeleteMessage = ({ rooms, store, storage, rules, notices }: MessagesNeeds) => {
   function logged(me: string, msgId: string, target: string, outcome: DeleteOutcome): number {
     const affected = 'affected' in outcome ? outcome.affected : 0;
     if (affected)

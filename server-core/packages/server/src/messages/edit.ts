@@ -6,7 +6,7 @@ import type { Envelope } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
 import { assertRoutable, isEnvelope, isShortId } from '../delivery/routing-fields.ts';
 import { assertEditable } from '../notices/index.ts';
-import type { Services } from '../services.ts';
+import type { MessagesNeeds } from './needs.ts';
 import { isBarred } from './room-right.ts';
 
 /** One for each device of the members of the largest group whose messages are encrypted for each. */
@@ -14,14 +14,7 @@ const MAX_ENVELOPES = 10_000;
 /** So many envelopes are delivered before other requests get their turn. */
 const SLICE = 50;
 
-export function createEdit({
-  store,
-  intake,
-  rooms,
-  notices,
-  now,
-  log,
-}: Pick<Services, 'store' | 'intake' | 'rooms' | 'notices' | 'now' | 'log'>) {
+export function createEdit({ store, intake, rooms, notices, now, log }: MessagesNeeds) {
   async function passOn(edit: Envelope): Promise<boolean> {
     try {
       await notices.deliverEdit(edit);

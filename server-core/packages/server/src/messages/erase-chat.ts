@@ -5,8 +5,8 @@ import { userPays } from '../accounts/intake.ts';
 import { isShortId, isShortName } from '../delivery/routing-fields.ts';
 import { eraseAhead, MAX_MEDIA, MAX_MESSAGES } from '../notices/index.ts';
 import { isValidRetention } from '../retention.ts';
-import type { Services } from '../services.ts';
 import type { DmRetention } from '../store/index.ts';
+import type { MessagesNeeds } from './needs.ts';
 
 interface Leftovers {
   readonly peer: string | null;
@@ -22,13 +22,7 @@ const peerOf = (value: unknown): string | null => {
   return peer || null;
 };
 
-export function createEraseChat({
-  store,
-  intake,
-  notices,
-  now,
-  log,
-}: Pick<Services, 'store' | 'intake' | 'notices' | 'now' | 'log'>) {
+export function createEraseChat({ store, intake, notices, now, log }: MessagesNeeds) {
   /** The user's own side is done by then, and stays so. */
   const tellPeer = (notice: Promise<void>): Promise<void> =>
     notice.catch((error: unknown) => log(`собеседник не уведомлён: ${errorMessage(error)}`));

@@ -3,17 +3,10 @@ import { createArchive } from './archive.ts';
 import { createDeleteMessage } from './delete-message.ts';
 import { createEdit } from './edit.ts';
 import { createEraseChat } from './erase-chat.ts';
+import type { MessagesNeeds } from './needs.ts';
 import { createOwnDevices } from './own-devices.ts';
 import { createSchedule } from './schedule.ts';
 import { createSend } from './send.ts';
-
-type MessagesNeeds = Parameters<typeof createSend>[0] &
-  Parameters<typeof createDeleteMessage>[0] &
-  Parameters<typeof createEdit>[0] &
-  Parameters<typeof createEraseChat>[0] &
-  Parameters<typeof createOwnDevices>[0] &
-  Parameters<typeof createSchedule>[0] &
-  Parameters<typeof createArchive>[0];
 
 export function createMessages(needs: MessagesNeeds) {
   const { deleteMessage } = createDeleteMessage(needs);

@@ -1,12 +1,12 @@
 /** Signals between a user's own devices, to those that are connected now. */
 import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
-import type { Services } from '../services.ts';
+import type { MessagesNeeds } from './needs.ts';
 
 const MAX_SIGNAL = 4096;
 const MAX_DEVICE = 80;
 
-export const createOwnDevices = ({ live, now }: Pick<Services, 'live' | 'now'>) => ({
+export const createOwnDevices = ({ live, now }: MessagesNeeds) => ({
   /** Gives how many devices it reached, without the one that sent it. */
   signalOwnDevices(userId: string, { data, device }: Fields): number {
     if (typeof data !== 'string' || !data) throw new AppError('нужен data', { status: 400 });

@@ -4,7 +4,7 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 import { asText, type Fields } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
 import { assertRoutable, isEnvelope, isShortId, isShortName } from '../delivery/routing-fields.ts';
-import type { Services } from '../services.ts';
+import type { MessagesNeeds } from './needs.ts';
 import { isBarred, NOT_IN_ROOM } from './room-right.ts';
 
 const MAX_ENVELOPES = 64;
@@ -32,12 +32,7 @@ const refuse = (status: number, text: string): never => {
   throw new AppError(text, { status });
 };
 
-export const createSchedule = ({
-  store,
-  intake,
-  rooms,
-  now,
-}: Pick<Services, 'store' | 'intake' | 'rooms' | 'now'>) => ({
+export const createSchedule = ({ store, intake, rooms, now }: MessagesNeeds) => ({
   schedule(userId: string, fields: Fields): { id: string; at: number; mode: string } {
     const { envelopes } = fields;
     if (!Array.isArray(envelopes) || envelopes.length === 0) return refuse(400, 'нет конвертов');

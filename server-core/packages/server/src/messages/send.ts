@@ -4,16 +4,10 @@ import type { Envelope, Fields } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
 import type { DeliveryResult } from '../delivery/index.ts';
 import { assertRoutable } from '../delivery/routing-fields.ts';
-import type { Services } from '../services.ts';
+import type { MessagesNeeds } from './needs.ts';
 import { isBarred, NOT_IN_ROOM } from './room-right.ts';
 
-export function createSend({
-  intake,
-  rooms,
-  rules,
-  delivery,
-  log,
-}: Pick<Services, 'intake' | 'rooms' | 'rules' | 'delivery' | 'log'>) {
+export function createSend({ intake, rooms, rules, delivery, log }: MessagesNeeds) {
   const isAddressed = (fields: Fields): fields is Envelope =>
     typeof fields.to === 'string' && Boolean(rules.domainOf(fields.to));
 
