@@ -5,6 +5,8 @@ import { createGzip } from 'node:zlib';
 import { type RouteRequest, WRITTEN } from './route.ts';
 
 export const PORTION_BYTES = 1024 * 1024;
+/** Some items, such as rooms, are short and take long to make. */
+const PORTION_MS = 10;
 /** Shorter lists fit one packet or two. */
 const PACKED_BYTES = 2048;
 
@@ -12,12 +14,14 @@ const PACKED_BYTES = 2048;
 function* replyText(name: string, items: Iterable<string>, fields: object): Generator<string> {
   let text = `{"${name}":[`;
   let separator = '';
+  let began = performance.now();
   for (const item of items) {
     text += separator + item;
     separator = ',';
-    if (text.length < PORTION_BYTES) continue;
+    if (text.length < PORTION_BYTES && performance.now() - began < PORTION_MS) continue;
     yield text;
     text = '';
+    began = performance.now();
   }
   const rest = JSON.stringify(fields).slice(1);
   yield `${text}]${rest === '}' ? rest : `,${rest}`}`;
