@@ -2,6 +2,9 @@
 import type { Config } from '../config/index.ts';
 import type { Services } from '../services.ts';
 import type { Store } from '../store/index.ts';
+import type { NotifyLogin } from './notify-login.ts';
+import type { LoginPaces } from './paces.ts';
+import type { Tables } from './records.ts';
 
 export interface OAuthNeeds {
   readonly cfg: Pick<Config, 'oauthProvider' | 'oauthIssuer' | 'oauthProviderDomain'>;
@@ -35,6 +38,13 @@ export interface ProviderNames {
   readonly providerDomain: string;
   /** The provider's web address, as websites know it; empty where no provider is known. */
   readonly issuer: string;
+}
+
+/** What its parts use; each takes apart what it needs. */
+export interface OAuthParts extends OAuthNeeds, ProviderNames {
+  readonly tables: Tables;
+  readonly paces: LoginPaces;
+  readonly notifyLogin: NotifyLogin;
 }
 
 export function providerNames({ cfg, rules }: Pick<OAuthNeeds, 'cfg' | 'rules'>): ProviderNames {

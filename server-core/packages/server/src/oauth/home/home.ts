@@ -9,10 +9,8 @@ import {
   OAUTH_REQ_TTL,
   TOO_MANY_LOGINS,
 } from '../login-events.ts';
-import type { OAuthNeeds, ProviderNames } from '../needs.ts';
-import type { NotifyLogin } from '../notify-login.ts';
-import type { LoginPaces } from '../paces.ts';
-import type { PassedProfile, Pending, Tables } from '../records.ts';
+import type { OAuthParts } from '../needs.ts';
+import type { PassedProfile, Pending } from '../records.ts';
 import { avatarOf, readCard } from '../site-card.ts';
 import { askProvider } from './ask-provider.ts';
 import { homeAssertion } from './assertion.ts';
@@ -27,18 +25,9 @@ export interface OwnProvider {
   acceptResult(result: Fields): object;
 }
 
-interface HomeNeeds
-  extends ProviderNames,
-    Pick<OAuthNeeds, 'rules' | 'store' | 'federation' | 'delivery' | 'now'> {
-  readonly tables: Tables;
-  readonly paces: LoginPaces;
-  readonly notifyLogin: NotifyLogin;
-  readonly ownProvider: OwnProvider;
-}
-
 const pendingKey = (provider: string, reqId: string): string => `${provider}|${reqId}`;
 
-export function createHome(needs: HomeNeeds) {
+export function createHome(needs: OAuthParts & { ownProvider: OwnProvider }) {
   const { tables, rules, store, delivery, paces, notifyLogin, ownProvider, now } = needs;
   const { pending } = tables;
 

@@ -1,17 +1,10 @@
 /** What the provider's administrators may do about sites. */
 import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
-import type { OAuthNeeds } from '../needs.ts';
-import type { NotifyLogin } from '../notify-login.ts';
-import type { Tables } from '../records.ts';
+import type { OAuthParts } from '../needs.ts';
 import { sitePublic } from './sites.ts';
 
-interface AdminNeeds extends Pick<OAuthNeeds, 'store' | 'rules' | 'now' | 'log'> {
-  readonly tables: Tables;
-  readonly notifyLogin: NotifyLogin;
-}
-
-export function createSiteAdmin({ store, rules, tables, notifyLogin, now, log }: AdminNeeds) {
+export function createSiteAdmin({ store, rules, tables, notifyLogin, now, log }: OAuthParts) {
   const { sites } = tables;
   return {
     allSites: () => ({ sites: sites.list().map((site) => sitePublic(site.id, site)) }),

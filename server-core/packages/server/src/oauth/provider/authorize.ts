@@ -2,20 +2,13 @@
 import { networkOf } from '@tarvesk/basics/address-block';
 import type { RouteRequest, WRITTEN } from '../../http/route.ts';
 import { OAUTH_REQ_TTL } from '../login-events.ts';
-import type { OAuthNeeds } from '../needs.ts';
-import type { LoginPaces } from '../paces.ts';
-import { type Site, type Tables, wordsOf } from '../records.ts';
+import type { OAuthParts } from '../needs.ts';
+import { type Site, wordsOf } from '../records.ts';
 import { rnd } from '../secrets.ts';
 import { loginPage } from './login-page.ts';
 import { errorPage, page, redirect } from './page.ts';
 import { redirectWith, shownDomain } from './return-address.ts';
 import { textsFor } from './texts.ts';
-
-interface AuthorizeNeeds extends Pick<OAuthNeeds, 'now'> {
-  readonly tables: Tables;
-  readonly providerDomain: string;
-  readonly paces: LoginPaces;
-}
 
 function scopeOf(asked: string | null): string {
   const scope = asked ?? '';
@@ -37,7 +30,7 @@ function refusal(site: Site, query: URLSearchParams): [error: string, descriptio
   return null;
 }
 
-export function createAuthorize({ tables, providerDomain, paces, now }: AuthorizeNeeds) {
+export function createAuthorize({ tables, providerDomain, paces, now }: OAuthParts) {
   return (request: RouteRequest): typeof WRITTEN => {
     const { address: caller, req, res, query } = request;
     const clientId = query.get('client_id') ?? '';

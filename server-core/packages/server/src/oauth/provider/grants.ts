@@ -1,12 +1,11 @@
 /** The sites that a user has signed in to. */
 import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
-import type { OAuthNeeds } from '../needs.ts';
-import type { Tables } from '../records.ts';
+import type { OAuthParts } from '../needs.ts';
 
 export const grantId = (user: string, clientId: string): string => `${user}|${clientId}`;
 
-export function createGrants({ store, tables }: Pick<OAuthNeeds, 'store'> & { readonly tables: Tables }) {
+export function createGrants({ store, tables }: OAuthParts) {
   const { grants, sites } = tables;
 
   const list = (user: string) =>

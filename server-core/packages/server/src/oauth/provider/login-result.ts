@@ -3,8 +3,8 @@ import { AppError } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
 import { asText, type Fields, isFields } from '@tarvesk/wire';
 import { Reply } from '../../http/route.ts';
-import type { OAuthNeeds } from '../needs.ts';
-import { type Kept, type LoginRequest, type PassedProfile, type Tables, wordsOf } from '../records.ts';
+import type { OAuthParts } from '../needs.ts';
+import { type Kept, type LoginRequest, type PassedProfile, wordsOf } from '../records.ts';
 import { rnd } from '../secrets.ts';
 import { avatarOf } from '../site-card.ts';
 import { grantId } from './grants.ts';
@@ -13,11 +13,6 @@ import { redirectWith } from './return-address.ts';
 const CODE_TTL = 60_000;
 const MAX_NAME = 80;
 const MAX_ASSERTION = 4000;
-
-interface ResultNeeds extends Pick<OAuthNeeds, 'now'> {
-  readonly tables: Tables;
-  readonly issuer: string;
-}
 
 function readProfile(value: unknown): PassedProfile | null {
   if (!isFields(value)) return null;
@@ -28,7 +23,7 @@ function readProfile(value: unknown): PassedProfile | null {
   };
 }
 
-export function createLoginResult({ tables, issuer, now }: ResultNeeds) {
+export function createLoginResult({ tables, issuer, now }: OAuthParts) {
   const { requests, codes, grants, sites } = tables;
 
   function countLogin(request: LoginRequest, user: string): void {

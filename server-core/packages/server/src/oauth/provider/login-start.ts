@@ -6,18 +6,14 @@ import { textEqual } from '@tarvesk/crypto/bytes';
 import { isSuccess } from '@tarvesk/platform';
 import { asText, FEDERATION, type Fields, fieldsOf, userIdOf } from '@tarvesk/wire';
 import { ANSWER_MS, type LoginRequestEvent } from '../login-events.ts';
-import type { OAuthNeeds } from '../needs.ts';
-import type { LoginPaces } from '../paces.ts';
-import { type Kept, type LoginRequest, type Tables, wordsOf } from '../records.ts';
+import type { OAuthParts } from '../needs.ts';
+import { type Kept, type LoginRequest, wordsOf } from '../records.ts';
 import { clientCard } from '../site-card.ts';
 import { shownDomain } from './return-address.ts';
 
 const ADDRESS = /^[a-z0-9._-]{1,64}:[a-z0-9.-]{1,253}(?::\d{1,5})?$/;
 
-interface StartNeeds extends Pick<OAuthNeeds, 'rules' | 'federation' | 'now'> {
-  readonly tables: Tables;
-  readonly providerDomain: string;
-  readonly paces: LoginPaces;
+interface StartNeeds extends OAuthParts {
   /** The home server's side of this same server. Throws when it refuses. */
   readonly receiveLoginRequest: (event: LoginRequestEvent) => void;
 }

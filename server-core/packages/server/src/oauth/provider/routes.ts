@@ -13,10 +13,7 @@ import {
   WRITTEN,
 } from '../../http/route.ts';
 import type { OwnProvider } from '../home/home.ts';
-import type { OAuthNeeds, ProviderNames } from '../needs.ts';
-import type { NotifyLogin } from '../notify-login.ts';
-import type { LoginPaces } from '../paces.ts';
-import type { Tables } from '../records.ts';
+import type { OAuthParts } from '../needs.ts';
 import { sha } from '../secrets.ts';
 import { createSiteAdmin } from './admin.ts';
 import { createAuthorize } from './authorize.ts';
@@ -36,10 +33,7 @@ const CORS = {
   'access-control-allow-methods': 'GET, POST, OPTIONS',
 };
 
-interface ProviderNeeds extends OAuthNeeds, ProviderNames, OwnProvider {
-  readonly tables: Tables;
-  readonly paces: LoginPaces;
-  readonly notifyLogin: NotifyLogin;
+interface ProviderNeeds extends OAuthParts, OwnProvider {
   readonly startLogin: (body: Fields, clientAddress: string) => Promise<object>;
   readonly loginStatus: (reqId: string, pageKey: string) => object;
   readonly sitesOp: (user: string, body: Fields) => object;

@@ -2,17 +2,12 @@
 import { AppError } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import { payerOf } from '../../delivery/index.ts';
-import type { OAuthNeeds } from '../needs.ts';
-import type { Kept, Site, Tables } from '../records.ts';
+import type { OAuthParts } from '../needs.ts';
+import type { Kept, Site } from '../records.ts';
 import { rnd, sha } from '../secrets.ts';
 import { readSiteFields } from './site-fields.ts';
 
 const MAX_SITES = 10;
-
-interface SiteNeeds extends Pick<OAuthNeeds, 'store' | 'rules' | 'intake' | 'now' | 'log'> {
-  readonly tables: Tables;
-  readonly issuer: string;
-}
 
 export const sitePublic = (id: string, site: Kept<Site>) => ({
   client_id: id,
@@ -28,7 +23,7 @@ export const sitePublic = (id: string, site: Kept<Site>) => ({
   owner: site._owner,
 });
 
-export function createSites({ store, rules, intake, tables, issuer, now, log }: SiteNeeds) {
+export function createSites({ store, rules, intake, tables, issuer, now, log }: OAuthParts) {
   const { sites } = tables;
 
   function ownSite(user: string, id: unknown): { id: string; site: Kept<Site> } {

@@ -1,17 +1,12 @@
 /** Where a site exchanges its code, or an old refresh token, for tokens. */
 import { textEqual } from '@tarvesk/crypto/bytes';
 import { Reply, type RouteRequest } from '../../http/route.ts';
-import type { OAuthNeeds } from '../needs.ts';
-import type { Kept, Site, Tables } from '../records.ts';
+import type { OAuthParts } from '../needs.ts';
+import type { Kept, Site } from '../records.ts';
 import { b64u, sha, sha256 } from '../secrets.ts';
 import { clientAuth } from './client-auth.ts';
 import { type Form, readForm } from './form.ts';
 import type { TokenFor } from './tokens.ts';
-
-interface EndpointNeeds extends Pick<OAuthNeeds, 'now'> {
-  readonly tables: Tables;
-  readonly tokenFor: TokenFor;
-}
 
 interface Caller {
   id: string;
@@ -32,7 +27,7 @@ const invalidGrant = (description?: string): Reply => oauthError(400, 'invalid_g
 
 const algOf = ({ alg }: Site) => (alg === 'ES256' ? 'ES256' : 'RS256');
 
-export function createTokenEndpoint({ tables, tokenFor, now }: EndpointNeeds) {
+export function createTokenEndpoint({ tables, tokenFor, now }: OAuthParts & { tokenFor: TokenFor }) {
   const tokens: (...login: Parameters<TokenFor>) => Reply = (...login) =>
     new Reply(200, tokenFor(...login), NOT_KEPT);
 
