@@ -1,28 +1,21 @@
 /** Who is online: users of this server, users of others, and the participants of rooms. */
-import type { Rules } from '../rules.ts';
-import { createLocalPresence, type LocalPresenceOptions } from './local.ts';
-import { createRemotePresence, type RemotePresenceOptions } from './remote.ts';
+import { createLocalPresence } from './local.ts';
+import { createRemotePresence } from './remote.ts';
 import { createRoomPresence } from './rooms.ts';
-import { createSignsOfLife, type SignsOfLifeOptions } from './signs-of-life.ts';
+import { createSignsOfLife } from './signs-of-life.ts';
+import type { PresenceNeeds } from './types.ts';
 
 export { UNKNOWN } from './local.ts';
 export { createPushWake, type PushWake } from './push-wake.ts';
 export type * from './types.ts';
 
-type PresenceOptions = LocalPresenceOptions &
-  RemotePresenceOptions &
-  SignsOfLifeOptions & { rules: Pick<Rules, 'isLocal'> };
-
-export function createPresence({ store, live, rules, federation, now }: PresenceOptions) {
-  const local = createLocalPresence({ store, live, now });
-  const { refreshRemotePresence, wasOnline, isOnlineNow, presenceAway } = createRemotePresence({
-    rules,
-    federation,
-    now,
-  });
+export function createPresence(needs: PresenceNeeds) {
+  const { rules, now } = needs;
+  const local = createLocalPresence(needs);
+  const { refreshRemotePresence, wasOnline, isOnlineNow, presenceAway } = createRemotePresence(needs);
   return {
     ...local,
-    ...createSignsOfLife({ store, live, now }),
+    ...createSignsOfLife(needs),
     ...createRoomPresence({ rules, local, remote: { refreshRemotePresence, wasOnline }, now }),
     refreshRemotePresence,
     presenceAway,

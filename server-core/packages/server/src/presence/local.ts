@@ -1,8 +1,7 @@
 /** Whether a user of this server is here, and when they last were. */
 import { BoundedMap } from '@tarvesk/basics';
-import type { Live } from '../realtime/index.ts';
-import type { PrivacySettings, Store } from '../store/index.ts';
-import type { PresenceView } from './types.ts';
+import type { PrivacySettings } from '../store/index.ts';
+import type { PresenceNeeds, PresenceView } from './types.ts';
 
 /** Devices in use report every 40 seconds. */
 const ACTIVE_TTL = 75_000;
@@ -16,13 +15,7 @@ const MAX_REMEMBERED_USERS = 100_000;
 const HIDDEN: PresenceView = { online: false, lastSeen: 0, hidden: true };
 export const UNKNOWN: PresenceView = { online: false, lastSeen: 0, unknown: true };
 
-export interface LocalPresenceOptions {
-  store: Pick<Store, '_meta' | 'getPrivacy' | 'getLastSeen' | 'setLastSeen'>;
-  live: Pick<Live, 'isOpen'>;
-  now: () => number;
-}
-
-export function createLocalPresence({ store, live, now }: LocalPresenceOptions) {
+export function createLocalPresence({ store, live, now }: PresenceNeeds) {
   /** User to device to the time of its last report; 0 once the device has gone to the background. */
   const lastActive = new Map<string, Map<string, number>>();
   const _presClient = new BoundedMap<string, boolean>({ max: MAX_REMEMBERED_USERS });

@@ -2,8 +2,7 @@
 import { BoundedMap } from '@tarvesk/basics';
 import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
-import type { Federation } from '../federation/index.ts';
-import type { Rules } from '../rules.ts';
+import type { PresenceNeeds } from './types.ts';
 
 const REMOTE_PRES_TTL = 60_000;
 const SCHED_ONLINE_POLL_MS = 60_000;
@@ -21,13 +20,7 @@ interface KnownPresence {
   at: number;
 }
 
-export interface RemotePresenceOptions {
-  rules: Pick<Rules, 'domainOf'>;
-  federation: Pick<Federation, 'federationAsk' | 'askHome'>;
-  now: () => number;
-}
-
-export function createRemotePresence({ rules, federation, now }: RemotePresenceOptions) {
+export function createRemotePresence({ rules, federation, now }: PresenceNeeds) {
   const _remotePres = new BoundedMap<string, KnownPresence>({ max: MAX_REMEMBERED_USERS });
   const schedPresenceCache = new BoundedMap<string, boolean>({
     max: MAX_REMEMBERED_USERS,

@@ -3,20 +3,13 @@
  * have died.
  */
 import { BoundedMap } from '@tarvesk/basics';
-import type { Live } from '../realtime/index.ts';
-import type { Store } from '../store/index.ts';
+import type { PresenceNeeds } from './types.ts';
 
 /** The exact time is kept in memory; a restart may lose this much of it. */
 const SAVE_EVERY_MS = 3_600_000;
 const MAX_REMEMBERED_USERS = 100_000;
 
-export interface SignsOfLifeOptions {
-  store: Pick<Store, 'getLastSeen' | 'getLastAlive' | 'setLastAlive'>;
-  live: Pick<Live, 'isOpen'>;
-  now: () => number;
-}
-
-export function createSignsOfLife({ store, live, now }: SignsOfLifeOptions) {
+export function createSignsOfLife({ store, live, now }: PresenceNeeds) {
   const known = new BoundedMap<string, { at: number; savedAt: number }>({ max: MAX_REMEMBERED_USERS });
 
   /** Somebody signed in to the account, connected to it or did something in it. */

@@ -1,4 +1,6 @@
 /** Who is online, and waking who is not. */
+import type { Services } from '../services.ts';
+
 export interface PresenceView {
   online: boolean;
   lastSeen: number;
@@ -15,4 +17,8 @@ export interface RoomParticipants {
   moderators?: readonly string[];
   members?: readonly string[];
   subscribers?: readonly string[];
+}
+
+export interface PresenceNeeds extends Pick<Services, 'store' | 'live' | 'rules' | 'now'> {
+  readonly federation: Pick<Services['federation'], 'federationAsk' | 'askHome'>;
 }

@@ -1,17 +1,10 @@
 /** Groups that everybody has left: after half a year they go, with their journals and files. */
 import { DAY_MS } from '@tarvesk/basics';
-import type { Services } from '../services.ts';
-import type { Store } from '../store/index.ts';
+import type { PruningParts } from './periods.ts';
 
 const KEPT_MS = 180 * DAY_MS;
 
-interface LeftGroupNeeds {
-  store: Store;
-  storage: Pick<Services['storage'], 'removeOfChat'>;
-  now: () => number;
-}
-
-export const createLeftGroups = ({ store, storage, now }: LeftGroupNeeds) =>
+export const createLeftGroups = ({ store, storage, now }: PruningParts) =>
   /** Each step gives how many went. */
   function* pruneLeftGroups(): Generator<number> {
     for (const id of store.emptyRoomIds()) {

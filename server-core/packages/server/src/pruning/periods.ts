@@ -1,6 +1,7 @@
 /** After which time messages and files go, as users chose it and as the administrator's maximum leaves it. */
 import type { Config } from '../config/index.ts';
 import { clampRetention, retentionSeconds } from '../retention.ts';
+import type { Services } from '../services.ts';
 
 export function createPeriods(cfg: Pick<Config, 'historyRetention'>) {
   /** Asked anew at every use: a lower maximum shortens at once what was chosen before. */
@@ -15,4 +16,7 @@ export function createPeriods(cfg: Pick<Config, 'historyRetention'>) {
   };
 }
 
-export type Periods = ReturnType<typeof createPeriods>;
+export type PruningNeeds = Pick<Services, 'cfg' | 'store' | 'storage' | 'rooms' | 'now' | 'log'>;
+export interface PruningParts extends PruningNeeds {
+  readonly periods: ReturnType<typeof createPeriods>;
+}

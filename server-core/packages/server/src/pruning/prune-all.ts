@@ -2,9 +2,7 @@
 import { errorMessage, joinedAfresh, within } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { keepSet, keptMedia } from '../rooms/index.ts';
-import type { Services } from '../services.ts';
-import type { Store } from '../store/index.ts';
-import type { Periods } from './periods.ts';
+import type { PruningParts } from './periods.ts';
 import type { RoomJournals } from './room-journals.ts';
 
 /** Sends that never went out although their time has passed. */
@@ -23,14 +21,9 @@ interface PruneCounts {
 type Counted = Exclude<keyof PruneCounts, 'media'>;
 const NOTHING: PruneCounts = { history: 0, media: 0, groupMedia: 0, dmMedia: 0, journal: 0 };
 
-export interface PruneNeeds {
-  store: Store;
-  storage: Pick<Services['storage'], 'pruneDmMedia' | 'pruneGroupMedia'>;
-  periods: Periods;
+interface PruneNeeds extends PruningParts {
   journals: RoomJournals;
   pruneLeftGroups: () => Iterable<number>;
-  now: () => number;
-  log: (line: string) => void;
 }
 
 export function createPruneAll(needs: PruneNeeds) {

@@ -1,26 +1,14 @@
 /** Cuts back the journals of this server's rooms, and tells their people which posts went. */
 import { errorMessage, inChunks } from '@tarvesk/basics';
-import type { RoomDispatcher } from '../room-ops/index.ts';
 import { keepSet, participantsOf, type RoomRecord, unpinGone } from '../rooms/index.ts';
-import type { Store } from '../store/index.ts';
-import type { Periods } from './periods.ts';
+import type { PruningParts } from './periods.ts';
 
 /** What a long backlog loses in one pass. */
 const MAX_A_ROOM = 5000;
 const A_STEP = 500;
 const IDS_AN_EVENT = 500;
 
-export interface RoomJournalNeeds {
-  store: Store;
-  rooms: Pick<RoomDispatcher, 'isRoomLocal' | 'notifyUsers' | 'broadcastRoomSettings'>;
-  periods: Periods;
-  now: () => number;
-  log: (line: string) => void;
-}
-
-export function createRoomJournals(needs: RoomJournalNeeds) {
-  const { store, rooms, periods, now, log } = needs;
-
+export function createRoomJournals({ store, rooms, periods, now, log }: PruningParts) {
   function* pruneComments(roomId: string, cutoff: number, ttl: string): Generator<number> {
     let n = 0;
     for (let last = A_STEP; last === A_STEP && n < MAX_A_ROOM; n += last) {
