@@ -1,6 +1,6 @@
 /** The device list that an account signs. Only peers can check the signature; the server keeps the newest one. */
 import { AppError } from '@tarvesk/basics';
-import type { Services } from '../services.ts';
+import type { AccountNeeds } from './needs.ts';
 
 const MAX_DEVICES = 64;
 const MAX_DEVICE_ID = 128;
@@ -20,11 +20,7 @@ function readManifest({ ts, ids, sig }: Record<string, unknown>): DeviceManifest
   return kept.every((id) => id.length <= MAX_DEVICE_ID) ? { ts, ids: kept, sig } : null;
 }
 
-export function createDeviceManifests({
-  store,
-  now,
-  delivery: { devManifestOf },
-}: Pick<Services, 'store' | 'delivery' | 'now'>) {
+export function createDeviceManifests({ store, now, delivery: { devManifestOf } }: AccountNeeds) {
   return {
     save(userId: string, fields: Record<string, unknown>): void {
       const manifest = readManifest(fields);

@@ -1,9 +1,9 @@
 /** Publishing and revoking the devices of an account, and telling the others of it. */
 import { AppError, textOr } from '@tarvesk/basics';
 import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf } from '@tarvesk/wire';
-import type { Services } from '../services.ts';
 import { wasUndone } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
+import type { AccountNeeds } from './needs.ts';
 import { isSettled } from './settled-login.ts';
 import { warnDevices } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
@@ -32,9 +32,7 @@ function readInfo(sent: unknown): DeviceInfo | undefined {
   return Object.keys(info).length > 0 ? info : undefined;
 }
 
-export function createDeviceRegistry(
-  needs: Pick<Services, 'store' | 'delivery' | 'live' | 'pushWake' | 'now'>,
-) {
+export function createDeviceRegistry(needs: AccountNeeds) {
   const {
     store,
     now,

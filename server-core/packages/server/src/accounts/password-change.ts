@@ -1,7 +1,6 @@
 /** Changes the credential of an account from one of its devices. */
 import { AppError } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
-import type { Services } from '../services.ts';
 import {
   assertStillOwner,
   createCredentials,
@@ -10,6 +9,7 @@ import {
   secretOf,
   upgradeRequired,
 } from './credentials.ts';
+import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { assertSettled } from './settled-login.ts';
 import { type Undone, undoOthers } from './undo-others.ts';
@@ -21,9 +21,7 @@ const TEXTS = {
   wrong: 'Неверный текущий пароль',
 };
 
-export function createPasswordChange(
-  needs: Pick<Services, 'store' | 'lockout' | 'live' | 'pushWake' | 'now'>,
-) {
+export function createPasswordChange(needs: AccountNeeds) {
   const { store, live, lockout, pushWake, now } = needs;
   const credentials = createCredentials(needs);
 

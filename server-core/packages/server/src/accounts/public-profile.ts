@@ -1,8 +1,8 @@
 /** What anybody may see of a user. */
 import { AppError } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
-import type { Services } from '../services.ts';
 import type { ProfileRecord } from '../store/index.ts';
+import type { AccountNeeds } from './needs.ts';
 import { assertWeight } from './weight.ts';
 
 /** Characters of the inline picture: about 512 KB. */
@@ -10,7 +10,7 @@ export const MAX_AVATAR = 700_000;
 
 const FIELDS = ['displayName', 'bio', 'birthday', 'phone', 'showPhone', 'personalChannel', 'avatar'] as const;
 
-export function createProfiles({ store }: Pick<Services, 'store'>) {
+export function createProfiles({ store }: AccountNeeds) {
   function publicProfile(userId: string): object {
     const tombstone = store.getTombstone(userId);
     if (tombstone && tombstone.state !== 'memorial') {

@@ -1,8 +1,8 @@
 /** The copies of an account's keys that only its owner can open, and the way back in with the recovery phrase. */
 import { AppError } from '@tarvesk/basics';
-import type { Services } from '../services.ts';
 import { assertLoginAlive, createCredentials, readNewSecret, type Secrets } from './credentials.ts';
 import { guessFrom } from './lockout.ts';
+import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { createPhrases } from './phrases.ts';
 import { assertSettled } from './settled-login.ts';
@@ -33,9 +33,7 @@ const wrongPhrase = () =>
   new AppError('Неверная фраза восстановления', { status: 401, code: 'wrong-phrase' });
 const wrongPassword = () => new AppError('Неверный пароль', { status: 401, code: 'wrong-password' });
 
-export function createRecovery(
-  needs: Pick<Services, 'store' | 'lockout' | 'presence' | 'rules' | 'live' | 'pushWake' | 'now'>,
-) {
+export function createRecovery(needs: AccountNeeds) {
   const {
     store,
     now,

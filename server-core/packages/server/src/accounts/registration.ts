@@ -7,6 +7,7 @@ import type { Services } from '../services.ts';
 import { createCredentials, isKey64, type Secrets } from './credentials.ts';
 import { userPays } from './intake.ts';
 import { guessFrom } from './lockout.ts';
+import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync } from './password.ts';
 import { newToken } from './tokens.ts';
 import { parseUserId } from './user-id.ts';
@@ -49,16 +50,11 @@ export function storeKeys(
 /** Leaves one address 5000: a carrier's customers may all sign up in a day, but nobody may take all the names. */
 const SIGN_UPS = { most: 40_000, ms: DAY_MS };
 
-export function createRegistration({
-  cfg,
-  store,
-  rules: { isOurDomain, adminSet },
-  lockout,
-  intake,
-  now,
-}: Pick<Services, 'cfg' | 'store' | 'rules' | 'lockout' | 'intake' | 'now'>) {
+export function createRegistration(needs: AccountNeeds) {
+  const { cfg, store, lockout, intake, now } = needs;
+  const { isOurDomain, adminSet } = needs.rules;
   const maySignUp = createPace({ ...SIGN_UPS, now });
-  const { assertUnlocked } = createCredentials({ store, lockout });
+  const { assertUnlocked } = createCredentials(needs);
 
   function assertOpen(userId: string, domain: string, ip: string, inviteCode: unknown): void {
     if (!isOurDomain(domain)) {

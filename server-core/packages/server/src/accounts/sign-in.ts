@@ -1,6 +1,5 @@
 /** Signs users in with their credential, and moves accounts to the scheme that keeps the password from the server. */
 import { AppError, type ErrorCode } from '@tarvesk/basics';
-import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
 import {
   assertScheme,
@@ -11,13 +10,12 @@ import {
   secretOf,
 } from './credentials.ts';
 import { guessFrom } from './lockout.ts';
+import type { AccountNeeds } from './needs.ts';
 import { authKeyOf, hashPasswordAsync } from './password.ts';
 import { type PublishedKeys, storeKeys } from './registration.ts';
 import { isSettled } from './settled-login.ts';
 import { newToken, tokHash } from './tokens.ts';
 import { assertWeight } from './weight.ts';
-
-type Needs = Pick<Services, 'store' | 'lockout' | 'presence'>;
 
 interface Login extends Secrets, PublishedKeys {
   userId?: unknown;
@@ -37,7 +35,7 @@ export const hasSecret = ({ password, authKey }: Secrets): boolean =>
   typeof password === 'string' || isKey64(authKey);
 
 /** Resolves with the account whose credential the caller knows; every refusal is thrown. */
-export function createCredentialSignIn(needs: Needs, texts: SignInTexts) {
+export function createCredentialSignIn(needs: AccountNeeds, texts: SignInTexts) {
   const { store } = needs;
   const credentials = createCredentials(needs);
 
@@ -64,7 +62,7 @@ export function createCredentialSignIn(needs: Needs, texts: SignInTexts) {
   };
 }
 
-export function createSignIn(needs: Needs & Pick<Services, 'now'>) {
+export function createSignIn(needs: AccountNeeds) {
   const {
     store,
     now,

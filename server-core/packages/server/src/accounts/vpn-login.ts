@@ -2,8 +2,8 @@
 
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import type { Services } from '../services.ts';
 import { isKey64, type Secrets } from './credentials.ts';
+import type { AccountNeeds } from './needs.ts';
 import { createCredentialSignIn, DELETED, hasSecret } from './sign-in.ts';
 import { warnDevices } from './warn-devices.ts';
 
@@ -24,9 +24,7 @@ function deviceName(name: unknown): string {
   return plain.trim().slice(0, MAX_NAME) || 'Tarvesk VPN';
 }
 
-export function createVpnLogin(
-  needs: Pick<Services, 'store' | 'lockout' | 'presence' | 'live' | 'pushWake' | 'now'>,
-) {
+export function createVpnLogin(needs: AccountNeeds) {
   const { store, now } = needs;
   const vpnLoginTokens = new BoundedMap<string, { userId: string; vpnPub: string }>({
     max: MAX_TOKENS,

@@ -1,9 +1,9 @@
 /** The wallet key that this server attests for a user, so that nobody can bind the user's id to another one. */
 import { AppError } from '@tarvesk/basics';
-import type { Services } from '../services.ts';
 import { createCredentials, isKey64, type Secrets } from './credentials.ts';
+import type { AccountNeeds } from './needs.ts';
 
-export function createWalletKeys(needs: Pick<Services, 'store' | 'lockout' | 'rules'>) {
+export function createWalletKeys(needs: AccountNeeds) {
   const {
     store,
     rules: { isLocal },
