@@ -111,7 +111,7 @@ test('a file outlives a lost answer to its upload, and forwarded the chat that i
     throw new TypeError('connection lost');
   };
   const bytes = randomFile(2 * MEBIBYTE);
-  await anna.client.sendAttachment(boris.userId, bytes, {
+  const { msgId } = await anna.client.sendAttachment(boris.userId, bytes, {
     mime: 'image/png',
     thumbBytes: bytes.subarray(0, 9),
   });
@@ -119,9 +119,7 @@ test('a file outlives a lost answer to its upload, and forwarded the chat that i
 
   const att = await attachmentAt(boris);
   await boris.client.forwardAttachment(carl.userId, att);
-  const mediaIds = [att.mediaId];
-  for (const { client } of [anna, boris])
-    await client._post('/_tarvesk/client/v1/media/delete', { mediaIds });
+  await boris.client.deleteMessage(String(msgId), anna.userId);
   assert.ok(Buffer.compare(await carl.client.fetchAttachment(await attachmentAt(carl)), bytes) === 0);
   await assert.rejects(boris.client.forwardAttachment(carl.userId, att), /Медиа не найдено/);
 });

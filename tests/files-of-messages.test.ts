@@ -71,6 +71,8 @@ test('files outlive the homeserver of their author, and go with their message or
   const film = await received(bob, blob.mediaId);
   await isHeld(true, [film]);
   await bob.client.wipeConversation(ann.userId);
+  // Hosts say this beside each deletion: older versions have named no message.
+  await ann.client.deleteMedia(blob.mediaId);
   await isHeld(false, [film]);
   assert.deepEqual(await owner.client.fetchAttachment(await received(owner, blob.mediaId)), photo);
   await owner.client.wipeConversation(ann.userId);

@@ -46,8 +46,9 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
   }
 
   /**
-   * By its id, which all who may read a file know, only those take it away who may delete its message: who uploaded it, both
-   * sides of a direct chat, the moderators of a room, and for a copy the users of its homeserver.
+   * By its id, which all who may read a file know, it leaves the chats where no message is known to name it: from the others it
+   * goes with that. Only those take it away who may delete its message: who uploaded it, both sides of a direct chat, the
+   * moderators of a room, and for a copy the users of its homeserver.
    */
   function removeOne(id: string, who: string, { chat, moderates = () => false }: RemoveOptions): boolean {
     const entry = core.index.get(id);
@@ -57,8 +58,8 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
     if (sendingsOf(entry).length === 0)
       return (isOwn || !(entry.by || originOfFile(id))) && blobs.removeEntry(id);
     return withdraw(id, (sending) => {
-      const { dm, room } = sending;
-      if (chat !== undefined && chatOf(sending) !== chat) return false;
+      const { dm, room, msg } = sending;
+      if (msg !== undefined || (chat !== undefined && chatOf(sending) !== chat)) return false;
       return isOwn || dm?.includes(who) === true || (room !== undefined && moderates(room));
     });
   }
