@@ -18,21 +18,6 @@ import { isBarred, NOT_IN_ROOM } from '../messages/room-right.ts';
 import type { Services } from '../services.ts';
 import { assertRoutable, isShortName } from './routing-fields.ts';
 
-type FromPeersNeeds = Pick<
-  Services,
-  | 'store'
-  | 'storage'
-  | 'intake'
-  | 'rooms'
-  | 'rules'
-  | 'federation'
-  | 'delivery'
-  | 'notices'
-  | 'live'
-  | 'delivered'
-  | 'now'
->;
-
 /** What the other homeserver is told; what it may not do is an error with a status. */
 interface Told {
   readonly status: number;
@@ -59,7 +44,7 @@ function subjectOf({ type, roomId, msgId, post }: Fields): string | null {
 const goneIn = ({ type, msgId, msgIds }: Fields): string[] =>
   type === 'room-pruned' ? textsOf(msgIds) : type === 'channel-comment-del' ? textsOf([msgId]) : [];
 
-export function createFromPeers(services: FromPeersNeeds) {
+export function createFromPeers(services: Services) {
   const {
     store,
     storage,

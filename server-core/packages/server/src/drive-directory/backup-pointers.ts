@@ -14,7 +14,7 @@ import {
 import { peerPays } from '../accounts/intake.ts';
 import { assertWeight } from '../accounts/weight.ts';
 import type { HomeAsker } from '../federation/index.ts';
-import type { Services } from '../services.ts';
+import type { DirectoryNeeds } from './index.ts';
 
 interface Mirror {
   readonly slot: string;
@@ -22,8 +22,6 @@ interface Mirror {
   readonly token: string;
   readonly at: number;
 }
-
-type PointerNeeds = Pick<Services, 'cfg' | 'rules' | 'store' | 'intake' | 'federation' | 'now'>;
 
 /** Whoever asks for a copy waits twice as long. */
 const HOME_MS = 4000;
@@ -44,7 +42,7 @@ function lightPointer(pointer: Fields): Fields {
 /** Devices name their slots, and the name is kept with each mirror: a long one must not take up the table. */
 const mirrorSlotOf = (slot: unknown): string => asText(slot).slice(0, 64);
 
-export function createBackupPointers({ cfg, rules, store, intake, federation, now }: PointerNeeds) {
+export function createBackupPointers({ cfg, rules, store, intake, federation, now }: DirectoryNeeds) {
   /** The homeservers that the settings name, this one left out. */
   const others = (): string[] =>
     Object.keys(cfg.resolver).filter((domain) => !rules.isOurDomain(domain.toLowerCase()));

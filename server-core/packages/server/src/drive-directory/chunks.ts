@@ -145,5 +145,3 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
     },
   };
 }
-
-export type FleetChunks = ReturnType<typeof createFleetChunks>;

@@ -1,8 +1,8 @@
 /** Gives back what ended accounts kept on the drive: each chunk has an owner there, so no clean-up would ever take it. */
 import { DAY_MS } from '@tarvesk/basics';
 import { asText, fieldsOf, listOf } from '@tarvesk/wire';
-import type { Services } from '../services.ts';
 import type { Tombstone } from '../store/index.ts';
+import type { DirectoryNeeds } from './index.ts';
 import type { ChunkRelay } from './relay.ts';
 
 /** A node that was silent for so long has left its chunks to others. */
@@ -16,7 +16,7 @@ function bequeathed({ legacySealed }: Tombstone): string[] | undefined {
   return listOf(chunkIds).length > 0 ? [asText(id), ...listOf(chunkIds).map(asText)] : undefined;
 }
 
-export function createEndedAccounts({ store, now }: Pick<Services, 'store' | 'now'>, relay: ChunkRelay) {
+export function createEndedAccounts({ store, now }: DirectoryNeeds, relay: ChunkRelay) {
   /** Those of the last week again and again, for nodes that were away. */
   return async (): Promise<void> => {
     const began = now();

@@ -2,20 +2,13 @@
 
 import { joined } from '@tarvesk/basics';
 import { collectDriveHealth, type NodeHealthRecord } from '@tarvesk/client/drive-health';
-import type { Fleet } from './fleet.ts';
-import type { NodeRequests } from './node-requests.ts';
+import type { DirectoryNeeds } from './index.ts';
 
 const FRESH_MS = 10_000;
 const POLL_MS = 5000;
 const MAX_NODES = 40;
 
-interface HealthNeeds {
-  fleet: Pick<Fleet, 'all'>;
-  requests: Pick<NodeRequests, 'ask'>;
-  now: () => number;
-}
-
-export function createFleetHealth({ fleet, requests, now }: HealthNeeds) {
+export function createFleetHealth({ nodes: { fleet, requests }, now }: DirectoryNeeds) {
   let at = 0;
   let records: ReadonlyMap<string, NodeHealthRecord> = new Map();
 

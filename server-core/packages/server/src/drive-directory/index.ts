@@ -45,23 +45,24 @@ export function openDriveNodes({ cfg, http, ddfed, speaker, now }: NodeNeeds) {
 /** The nodes, and how to reach them. */
 export type DriveNodes = ReturnType<typeof openDriveNodes>;
 
-interface DirectoryNeeds extends Pick<Services, 'cfg' | 'rules' | 'store' | 'intake' | 'federation' | 'now'> {
+/** What its parts have in common. */
+export interface DirectoryNeeds
+  extends Pick<Services, 'cfg' | 'rules' | 'store' | 'intake' | 'federation' | 'now'> {
   http: Pick<HttpClient, 'request'>;
   nodes: DriveNodes;
   serverPins: ServerPins;
 }
 
-export function createDriveDirectory({ nodes, http, ...needs }: DirectoryNeeds) {
-  const tariff = createTariff(needs.cfg, http);
-  const shared = { ...needs, ...nodes, pins: nodes, tariff };
-  const relay = createChunkRelay(shared);
+export function createDriveDirectory(needs: DirectoryNeeds) {
+  const tariff = createTariff(needs.cfg, needs.http);
+  const relay = createChunkRelay(needs, tariff);
   return {
     tariff,
     pointers: createBackupPointers(needs),
-    personal: createPersonalDrives(shared),
+    personal: createPersonalDrives(needs),
     relay,
     clearEnded: createEndedAccounts(needs, relay),
-    health: createFleetHealth(shared),
+    health: createFleetHealth(needs),
   };
 }
 

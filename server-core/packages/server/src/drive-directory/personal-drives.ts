@@ -4,9 +4,7 @@ import { AppError } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { isSignedText, ownerHash } from '@tarvesk/network';
 import { asText, type Fields, fieldsOf, listOf } from '@tarvesk/wire';
-import type { Services } from '../services.ts';
-import type { NodeRequests } from './node-requests.ts';
-import type { PinResolver } from './pins.ts';
+import type { DirectoryNeeds } from './index.ts';
 
 const STAT_MS = 4000;
 const SIGNATURE_MS = 300_000;
@@ -22,14 +20,8 @@ export interface ServerPins {
 const idOf = (value: unknown): string => asText(value).trim().toLowerCase();
 const refuse = (status: number, text: string) => new AppError(text, { status });
 
-interface PersonalDriveNeeds extends Pick<Services, 'store' | 'rules' | 'now'> {
-  pins: PinResolver;
-  requests: Pick<NodeRequests, 'askJson'>;
-  serverPins: ServerPins;
-}
-
-export function createPersonalDrives(needs: PersonalDriveNeeds) {
-  const { store, rules, now, pins, requests, serverPins } = needs;
+export function createPersonalDrives({ store, rules, nodes, serverPins, now }: DirectoryNeeds) {
+  const { requests, resolvePin } = nodes;
 
   /** The drive proves with its key who it is; one signature serves both of its routes. */
   function provenDrive(query: URLSearchParams): string {
@@ -45,7 +37,7 @@ export function createPersonalDrives(needs: PersonalDriveNeeds) {
 
   /** Its own program told the node so when it connected: of two who claim a drive that one counts. */
   async function isOnDrive(driveId: string, userId: string): Promise<boolean> {
-    const place = await pins.resolvePin(driveId);
+    const place = await resolvePin(driveId);
     if (place?.kind !== 'drive') return false;
     const { drives } = await requests
       .askJson(place.endpoint, { path: '/drive/health', timeoutMs: STAT_MS })
@@ -66,7 +58,7 @@ export function createPersonalDrives(needs: PersonalDriveNeeds) {
     async check(userId: string, value: unknown) {
       const pin = idOf(value);
       if (!pin) throw refuse(400, 'нужен pin');
-      const place = await pins.resolvePin(pin);
+      const place = await resolvePin(pin);
       const own = store.getDrivePin(pin);
       const held =
         own?.userId === userId

@@ -133,5 +133,3 @@ export function createPins({ fleet, known, requests, now }: PinNeeds) {
     },
   };
 }
-
-export type PinResolver = ReturnType<typeof createPins>;

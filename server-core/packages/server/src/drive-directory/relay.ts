@@ -4,11 +4,8 @@ import { AppError, createTurns } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { DRIVE_TARGET } from '@tarvesk/network';
 import { asText, type Fields, listOf } from '@tarvesk/wire';
-import type { Services } from '../services.ts';
-import { type FleetChunks, isChunkId } from './chunks.ts';
-import type { Fleet } from './fleet.ts';
-import type { NodeRequests } from './node-requests.ts';
-import type { PinResolver } from './pins.ts';
+import { isChunkId } from './chunks.ts';
+import type { DirectoryNeeds } from './index.ts';
 import type { TariffCache } from './tariff.ts';
 
 const CHUNK_MS = 20_000;
@@ -26,15 +23,6 @@ const chunkIds = (list: unknown): string[] =>
     .map((id) => asText(id).toLowerCase())
     .filter(isChunkId);
 
-interface RelayNeeds {
-  fleet: Fleet;
-  chunks: FleetChunks;
-  requests: NodeRequests;
-  pins: PinResolver;
-  tariff: TariffCache;
-  federation: Pick<Services['federation'], 'signFed'>;
-}
-
 export interface Release {
   deleted: number;
   freed: number;
@@ -43,7 +31,8 @@ export interface Release {
   asked: number;
 }
 
-export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federation }: RelayNeeds) {
+export function createChunkRelay({ nodes, federation }: DirectoryNeeds, tariff: TariffCache) {
+  const { fleet, chunks, requests, resolvePin } = nodes;
   // Anybody may use the relay, as the nodes themselves, and a node that is silent may hold up each for long.
   const shared = createTurns({ places: 64, isLong: true, maxWaiting: 1000 });
   // Nodes read long lists slowly.
@@ -70,7 +59,7 @@ export function createChunkRelay({ fleet, chunks, requests, pins, tariff, federa
     /** The answer of the node that took the chunk, as it came. */
     put: (caller: string, bytes: Uint8Array, { owner, pin }: { owner: string; pin: string }) =>
       shared(networkOf(caller), async () => {
-        const place = pin ? await pins.resolvePin(pin) : undefined;
+        const place = pin ? await resolvePin(pin) : undefined;
         return chunks.put(bytes, {
           nodes: fleet.keepers(),
           place,
