@@ -54,6 +54,16 @@ test('files outlive the homeserver of their author, and go with their message or
     );
   }
 
+  await bob.client.setSectionsOn(group, true);
+  const sec = String((await bob.client.secCreate(group, { name: 'section' })).id);
+  const { mediaId = '' } = await ann.client.sendRoomAttachment(group, photo, { ...PHOTO, sec });
+  await received(bob, mediaId);
+  await bob.client.secDelete(group, sec);
+  await eventually(
+    () => ann.client.mediaExists({ mediaId, key: '', nonce: '' }),
+    (has) => has === false,
+  );
+
   // One copy there may be for two chats.
   const both = await ann.client.uploadBlob(photo, PHOTO.mime);
   const carl = await two.device('carl:two.test', 'phone');

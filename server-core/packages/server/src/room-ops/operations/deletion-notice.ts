@@ -1,17 +1,37 @@
 /** Tells users that a journal post is gone, or out of their sight: also those whose devices are away. */
 import { inChunks, tryEach } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
+import { homeOf } from '@tarvesk/wire';
+import { participantsOf } from '../../rooms/index.ts';
 import type { RoomOpContext, RoomOpNeeds } from '../context.ts';
 
 const AWAY_AT_ONCE = 8;
 /** Each gets a record: thousands in one go would hold up everybody. */
 const USERS_A_STEP = 200;
+const IDS_AN_EVENT = 500;
 
 interface Deleted extends Pick<RoomOpContext, 'after'> {
   readonly roomId: string;
   readonly msgId: string;
   /** For everybody, with its files. */
   readonly gone?: true;
+}
+
+/**
+ * What went along with a section or a post: the homeservers of the room's people have files of it. One of them hears it for all
+ * who live there.
+ */
+export function tellHomes(
+  { events, rules }: Pick<RoomOpNeeds, 'events' | 'rules'>,
+  { room, after }: Pick<RoomOpContext, 'room' | 'after'>,
+  msgIds: readonly string[],
+): void {
+  const away = participantsOf(room).filter((user) => !rules.isLocal(user));
+  const people = [...new Map(away.map((user) => [homeOf(user), user])).values()];
+  for (const some of inChunks(msgIds, IDS_AN_EVENT))
+    after(() =>
+      events.notifyUsers(people, { type: 'room-pruned', roomId: room.id, before: 0, msgIds: some }),
+    );
 }
 
 type Needs = Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'notices'>;

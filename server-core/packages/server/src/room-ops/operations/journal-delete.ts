@@ -14,17 +14,19 @@ import {
   type RoomOps,
   refuse,
 } from '../context.ts';
-import { tellDeleted } from './deletion-notice.ts';
+import { tellDeleted, tellHomes } from './deletion-notice.ts';
 
 const FILES_A_STEP = 200;
 
 /** What goes with posts, for whatever reason they go: reactions, comments, files and pins. Gives whether one was pinned. */
 export function takeBelow(
-  { store, storage }: RoomOpNeeds,
-  { room, me, after }: RoomOpContext,
+  needs: RoomOpNeeds,
+  context: RoomOpContext,
   posts: readonly string[],
   why: string,
 ): boolean {
+  const { store, storage } = needs;
+  const { room, me, after } = context;
   const comments = store.deleteBelowPosts(room.id, posts);
   if (comments.length > 0)
     store.logDel('comment-delete', { userId: me, target: room.id, n: comments.length, detail: why });
@@ -34,6 +36,7 @@ export function takeBelow(
       await turnOf([room.id]);
     }
   });
+  tellHomes(needs, context, comments);
   return unpinGone(room, posts);
 }
 

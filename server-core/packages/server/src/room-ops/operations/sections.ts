@@ -12,6 +12,7 @@ import {
   updateSection,
 } from '../../sections/index.ts';
 import { change, content, fromModel, ok, type RoomOpContext, type RoomOps, refuse } from '../context.ts';
+import { tellHomes } from './deletion-notice.ts';
 import { takeBelow } from './journal-delete.ts';
 
 /** What decides about others: a section's owner changes everything but this. */
@@ -47,7 +48,9 @@ export const sectionOps: RoomOps = (needs) => {
     if (posts.length > 0) {
       const detail = deleted.join(',');
       store.logDel('section-delete', { userId: me, target: room.id, n: posts.length, detail });
-      takeBelow(needs, context, posts.filter(Boolean), detail);
+      const msgIds = posts.filter(Boolean);
+      takeBelow(needs, context, msgIds, detail);
+      tellHomes(needs, context, msgIds);
     }
     for (const id of deleted) store.deleteChannelKeysRoom(secKeyRoom(room.id, id));
     return saved(context, { deleted, posts: posts.length });
