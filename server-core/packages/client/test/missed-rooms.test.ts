@@ -77,7 +77,7 @@ test('rooms are compared after a connect, also when the app was closed before th
   client.rooms.lookForNews(0);
   await new Promise((resolve) => setTimeout(resolve, 5));
   assert.equal(asked, 0);
-  client.link.connection = newConnection();
+  client.link.visit = newConnection();
   client.rooms.connected();
   await until(() => asked > 0);
   client.disconnectRealtime();
@@ -168,6 +168,28 @@ test('a room that takes long holds up no other one', async () => {
   await until(() => told.length > 0);
   client.disconnectRealtime();
   assert.deepEqual(told, [other]);
+});
+
+test('a homeserver that answers later than the line breaks is heard all the same', async () => {
+  const client = await person('reader');
+  client.roomMarks = new Map([[ROOM, KNOWN]]);
+  const told: unknown[] = [];
+  client.link.onEvent = ({ msgId }) => void (msgId && told.push(msgId));
+  let asked = 0;
+  client._post = async (path) => {
+    if (!path.endsWith('channel/heads')) return {};
+    asked++;
+    client.forceReconnect();
+    return { silent: [], rooms: { [ROOM]: [6, 10, 0, 1] } };
+  };
+  client.getJournal = async () => {
+    client.forceReconnect();
+    return { posts: [post(6)], more: false, headR: 6, minR: 1 };
+  };
+  client.rooms.lookForNews(0);
+  await until(() => told.length > 0);
+  client.disconnectRealtime();
+  assert.deepEqual([told, asked], [['m6'], 1]);
 });
 
 test('posts and edits that cross the comparison, a failing host and a restart are told once and in order', async () => {

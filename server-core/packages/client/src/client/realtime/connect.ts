@@ -85,6 +85,10 @@ export function connecting(c: Client) {
 
     async connectRealtime(onEvent) {
       c.link.connection.end();
+      if (c.link.visit.isOver || onEvent !== c.link.onEvent) {
+        c.link.visit.end();
+        c.link.visit = newConnection();
+      }
       const connection = newConnection();
       c.link.connection = connection;
       c.link.onEvent = onEvent;
@@ -117,10 +121,14 @@ export function connecting(c: Client) {
       }
     },
 
-    disconnectRealtime: () => c.link.connection.end(),
+    disconnectRealtime() {
+      c.link.connection.end();
+      c.link.visit.end();
+    },
 
     link: {
       connection: newConnection(),
+      visit: newConnection(),
       burst: 0,
     },
   } satisfies Partial<RealtimeMembers> & { link: Partial<LiveLink> };

@@ -26,7 +26,8 @@ const decoder = new TextDecoder();
 function endSession(c: Client, { at, reason }: Fields): void {
   if (c.net.isAuthLost) return;
   c.net.isAuthLost = true;
-  const { connection } = c.link;
+  const { connection, visit } = c.link;
+  visit.end();
   const known = (['account-deleted', 'account-legacy'] as const).find((text) => text === reason);
   c.delivery.emit({
     kind: 'session-revoked',

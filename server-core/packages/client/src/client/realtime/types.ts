@@ -52,6 +52,8 @@ export interface LiveLink {
   onEvent?: EventSink;
   /** The present one. Before the first connect it stands for hosts that only ask. */
   connection: Connection;
+  /** From the host's connect until it disconnects, or listens anew: the client's own reconnects leave it. */
+  visit: Connection;
   /** Something came since the last beat, or since the last ping. */
   isAlive?: boolean;
   answersPings?: boolean;

@@ -9,14 +9,14 @@ import { editableSince, hasLess, PAGE, type RoomMark, setBack, UNREAD } from './
 const MAX_CHANGED = 5000;
 const CHANGED_AT_ONCE = 30;
 
-/** `now`: as the room's homeserver describes it. Raises when somebody didn't answer, or the connection is over. */
-export function catchingUp(c: Client, connection: Connection) {
+/** `now`: as the room's homeserver describes it. Raises when somebody didn't answer, or the host is gone. */
+export function catchingUp(c: Client, visit: Connection) {
   const { marks } = c.rooms;
 
-  /** What comes later is for the next connection, whose host may have lost this. */
+  /** What comes later is for the next visit, whose host may have lost this. */
   async function reply<T>(request: Promise<T>): Promise<T> {
     const answer = await request;
-    if (connection.isOver) throw new AppError('соединение закрыто', { code: 'offline' });
+    if (visit.isOver) throw new AppError('соединение закрыто', { code: 'offline' });
     return answer;
   }
 
