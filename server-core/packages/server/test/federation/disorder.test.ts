@@ -1,7 +1,7 @@
 /** Whatever an author does to a chat with somebody elsewhere, by two roads of which one keeps no order: the last word counts. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createNetwork, FED, startHomeserver } from './homeserver.ts';
+import { FED, twoServers } from './homeserver.ts';
 
 const STEPS = 40;
 
@@ -17,10 +17,7 @@ function dice(seed: number): () => number {
 for (const seed of [1, 2, 3, 4, 5, 6, 7, 8]) {
   test(`a chat of which half comes late and in any order ends as it was written, seed ${seed}`, async (t) => {
     const roll = dice(seed);
-    const network = createNetwork();
-    const home = await startHomeserver(t, network, 'home.test');
-    const peer = await startHomeserver(t, network, 'peer.test');
-    const [ann, bob] = [home.user('ann'), peer.user('bob')];
+    const { clock, home, peer, ann, bob } = await twoServers(t);
     const texts = new Map<string, string>();
     const late: { route: string; body: object }[] = [];
 
@@ -39,8 +36,8 @@ for (const seed of [1, 2, 3, 4, 5, 6, 7, 8]) {
     }
 
     for (let step = 0; step < STEPS; step++) {
-      network.clock.now += 1000 + Math.floor(roll() * 100_000);
-      const [deed, editedAt, text] = [roll(), network.clock.now, `step ${step}`];
+      clock.now += 1000 + Math.floor(roll() * 100_000);
+      const [deed, editedAt, text] = [roll(), clock.now, `step ${step}`];
       const msgId = [...texts.keys()][Math.floor(roll() * texts.size)];
       if (deed < 0.35) {
         texts.set(`m${step}`, text);

@@ -187,4 +187,12 @@ export async function startHomeserver(
   };
 }
 
+/** With a user on each. */
+export async function twoServers(t: TestContext, peerDomain = 'peer.test') {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test');
+  const peer = await startHomeserver(t, network, peerDomain);
+  return { network, ...network, home, peer, ann: home.user('ann'), bob: peer.user('bob') };
+}
+
 export { until } from '../../../../../tests/patience.ts';

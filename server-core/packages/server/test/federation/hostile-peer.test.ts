@@ -5,14 +5,12 @@ import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { listen } from '../../../../../tests/ports.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { drainOne, historyOf } from '../store/reading.ts';
-import { createNetwork, FED, START, startHomeserver, until } from './homeserver.ts';
+import { createNetwork, FED, START, startHomeserver, twoServers, until } from './homeserver.ts';
 
 /** "evil.test" signs everything correctly, and lies in every field that it controls. */
 test('a peer that signs correctly and lies changes nothing that is not its own', async (t) => {
-  const network = createNetwork();
-  const home = await startHomeserver(t, network, 'home.test');
-  const evil = await startHomeserver(t, network, 'evil.test');
-  const [ann, dan] = [home.user('ann'), home.user('dan')];
+  const { home, peer: evil, ann } = await twoServers(t, 'evil.test');
+  const dan = home.user('dan');
   const room = '!room:home.test';
   const own = '!room:evil.test';
   await home.deliverLocal({ from: dan, to: ann, msgId: 'direct', text: 'true' });
@@ -136,10 +134,8 @@ test('no answer of a peer signs our clients out', async (t) => {
 });
 
 test('notices for a user who does not exist are answered as ever, and leave nothing behind', async (t) => {
-  const network = createNetwork();
-  const home = await startHomeserver(t, network, 'home.test');
-  const peer = await startHomeserver(t, network, 'peer.test');
-  const [ann, eve] = [home.user('ann'), 'eve:peer.test'];
+  const { home, peer, ann } = await twoServers(t);
+  const eve = 'eve:peer.test';
   const nobody = 'nobody:home.test';
   const rows = () =>
     ['queues', 'purged', 'purge_marks', 'dm_retention'].map((table) =>
@@ -168,10 +164,8 @@ test('notices for a user who does not exist are answered as ever, and leave noth
 });
 
 test('a blocked stranger comes to nobody by an invitation in the name of a friend', async (t) => {
-  const network = createNetwork();
-  const home = await startHomeserver(t, network, 'home.test');
-  const evil = await startHomeserver(t, network, 'evil.test');
-  const [ann, dan] = [home.user('ann'), home.user('dan')];
+  const { home, peer: evil, ann } = await twoServers(t, 'evil.test');
+  const dan = home.user('dan');
   const eve = evil.user('eve');
   home.store.addPeer(ann, dan);
   const invited = async (by: string | undefined, more: object = {}) => {
@@ -198,10 +192,8 @@ test('a blocked stranger comes to nobody by an invitation in the name of a frien
 });
 
 test('invented partners fill no lists of a user, and his own chats keep their places', async (t) => {
-  const network = createNetwork();
-  const home = await startHomeserver(t, network, 'home.test');
-  const evil = await startHomeserver(t, network, 'evil.test');
-  const [ann, dan] = [home.user('ann'), home.user('dan')];
+  const { home, peer: evil, ann } = await twoServers(t, 'evil.test');
+  const dan = home.user('dan');
   home.store._tx(() => {
     for (let n = 0; n < 10_000; n++) {
       home.store.setPurgeMark(ann, `x${n}:evil.test`, 1);

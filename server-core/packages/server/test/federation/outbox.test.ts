@@ -1,21 +1,22 @@
 import assert from 'node:assert/strict';
 import { createServer, type ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import { cpuMs } from '../../../../../tests/patience.ts';
 import { listen } from '../../../../../tests/ports.ts';
 import { outboxOf } from '../store/reading.ts';
-import { createNetwork, FED, type Homeserver, START, startHomeserver, until } from './homeserver.ts';
+import {
+  createNetwork,
+  FED,
+  type Homeserver,
+  START,
+  startHomeserver,
+  twoServers,
+  until,
+} from './homeserver.ts';
 
 const DAY = 86_400_000;
 const letter = (msgId: string, to = 'bob:peer.test') => ({ from: 'ann:home.test', to, msgId });
-
-async function twoServers(t: TestContext) {
-  const network = createNetwork();
-  const home = await startHomeserver(t, network, 'home.test');
-  const peer = await startHomeserver(t, network, 'peer.test');
-  return { ...network, home, peer, ann: home.user('ann'), bob: peer.user('bob') };
-}
 
 const fates = (home: Homeserver) =>
   home.framesOf('ann:home.test', 'dlv').map(({ state, code, msgIds }) => [state, code, String(msgIds)]);
