@@ -87,4 +87,6 @@ test('files outlive the homeserver of their author, and go with their message or
   assert.deepEqual(await owner.client.fetchAttachment(await received(owner, blob.mediaId)), photo);
   await owner.client.wipeConversation(ann.userId);
   assert.equal(await ann.client.mediaExists({ ...film, _origin: undefined }), false);
+  const again = ann.client.sendUploadedAttachment(bob.userId, blob, photo.length);
+  await assert.rejects(again, { code: 'removed' });
 });

@@ -2,6 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { homeOf, isGoneCode, isRoomId } from '@tarvesk/wire';
+import { attempt } from '../../util/attempt.ts';
 import { goneError } from '../messages/peer-state.ts';
 import { replyRef } from '../messages/references.ts';
 import type { SendResult } from '../messages/types.ts';
@@ -61,9 +62,10 @@ export function attachmentSending(c: Client) {
   }
 
   async function previewFor(options: AttachmentOptions, group: MediaGroup | null): Promise<Preview | null> {
-    if (!options.thumb) return c.media.uploadPreview(options, group);
-    await tagUploaded(c, [options.thumb.mediaId], group);
-    return options.thumb;
+    const { thumb } = options;
+    if (!thumb) return c.media.uploadPreview(options, group);
+    await attempt(() => tagUploaded(c, [thumb.mediaId], group));
+    return thumb;
   }
 
   async function sendToPeer(

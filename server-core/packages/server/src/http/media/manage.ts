@@ -66,7 +66,10 @@ export const manageRoutes: Routes = (services) => {
     post('media/tag', 'user', async ({ userId, body }) => {
       const { mediaIds, ...target } = await body();
       const tags = media.groupMediaTag(userId, target);
-      const own = textsOf(mediaIds, MAX_TAGGED).filter((id) => storage.isOwn(id, userId));
+      const ids = textsOf(mediaIds, MAX_TAGGED);
+      // It went with its last chat: its sender has to bring it once more.
+      if (ids.some((id) => storage.copiesOf(id).length === 0)) return refuse(410, 'Файл удалён', 'removed');
+      const own = ids.filter((id) => storage.isOwn(id, userId));
       for (const id of own) {
         storage.addChats(id, [tags]);
         await copyingAhead(services)(tags, target.homes, Promise.resolve(id));
