@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
+import { DAY_MS } from '@tarvesk/basics';
 import { tokHash } from '../../src/accounts/index.ts';
 import { Store } from '../../src/store/index.ts';
 
@@ -81,6 +82,16 @@ test('a password change can end all other logins', () => {
   assert.ok(store.getToken('b'));
   assert.equal(store.revokeTokens(ANN), 1);
   assert.ok(store.getToken('other'));
+});
+
+test('a phone that was thrown out is known again, however many logins are older', () => {
+  for (let day = 0; day < 200; day++) store.putToken(`private window ${day}`, ANN);
+  store.putToken('phone', ANN);
+  const { createdAt } = store.getToken('phone') ?? {};
+  now += 2 * DAY_MS;
+  store.keepThrownOut(ANN, 'thief');
+  store.revokeTokens(ANN, 'thief');
+  assert.equal(store.formerLogin(ANN, 'phone')?.createdAt, createdAt);
 });
 
 test('revoking a device ends its logins and no others', () => {

@@ -32,7 +32,8 @@ interface Login extends TokenRecord {
 
 const MAX_TOKEN_LENGTH = 200;
 const MAX_KNOWN = 20_000;
-const MAX_THROWN_OUT = 20;
+/** Whoever signs in each day in a private window has hundreds that are older than that of his new phone. */
+const MAX_THROWN_OUT = 1000;
 const MAY_RETURN_MS = 7 * DAY_MS;
 const UNUSED_MS = 180 * DAY_MS;
 const OUT_OF_USE = `coalesce(signedInAt, createdAt) < ? AND deviceId IS NOT NULL
