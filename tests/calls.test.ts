@@ -1,13 +1,11 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Call } from '@tarvesk/client/call';
 import { randomBytes } from '@tarvesk/crypto/bytes';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
 import { createRelay } from '@tarvesk/relay';
+import { emptyFolder } from './folder.ts';
 import { eventually } from './homeserver-process.ts';
 import { arrivedAudio, BOB, bothHear, hearsSignal, twoCallers } from './two-callers.ts';
 
@@ -58,8 +56,7 @@ test('a call finds its way through every change of the network', async (t) => {
 });
 
 test('legs meet on a stealth relay, which wants its key and the ticket', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'calls-'));
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = emptyFolder(t);
   const relay = await createRelay({
     psk: 'shared',
     host: '127.0.0.1',

@@ -1,12 +1,10 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:https';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { derivePasswordKeys } from '@tarvesk/crypto';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
+import { emptyFolder } from './folder.ts';
 import { eventually, homeserverProcess, type Json, type User } from './homeserver-process.ts';
 import { freePort, listen } from './ports.ts';
 
@@ -109,8 +107,7 @@ test('a message is pushed until it is confirmed, and stays in the history until 
 });
 
 test('sleeping devices are woken, and messages wait for their time or their reader', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'distributor-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   ensureOwnCert(folder);
   const wakes: unknown[] = [];
   const distributor = createServer(tlsPair(folder), async (request, response) => {

@@ -3,8 +3,9 @@ import { test } from 'node:test';
 import { PROGRAMS } from '../build/programs.ts';
 import { assertNoneLower } from '../build/release.ts';
 import { clientDevice } from './client-device.ts';
+import { emptyFolder } from './folder.ts';
 import { eventually } from './homeserver-process.ts';
-import { emptyFolder, install, mirror, releases, service } from './installed-release.ts';
+import { install, mirror, releases, service } from './installed-release.ts';
 import { freePort, freePorts } from './ports.ts';
 
 /** What each says once it serves. */
@@ -17,7 +18,7 @@ const READY = {
 for (const { name, entry } of PROGRAMS) {
   test(`${name} runs from its archive, with Node and nothing else`, async (t) => {
     const { archive } = await releases(t).make(name, '0.1.0');
-    const app = await install(archive, emptyFolder(t, 'installed'), name);
+    const app = await install(archive, emptyFolder(t), name);
     const [port, second] = (await freePorts(2)).map(String) as [string, string];
     const ports = {
       TARVESK_PORTS: port,
@@ -31,7 +32,7 @@ for (const { name, entry } of PROGRAMS) {
 }
 
 test('no program is released under a version that its installations would not take', async (t) => {
-  const folder = emptyFolder(t, 'none');
+  const folder = emptyFolder(t);
   assert.throws(() => assertNoneLower({ folder, version: '0.0.1' }), /tarvesk-server has version/);
   assertNoneLower({ folder });
   const { served } = await releases(t).make('tarvesk-udp-relay', '99.0.0');
@@ -48,7 +49,7 @@ const health = (port: number) =>
 test('an installed homeserver updates itself, and its people notice nothing', async (t) => {
   const { make } = releases(t);
   const [old, next] = [await make('tarvesk-server', '0.1.0'), await make('tarvesk-server', '0.2.0')];
-  const app = await install(old.archive, emptyFolder(t, 'installed'), 'tarvesk-server');
+  const app = await install(old.archive, emptyFolder(t), 'tarvesk-server');
   const port = await freePort();
   const base = await mirror(t, next.served);
   const server = service(t, {

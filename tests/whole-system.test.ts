@@ -17,8 +17,9 @@ import { startRegistry } from '@tarvesk/registry';
 import { startWorker } from '../server-core/packages/deaddrop/test/drive/worker.ts';
 import { talk } from './call-host.ts';
 import { clientDevice } from './client-device.ts';
+import { emptyFolder } from './folder.ts';
 import { eventually, homeserverProcess, type Json } from './homeserver-process.ts';
-import { emptyFolder, install, mirror, releases, service } from './installed-release.ts';
+import { install, mirror, releases, service } from './installed-release.ts';
 import { nodeProcess } from './node-process.ts';
 import { pathTo } from './path.ts';
 import { freePorts } from './ports.ts';
@@ -73,7 +74,7 @@ test('the whole system on one machine', async (t) => {
     volunteers(t, nodePorts),
     startRegistry({
       port: 0,
-      dbPath: join(emptyFolder(t, 'registry'), 'r.sqlite'),
+      dbPath: join(emptyFolder(t), 'r.sqlite'),
       wellKnownCheck: false,
       log() {},
     }),
@@ -91,7 +92,7 @@ test('the whole system on one machine', async (t) => {
   // One operator has installed a release, with a settings file of his own; the other runs the repository.
   const { make } = releases(t);
   const [first, next] = [await make('tarvesk-server', '0.1.0'), await make('tarvesk-server', '0.2.0')];
-  const folder = emptyFolder(t, 'one');
+  const folder = emptyFolder(t);
   const app = await install(first.archive, folder, 'tarvesk-server');
   const data = join(folder, 'data');
   const config = join(folder, 'tarvesk.json');

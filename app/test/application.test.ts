@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, fork } from 'node:child_process';
 import { on, once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { createRecordedShell, type RecordedOptions } from '@tarvesk/desktop-shell/trial';
 import { lockDataFolder } from '@tarvesk/platform';
+import { emptyFolder } from '../../tests/folder.ts';
 import { eventually } from '../../tests/homeserver-process.ts';
 import { kill } from '../../tests/kill.ts';
 import { freePort, listen } from '../../tests/ports.ts';
@@ -21,8 +21,7 @@ process.env.SERVER_UPDATE_FEED = 'http://127.0.0.1:9/none';
 process.env.TARVESK_NO_INPROC_RELAY = '1';
 
 async function folderWith(t: TestContext, settings: object | string = {}) {
-  const folder = mkdtempSync(join(tmpdir(), 'application-'));
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = emptyFolder(t);
   const port = await freePort();
   const text = typeof settings === 'string' ? settings : JSON.stringify({ port, ...settings });
   writeFileSync(join(folder, 'config.json'), text);

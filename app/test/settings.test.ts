@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { emptyFolder } from '../../tests/folder.ts';
 import { changeSettings } from '../src/settings/change.ts';
 import { buildOverrides } from '../src/settings/overrides.ts';
 import { DEFAULTS, forPage, needsRestart, readSettings, type Settings } from '../src/settings/settings.ts';
@@ -91,8 +91,7 @@ test('a file that somebody edited by hand', () => {
 });
 
 function storeIn(t: TestContext) {
-  const folder = mkdtempSync(join(tmpdir(), 'settings-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   const lines: string[] = [];
   const store = createSettingsStore(folder, (line) => lines.push(line));
   return { folder, store, lines, file: join(folder, 'config.json') };

@@ -1,16 +1,15 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
+import { emptyFolder } from '../../../../tests/folder.ts';
 
 const INSTALLER = fileURLToPath(new URL('../install.sh', import.meta.url));
 
 test('the installed service has its data where the operator wants, and goes on when there is no room for a new one', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'install-node-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   const write = (path: string, text: string, mode?: number) => {
     mkdirSync(dirname(join(folder, path)), { recursive: true });
     writeFileSync(join(folder, path), text, { mode });

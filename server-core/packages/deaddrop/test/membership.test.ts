@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { DAY_MS } from '@tarvesk/basics';
@@ -10,6 +9,7 @@ import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { makeRecord, makeServerRecord, NodeProofs, type NodeRecord, placement } from '@tarvesk/network';
 import type { PeerClient, PeerRequest } from '@tarvesk/platform';
 import type { ServiceRequest } from '@tarvesk/service';
+import { emptyFolder } from '../../../../tests/folder.ts';
 import { until } from '../../../../tests/patience.ts';
 import { createGossip } from '../src/gossip.ts';
 import { makeHealer } from '../src/healing/healer.ts';
@@ -19,8 +19,7 @@ import { type LiveNode, Registry } from '../src/records/registry.ts';
 import { Store } from '../src/store/store.ts';
 import { recipient } from './packets.ts';
 
-const root = mkdtempSync(join(tmpdir(), 'deaddrop-members-'));
-after(() => rmSync(root, { recursive: true }));
+const root = emptyFolder({ after });
 let files = 0;
 const newPath = () => join(root, String(++files));
 const log = () => {};

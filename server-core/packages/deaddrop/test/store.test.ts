@@ -1,16 +1,15 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
-import { mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { after, test } from 'node:test';
 import { DAY_MS } from '@tarvesk/basics';
+import { emptyFolder } from '../../../../tests/folder.ts';
 import { Store } from '../src/store/store.ts';
 import { type Packet, recipient } from './packets.ts';
 
-const root = mkdtempSync(join(tmpdir(), 'deaddrop-store-'));
-after(() => rmSync(root, { recursive: true }));
+const root = emptyFolder({ after });
 let folders = 0;
 const newFolder = () => join(root, String(++folders));
 const filesIn = (folder: string) =>

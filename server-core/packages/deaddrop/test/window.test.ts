@@ -1,21 +1,19 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { CHROMIUM, createChromiumShell } from '@tarvesk/desktop-shell/trial';
 import { layNodePage } from '../../../../build/desktop/pages.ts';
+import { emptyFolder } from '../../../../tests/folder.ts';
 import { listen } from '../../../../tests/ports.ts';
 import { runNodeWindow } from '../src/window/node-window.ts';
 
 test('a node runs while its window is open, and is shown as offline when nobody can reach it', {
   skip: !CHROMIUM && 'no Chromium on this machine',
 }, async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'node-window-'));
+  const folder = emptyFolder(t);
   const other = createServer();
   const port = await listen(other);
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
   Object.assign(process.env, { DD_BOOT: '0', DD_HOST: '127.0.0.1', DD_PORT: String(port), DD_DATA: folder });
   await layNodePage(join(folder, 'page'));
   const files = {

@@ -16,9 +16,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { Database, isMain, lockDataFolder, writeFileAtomic } from '@tarvesk/platform';
+import { emptyFolder } from '../../../../tests/folder.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'platform-'));
-after(() => rmSync(folder, { recursive: true }));
+const folder = emptyFolder({ after });
 
 const modeOf = (path: string) => statSync(path).mode & 0o777;
 

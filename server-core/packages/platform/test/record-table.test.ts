@@ -1,16 +1,15 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { emptyFolder } from '../../../../tests/folder.ts';
 import { RecordTable, type RecordTableOptions } from '../src/index.ts';
 
 const PAGE = 4096;
 const COUNT = 3000;
 
 test('a lost page takes only its own records, and older ones from elsewhere fill the gap alone', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'records-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   const path = join(folder, 'records.db');
   const ids = Array.from({ length: COUNT }, (_, n) => `id${String(n).padStart(5, '0')}`);
 
@@ -48,8 +47,7 @@ test('a lost page takes only its own records, and older ones from elsewhere fill
 });
 
 test('others have their turn while very many records are written', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'records-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   let written = 0;
   const table = new RecordTable({
     path: join(folder, 'records.db'),

@@ -1,19 +1,13 @@
 import assert from 'node:assert/strict';
 import { X509Certificate } from 'node:crypto';
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { emptyFolder } from '../../../../tests/folder.ts';
 import { ensureOwnCert, tlsPair } from '../src/files/tls-cert.ts';
 
-const folder = (t: { after(done: () => void): void }) => {
-  const dir = mkdtempSync(join(tmpdir(), 'tls-'));
-  t.after(() => rmSync(dir, { recursive: true, force: true }));
-  return dir;
-};
-
 test('a pair is made once, matches, and half a pair is replaced whole', (t) => {
-  const dir = join(folder(t), 'tls');
+  const dir = join(emptyFolder(t), 'tls');
   assert.equal(ensureOwnCert(dir), dir);
   const first = tlsPair(dir, '');
   const certificate = new X509Certificate(first.cert);
@@ -30,7 +24,7 @@ test('a pair is made once, matches, and half a pair is replaced whole', (t) => {
 });
 
 test('empty files of a tool that ran out of room are not kept', (t) => {
-  const dir = folder(t);
+  const dir = emptyFolder(t);
   const tool = join(dir, 'openssl');
   writeFileSync(tool, '#!/bin/sh\nfor file; do case $file in *.pem) : > "$file";; esac; done\n', {
     mode: 0o755,
@@ -46,7 +40,7 @@ test('empty files of a tool that ran out of room are not kept', (t) => {
 });
 
 test('an unusable folder gives null, and a missing pair names the folder', (t) => {
-  const dir = folder(t);
+  const dir = emptyFolder(t);
   const file = join(dir, 'file');
   writeFileSync(file, '');
   assert.equal(ensureOwnCert(file), null);

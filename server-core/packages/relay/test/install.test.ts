@@ -5,16 +5,15 @@ import {
   cpSync,
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readFileSync,
   rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
+import { emptyFolder } from '../../../../tests/folder.ts';
 
 const INSTALLER = fileURLToPath(new URL('../install.sh', import.meta.url));
 const APP = 'opt/tarvesk-udp-relay';
@@ -25,8 +24,7 @@ function write(path: string, text: string): void {
 }
 
 test('the installer sets the node up, and keeps settings and data when it runs again', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'install-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   const [root, archive, tools] = [join(folder, 'root'), join(folder, 'archive'), join(folder, 'tools')];
   // What the system would do with a service and its user is only noted.
   mkdirSync(tools);

@@ -1,20 +1,17 @@
 /** A stealth relay on a free port, with legs that remember what they hear. */
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { after, type TestContext } from 'node:test';
 import { connect, type TLSSocket } from 'node:tls';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
 import { createRelay, type RelayOptions } from '@tarvesk/relay';
 import { connectStealth, type StealthLink } from '@tarvesk/transport';
+import { emptyFolder } from '../../../../tests/folder.ts';
 import { until } from '../../../../tests/patience.ts';
 
 export const PSK = 'ключ реле';
 const HOST = '127.0.0.1';
 
-const folder = mkdtempSync(join(tmpdir(), 'relay-'));
-after(() => rmSync(folder, { recursive: true, force: true }));
+const folder = emptyFolder({ after });
 const tls = tlsPair(ensureOwnCert(folder) ?? undefined);
 
 export interface Leg extends StealthLink {

@@ -1,18 +1,9 @@
 import assert from 'node:assert/strict';
-import {
-  closeSync,
-  mkdtempSync,
-  openSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-  writeSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { closeSync, openSync, readFileSync, statSync, writeFileSync, writeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { Database, openSqlite } from '@tarvesk/platform';
+import { emptyFolder } from '../../../../tests/folder.ts';
 import { backupKey, bringBackIdentity, keepIdentity } from '../src/backups/key.ts';
 import { createSnapshots, pauseAfter } from '../src/backups/snapshot.ts';
 import { BOTS_FILE } from '../src/bots/copy.ts';
@@ -24,8 +15,7 @@ const MIB = 1024 * 1024;
 const HOUR = 3_600_000;
 
 test('snapshots go on while the disk has room for one, and old ones go only for a new one', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'snapshots-'));
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = emptyFolder(t);
   const store = new Store(join(folder, 'store.db'));
   t.after(() => store.close());
   store._once('CREATE TABLE filling AS SELECT zeroblob(32 * 1024 * 1024) AS bytes').run();
@@ -103,8 +93,7 @@ test('damage replaces nothing that is whole, and is told', async (t) => {
 });
 
 test('a damaged file with the server’s keys is noticed, and comes back from the database', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'identity-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   const file = join(folder, 'server-identity.json');
   loadServerIdentity(file);
   const whole = readFileSync(file, 'utf8');

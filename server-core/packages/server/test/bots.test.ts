@@ -9,6 +9,7 @@ import { Database, openSqlite } from '@tarvesk/platform';
 import { createServer as createHomeserver } from '@tarvesk/server';
 import type { Service } from '@tarvesk/service';
 import { clientDevice } from '../../../../tests/client-device.ts';
+import { emptyFolder } from '../../../../tests/folder.ts';
 import { eventually, homeserverProcess } from '../../../../tests/homeserver-process.ts';
 import { freePorts } from '../../../../tests/ports.ts';
 import { botsArea } from '../src/bots/area.ts';
@@ -19,8 +20,7 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
   const server = homeserverProcess(t, 'a.test', { TARVESK_DEADDROP_NODES: 'off' });
   const [port = 0, botapiPort = 0] = await freePorts(2);
   await server.start(port);
-  const folder = mkdtempSync(join(tmpdir(), 'bots-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   /** The last one to close the database removes this file. */
   const rests = (isResting: boolean) =>
     eventually(
@@ -160,8 +160,7 @@ test('a father bot whose keys are lost begins anew', async (t) => {
 });
 
 test('lost bots come back from the newest snapshot that can be read', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'bots-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   const [bots, snapshot] = [join(folder, BOTS_FILE), join(folder, 'store-1.db')];
   new Database(snapshot).close();
   const lost = openSqlite(bots);

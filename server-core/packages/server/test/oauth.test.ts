@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { fieldsOf } from '@tarvesk/wire';
+import { emptyFolder } from '../../../../tests/folder.ts';
 import { createOAuth } from '../src/oauth/index.ts';
 import { loadKeys } from '../src/oauth/provider/keys.ts';
 import { redirectOk } from '../src/oauth/provider/return-address.ts';
@@ -467,8 +468,7 @@ for (const [address, expected] of [
 }
 
 test('signing keys outlive a restart, and a file that cannot be read is left alone', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'oauth-keys-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   const file = join(folder, 'keys.json');
   const lines: string[] = [];
   const load = (path = file) => loadKeys(path, 1, (line) => lines.push(line)).RS256.kid;

@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createServer } from '@tarvesk/server';
+import { emptyFolder } from '../../../../tests/folder.ts';
 import { keepMessage, makeRoom } from '../src/rooms/index.ts';
 import { DOMAIN, startFixture } from './http/fixture.ts';
 import { historyOf } from './store/reading.ts';
@@ -12,8 +11,7 @@ const DAY = 86_400_000;
 const [ANN, BOB, EVE, KIM] = ['ann:here', 'bob:here', 'eve:here', 'kim:here'];
 
 test('a start removes the messages of chats with auto-delete that are past their time, and old records', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'pruning-'));
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = emptyFolder(t);
   let now = Date.now();
   const start = async (historyRetention: string) => {
     const storePath = join(folder, 'store.db');

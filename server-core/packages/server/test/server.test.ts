@@ -1,24 +1,18 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { connect, createServer as listenTcp } from 'node:net';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import { createServer } from '@tarvesk/server';
 import { WebSocket } from 'ws';
+import { emptyFolder } from '../../../../tests/folder.ts';
 import { freePort, listen } from '../../../../tests/ports.ts';
 
 const ENTRY = new URL('../src/server.ts', import.meta.url).pathname;
-
-function dataFolder(t: TestContext): string {
-  const folder = mkdtempSync(join(tmpdir(), 'homeserver-'));
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
-  return folder;
-}
 
 async function start(t: TestContext, folder: string, domain = 'one.test', settings: object = {}) {
   const lines: string[] = [];
@@ -42,8 +36,8 @@ async function start(t: TestContext, folder: string, domain = 'one.test', settin
 }
 
 test('two servers live in one process, end whole, and come back as themselves', async (t) => {
-  const folder = dataFolder(t);
-  const [one, two] = await Promise.all([start(t, folder), start(t, dataFolder(t), 'two.test')]);
+  const folder = emptyFolder(t);
+  const [one, two] = await Promise.all([start(t, folder), start(t, emptyFolder(t), 'two.test')]);
   const identity = one.server.serverIdentity.edPubHex;
   assert.notEqual(identity, two.server.serverIdentity.edPubHex);
   assert.match(
@@ -64,7 +58,7 @@ test('two servers live in one process, end whole, and come back as themselves', 
 });
 
 test('the saved settings of the administrator come before the configuration, and unreadable ones are kept', async (t) => {
-  const folder = dataFolder(t);
+  const folder = emptyFolder(t);
   const first = await start(t, folder);
   first.server.store._meta(
     'admin:cfg',
@@ -96,7 +90,7 @@ test('the saved settings of the administrator come before the configuration, and
 });
 
 test('after a change of domain an administrator’s name means nobody else', async (t) => {
-  const folder = dataFolder(t);
+  const folder = emptyFolder(t);
   const signUp = async ({ json }: Awaited<ReturnType<typeof start>>, userId: string) => {
     const headers = { 'content-type': 'application/json' };
     const body = JSON.stringify({ userId, password: 'password-1' });
@@ -115,7 +109,7 @@ test('after a change of domain an administrator’s name means nobody else', asy
 });
 
 test('the frame: bodies, groups and unknown routes get their specified answers', async (t) => {
-  const { server, json, port } = await start(t, dataFolder(t));
+  const { server, json, port } = await start(t, emptyFolder(t));
   const client = '/_tarvesk/client/v1/';
   const post = (body: string) => ({ method: 'POST', body });
   for (const [name, path, init, status, error] of [
@@ -166,7 +160,7 @@ test('the frame: bodies, groups and unknown routes get their specified answers',
 });
 
 test('a connection gets one answer at a time, and an ordinary one when it offers another protocol', async (t) => {
-  const { port } = await start(t, dataFolder(t));
+  const { port } = await start(t, emptyFolder(t));
   const health = 'GET /health HTTP/1.1\r\nHost: x\r\n';
   const last = `${health}Connection: close\r\n\r\n`;
   const user = '{"userId":"ann:one.test","password":"password-1"}';
@@ -187,7 +181,7 @@ test('a connection gets one answer at a time, and an ordinary one when it offers
 });
 
 test('ports over TLS and without, an impossible one skipped, and half-written TLS files stop none', async (t) => {
-  const folder = dataFolder(t);
+  const folder = emptyFolder(t);
   ensureOwnCert(folder);
   const [tlsPort, plainPort] = [await freePort(), await freePort()];
   const tls = { tlsCert: join(folder, 'cert.pem'), tlsKey: join(folder, 'key.pem'), tlsPorts: [tlsPort] };
@@ -211,7 +205,7 @@ test('ports over TLS and without, an impossible one skipped, and half-written TL
 
 test('without a port the store stays open until the end, and throw-away servers share a folder', async (t) => {
   const home = process.cwd();
-  process.chdir(dataFolder(t));
+  process.chdir(emptyFolder(t));
   const servers = await Promise.all([1, 2].map(() => createServer({ ports: [], log() {} })));
   process.chdir(home);
   await nextTurn();
@@ -227,7 +221,7 @@ test('what another homeserver has not taken when this one ends goes out after th
   const silent = listenTcp((socket) => void socket.on('error', () => {}).resume());
   const peerPort = await listen(silent);
   t.after(() => void silent.close());
-  const folder = dataFolder(t);
+  const folder = emptyFolder(t);
   const resolver = { 'far.test': `http://127.0.0.1:${peerPort}` };
   const { server, json } = await start(t, folder, 'one.test', { resolver, federationAllowPrivate: true });
   let token = '';
@@ -246,7 +240,7 @@ test('what another homeserver has not taken when this one ends goes out after th
 });
 
 test('a request that never arrives whole does not keep a closed server', async (t) => {
-  const { server, port } = await start(t, dataFolder(t));
+  const { server, port } = await start(t, emptyFolder(t));
   const stuck = connect(port, '127.0.0.1').on('error', () => {});
   stuck.write('POST /_tarvesk/client/v1/login HTTP/1.1\r\nHost: x\r\nContent-Length: 9\r\n\r\n{');
   await once(server.server ?? assert.fail(), 'request');
@@ -258,16 +252,16 @@ test('a request that never arrives whole does not keep a closed server', async (
 });
 
 test('a headless start that fails says why in one line and exits with 1', async (t) => {
-  const folder = dataFolder(t);
+  const folder = emptyFolder(t);
   const { port } = await start(t, folder);
   const broken = join(folder, 'broken.json');
   writeFileSync(broken, '{ "domain": ');
-  const elsewhere = join(dataFolder(t), 'store.json');
+  const elsewhere = join(emptyFolder(t), 'store.json');
 
-  const unready = join(dataFolder(t), 'store.json');
+  const unready = join(emptyFolder(t), 'store.json');
   writeFileSync(join(dirname(unready), 'server-identity.json'), '{"edPriv":');
 
-  const closed = dataFolder(t);
+  const closed = emptyFolder(t);
   mkdirSync(join(closed, '.lock'));
 
   const run = async (env: Record<string, string>, ...flags: string[]) => {

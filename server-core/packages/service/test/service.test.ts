@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
+import { emptyFolder } from '../../../../tests/folder.ts';
 import { createHandler, openService, type Part, readTls, ServiceRequest, type Tls } from '../src/index.ts';
 
 const open = (parts: Part<ServiceRequest>[], tls: Tls | null = null) =>
@@ -45,8 +45,7 @@ test('parts start once the ports are open; one that fails ends them all and clos
 });
 
 test('a stranger who never finishes the TLS handshake holds up the end for a few seconds only', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'service-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   ensureOwnCert(folder);
   const service = await open([], tlsPair(folder));
   const [server] = service.servers.values();
@@ -60,8 +59,7 @@ test('a stranger who never finishes the TLS handshake holds up the end for a few
 });
 
 test('a key of another kind than its certificate is not taken for a pair', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'service-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   ensureOwnCert(folder);
   const cert = join(folder, 'cert.pem');
   const other = join(folder, 'other.pem');

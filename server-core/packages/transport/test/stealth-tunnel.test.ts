@@ -1,19 +1,16 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
 import { type AddressInfo, createServer, connect as open } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { connect } from 'node:tls';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
 import { connectStealth, DECOY_PAGE } from '@tarvesk/transport';
 import { createStealthServer, type StealthServerOptions } from '@tarvesk/transport/server';
+import { emptyFolder } from '../../../../tests/folder.ts';
 import { foreignFrame, foreignToken, openForeign } from './foreign-tunnel.ts';
 
 const PSK = 'общий ключ';
-const folder = mkdtempSync(join(tmpdir(), 'stealth-'));
-after(() => rmSync(folder, { recursive: true, force: true }));
+const folder = emptyFolder({ after });
 const tls = tlsPair(ensureOwnCert(folder) ?? undefined);
 
 /** Answers every frame with its own bytes unless told otherwise. */

@@ -1,16 +1,8 @@
 /** A small release on the disk, and another one beside it that is ready to take its place. */
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
+import { emptyFolder } from '../../../../tests/folder.ts';
 import { type Installation, installRelease } from '../src/install.ts';
 
 export type Tree = Record<string, string>;
@@ -45,8 +37,7 @@ export const releaseFiles = (version: string, main = `console.log('${version} ru
 });
 
 export function installed(t: TestContext, old: Tree = releaseFiles('1'), next: Tree = releaseFiles('2')) {
-  const app = mkdtempSync(join(tmpdir(), 'release-'));
-  t.after(() => rmSync(app, { recursive: true, force: true }));
+  const app = emptyFolder(t);
   const folder = join(app, '.updates');
   const root = join(folder, 'stage/tarvesk-server');
   lay(app, { ...old, 'data/store.sqlite': 'all messages' });

@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { maskAddr, ownerHash } from '@tarvesk/network';
+import { emptyFolder } from '../../../../../tests/folder.ts';
 import { pickTargets } from '../../src/drive/chunks/placement.ts';
 import { readSettings, TIMING } from '../../src/drive/constants.ts';
 import { driveZone, ipZone, networkPart } from '../../src/drive/fleet/addresses.ts';
@@ -146,8 +145,7 @@ test('settings of the operator', () => {
 });
 
 test('the silence of a node is counted over our own restarts', (t) => {
-  const dir = mkdtempSync(join(tmpdir(), 'drive-silence-'));
-  t.after(() => rmSync(dir, { recursive: true }));
+  const dir = emptyFolder(t);
   const path = join(dir, 'silence.json');
   const url = 'https://gone.example.org';
   const hours = (count: number) => count * 3_600_000;

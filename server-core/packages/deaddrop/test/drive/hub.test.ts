@@ -19,6 +19,7 @@ import { OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { DRIVE_TARGET, signRequest } from '@tarvesk/network';
+import { emptyFolder } from '../../../../../tests/folder.ts';
 import { Backstop } from '../../src/drive/chunks/backstop.ts';
 import { Shares } from '../../src/drive/chunks/shares.ts';
 import { Catalog } from '../../src/drive/records/catalog.ts';
@@ -257,8 +258,7 @@ test('rotten and cut copies reach no reader, and are replaced', async (t) => {
 });
 
 test('a put at the moment of a removal is not confirmed and then erased', async (t) => {
-  const dir = mkdtempSync(join(tmpdir(), 'drive-local-'));
-  t.after(() => rmSync(dir, { recursive: true }));
+  const dir = emptyFolder(t);
   const backstop = new Backstop(dir, 0, () => {});
   const chunk = chunkOf(randomBytes(100));
   await backstop.put(chunk);
@@ -323,8 +323,7 @@ test('owners hold counted references; the last one gone, the chunk is erased eve
 });
 
 test('what was given back leaves every disk, also when the node stops right after its answer', async (t) => {
-  const parent = mkdtempSync(join(tmpdir(), 'drive-hub-'));
-  t.after(() => rmSync(parent, { recursive: true, force: true }));
+  const parent = emptyFolder(t);
   const drives = ['a', 'b'].map((zone) => ({ zone, dir: join(parent, zone) }));
   const chunks = Array.from({ length: 300 }, () => randomBytes(1000));
   const node = await startHubNode(t, { dir: join(parent, 'node') });

@@ -1,14 +1,12 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { signText } from '@tarvesk/network';
 import { WebSocket } from 'ws';
+import { emptyFolder } from '../../../../../tests/folder.ts';
 import { idOf, put, startHubNode, until } from './hub-node.ts';
 
 test('a drive is known by its signature, and says what it has', async (t) => {
@@ -58,8 +56,7 @@ test('who has no key of the drive is sent away, and who says nothing is cut off'
 });
 
 test('a second socket of a drive takes over, and nobody answers for another', async (t) => {
-  const dir = mkdtempSync(join(tmpdir(), 'drive-'));
-  t.after(() => rmSync(dir, { recursive: true, force: true }));
+  const dir = emptyFolder(t);
   const node = await startHubNode(t, { hasBackstop: false, timing: { HAVE_TIMEOUT: 300 } });
   const first = await node.worker({ dir });
   const second = await node.worker({ dir });

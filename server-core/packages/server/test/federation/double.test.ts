@@ -1,14 +1,12 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { emptyFolder } from '../../../../../tests/folder.ts';
 import { createDoubleCheck } from '../../src/federation/double.ts';
 import { loadServerIdentity } from '../../src/identity.ts';
 
 test('a server whose double has fallen silent holds back for a day, then works again', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'double-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   let clock = 0;
   let isSilent = false;
   const needs = {

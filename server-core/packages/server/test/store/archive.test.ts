@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { emptyFolder } from '../../../../../tests/folder.ts';
 import { Store } from '../../src/store/index.ts';
 import { deletionLogOps } from '../../src/store/messages/deletion-log.ts';
 import { total } from '../steps.ts';
@@ -69,8 +68,7 @@ test('absurd numbers from a client leave the archive readable', () => {
 });
 
 test('no number is given twice after the newest rows were deleted and the process died', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'seq-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   const path = join(folder, 'store.db');
   const envelope = { to: ANN, from: 'bob:x.org', msgId: 'm' };
   const deletions: ((store: Store) => unknown)[] = [

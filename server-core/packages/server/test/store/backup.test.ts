@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { execFileSync, execSync, spawnSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
+import { emptyFolder } from '../../../../../tests/folder.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { Store } from '../../src/store/index.ts';
 import { historyOf } from './reading.ts';
@@ -13,8 +13,7 @@ const ROOT = fileURLToPath(new URL('../../../../../', import.meta.url));
 const GUIDE = join(ROOT, 'docs/operators.md');
 
 test('the commands of the operators’ guide copy a store in use, and no device misses what follows a restore', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'backup-'));
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = emptyFolder(t);
   const copy = join(folder, 'copy');
   mkdirSync(copy);
   const guide = readFileSync(GUIDE, 'utf8');
@@ -55,8 +54,7 @@ test('the commands of the operators’ guide copy a store in use, and no device 
 });
 
 test('a copy that was never finished is refused: the server would start on it without accounts', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'backup-'));
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = emptyFolder(t);
   const copy = join(folder, 'store.sqlite');
   // What SQLite makes of a copy that was cut off.
   writeFileSync(copy, '');
@@ -66,8 +64,7 @@ test('a copy that was never finished is refused: the server would start on it wi
 });
 
 test('the guide’s script saves a server that has no files yet, and its command names the key and the newest copy', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'backup-'));
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = emptyFolder(t);
   const from = join(folder, 'data');
   mkdirSync(join(from, 'media'), { recursive: true });
   writeFileSync(join(from, 'server-identity.json'), '{}');

@@ -1,15 +1,14 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openSqlite } from '@tarvesk/platform';
+import { emptyFolder } from '../../../../../tests/folder.ts';
 import { until } from '../../../../../tests/patience.ts';
 import { Store, startCheckpoints } from '../../src/store/index.ts';
 
 test('what was erased leaves the log within an hour, soon when much was written, and the end leaves one whole file', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'checkpoints-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   let now = Date.now();
   const store = new Store(join(folder, 'store.sqlite'), { now: () => now });
   const problems: string[] = [];
@@ -35,8 +34,7 @@ test('what was erased leaves the log within an hour, soon when much was written,
 });
 
 test('who begins by reading can still write when the log is emptied meanwhile', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'checkpoints-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   const store = new Store(join(folder, 'store.sqlite'));
   const other = openSqlite(store.dbPath);
   other.exec('PRAGMA wal_checkpoint(PASSIVE)');

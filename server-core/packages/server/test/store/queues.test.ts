@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { QueueKind } from '@tarvesk/wire';
+import { emptyFolder } from '../../../../../tests/folder.ts';
 import { type OutboxItem, Store } from '../../src/store/index.ts';
 import { total } from '../steps.ts';
 import { drainOne, outboxOf, queuedFor } from './reading.ts';
@@ -165,8 +164,7 @@ test('old records leave; what changes stored messages waits half a year', () => 
 });
 
 test('the outbox survives a restart in its order', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'outbox-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   const path = join(folder, 'store.db');
   const store = open(path);
   const item = (id: string, at: number): OutboxItem => ({
@@ -204,8 +202,7 @@ test('the outbox survives a restart in its order', (t) => {
 });
 
 test('a number that a device may have seen before a power cut is not given out again', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'queues-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   const [live, saved] = [join(folder, 'live.sqlite'), join(folder, 'saved.sqlite')];
   const before = open(live);
   before.pushLoginEv(ANN, { n: 1 });

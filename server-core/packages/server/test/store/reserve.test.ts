@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { emptyFolder } from '../../../../../tests/folder.ts';
 import { Store } from '../../src/store/index.ts';
 
 test('on a full disk whoever takes something away has the reserve’s room', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'reserve-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = emptyFolder(t);
   const store = new Store(join(folder, 'store.sqlite'));
   t.after(() => store.close());
   const reserve = `${store.dbPath}-reserve`;
