@@ -229,7 +229,7 @@ test('a silent link gets a ping and is dropped seconds later; one without pings 
       discard() {},
     };
     client.link.startHeartbeat();
-    client.link.isAlive = true;
+    client.link.connection.isAlive = true;
     if (answers) client.link.handleFrame('{"type":"pong"}');
     for (let quiet = 0; quiet < 4; quiet++) {
       assert.equal(ended, false);

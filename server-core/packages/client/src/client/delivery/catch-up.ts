@@ -50,7 +50,7 @@ export function catchUp(
       c.delivery.isCaughtUp = true;
       const frozen = c._cursorFrozen ? ', курсор заморожен (добор по HTTP)' : '';
       c._log(
-        `[sync] догон завершён: кадров ${c.link.burst}, cursor=${c.cursor}, ack=${c.ackSeq ?? '-'}${frozen}`,
+        `[sync] догон завершён: кадров ${c.link.connection.burst}, cursor=${c.cursor}, ack=${c.ackSeq ?? '-'}${frozen}`,
       );
       ending.stop();
       c.messages.flushConfirmations();

@@ -45,7 +45,7 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
       const { openedAt } = c.link;
       if (!openedAt) return running < 2 && silentMs > UNSURE_MS;
       if (askedAt < openedAt) return silentMs > STRANDED_MS;
-      const isSilent = isDoubted && !c.link.isAlive;
+      const isSilent = isDoubted && !c.link.connection.isAlive;
       c.link.doubt();
       isDoubted = true;
       return running < 2 && isSilent;

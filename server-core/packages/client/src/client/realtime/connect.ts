@@ -28,7 +28,6 @@ export function connecting(c: Client) {
   const handlers: SocketHandlers = {
     open() {
       c.link.openedAt = performance.now();
-      c.link.isAlive = true;
       c.net.settleTimeout();
       c.link.stopFastPoll();
       c.link.startHeartbeat();
@@ -37,11 +36,11 @@ export function connecting(c: Client) {
       c.link.connection.after(GROUP_KEYS_MS, () => c.gkHealAll());
     },
     message(data) {
-      c.link.isAlive = true;
+      c.link.connection.isAlive = true;
       c.link.handleFrame(data);
     },
     pong() {
-      c.link.isAlive = true;
+      c.link.connection.isAlive = true;
     },
     down() {
       c.link.openedAt = undefined;
@@ -93,7 +92,6 @@ export function connecting(c: Client) {
       c.link.connection = connection;
       c.link.onEvent = onEvent;
       c.account.readPrivacy().catch(ignore);
-      c.link.burst = 0;
       const prepared = c.link.prepareLogin();
       // On a line that answers nothing the link would not be tried for minutes.
       await (c.delivery.position.isFreshLogin ? prepared : Promise.race([prepared, pause(PREPARING_MS)]));
@@ -113,7 +111,6 @@ export function connecting(c: Client) {
       try {
         c.ws = openSocket(address(), handlers);
         connection.onEnd(discardSocket);
-        c.link.isAlive = true;
         return c.ws;
       } catch {
         goOnWithout();
@@ -129,7 +126,6 @@ export function connecting(c: Client) {
     link: {
       connection: newConnection(),
       visit: newConnection(),
-      burst: 0,
     },
   } satisfies Partial<RealtimeMembers> & { link: Partial<LiveLink> };
 }

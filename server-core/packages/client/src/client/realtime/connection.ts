@@ -5,6 +5,11 @@ import { after, repeat, type Timer } from '../../util/timers.ts';
 export interface Connection {
   /** By the clock that only runs forward. */
   readonly begunAt: number;
+  /** Something came since the last beat, or since the last ping. */
+  isAlive: boolean;
+  answersPings: boolean;
+  /** Message and edit frames counted during catch-up. */
+  burst: number;
   readonly isOver: boolean;
   end(): void;
   /** Runs at once when it is over already. */
@@ -35,6 +40,9 @@ export function newConnection(): Connection {
 
   const connection: Connection = {
     begunAt: performance.now(),
+    isAlive: true,
+    answersPings: false,
+    burst: 0,
     get isOver() {
       return isOver;
     },

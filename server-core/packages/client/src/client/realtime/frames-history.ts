@@ -16,7 +16,7 @@ export function historyFrames(c: Client) {
 
   /** A live message that would overtake others, or the host's storage, is left to the inbox. */
   function mustWait(seq: number): boolean {
-    const isBurst = !c.delivery.isCaughtUp && ++c.link.burst > BURST_MAX;
+    const isBurst = !c.delivery.isCaughtUp && ++c.link.connection.burst > BURST_MAX;
     return isBurst || !isNext(seq) || c.epoch.mustPause() || spentKeys(c) >= SPENT_MAX;
   }
 

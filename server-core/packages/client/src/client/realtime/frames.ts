@@ -62,8 +62,7 @@ function accountFrames(c: Client) {
     'self-signal': (frame) => c.sync.takeSignal(frame),
 
     pong({ t }) {
-      c.link.isAlive = true;
-      c.link.answersPings = true;
+      Object.assign(c.link.connection, { isAlive: true, answersPings: true });
       if (typeof t === 'number' && t > 0) c.net.noteRtt(Date.now() - t);
     },
   } satisfies Partial<FrameTable>;

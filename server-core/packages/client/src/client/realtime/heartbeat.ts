@@ -32,9 +32,10 @@ export function heartbeat(c: Client) {
     link: {
       doubt() {
         const { ws } = c;
-        const answer = c.link.connection.own(newAnswer);
+        const { connection } = c.link;
+        const answer = connection.own(newAnswer);
         if (!ws?.open || answer.isSet) return;
-        c.link.isAlive = false;
+        connection.isAlive = false;
         try {
           if (ws.pings) ws.ping();
           else ws.send(JSON.stringify({ type: 'ping', t: Date.now() }));
@@ -43,9 +44,9 @@ export function heartbeat(c: Client) {
           return;
         }
         answer.set(patience * Math.max(ANSWER_MS, ANSWER_TRIPS * (c.net.rttMs ?? 0)), () => {
-          if (c.link.isAlive) patience = 1;
+          if (connection.isAlive) patience = 1;
           // An old homeserver never answers the application's ping: silence then says nothing.
-          else if (ws.open && (ws.pings || c.link.answersPings)) {
+          else if (ws.open && (ws.pings || connection.answersPings)) {
             patience = Math.min(2 * patience, MOST_PATIENCE);
             dropDead();
           }
@@ -53,11 +54,11 @@ export function heartbeat(c: Client) {
       },
 
       startHeartbeat() {
+        const { connection } = c.link;
         let quiet = 0;
-        c.link.answersPings = false;
-        c.link.connection.repeat(BEAT_MS, () => {
-          quiet = c.link.isAlive ? 0 : quiet + 1;
-          c.link.isAlive = false;
+        connection.repeat(BEAT_MS, () => {
+          quiet = connection.isAlive ? 0 : quiet + 1;
+          connection.isAlive = false;
           if (quiet >= QUIET_BEATS) c.link.doubt();
         });
         // Until it is known to answer, the inbox is polled often.

@@ -23,7 +23,7 @@ export function polls(c: Client): PollsApi {
   return {
     startSafetyPoll() {
       const { safety } = present();
-      const isProven = c.connState().online && (c.ws?.pings || c.link.answersPings);
+      const isProven = c.connState().online && (c.ws?.pings || c.link.connection.answersPings);
       const poll = () => {
         c.link.readInbox();
         c.link.startSafetyPoll();

@@ -54,15 +54,10 @@ export interface LiveLink {
   connection: Connection;
   /** From the host's connect until it disconnects, or listens anew: the client's own reconnects leave it. */
   visit: Connection;
-  /** Something came since the last beat, or since the last ping. */
-  isAlive?: boolean;
-  answersPings?: boolean;
   /** When the present socket opened, by the clock that only runs forward; unset while none stands. */
   openedAt?: number | undefined;
   isOnline?: boolean;
   onlineSince?: number;
-  /** Message and edit frames counted during catch-up. */
-  burst: number;
 
   prepareLogin(): Promise<void>;
   reconnectLater(): void;
