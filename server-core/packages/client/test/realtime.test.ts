@@ -243,22 +243,23 @@ test('a silent link gets a ping and is dropped seconds later; one without pings 
   }
 });
 
-test('beside a link that answers the inbox is read every five minutes, else four times a minute', (t) => {
+test('beside a link that answers, inbox and rooms are looked at every five minutes, else the inbox four times a minute', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  for (const [pings, reads] of [
-    [true, 12],
-    [false, 240],
+  for (const [pings, reads, looks] of [
+    [true, 12, 12],
+    [false, 240, 0],
   ] as const) {
     const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x' });
     const ignore = () => {};
     const methods = { send: ignore, ping: ignore, terminate: ignore, discard: ignore };
     client.ws = { open: true, pings, backlogBytes: 0, ...methods };
     client.link.isOnline = true;
-    let count = 0;
-    client.delivery.drain = async () => void count++;
+    const count = { reads: 0, looks: 0 };
+    client.delivery.drain = async () => void count.reads++;
+    client.rooms.lookForNews = () => void count.looks++;
     client.link.startSafetyPoll();
     for (let s = 0; s < 3600; s++) t.mock.timers.tick(1000);
-    assert.equal(count, reads);
+    assert.deepEqual(count, { reads, looks });
     client.disconnectRealtime();
   }
 });

@@ -26,6 +26,8 @@ export function polls(c: Client): PollsApi {
       const isProven = c.connState().online && (c.ws?.pings || c.link.connection.answersPings);
       const poll = () => {
         c.link.readInbox();
+        // What a room's home had yet to tell other homeservers when it ended, nobody tells any more.
+        if (isProven) c.rooms.lookForNews(0);
         c.link.startSafetyPoll();
       };
       safety.stop();
