@@ -128,6 +128,15 @@ test('who was away while a thief took the account gets it back with the phrase',
   await assert.rejects((await device('x')).recoverBySeed(his, 'not again'), { code: 'wrong-phrase' });
 });
 
+test('who has photographed the phrase loses the account to its older device', async (t) => {
+  const { device, phone, phrase } = await startWorld(t);
+  const thief = await device('x');
+  await thief.recoverBySeed(phrase, 'the thief has it');
+  await phone.recoverBySeed(phrase, PASSWORD);
+  await phone.enableSeedRecovery(PASSWORD);
+  await assert.rejects(thief.recoverBySeed(phrase, 'once more'), { code: 'wrong-phrase' });
+});
+
 test('a new phrase whose answer was lost holds, and what comes late replaces no newer one', async (t) => {
   const { clock, device, signIn, phone } = await startWorld(t);
   const laptop = await signIn('laptop');

@@ -27,6 +27,8 @@ interface PhraseRecovery {
   seedAuth?: unknown;
   newPassword?: unknown;
   newAuthKey?: unknown;
+  /** Of the device's login before: it goes on with its age, and can at once replace a phrase that others have seen. */
+  formerToken?: unknown;
 }
 
 const wrongPhrase = () =>
@@ -79,7 +81,7 @@ export function createRecovery(needs: AccountNeeds) {
       warnDevices(needs, userId, { event: 'phrase-changed' });
     },
 
-    async recover({ userId: claimed, seedAuth, ...chosen }: PhraseRecovery, ip: string) {
+    async recover({ userId: claimed, seedAuth, formerToken, ...chosen }: PhraseRecovery, ip: string) {
       const { localpart, domain } = parseUserId(claimed);
       const userId = `${localpart}:${domain}`;
       if (!isOurDomain(domain))
@@ -102,8 +104,10 @@ export function createRecovery(needs: AccountNeeds) {
       const undone = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         store._updateAccount(userId, { isKeyBackupStale: true });
+        const former = store.formerLogin(userId, formerToken);
+        store.keepThrownOut(userId, token);
         store.revokeTokens(userId);
-        store.putToken(token, userId);
+        store.putToken(token, userId, former);
         return undoOthers(needs, userId, phrase.hash);
       });
       needs.presence.noteAlive(userId);

@@ -91,6 +91,7 @@ export function recovery(c: Client) {
         {
           userId: c.userId,
           seedAuth: c.account.seedAuth(phrase),
+          formerToken: c.token ?? undefined,
           ...(keys ? { newAuthKey: keys.authKey } : { newPassword }),
         },
         false,
