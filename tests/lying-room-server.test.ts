@@ -9,7 +9,7 @@ import type { SectionRule } from '@tarvesk/client/room-rights';
 import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { eventually, type Json } from './homeserver-process.ts';
-import { type Lie, scene } from './lying-homeserver.ts';
+import { type Lie, lyingHomeserver, scene } from './lying-homeserver.ts';
 
 const PLANTED = 'ab'.repeat(32);
 
@@ -302,7 +302,8 @@ test('who was removed gets nothing when the homeserver names him again, until th
   await bob.client.ensureChannelKeys(id);
   await tablet.client.ensureChannelKeys(id);
 
-  for (const { client } of [owner, tablet]) client.baseUrl = liar.baseUrl;
+  const liars = [[owner, liar] as const, [tablet, await lyingHomeserver(t, liar.home.base)] as const];
+  for (const [{ client }, { baseUrl }] of liars) client.baseUrl = baseUrl;
   for (const room of groups) await owner.client.kickMember(room, bob.userId);
   const shown = (): number =>
     owner.events.filter(
@@ -313,11 +314,12 @@ test('who was removed gets nothing when the homeserver names him again, until th
     async () => groups.every((room) => tablet.client.rooms.removedFrom(room).length === 1),
     Boolean,
   );
-  for (const { client } of [owner, tablet]) {
+  for (const [{ client }, liar] of liars) {
     liar.requests.length = 0;
-    let lies = 2;
+    // Once of each group, whichever question about it comes first.
+    const told = new Set<unknown>();
     liar.lie = (route, reply) =>
-      route === 'rooms/get' && lies-- > 0
+      route === 'rooms/get' && told.size < told.add(reply.id).size
         ? { ...reply, keyEpoch: 1, keyStale: false, members: [...(reply.members as string[]), bob.userId] }
         : reply;
     assert.equal(await client.grantKeysTo(id, bob.userId), 0);
