@@ -302,7 +302,7 @@ function messenger(client: TarveskClient, messages: Message[]): void {
       client.getSafetyNumber(client.userId),
     ]);
     ask(`${why} Number of ${userId}: ${theirs.fingerprint}. Yours: ${own.fingerprint}. Ask him for both.`, {
-      'They are the same': () => client.markVerified(userId),
+      'They are the same': () => client.markVerified(userId, theirs.fingerprint),
       Later: async () => {},
     });
   }
@@ -380,7 +380,7 @@ function messenger(client: TarveskClient, messages: Message[]): void {
     if (event.kind === 'call' && event.call.event === 'offer' && !event.late && from) ring(from, event.call);
     if (event.kind === 'call' && event.call.event === 'hangup') stopRinging(event.call.callId);
     if (event.kind === 'call-taken') stopRinging(event.callId);
-    if (event.kind === 'key-changed') {
+    if (event.kind === 'key-changed' && !event.accepted) {
       const { userId } = event;
       attempt(() => compareKeys(userId, `${userId} has new keys, or somebody else has taken his place.`));
     }
