@@ -2,7 +2,7 @@
 import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { Server as HttpServer } from 'node:http';
+import { createServer as createHttpServer, Server as HttpServer, type RequestListener } from 'node:http';
 import { createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -62,4 +62,11 @@ export async function listen(server: Server): Promise<number> {
   const address = server.address();
   if (address === null || typeof address === 'string') throw new Error('no port');
   return address.port;
+}
+
+/** An HTTP server that ends with the test; gives its address. */
+export async function serve(t: { after(end: () => void): void }, answer: RequestListener): Promise<string> {
+  const server = createHttpServer(answer);
+  t.after(() => server.close().closeAllConnections());
+  return `http://127.0.0.1:${await listen(server)}`;
 }

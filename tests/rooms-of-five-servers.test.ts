@@ -1,10 +1,9 @@
 /** A group, a channel and their races among the people of five homeservers. */
 import assert from 'node:assert/strict';
-import { createServer } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import { readBody, sendJson } from '@tarvesk/platform';
 import { eventually, homeserverProcess, type Json, type User } from './homeserver-process.ts';
-import { freePorts, listen } from './ports.ts';
+import { freePorts, serve } from './ports.ts';
 
 const DOMAINS = ['one.test', 'two.test', 'three.test', 'four.test', 'five.test'];
 const sealed = { epoch: 1, ct: 'c0ffee', nonce: '00' };
@@ -143,16 +142,14 @@ test('the last free place in a group goes to one', async (t) => {
 
 test('a public channel is found, followed and answered from everywhere', async (t) => {
   const published = new Map<unknown, Json>();
-  const registry = createServer(async (req, res) => {
+  const registry = await serve(t, async (req, res) => {
     if (req.method === 'GET') return sendJson(res, 200, { results: [...published.values()] });
     const { record } = JSON.parse(String(await readBody(req, 65_536, 'too large'))) as { record: Json };
     if (record.del) published.delete(record.roomId);
     else published.set(record.roomId, record);
     sendJson(res, 200, { ok: true });
   });
-  const port = await listen(registry);
-  t.after(() => void registry.close().closeAllConnections());
-  const [owner, ...readers] = (await people(t, { TARVESK_REGISTRY: `http://127.0.0.1:${port}` })) as Five;
+  const [owner, ...readers] = (await people(t, { TARVESK_REGISTRY: registry })) as Five;
   const { id } = await owner.call('rooms/create', { type: 'channel', name: 'Новости' });
   const roomId = String(id);
   await owner.call('rooms/settings', { roomId, settings: { privacy: 'public', comments: true } });

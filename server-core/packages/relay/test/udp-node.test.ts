@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { createServer } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
-import { freePorts, listen } from '../../../../tests/ports.ts';
+import { freePorts, serve } from '../../../../tests/ports.ts';
 import { parseTargets } from '../src/udp-node/targets.ts';
 
 const ENTRY = fileURLToPath(new URL('../bin/udp-vps.ts', import.meta.url));
@@ -35,13 +34,11 @@ async function startNode(t: TestContext, env: Record<string, string>) {
 
 test('the node registers where it is known, says where it is not, and ends when asked', async (t) => {
   const heard: unknown[] = [];
-  const homeserver = createServer(async (req, res) => {
+  const url = await serve(t, async (req, res) => {
     const body = JSON.parse(Buffer.concat(await req.toArray()).toString());
     heard.push([req.url, body]);
     res.writeHead(body.token === 'good' ? 200 : 401).end('{"error":"bad token"}');
   });
-  const url = `http://127.0.0.1:${await listen(homeserver)}`;
-  t.after(() => homeserver.close());
   const [rzPort = 0, relayPort = 0] = await freePorts(2);
   const { child, said } = await startNode(t, {
     TARVESK_RENDEZVOUS_PORT: String(rzPort),

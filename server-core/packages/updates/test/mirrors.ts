@@ -1,11 +1,11 @@
 /** Mirrors of a test: each answers as it likes. */
-import { createServer, type ServerResponse } from 'node:http';
+import type { ServerResponse } from 'node:http';
 import type { TestContext } from 'node:test';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { sha256Hex, signManifest } from '@tarvesk/network/releases';
 import { type ZipFile, zip } from '../../../../build/release/zip.ts';
-import { listen } from '../../../../tests/ports.ts';
+import { serve } from '../../../../tests/ports.ts';
 import type { Tree } from './installed.ts';
 
 const pair = ed25519Pair();
@@ -16,17 +16,12 @@ type Answer = Uint8Array | string | ((response: ServerResponse) => void);
 
 /** Files by their path. */
 export async function mirror(t: TestContext, files: Record<string, Answer>): Promise<string> {
-  const server = createServer((request, response) => {
+  return serve(t, (request, response) => {
     const answer = files[(request.url ?? '').replace(/\?.*/, '')];
     if (answer === undefined) response.writeHead(404).end();
     else if (typeof answer === 'function') answer(response);
     else response.end(answer);
   });
-  t.after(() => {
-    server.closeAllConnections();
-    server.close();
-  });
-  return `http://127.0.0.1:${await listen(server)}`;
 }
 
 /** Sends for as long as anybody reads. */

@@ -10,7 +10,7 @@ import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { signText } from '@tarvesk/network';
 import { WebSocket } from 'ws';
 import { emptyFolder } from '../../../../../tests/folder.ts';
-import { listen } from '../../../../../tests/ports.ts';
+import { listen, serve } from '../../../../../tests/ports.ts';
 import type { FleetNode } from '../../src/drive/fleet/fleet.ts';
 import { DriveHomes } from '../../src/drive/fleet/homes.ts';
 import { createNotary, readNote } from '../../src/drive/inheritance/notes.ts';
@@ -22,17 +22,12 @@ async function startLiar(t: TestContext) {
   const drives: object[] = [];
   const asked: unknown[] = [];
   const answer: { driveId?: string } = {};
-  const server = createServer((request, response) => {
+  const url = await serve(t, (request, response) => {
     request.resume();
     asked.push(request.url);
     response.end(JSON.stringify({ ok: true, has: true, endpoint: peer.endpoint, drives, ...answer }));
   });
-  const url = `http://127.0.0.1:${await listen(server)}`;
   const peer = asPeer({ nodeId: 'ee'.repeat(32), url });
-  t.after(() => {
-    server.closeAllConnections();
-    server.close();
-  });
   return { peer, drives, asked, answer };
 }
 

@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
 import { cpSync, mkdtempSync } from 'node:fs';
-import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { curEpoch, mailboxOf, msgIdOf } from '@tarvesk/network';
 import { type DropNode, dropNode, type Manners } from '../../../../../tests/drop-node.ts';
-import { listen } from '../../../../../tests/ports.ts';
+import { serve } from '../../../../../tests/ports.ts';
 import { sealPacket } from '../../src/deaddrop-fed/seal.ts';
 import { createNetwork, FED, type Homeserver, startHomeserver, until } from '../federation/homeserver.ts';
 import { outboxOf } from '../store/reading.ts';
@@ -168,13 +167,11 @@ test('while a server is away for months, a deletion for it always lies on the no
 test('through a proxy that lets only federation through, messages on nodes still go before those that wait here', async (t) => {
   const { resolver, nodes, home, peer, bob, block } = await twoServers(t);
   const way = resolver['peer.test'];
-  const proxy = createServer(async (req, res) => {
+  const url = await serve(t, async (req, res) => {
     if (!req.url?.startsWith(FED)) return void res.writeHead(404).end();
     const answer = await fetch(`${way}${req.url}`, { method: 'POST', body: await buffer(req) });
     res.writeHead(answer.status).end(await answer.text());
   });
-  const url = `http://127.0.0.1:${await listen(proxy)}`;
-  t.after(() => proxy.close().closeAllConnections());
   block();
   await home.deliver(letter('1'));
   for (const node of nodes) node.behave('full');

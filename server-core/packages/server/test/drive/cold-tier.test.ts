@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { eventually } from '../../../../../tests/homeserver-process.ts';
-import { listen } from '../../../../../tests/ports.ts';
+import { serve } from '../../../../../tests/ports.ts';
 import { idOf, startHubNode } from '../../../deaddrop/test/drive/hub-node.ts';
 import { coldKeyFrom, openChunk, sealChunk } from '../../src/cold-tier/index.ts';
 import type { Config } from '../../src/config/index.ts';
@@ -145,12 +144,10 @@ test('no file leaves at the word of a node that nobody has named', async (t) => 
   // Its own address is on this machine, so that the others may be there too.
   const resolver = { [DOMAIN]: 'http://127.0.0.1:9' };
   const { node, server, tier, storage } = await begin(t, { resolver });
-  const liar = createServer(async (request, response) => {
+  const endpoint = await serve(t, async (request, response) => {
     const id = idOf(Buffer.concat(await request.toArray()));
     response.end(JSON.stringify({ ok: true, id, stored: 3, has: true }));
   });
-  const endpoint = `http://127.0.0.1:${await listen(liar)}`;
-  t.after(() => liar.close());
   server.found.push({ relayId: 'ee'.repeat(32), endpoint, group: 'e' });
   const film = randomBytes(MIB);
   storage.putRaw('film', film);

@@ -6,7 +6,7 @@ import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { signText } from '@tarvesk/network';
 import { until } from '../../../../../tests/patience.ts';
-import { listen } from '../../../../../tests/ports.ts';
+import { listen, serve } from '../../../../../tests/ports.ts';
 import { idOf, startHubNode } from '../../../deaddrop/test/drive/hub-node.ts';
 import { DOMAIN } from '../http/fixture.ts';
 import { startWithDrive } from './with-drive.ts';
@@ -103,9 +103,7 @@ test('what a deleted account kept on the drive is given back, but for an archive
 
 test('a chunk for a drive that a stranger’s node claims is stored elsewhere too', async (t) => {
   const node = await startHubNode(t);
-  const liar = createServer((_, response) => response.end(JSON.stringify({ ok: true, id: ABSENT })));
-  const endpoint = `http://127.0.0.1:${await listen(liar)}`;
-  t.after(() => liar.close().closeAllConnections());
+  const endpoint = await serve(t, (_, response) => response.end(JSON.stringify({ ok: true, id: ABSENT })));
   const { coldTier } = await startWithDrive(t, [node.url], { resolver: { [DOMAIN]: 'http://127.0.0.1:9' } });
   const { id, ep } = await coldTier.putChunk(randomBytes(10), { endpoint, pin: ABSENT, isProven: false });
   assert.deepEqual([ep, await node.hub.have(id)], [node.url, true]);
@@ -113,9 +111,7 @@ test('a chunk for a drive that a stranger’s node claims is stored elsewhere to
 
 test('a node that nobody has named counts nothing towards a quota', async (t) => {
   const node = await startHubNode(t);
-  const liar = createServer((_, response) => response.end('{"ok":true,"bytes":1e15}'));
-  const endpoint = `http://127.0.0.1:${await listen(liar)}`;
-  t.after(() => liar.close().closeAllConnections());
+  const endpoint = await serve(t, (_, response) => response.end('{"ok":true,"bytes":1e15}'));
   const resolver = { [DOMAIN]: 'http://127.0.0.1:9' };
   const { found, drive } = await startWithDrive(t, [node.url], { resolver });
   found.push({ relayId: ABSENT, endpoint, group: 'x' });
@@ -124,9 +120,7 @@ test('a node that nobody has named counts nothing towards a quota', async (t) =>
 
 test('a node that answers any bytes hides no chunk', async (t) => {
   const node = await startHubNode(t);
-  const liar = createServer((_, response) => response.end('any bytes'));
-  const url = `http://127.0.0.1:${await listen(liar)}`;
-  t.after(() => liar.close().closeAllConnections());
+  const url = await serve(t, (_, response) => response.end('any bytes'));
   const server = await startWithDrive(t, [url, node.url]);
   const { id } = await server.coldTier.putChunk(randomBytes(1000));
   assert.equal((await server.drive.relay.get('1.2.3.4', id))?.length, 1000);
@@ -152,9 +146,7 @@ test('a silent node holds up nobody, and is no proof that a chunk is gone', asyn
 
 test('while a node is silent, those who ask for countless chunks keep nobody else waiting', async (t) => {
   const asked: string[] = [];
-  const silent = createServer(({ url = '' }) => asked.push(url));
-  const url = `http://127.0.0.1:${await listen(silent)}`;
-  t.after(() => silent.close().closeAllConnections());
+  const url = await serve(t, ({ url = '' }) => asked.push(url));
   const { drive } = await startWithDrive(t, [url]);
   const ask = (from: string) => {
     const id = idOf(randomBytes(8));
@@ -169,12 +161,10 @@ test('while a node is silent, those who ask for countless chunks keep nobody els
 
 test('whoever sends list after list keeps nobody else from the nodes', async (t) => {
   const asking: (readonly [owner: string, answer: () => void])[] = [];
-  const node = createServer((req, res) => {
+  const url = await serve(t, (req, res) => {
     req.resume();
     asking.push([String(req.headers['x-drive-owner']), () => void res.end('{"ok":true}')]);
   });
-  const url = `http://127.0.0.1:${await listen(node)}`;
-  t.after(() => node.close().closeAllConnections());
   const server = await startWithDrive(t, [url]);
   const [eve, bob] = [server.user('eve'), server.user('bob')];
   const release = ({ token }: { token: string }) =>

@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
-import { createServer } from 'node:http';
 import { test } from 'node:test';
 import { fieldsOf, textsOf } from '@tarvesk/wire';
-import { listen } from '../../../../../tests/ports.ts';
+import { serve } from '../../../../../tests/ports.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { drainOne, historyOf } from '../store/reading.ts';
 import { createNetwork, FED, START, startHomeserver, twoServers, until } from './homeserver.ts';
@@ -116,11 +115,9 @@ test('no answer of a peer signs our clients out', async (t) => {
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test');
   let status = 0;
-  const evil = createServer((_request, response) => {
+  network.resolver['evil.test'] = await serve(t, (_request, response) => {
     response.writeHead(status).end('{"error":"Нужен токен"}');
   });
-  t.after(() => evil.close());
-  network.resolver['evil.test'] = `http://127.0.0.1:${await listen(evil)}`;
   for (const [answer, passed] of [
     [401, undefined],
     [999, undefined],

@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
-import { createServer } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { type Fields, listOf } from '@tarvesk/wire';
-import { listen } from '../../../../../tests/ports.ts';
+import { serve } from '../../../../../tests/ports.ts';
 import { outboxOf } from '../store/reading.ts';
 import { FED, twoServers } from './homeserver.ts';
 
@@ -42,7 +41,7 @@ for (const { name, change, results, routes = ['send-many'] } of cases)
     const { clock, resolver, home, peer, ann, bob } = await twoServers(t);
     const base = resolver['peer.test'];
     const posts: string[] = [];
-    const front = createServer(async (req, res) => {
+    resolver['peer.test'] = await serve(t, async (req, res) => {
       const { method = '', url = '' } = req;
       const body = method === 'POST' ? await text(req) : undefined;
       const answer = await fetch(base + url, { method, ...(body && { body }) });
@@ -53,8 +52,6 @@ for (const { name, change, results, routes = ['send-many'] } of cases)
       if (changed) res.writeHead(changed[0]).end(JSON.stringify(changed[1]));
       else res.destroy();
     });
-    resolver['peer.test'] = `http://127.0.0.1:${await listen(front)}`;
-    t.after(() => front.close().closeAllConnections());
 
     const write = (...ids: string[]) =>
       Promise.all(ids.map((msgId) => home.deliver({ from: ann, to: bob, msgId })));

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { readdirSync } from 'node:fs';
-import { createServer, type ServerResponse } from 'node:http';
+import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { listen } from '../../../../../tests/ports.ts';
+import { serve } from '../../../../../tests/ports.ts';
 import { newToken } from '../../src/accounts/index.ts';
 import { createFetchPlaces, type Fetch } from '../../src/federation/fetch-places.ts';
 import { foreignId } from '../../src/storage/index.ts';
@@ -64,9 +64,10 @@ test('a file is sent ahead once, with the rules of its chat, and read there', as
 
 test('messages go out at once while many files are on their way to the same server', async (t) => {
   const [{ resolver }, one] = await twoServers(t);
-  const slow = createServer((req, res) => void (req.url?.includes('media-recv') || res.end('{}')));
-  resolver['two.test'] = `http://127.0.0.1:${await listen(slow)}`;
-  t.after(() => slow.close().closeAllConnections());
+  resolver['two.test'] = await serve(
+    t,
+    (req, res) => void (req.url?.includes('media-recv') || res.end('{}')),
+  );
   for (let n = 0; n < 20; n++) {
     one.storage.putRaw(`film${n}`, randomBytes(10), { dm: DM });
     one.startPush('two.test', `film${n}`);
@@ -120,7 +121,7 @@ test('one bit changed between two servers leaves no copy, and the file comes who
   /** A line to the server that turns one bit of each file. */
   async function badLine(domain: string): Promise<() => void> {
     const base = String(network.resolver[domain]);
-    const line = createServer(async (req, res) => {
+    network.resolver[domain] = await serve(t, async (req, res) => {
       const turned = (bytes: Buffer) => {
         if (bytes.length > 10_000) bytes.writeUInt8(bytes.readUInt8(9) ^ 1, 9);
         return bytes;
@@ -136,8 +137,6 @@ test('one bit changed between two servers leaves no copy, and the file comes who
       const nonce = reply.headers.get('x-nonce') ?? '';
       res.writeHead(reply.status, { 'x-nonce': nonce, 'content-length': answer.length }).end(answer);
     });
-    network.resolver[domain] = `http://127.0.0.1:${await listen(line)}`;
-    t.after(() => line.close());
     return () => {
       network.resolver[domain] = base;
     };
@@ -214,7 +213,7 @@ test('a file is fetched from its origin once and read while it comes, from any p
   const file = randomBytes(MIB);
   const rest = Promise.withResolvers<void>();
   let requests = 0;
-  const slow = createServer(async (req, res) => {
+  network.resolver['slow.test'] = await serve(t, async (req, res) => {
     if (!req.url?.includes('media?')) return res.writeHead(404).end();
     requests++;
     const headers = { 'x-nonce': 'aa', 'x-dm': DM.join(' '), 'content-length': file.length };
@@ -222,8 +221,6 @@ test('a file is fetched from its origin once and read while it comes, from any p
     await rest.promise;
     res.end(file.subarray(MIB / 2));
   });
-  network.resolver['slow.test'] = `http://127.0.0.1:${await listen(slow)}`;
-  t.after(() => slow.close());
 
   const query = 'id=film&origin=slow.test';
   const whole = await download(network, two, query);
@@ -259,15 +256,13 @@ test('a jump to the end of a film does not wait for all that lies before it', as
   const network = createNetwork();
   const two = await startHomeserver(t, network, 'two.test');
   const film = randomBytes(4 * MIB);
-  const slow = createServer((req, res) => {
+  network.resolver['slow.test'] = await serve(t, (req, res) => {
     const [, first, last] = /^bytes=(\d+)-(\d+)$/.exec(req.headers.range ?? '') ?? [];
     const part = film.subarray(Number(first ?? 0), Number(last ?? film.length) + 1);
     res.writeHead(first ? 206 : 200, { 'content-length': part.length });
     if (first) res.end(part);
     else res.write(part.subarray(0, 10));
   });
-  network.resolver['slow.test'] = `http://127.0.0.1:${await listen(slow)}`;
-  t.after(() => slow.close().closeAllConnections());
   const end = await download(network, two, 'id=film&origin=slow.test', 'bytes=-100');
   assert.deepEqual(await bytesOf(end), film.subarray(-100));
 });
@@ -276,15 +271,10 @@ test('a server that never ends its files leaves places for other users, and chan
   const network = createNetwork();
   const two = await startHomeserver(t, network, 'two.test');
   const replies: ServerResponse[] = [];
-  const endless = createServer((req, res) => {
+  network.resolver['endless.test'] = await serve(t, (req, res) => {
     if (!req.url?.includes('media?')) return res.writeHead(404).end();
     res.writeHead(200, { 'content-length': 4 }).write('ab');
     replies.push(res);
-  });
-  network.resolver['endless.test'] = `http://127.0.0.1:${await listen(endless)}`;
-  t.after(() => {
-    endless.close();
-    endless.closeAllConnections();
   });
   const eve = two.user('eve');
   const fetchFile = (n: number, userId?: string) =>
@@ -321,21 +311,17 @@ test('without room for a copy the file still reaches its reader; a broken or mis
   assert.equal(two.storage.index.size, 0);
   two.storage.setMaxBytes(MIB);
 
-  const broken = createServer((_req, res) => {
+  network.resolver['broken.test'] = await serve(t, (_req, res) => {
     res.writeHead(200, { 'content-length': 100 }).write('half', () => res.destroy());
   });
-  network.resolver['broken.test'] = `http://127.0.0.1:${await listen(broken)}`;
-  t.after(() => broken.close());
   await assert.rejects(async () => bytesOf(await download(network, two, 'id=half&origin=broken.test')));
   assert.equal((await download(network, two, 'id=none&origin=one.test')).status, 404);
   assert.equal(two.storage.index.size, 0);
 
-  const untold = createServer((_req, res) => {
+  network.resolver['untold.test'] = await serve(t, (_req, res) => {
     res.write('un');
     res.end('told');
   });
-  network.resolver['untold.test'] = `http://127.0.0.1:${await listen(untold)}`;
-  t.after(() => untold.close());
   assert.equal(
     String(await bytesOf(await download(network, two, 'id=untold&origin=untold.test', 'bytes=2-'))),
     'told',
@@ -370,13 +356,11 @@ test('bytes that another server puts under an id are served for that server only
 test('a deletion ends what is on its way under that id, for those who may take it away', async (t) => {
   const [network, one, two] = await twoServers(t);
   let rest = Promise.withResolvers<void>();
-  const slow = createServer(async (_req, res) => {
+  network.resolver['slow.test'] = await serve(t, async (_req, res) => {
     res.writeHead(200, { 'content-length': 4, 'x-dm': DM.join(' ') }).write('ab');
     await rest.promise;
     res.end('cd');
   });
-  network.resolver['slow.test'] = `http://127.0.0.1:${await listen(slow)}`;
-  t.after(() => slow.close());
   async function readWhile(who: string): Promise<string> {
     rest = Promise.withResolvers();
     const reading = await download(network, two, 'id=film&origin=slow.test');

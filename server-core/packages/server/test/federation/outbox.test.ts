@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
-import { createServer, type ServerResponse } from 'node:http';
+import type { ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { cpuMs } from '../../../../../tests/patience.ts';
-import { listen } from '../../../../../tests/ports.ts';
+import { serve } from '../../../../../tests/ports.ts';
 import { outboxOf } from '../store/reading.ts';
 import {
   createNetwork,
@@ -195,14 +195,11 @@ test('a sender does not wait for a silent server, and what it takes late is not 
   home.user('ann');
   const held: ServerResponse[] = [];
   const posts: string[] = [];
-  const silent = createServer((req, res) => {
+  network.resolver['peer.test'] = await serve(t, (req, res) => {
     if (req.method === 'GET') return void res.end('{}');
     posts.push(String(req.url));
     held.push(res);
   });
-  const port = await listen(silent);
-  t.after(() => silent.close().closeAllConnections());
-  network.resolver['peer.test'] = `http://127.0.0.1:${port}`;
 
   const results = await Promise.all(['1', '2', '3'].map((id) => home.deliver(letter(id))));
   assert.deepEqual(results, Array(3).fill({ delivered: false, queued: true }));
@@ -227,9 +224,7 @@ test('a sender does not wait for a silent server, and what it takes late is not 
 test('what nobody would ask for again is on disk before another server hears of it', async (t) => {
   const { resolver, home, ann, bob } = await twoServers(t);
   const held: ServerResponse[] = [];
-  const slow = createServer((_req, res) => void held.push(res));
-  resolver['peer.test'] = `http://127.0.0.1:${await listen(slow)}`;
-  t.after(() => slow.close().closeAllConnections());
+  resolver['peer.test'] = await serve(t, (_req, res) => void held.push(res));
   void home.routeDeletion(bob, { msgId: 'm', roomId: null });
   void home.routeReceipt({ from: ann, to: bob, msgIds: ['x'], status: 'read' });
   await until(() => held.length === 2);
@@ -240,10 +235,9 @@ test('what nobody would ask for again is on disk before another server hears of 
 
 test('no message passes one that hangs on a way which is free again', async (t) => {
   const { resolver, home, peer, bob } = await twoServers(t);
-  const hole = createServer(() => {});
+  const hole = await serve(t, () => {});
   const free = resolver['peer.test'] ?? '';
-  resolver['peer.test'] = `http://127.0.0.1:${await listen(hole)}`;
-  t.after(() => hole.close().closeAllConnections());
+  resolver['peer.test'] = hole;
   assert.equal((await home.deliver(letter('1'))).queued, true);
   resolver['peer.test'] = free;
   await home.deliver(letter('2'));
@@ -259,9 +253,7 @@ test('a silent server hardly holds up who comes after the first, and gets no mor
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test', { patienceMs: 2000 });
   let posts = 0;
-  const silent = createServer(() => void posts++);
-  network.resolver['peer.test'] = `http://127.0.0.1:${await listen(silent)}`;
-  t.after(() => silent.close().closeAllConnections());
+  network.resolver['peer.test'] = await serve(t, () => void posts++);
   const started = performance.now();
   for (let i = 0; i < 30; i++) {
     assert.equal((await home.deliver(letter(`${i}`, `u${i}:peer.test`))).queued, true);
@@ -333,7 +325,7 @@ test('whoever writes what another server takes slowly holds up himself alone', a
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test', { patienceMs: 2000 });
   const taken: string[] = [];
-  const peer = createServer((req, res) => {
+  const peer = await serve(t, (req, res) => {
     if (req.method === 'GET') return void res.end('{}');
     void json(req).then((body) => {
       const { from, msgId } = body as { from: string; msgId: string };
@@ -341,13 +333,12 @@ test('whoever writes what another server takes slowly holds up himself alone', a
       taken.push(msgId);
     });
   });
-  t.after(() => peer.close().closeAllConnections());
   const fromEve = (n: number) => home.deliver({ ...letter(`eve${n}`), from: 'eve:home.test' });
 
   network.resolver['peer.test'] = 'http://127.0.0.1:9';
   for (let n = 0; n < 30; n++) await fromEve(n);
   for (const msgId of ['1', '2']) await home.deliver(letter(msgId));
-  network.resolver['peer.test'] = `http://127.0.0.1:${await listen(peer)}`;
+  network.resolver['peer.test'] = peer;
   void home.drainOutbox();
   await until(() => taken.includes('2'));
   assert.deepEqual(taken.toSorted(), ['1', '2', 'eve0'], 'what has waited');

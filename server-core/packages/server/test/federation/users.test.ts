@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
-import { createServer } from 'node:http';
 import { type TestContext, test } from 'node:test';
-import { listen } from '../../../../../tests/ports.ts';
+import { serve } from '../../../../../tests/ports.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { drainOne } from '../store/reading.ts';
 import { createNetwork, START, startHomeserver, until } from './homeserver.ts';
@@ -312,9 +311,7 @@ test('receipts that come together travel together, and none is lost', async (t) 
 test('of many notices for a silent server none waits in memory alone', async (t) => {
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test');
-  const silent = createServer(() => {});
-  t.after(() => silent.close().closeAllConnections());
-  network.resolver['far.test'] = `http://127.0.0.1:${await listen(silent)}`;
+  network.resolver['far.test'] = await serve(t, () => {});
   const [from, others] = [home.user('ann'), Array.from({ length: 12 }, (_, n) => `${n}:far.test`)];
   const started = performance.now();
   await Promise.all(others.map((to) => home.routeReceipt({ from, to, msgIds: ['m'], status: 'read' })));

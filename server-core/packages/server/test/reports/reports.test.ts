@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict';
-import { createServer } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Verify, x25519Pair } from '@tarvesk/crypto/primitives';
 import { createHttpClient } from '@tarvesk/platform';
-import { listen } from '../../../../../tests/ports.ts';
+import { serve } from '../../../../../tests/ports.ts';
 import { loadConfig } from '../../src/config/index.ts';
 import type { ServerIdentity } from '../../src/identity.ts';
 import { createRewardsReport, reportsRewards } from '../../src/reports/rewards.ts';
@@ -13,7 +12,7 @@ import { createStatsReport, reportsStats } from '../../src/reports/stats.ts';
 /** The wallet service: keeps what it gets and says nothing. */
 async function walletService(t: TestContext) {
   const got: { path: string | undefined; token: unknown; body: string }[] = [];
-  const server = createServer(async (request, response) => {
+  const url = await serve(t, async (request, response) => {
     const parts: Buffer[] = [];
     for await (const part of request) parts.push(part);
     got.push({
@@ -23,12 +22,8 @@ async function walletService(t: TestContext) {
     });
     response.writeHead(500).end('x'.repeat(100_000));
   });
-  const url = `http://127.0.0.1:${await listen(server)}`;
   const http = createHttpClient();
-  t.after(() => {
-    http.close();
-    server.close().closeAllConnections();
-  });
+  t.after(() => http.close());
   return { url, http, got };
 }
 
