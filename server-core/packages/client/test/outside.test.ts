@@ -26,8 +26,8 @@ test('what has an odd name or a malformed member is refused as a whole', () => {
   assert.ok(taken.every(Boolean), `${taken}`);
 
   const refused = [
-    ...[`${ALICE}|x`, '|revoked', ROOM, 'a:b:c', [ALICE], 'a,b:c', '\u202ea:b', 'a\u200b:b'].map((from) =>
-      isRow({ from }),
+    ...[`${ALICE}|x`, '|revoked', ROOM, 'a:b:c', [ALICE], 'a,b:c', '\u202ea:b', 'a\u200b:b', 'a\ud83d:b'].map(
+      (from) => isRow({ from }),
     ),
     ...[`${ROOM}/s`, `${ROOM}~t`, ALICE, [ROOM]].map((roomId) => isRow({ roomId })),
     isRow({ fromDevice: ['x'] }),

@@ -7,7 +7,7 @@ export const LONGEST_ID = 64 + 1 + 253;
  * Devices, sections, links and lists are written behind an id with these signs, so none may stand inside one. Nor may signs that
  * nobody sees: they turn the order round in which a name is read, or make two names look alike.
  */
-const PART = '[^\\s\\p{Cc}\\p{Cf}:|/~,]+';
+const PART = '[^\\s\\p{Cc}\\p{Cf}\\p{Cs}:|/~,]+';
 const USER = new RegExp(`^(?!!)${PART}:${PART}$`, 'u');
 const ROOM = new RegExp(`^!${PART}:${PART}$`, 'u');
 
