@@ -3,7 +3,6 @@ import { CLIENT, type Fields, homeOf, isFields, nonEmpty } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
 import { sizeOf } from './record.ts';
-import { mediaTagBody } from './tag.ts';
 import type { MediaGroup } from './types.ts';
 
 /** Waits about five minutes for a copy: the file may have to come from another homeserver first. */
@@ -27,7 +26,7 @@ export async function copyFile(
 
   async function copyBlob(id: string, size = 0): Promise<string | null> {
     const isOther = from && from !== homeOf(c.userId);
-    const body = { id, ...(isOther && { origin: from }), ...mediaTagBody(group) };
+    const body = { id, ...(isOther && { origin: from }), ...group };
     const reply = await c._post(`${CLIENT}media/copy`, body, true, undefined, Math.min(size, MAX_MOVED));
     return nonEmpty(reply.mediaId);
   }

@@ -35,7 +35,7 @@ export async function tagUploaded(
 ): Promise<void> {
   const ids = mediaIds.filter(Boolean);
   if (!group || ids.length === 0) return;
-  const request = { path: `${CLIENT}media/tag`, body: { mediaIds: ids, ...mediaTagBody(group) } };
+  const request = { path: `${CLIENT}media/tag`, body: { mediaIds: ids, ...group } };
   try {
     await c._post(request.path, request.body);
   } catch (error) {

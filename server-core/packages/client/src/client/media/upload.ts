@@ -10,7 +10,6 @@ import { fetchWithin } from '../net/timeouts.ts';
 import type { Client } from '../types/client.ts';
 import { AWAY_MS, isAway } from './download.ts';
 import { type SealedFile, sealInSegments, sealWhole } from './sealed-file.ts';
-import { mediaTagBody } from './tag.ts';
 import type { ChunkedOptions, Media, MediaMembers } from './types.ts';
 
 const KIB = 1024;
@@ -86,8 +85,8 @@ export function uploads(c: Client) {
   }
 
   /** A repeated part would be appended twice, so nothing is repeated here. */
-  async function appendAll(upload: Upload, parts: readonly Part[]): Promise<void> {
-    for (const part of parts) {
+  async function appendAll(upload: Upload): Promise<void> {
+    for (const part of splitParts(upload.file.length)) {
       stopIfCancelled(upload);
       await postPart(upload, part, null, c.net.timeoutMs(part.len));
       noteSent(upload, part.len);
@@ -139,28 +138,21 @@ export function uploads(c: Client) {
         (isAway(error) || statusOf(error) === 503) && performance.now() - upload.takenAt < AWAY_MS,
     });
 
-  /** False when this homeserver can only append. */
-  async function postAll(upload: Upload): Promise<boolean> {
-    const parts = splitParts(upload.file.length);
-    if (takesOffsets === false) {
-      await appendAll(upload, parts);
-      return true;
-    }
-    const rests = parts.map(({ off, len }): Rest => ({ off, end: off + len }));
-    const post = (some: readonly Rest[]) =>
-      persist(upload, some, (rest, attempt) => postRest(upload, rest, attempt));
-    if (takesOffsets === undefined) {
-      try {
-        await post(rests.splice(0, 1));
-      } catch (error) {
-        if (upload.sent > 0 || statusOf(error) !== 404) throw error;
-        takesOffsets = false;
-        return false;
-      }
+  const postRests = (upload: Upload, rests: readonly Rest[]) =>
+    persist(upload, rests, (rest, attempt) => postRest(upload, rest, attempt));
+
+  /** Older homeservers refuse the first part. What they got of it must not stand before the rest. */
+  async function findOut(upload: Upload, first: readonly Rest[]): Promise<Upload> {
+    try {
+      await postRests(upload, first);
       takesOffsets = true;
+      return upload;
+    } catch (error) {
+      if (upload.sent > 0 || statusOf(error) !== 404) throw error;
     }
-    await post(rests);
-    return true;
+    takesOffsets = false;
+    await abort(upload);
+    return { ...upload, uploadId: randomHex(12) };
   }
 
   /** The answer may be lost after the file was stored: asked again, the homeserver names the same file. */
@@ -203,7 +195,7 @@ export function uploads(c: Client) {
         nonce: keys.nonce,
         mime,
         size: bytes.length,
-        ...mediaTagBody(group),
+        ...group,
       };
       try {
         const reply = await postUntilAnswered(upload, `${MEDIA}/upload`, body, upload.cat);
@@ -217,25 +209,24 @@ export function uploads(c: Client) {
     async uploadBlobChunked(bytes, mime, options = {}) {
       const inSegments = (options.enc ?? (bytes.length >= V2_MIN ? 2 : 1)) === 2;
       const file = inSegments ? sealInSegments(bytes) : sealWhole(bytes);
-      const upload = begin(file, mime, options);
+      const rests = splitParts(file.length).map(({ off, len }): Rest => ({ off, end: off + len }));
+      let upload = begin(file, mime, options);
       try {
-        if (await postAll(upload)) {
-          const reply = await postUntilAnswered(upload, `${MEDIA}/finish`, {
-            uploadId: upload.uploadId,
-            nonce: file.keys.nonce,
-            mime,
-            size: file.length,
-            ...mediaTagBody(options.group),
-          });
-          options.onProgress?.(100);
-          return { mediaId: textOr(reply.mediaId, ''), ...file.keys };
-        }
+        if (takesOffsets === undefined) upload = await findOut(upload, rests.slice(0, 1));
+        await (takesOffsets ? postRests(upload, rests) : appendAll(upload));
+        const reply = await postUntilAnswered(upload, `${MEDIA}/finish`, {
+          uploadId: upload.uploadId,
+          nonce: file.keys.nonce,
+          mime,
+          size: file.length,
+          ...options.group,
+        });
+        options.onProgress?.(100);
+        return { mediaId: textOr(reply.mediaId, ''), ...file.keys };
       } catch (error) {
         await abort(upload);
         throw error;
       }
-      await abort(upload);
-      return c.uploadBlobChunked(bytes, mime, options);
     },
   } satisfies Partial<MediaMembers>;
 }
