@@ -35,7 +35,6 @@ async function twoServers(t: TestContext, count = 3) {
   return { ...network, nodes, home, peer, ann, bob, block };
 }
 
-const idsOf = (server: Homeserver, user: string): unknown[] => server.heldBy(user).map((item) => item?.msgId);
 const poll = async ({ ddfed }: Homeserver): Promise<number> => (await ddfed?.pollOnce())?.got ?? 0;
 
 test('a message for a server behind a blocked path arrives once, and is kept until that server has confirmed it', async (t) => {
@@ -44,7 +43,7 @@ test('a message for a server behind a blocked path arrives once, and is kept unt
   assert.deepEqual(await home.federateSend(letter('1')), { ok: true, viaDeaddrop: true, replicas: 3 });
   assert.deepEqual(outboxOf(home.store), []);
   assert.deepEqual([await poll(peer), await poll(peer)], [1, 0]);
-  assert.deepEqual(idsOf(peer, bob), ['first', '1']);
+  assert.deepEqual(peer.idsHeldBy(bob), ['first', '1']);
   await until(() => nodes.every((node) => node.held.size === 0));
 
   assert.deepEqual(home.store.placedDomains(), ['peer.test']);
@@ -71,9 +70,9 @@ for (const [manners, replicas] of [
     const placed = await home.ddfed?.send('peer.test', `${FED}receipt`, {});
     assert.equal(placed && 'replicas' in placed && placed.replicas, replicas);
     void poll(peer);
-    await until(() => idsOf(peer, bob).includes('1'));
+    await until(() => peer.idsHeldBy(bob).includes('1'));
     await poll(peer);
-    assert.deepEqual(idsOf(peer, bob), ['first', '1']);
+    assert.deepEqual(peer.idsHeldBy(bob), ['first', '1']);
   });
 }
 
@@ -90,7 +89,7 @@ test('a broken copy is not fetched in every round, and whole ones are as soon as
   for (const node of nodes) node.behave('honest');
   clock.now += 15_000;
   assert.equal(await poll(peer), 1);
-  assert.deepEqual(idsOf(peer, bob), ['first', '1']);
+  assert.deepEqual(peer.idsHeldBy(bob), ['first', '1']);
 });
 
 test('while every node refuses nothing counts as delivered, and it goes out in order once there is room', async (t) => {
@@ -103,7 +102,7 @@ test('while every node refuses nothing counts as delivered, and it goes out in o
   await home.drainOutbox();
   assert.deepEqual(outboxOf(home.store), []);
   assert.equal(await poll(peer), 3);
-  assert.deepEqual(idsOf(peer, bob), ['first', '1', '2', '3']);
+  assert.deepEqual(peer.idsHeldBy(bob), ['first', '1', '2', '3']);
 });
 
 test('a chat that is erased takes along what still lies on the nodes', async (t) => {
@@ -114,7 +113,7 @@ test('a chat that is erased takes along what still lies on the nodes', async (t)
   clock.now += HOUR;
   await home.deliver(letter('2'));
   assert.equal(await poll(peer), 3);
-  assert.deepEqual(idsOf(peer, bob), ['2']);
+  assert.deepEqual(peer.idsHeldBy(bob), ['2']);
 });
 
 test('on a full disk nothing is placed that could not be noted', async (t) => {
@@ -143,7 +142,7 @@ test('what nodes have lost is placed anew, and goes directly when the path is ba
   await home.deliver(letter('3'));
   block(false);
   await home.drainOutbox();
-  assert.deepEqual(idsOf(peer, bob), ['first', '1', '2', '3']);
+  assert.deepEqual(peer.idsHeldBy(bob), ['first', '1', '2', '3']);
   assert.deepEqual(home.store.placedDomains(), []);
   assert.equal((await home.deliver(letter('4'))).delivered, true);
   assert.equal(peer.received.at(-1), `POST ${FED}send`);
@@ -161,7 +160,7 @@ test('while a server is away for months, a deletion for it always lies on the no
     await home.drainOutbox();
   }
   assert.ok((await poll(peer)) > 0);
-  assert.deepEqual(idsOf(peer, bob), []);
+  assert.deepEqual(peer.idsHeldBy(bob), []);
 });
 
 test('through a proxy that lets only federation through, messages on nodes still go before those that wait here', async (t) => {
@@ -178,7 +177,7 @@ test('through a proxy that lets only federation through, messages on nodes still
   await home.deliver(letter('2'));
   home.cfg.resolver = { ...resolver, 'peer.test': url };
   await home.drainOutbox();
-  assert.deepEqual(idsOf(peer, bob), ['first', '1', '2']);
+  assert.deepEqual(peer.idsHeldBy(bob), ['first', '1', '2']);
 });
 
 test('a server that was off for six days gets all that waited', async (t) => {
@@ -190,7 +189,7 @@ test('a server that was off for six days gets all that waited', async (t) => {
     clock.now += 2 * DAY;
   }
   assert.equal(await poll(peer), 3);
-  assert.deepEqual(idsOf(peer, bob), ['first', '1', '2', '3']);
+  assert.deepEqual(peer.idsHeldBy(bob), ['first', '1', '2', '3']);
 });
 
 test('a request that fails at the receiver comes again, and one that nodes kept is not carried out twice', async (t) => {
@@ -213,7 +212,7 @@ test('a request that fails at the receiver comes again, and one that nodes kept 
   const cfg = { deaddropNodes: nodes.map(({ url }) => url).join() };
   const again = await startHomeserver(t, { clock, resolver }, 'peer.test', { cfg, folder: peer.folder });
   assert.equal(await poll(again), 0);
-  assert.deepEqual(idsOf(again, bob), ['first', '1']);
+  assert.deepEqual(again.idsHeldBy(bob), ['first', '1']);
   assert.equal(again.framesOf(bob, 'receipt').length, 0);
 });
 
@@ -259,7 +258,7 @@ test('letters that no known server has signed hold up no other, nor fill the mai
     return taken > 0;
   });
   assert.equal(taken, 1);
-  assert.deepEqual(idsOf(peer, bob), ['first', '1']);
+  assert.deepEqual(peer.idsHeldBy(bob), ['first', '1']);
 
   const left = () => [...node.held.values()].filter((item) => item.mailbox === mailbox);
   const bytesLeft = () => left().reduce((sum, { blob }) => sum + blob.length, 0);
@@ -287,8 +286,8 @@ test('a server that looks into no mailbox gets nothing by this road, and is writ
   block(false);
   await home.deliver(letter('2'));
   await home.deliver(letter('3'));
-  await until(() => idsOf(peer, bob).length === 4);
-  assert.deepEqual(idsOf(peer, bob), ['first', '1', '2', '3']);
+  await until(() => peer.idsHeldBy(bob).length === 4);
+  assert.deepEqual(peer.idsHeldBy(bob), ['first', '1', '2', '3']);
 });
 
 test('a copy of a server takes none of its mail, also while the server itself restarts', async (t) => {
@@ -306,7 +305,7 @@ test('a copy of a server takes none of its mail, also while the server itself re
   assert.equal(await poll(twin), 0);
   await peer.listen();
   assert.equal(await poll(peer), 1);
-  assert.deepEqual(idsOf(peer, bob), ['first', '1']);
+  assert.deepEqual(peer.idsHeldBy(bob), ['first', '1']);
 
   // The copy is to take over, and can't reach itself by its own address.
   await home.deliver(letter('2'));
@@ -314,7 +313,7 @@ test('a copy of a server takes none of its mail, also while the server itself re
   await peer.goDark();
   clock.now += DAY;
   await poll(twin);
-  assert.ok(idsOf(twin, bob).includes('2'));
+  assert.ok(twin.idsHeldBy(bob).includes('2'));
 });
 
 test('a neighbour that answers at a server’s address keeps none of its mail from it', async (t) => {
@@ -324,5 +323,5 @@ test('a neighbour that answers at a server’s address keeps none of its mail fr
   peer.cfg.resolver = { ...peer.cfg.resolver, 'peer.test': home.cfg.resolver['home.test'] ?? '' };
   await home.deliver(letter('1'));
   assert.equal(await poll(peer), 1);
-  assert.deepEqual(idsOf(peer, bob), ['first', '1']);
+  assert.deepEqual(peer.idsHeldBy(bob), ['first', '1']);
 });

@@ -171,6 +171,7 @@ export async function startHomeserver(
     framesOf: (userId: string, type: string) =>
       frames.filter((frame) => frame.userId === userId && frame.type === type),
     heldBy: (userId: string): (Envelope | null)[] => historyOf(store, userId).map(({ envelope }) => envelope),
+    idsHeldBy: (userId: string) => historyOf(store, userId).map(({ envelope }) => envelope?.msgId),
     /** Posts to another server as it is, without anything that the sending code adds. */
     async post(to: string, route: string, body: object, headers: Record<string, string> = {}) {
       const response = await fetch(`${resolver[to]}${FED}${route}`, {

@@ -59,10 +59,7 @@ for (const { name, change, results, routes = ['send-many'] } of cases)
     assert.deepEqual(posts.splice(0), routes);
     await home.drainOutbox();
     assert.deepEqual(outboxOf(home.store), []);
-    assert.deepEqual(
-      peer.heldBy(bob).map((held) => held?.msgId),
-      ['1', '2', '3'],
-    );
+    assert.deepEqual(peer.idsHeldBy(bob), ['1', '2', '3']);
 
     if (routes.length === 1) return;
     posts.length = 0;

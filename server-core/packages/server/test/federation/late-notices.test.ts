@@ -40,10 +40,7 @@ test('a purge that comes late erases nothing that was written after it', async (
   clock.now += HOUR;
   await home.deliver({ from: ann, to: bob, msgId: 'after' });
   await home.post('peer.test', 'conv-purge', packet, { 'x-tarvesk-dd': peer.ddSecret });
-  assert.deepEqual(
-    peer.heldBy(bob).map((held) => held?.msgId),
-    ['after'],
-  );
+  assert.deepEqual(peer.idsHeldBy(bob), ['after']);
   const [told] = peer.framesOf(bob, 'conv-purge');
   assert.deepEqual([told?.seq, told?.at, peer.store.purgeMarks(bob)[0]?.seq], [head, writtenAt, head]);
 });
@@ -62,10 +59,7 @@ for (const place of ['here', 'elsewhere']) {
     clock.now += 100;
     await home.deliver({ from: ann, to: dan, msgId: 'after' });
     await erased;
-    assert.deepEqual(
-      server.heldBy(dan).map((held) => held?.msgId),
-      ['after'],
-    );
+    assert.deepEqual(server.idsHeldBy(dan), ['after']);
   });
 }
 
@@ -81,10 +75,7 @@ test('a purge that waited for its server takes what waited with it, but nothing 
   clock.now += HOUR;
   await peer.listen();
   await home.drainOutbox();
-  assert.deepEqual(
-    peer.heldBy(bob).map((held) => held?.msgId),
-    ['answer', 'to a group'],
-  );
+  assert.deepEqual(peer.idsHeldBy(bob), ['answer', 'to a group']);
 });
 
 test('a deletion that overtakes its message stops it, in a room when its home has said so', async (t) => {
@@ -101,10 +92,7 @@ test('a deletion that overtakes its message stops it, in a room when its home ha
   // Erasing a direct chat lists ids that may come again in a room.
   await home.routeConvPurge(bob, ann, ['listed'], []);
   await peer.deliverLocal({ from: ann, to: bob, msgId: 'listed', roomId }, true);
-  assert.deepEqual(
-    peer.heldBy(bob).map((held) => held?.msgId),
-    ['wanted', 'listed'],
-  );
+  assert.deepEqual(peer.idsHeldBy(bob), ['wanted', 'listed']);
 });
 
 test('a homeserver of an earlier release deletes for its users without naming them, and for nobody else', async (t) => {
@@ -288,8 +276,5 @@ test('what still waits for a chat that its recipient erases does not come into i
   await home.deliver({ from: ann, to: bob, msgId: 'after' });
   await peer.listen();
   await home.drainOutbox();
-  assert.deepEqual(
-    peer.heldBy(bob).map((held) => held?.msgId),
-    ['after'],
-  );
+  assert.deepEqual(peer.idsHeldBy(bob), ['after']);
 });

@@ -36,10 +36,7 @@ test('what waits survives a restart and a move of the other server, and arrives 
   again.user('ann');
   await peer.listen();
   await Promise.all([again.drainOutbox(), again.drainOutbox()]);
-  assert.deepEqual(
-    peer.heldBy(bob).map((held) => held?.msgId),
-    ['1', '2', '3'],
-  );
+  assert.deepEqual(peer.idsHeldBy(bob), ['1', '2', '3']);
   assert.equal(peer.framesOf(eve, 'conv-purge').length, 1);
   assert.equal(peer.received.filter((line) => line === `POST ${FED}send`).length, 3);
   assert.deepEqual(outboxOf(again.store), []);
@@ -242,10 +239,7 @@ test('no message passes one that hangs on a way which is free again', async (t) 
   resolver['peer.test'] = free;
   await home.deliver(letter('2'));
   await until(() => peer.heldBy(bob).length === 2);
-  assert.deepEqual(
-    peer.heldBy(bob).map((held) => held?.msgId),
-    ['1', '2'],
-  );
+  assert.deepEqual(peer.idsHeldBy(bob), ['1', '2']);
   assert.equal((await home.deliver(letter('3'))).delivered, true);
 });
 
@@ -370,10 +364,7 @@ test('what is taken off the list during a pass is not sent any more', async (t) 
   const pass = home.drainOutbox();
   home.store.removeOutbox(outboxOf(home.store)[1]?.id ?? '');
   await pass;
-  assert.deepEqual(
-    peer.heldBy(bob).map((held) => held?.msgId),
-    ['1'],
-  );
+  assert.deepEqual(peer.idsHeldBy(bob), ['1']);
 });
 
 test('ten thousand items for a dead server hold up neither live messages nor other servers', async (t) => {

@@ -101,10 +101,7 @@ test('a group’s only member here deletes his message for those elsewhere, and 
     assert.equal(home.performDelete(msgId, ann, CHAT).ok, true);
   }
   await until(() => peer.framesOf(bob, 'delete').length);
-  assert.deepEqual(
-    peer.heldBy(bob).map((held) => held?.msgId),
-    ['his'],
-  );
+  assert.deepEqual(peer.idsHeldBy(bob), ['his']);
 });
 
 test('a deletion of which the disk refuses to keep a notice deletes nothing', async (t) => {
