@@ -1,22 +1,14 @@
 /** Whatever can be taken away, by every route that there is: the callers know all ids, and have no part in any of it. */
 import assert from 'node:assert/strict';
-import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { createServer } from 'node:http';
-import { tmpdir } from 'node:os';
+import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { endParts } from '@tarvesk/service';
 import { type Fields, fieldsOf, listOf, ownCopyOfPost } from '@tarvesk/wire';
-import { listen } from '../../../../tests/ports.ts';
 import { newToken } from '../src/accounts/index.ts';
-import { createHandler } from '../src/http/handler.ts';
 import { makeRoom } from '../src/rooms/index.ts';
-import { homeserverAreas } from '../src/runtime/areas.ts';
-import type { Area } from '../src/runtime/home.ts';
-import { openHome } from '../src/runtime/open-home.ts';
-import { mergeConfig } from '../src/runtime/settings.ts';
 import { createNetwork, FED, startHomeserver } from './federation/homeserver.ts';
 import { historyOf } from './store/reading.ts';
+import { openWholeHome } from './whole-home.ts';
 
 const [ANN, BOB, CARL, MALLORY] = [
   'ann:home.test',
@@ -30,27 +22,12 @@ const ID = 'm';
 test('no route takes anything away, or puts something in its place, for who only knows its id', async (t) => {
   const network = createNetwork();
   const evil = await startHomeserver(t, network, 'evil.test');
-  const folder = mkdtempSync(join(tmpdir(), 'tarvesk-roads-'));
-  const opened: Area[] = [];
-  const log = () => {};
-  const cfg = mergeConfig({
-    domain: 'home.test',
-    storePath: join(folder, 'store.json'),
-    resolver: network.resolver,
-  });
-  const take = () => Promise.reject(new Error('no packets'));
   const now = () => network.clock.now;
-  const home = openHome({ cfg, version: 'test', standalone: false, take, now, log, print: log }, opened);
-  opened.push(...homeserverAreas(home));
-  const routes = opened.flatMap((area) => area.routes ?? []);
-  const server = createServer(createHandler(home, routes));
-  const port = await listen(server);
-  t.after(async () => {
-    server.closeAllConnections();
-    server.close();
-    await endParts(opened, log);
-    rmSync(folder, { recursive: true, force: true });
-  });
+  const { home, routes, port, close } = await openWholeHome(
+    { domain: 'home.test', resolver: network.resolver },
+    now,
+  );
+  t.after(close);
 
   const { store, storage } = home;
   for (const user of [ANN, BOB, CARL]) store.createAccount(user, { salt: '', hash: '' });

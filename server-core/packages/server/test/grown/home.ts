@@ -1,18 +1,9 @@
 /** The homeserver under test, in a thread of its own: only what it does itself is measured. */
-import { createServer } from 'node:http';
-import { join } from 'node:path';
 import { parentPort, workerData } from 'node:worker_threads';
-import { endParts } from '@tarvesk/service';
-import { listen } from '../../../../../tests/ports.ts';
-import { createHandler } from '../../src/http/handler.ts';
-import { homeserverAreas } from '../../src/runtime/areas.ts';
-import type { Area } from '../../src/runtime/home.ts';
-import { openHome } from '../../src/runtime/open-home.ts';
-import { mergeConfig } from '../../src/runtime/settings.ts';
+import { openWholeHome } from '../whole-home.ts';
 import { ANN, DOMAIN, fill, userAt } from './fill.ts';
 
 export interface HomeOptions {
-  readonly folder: string;
   /** With the servers that don't answer. */
   readonly resolver: Record<string, string>;
   readonly logins: number;
@@ -24,28 +15,11 @@ export interface OpenHome {
   readonly jobs: string[];
 }
 
-const { folder, resolver, logins } = workerData as HomeOptions;
-const parts: Area[] = [];
-const home = openHome(
-  {
-    cfg: mergeConfig({ domain: DOMAIN, storePath: join(folder, 'store.json'), resolver }),
-    version: 'test',
-    standalone: false,
-    take: () => Promise.reject(new Error('no packets here')),
-    now: Date.now,
-    log: () => {},
-    print: () => {},
-  },
-  parts,
-);
-parts.push(...homeserverAreas(home));
+const { resolver, logins } = workerData as HomeOptions;
+const { home, routes, jobs, port, close } = await openWholeHome({ domain: DOMAIN, resolver });
 fill(home.store, Object.keys(resolver));
 home.store.putToken('ann', ANN);
 for (let n = 1; n <= logins; n++) home.store.putToken(`token${n}`, userAt(n));
-const routes = parts.flatMap((part) => part.routes ?? []);
-const jobs = parts.flatMap((part) => part.jobs ?? []);
-const server = createServer(createHandler(home, routes));
-server.on('upgrade', home.hub.handleUpgrade);
 
 function busyMs(): number {
   const { user, system } = process.threadCpuUsage();
@@ -70,14 +44,12 @@ parentPort?.on('message', async (order: string) => {
     isWatching = false;
     parentPort?.postMessage(longest);
     return;
-  } else if (order === 'close') {
-    server.close().closeAllConnections();
-    await endParts(parts, () => {});
-  } else await jobs.find(({ name }) => name === order)?.run();
+  } else if (order === 'close') await close();
+  else await jobs.find(({ name }) => name === order)?.run();
   parentPort?.postMessage(0);
 });
 const open: OpenHome = {
-  port: await listen(server),
+  port,
   routes: routes.map(({ method, path }) => ({ method, path })),
   jobs: jobs.map(({ name }) => name),
 };

@@ -1,20 +1,10 @@
 /** What people who have no part in it see of a user and a private room, on every road of a whole homeserver. */
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer } from 'node:http';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { endParts } from '@tarvesk/service';
 import { CLIENT, FEDERATION, withQuery } from '@tarvesk/wire';
-import { listen } from '../../../../../tests/ports.ts';
-import { createHandler } from '../../src/http/handler.ts';
 import { operationsOf } from '../../src/room-ops/operations/index.ts';
 import { makeRoom, type RoomRecord } from '../../src/rooms/index.ts';
-import { homeserverAreas } from '../../src/runtime/areas.ts';
-import type { Area } from '../../src/runtime/home.ts';
-import { openHome } from '../../src/runtime/open-home.ts';
-import { mergeConfig } from '../../src/runtime/settings.ts';
+import { openWholeHome } from '../whole-home.ts';
 
 const [ANN, EVE, FOE, FRIEND] = ['ann', 'eve', 'foe', 'friend'].map((name) => `${name}:one.test`) as [
   string,
@@ -71,30 +61,9 @@ const OPEN_READS = {
 };
 
 async function start(t: TestContext) {
-  const folder = mkdtempSync(join(tmpdir(), 'who-sees-'));
-  const parts: Area[] = [];
   let time = LAST_HERE;
-  const home = openHome(
-    {
-      cfg: mergeConfig({ domain: 'one.test', storePath: join(folder, 'store.json') }),
-      version: 'test',
-      standalone: false,
-      take: () => Promise.reject(new Error('no packets here')),
-      now: () => time,
-      log: () => {},
-      print: () => {},
-    },
-    parts,
-  );
-  parts.push(...homeserverAreas(home));
-  const routes = parts.flatMap((part) => part.routes ?? []);
-  const server = createServer(createHandler(home, routes));
-  const port = await listen(server);
-  t.after(async () => {
-    server.close().closeAllConnections();
-    await endParts(parts, () => {});
-    rmSync(folder, { recursive: true, force: true });
-  });
+  const { home, routes, port, close } = await openWholeHome({ domain: 'one.test' }, () => time);
+  t.after(close);
 
   const { store } = home;
   for (const user of [ANN, EVE, FOE, FRIEND]) store.createAccount(user, { salt: '', hash: '' });
