@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { request } from 'node:http';
-import { after, before, test } from 'node:test';
+import { after, test } from 'node:test';
 import { type AccountEnd, createAccountEnd } from '../../src/account-end/index.ts';
 import { accountEndRoutes } from '../../src/http/account-end/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
@@ -13,7 +13,6 @@ import { historyOf } from '../store/reading.ts';
 const DAY = 86_400_000;
 const WEEK = 7 * DAY;
 
-let server: Awaited<ReturnType<typeof startFixture>>;
 /** Frames by user. */
 const frames: [string, Record<string, unknown>][] = [];
 const closed: string[] = [];
@@ -21,29 +20,27 @@ const remoteOps: string[] = [];
 /** What happens while another server is asked about its room. */
 let meanwhile: () => unknown = () => {};
 
-before(async () => {
-  server = await startFixture(
-    (services) => [...accountRoutes(services), ...accountEndRoutes(services), ...peopleRoutes(services)],
-    {
-      cfg: { admins: ['root'] },
-      peer: (_domain, path, body) => {
-        if (path.includes('/peer-state?'))
-          return { status: 200, data: { state: path.includes('gone') ? 'user-deleted' : 'ok' } };
-        const { op } = (body ?? {}) as { op?: string };
-        if (!path.endsWith('room-op') || !op) return null;
-        remoteOps.push(op);
-        meanwhile();
-        return { status: 200, data: op === 'get' ? { owner: 'x:far.test', members: [] } : { ok: true } };
-      },
-      replace: {
-        live: {
-          notifyEvent: (userId, frame) => void frames.push([userId, frame]),
-          closeDeadLogins: (userId) => void closed.push(userId),
-        },
+const server = await startFixture(
+  (services) => [...accountRoutes(services), ...accountEndRoutes(services), ...peopleRoutes(services)],
+  {
+    cfg: { admins: ['root'] },
+    peer: (_domain, path, body) => {
+      if (path.includes('/peer-state?'))
+        return { status: 200, data: { state: path.includes('gone') ? 'user-deleted' : 'ok' } };
+      const { op } = (body ?? {}) as { op?: string };
+      if (!path.endsWith('room-op') || !op) return null;
+      remoteOps.push(op);
+      meanwhile();
+      return { status: 200, data: op === 'get' ? { owner: 'x:far.test', members: [] } : { ok: true } };
+    },
+    replace: {
+      live: {
+        notifyEvent: (userId, frame) => void frames.push([userId, frame]),
+        closeDeadLogins: (userId) => void closed.push(userId),
       },
     },
-  );
-});
+  },
+);
 after(() => server.close());
 
 const post = (path: string, token: string, body: object = {}) =>

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { after, before, beforeEach, test } from 'node:test';
+import { after, beforeEach, test } from 'node:test';
 import { accountEndRoutes } from '../../src/http/account-end/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
@@ -10,19 +10,16 @@ const DAY = 86_400_000;
 const MONTH = 30 * DAY;
 const FAR = 'witness:far.test';
 
-let server: Awaited<ReturnType<typeof startFixture>>;
 /** What the trustee on another server was told. */
 let posted: { ev?: string; duty?: Record<string, unknown> }[] = [];
 /** Who holds an open connection. */
 const connected = new Set<string>();
-before(async () => {
-  server = await startFixture((services) => [...accountEndRoutes(services), ...accountRoutes(services)], {
-    replace: { live: { isOpen: (userId) => connected.has(userId) } },
-    peer: (_domain, path, body) => {
-      if (path.endsWith('legacy-evt')) posted.push(body ?? {});
-      return path.endsWith('legacy-respond') ? null : { status: 200, data: { ok: true } };
-    },
-  });
+const server = await startFixture((services) => [...accountEndRoutes(services), ...accountRoutes(services)], {
+  replace: { live: { isOpen: (userId) => connected.has(userId) } },
+  peer: (_domain, path, body) => {
+    if (path.endsWith('legacy-evt')) posted.push(body ?? {});
+    return path.endsWith('legacy-respond') ? null : { status: 200, data: { ok: true } };
+  },
 });
 beforeEach(() => {
   posted = [];

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { after, before, test } from 'node:test';
+import { after, test } from 'node:test';
 import { tokHash } from '../../src/accounts/index.ts';
 import { accountEndRoutes } from '../../src/http/account-end/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
@@ -9,16 +9,13 @@ import { PASSWORD, startFixture } from '../http/fixture.ts';
 const DAY = 86_400_000;
 const KEY = 'a'.repeat(64);
 
-let server: Awaited<ReturnType<typeof startFixture>>;
 const closed: string[] = [];
-before(async () => {
-  server = await startFixture(
-    (services) => [...accountRoutes(services), ...accountEndRoutes(services), ...peopleRoutes(services)],
-    {
-      replace: { live: { closeDeadLogins: (userId) => void closed.push(userId) } },
-    },
-  );
-});
+const server = await startFixture(
+  (services) => [...accountRoutes(services), ...accountEndRoutes(services), ...peopleRoutes(services)],
+  {
+    replace: { live: { closeDeadLogins: (userId) => void closed.push(userId) } },
+  },
+);
 after(() => server.close());
 
 const post = (path: string, token: string, body: object) => server.request('POST', path, { token, body });

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { after, before, beforeEach, test } from 'node:test';
+import { after, beforeEach, test } from 'node:test';
 import { inParallel } from '@tarvesk/basics';
 import { derivePasswordKeys } from '@tarvesk/crypto';
 import { createCredentials } from '../../src/accounts/credentials.ts';
@@ -14,18 +14,15 @@ const PHRASE = 'phrase-auth';
 const NEW_SCHEME = { ...hashPassword(KEY), authV: 2 } as const;
 const PHRASE_RECORD = hashPassword(PHRASE);
 
-let server: Awaited<ReturnType<typeof startFixture>>;
 const pushed: unknown[][] = [];
-before(async () => {
-  server = await startFixture(accountRoutes, {
-    cfg: { trustedProxies: ['127.0.0.1'], welcomeTovels: 5, admins: ['root'] },
-    replace: {
-      live: {
-        notifyOthers: (...args) => pushed.push(args),
-        closeDeadLogins: (...args) => pushed.push(args),
-      },
+const server = await startFixture(accountRoutes, {
+  cfg: { trustedProxies: ['127.0.0.1'], welcomeTovels: 5, admins: ['root'] },
+  replace: {
+    live: {
+      notifyOthers: (...args) => pushed.push(args),
+      closeDeadLogins: (...args) => pushed.push(args),
     },
-  });
+  },
 });
 after(() => server.close());
 

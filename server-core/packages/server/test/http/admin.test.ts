@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { after, before, test } from 'node:test';
+import { after, test } from 'node:test';
 import { createAdministration, fillUdpSettings, loadAdminSettings } from '../../src/administration/index.ts';
 import { createUdpFleet } from '../../src/calls/index.ts';
 import { loadConfig } from '../../src/config/index.ts';
@@ -13,11 +13,8 @@ import { DOMAIN, startFixture, type TestServices } from './fixture.ts';
 const DNS_SECRET = 'dns-token-of-the-file';
 const MIB = 1024 ** 2;
 
-let server: Awaited<ReturnType<typeof startFixture>>;
 let settings: ReturnType<typeof loadAdminSettings>;
 let fleet: ReturnType<typeof createUdpFleet>;
-let admin: string;
-let user: string;
 
 function routes(services: TestServices) {
   const log = () => {};
@@ -57,15 +54,13 @@ function routes(services: TestServices) {
   );
 }
 
-before(async () => {
-  const { cluster } = loadConfig({});
-  const dns = { ...cluster.dns, enabled: true, token: DNS_SECRET, zone: 'x.org' };
-  server = await startFixture(routes, {
-    cfg: { admins: ['root'], cluster: { ...cluster, domain: 'x.org', dns } },
-  });
-  admin = server.user('root').token;
-  user = server.user('bob').token;
+const { cluster } = loadConfig({});
+const dns = { ...cluster.dns, enabled: true, token: DNS_SECRET, zone: 'x.org' };
+const server = await startFixture(routes, {
+  cfg: { admins: ['root'], cluster: { ...cluster, domain: 'x.org', dns } },
 });
+const admin = server.user('root').token;
+const user = server.user('bob').token;
 after(() => server.close());
 
 const call = (method: string, path: string, body?: object, token = admin) =>

@@ -1,30 +1,24 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import { after, before, test } from 'node:test';
+import { after, test } from 'node:test';
 import { mediaRoutes } from '../../src/http/media/index.ts';
 import { startFixture } from './fixture.ts';
 
 const ROOM = '!group:here.test';
 const MIB = 1024 * 1024;
 
-let server: Awaited<ReturnType<typeof startFixture>>;
-let ann: { userId: string; token: string };
-let bob: { userId: string; token: string };
-
-before(async () => {
-  server = await startFixture(mediaRoutes, {
-    replace: {
-      rooms: {
-        mediaRefusal: (_roomId, userId) =>
-          userId === ann.userId ? null : 'В этой группе вам нельзя отправлять медиа',
-        mediaDriveDays: (roomId) => (roomId === ROOM ? 3 : null),
-      },
+const server = await startFixture(mediaRoutes, {
+  replace: {
+    rooms: {
+      mediaRefusal: (_roomId, userId) =>
+        userId === ann.userId ? null : 'В этой группе вам нельзя отправлять медиа',
+      mediaDriveDays: (roomId) => (roomId === ROOM ? 3 : null),
     },
-  });
-  server.storage.setMaxBytes(64 * MIB);
-  [ann, bob] = [server.user('ann'), server.user('bob')];
+  },
 });
+server.storage.setMaxBytes(64 * MIB);
+const [ann, bob] = [server.user('ann'), server.user('bob')];
 after(() => server.close());
 
 const call = (path: string, body?: object, { token } = ann) =>

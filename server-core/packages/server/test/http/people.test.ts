@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { after, before, beforeEach, test } from 'node:test';
+import { after, beforeEach, test } from 'node:test';
 import { tokHash } from '../../src/accounts/index.ts';
 import type { PeerAnswer } from '../../src/federation/index.ts';
 import { peopleRoutes } from '../../src/http/people/index.ts';
@@ -8,28 +8,24 @@ import { DOMAIN, startFixture } from './fixture.ts';
 const DAY = 86_400_000;
 const FEDERATION = '/_tarvesk/federation/v1';
 
-let server: Awaited<ReturnType<typeof startFixture>>;
-let ann: { userId: string; token: string };
 let oldestQueued = 0;
 const pushed: unknown[][] = [];
 /** What other homeservers answer, by domain and route; those without an entry are down. */
 const peers = new Map<string, PeerAnswer>();
 
-before(async () => {
-  server = await startFixture(peopleRoutes, {
-    peer: (domain, path) => peers.get(`${domain} ${path.slice(FEDERATION.length + 1).split('?')[0]}`) ?? null,
-    replace: {
-      federation: { fedOldestQueued: () => oldestQueued },
-      live: {
-        notifyOthers: (...args) => pushed.push(args),
-        closeDeadLogins: (...args) => pushed.push(args),
-      },
+const server = await startFixture(peopleRoutes, {
+  peer: (domain, path) => peers.get(`${domain} ${path.slice(FEDERATION.length + 1).split('?')[0]}`) ?? null,
+  replace: {
+    federation: { fedOldestQueued: () => oldestQueued },
+    live: {
+      notifyOthers: (...args) => pushed.push(args),
+      closeDeadLogins: (...args) => pushed.push(args),
     },
-  });
-  ann = server.user('ann');
-  server.store.putTombstone(`gone:${DOMAIN}`, { at: 5 });
-  server.store.putTombstone(`late:${DOMAIN}`, { at: 6, state: 'memorial', diedOn: '2025-01-02' });
+  },
 });
+const ann = server.user('ann');
+server.store.putTombstone(`gone:${DOMAIN}`, { at: 5 });
+server.store.putTombstone(`late:${DOMAIN}`, { at: 6, state: 'memorial', diedOn: '2025-01-02' });
 after(() => server.close());
 beforeEach(() => {
   peers.clear();

@@ -1,15 +1,12 @@
 import assert from 'node:assert/strict';
-import { after, before, beforeEach, test } from 'node:test';
+import { after, beforeEach, test } from 'node:test';
 import { walletRoutes } from '../../src/http/wallet/index.ts';
 import { DOMAIN, startFixture } from './fixture.ts';
 
-let server: Awaited<ReturnType<typeof startFixture>>;
 const frames: unknown[] = [];
-before(async () => {
-  server = await startFixture(walletRoutes, {
-    cfg: { admins: ['root'] },
-    replace: { live: { notifyEvent: (...args) => frames.push(args) } },
-  });
+const server = await startFixture(walletRoutes, {
+  cfg: { admins: ['root'] },
+  replace: { live: { notifyEvent: (...args) => frames.push(args) } },
 });
 after(() => server.close());
 
