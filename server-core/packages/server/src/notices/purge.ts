@@ -110,6 +110,7 @@ export function createPurge({
         self,
       };
       const waiting = self || !from ? [] : waitingFor(from, to, at);
+      if (!self && from) store.forgetScheduled(to, from, { locked: true, until: at });
       return { removed, msgIds: erased.msgIds, record, waiting, qid: store.pushConvPurge(to, record) };
     };
     // Whoever asked for it hears of a failure and can ask again: devices are told only when all is gone.

@@ -181,11 +181,14 @@ test('an edit is taken only while and where its author may write', async (t) => 
   assert.equal(home.heldBy(ann).length, 1);
 });
 
-test('a purge covers the newest messages, and never the own copies of every chat', async (t) => {
+test('a purge covers the newest messages and those that are late, and never the own copies of every chat', async (t) => {
   const { home, ann } = await twoServers(t);
   const dan = home.user('dan');
   await home.deliverLocal({ from: ann, to: ann, msgId: 'own' });
   await home.deliverLocal({ from: dan, to: ann, msgId: 'last' });
+  const schedule = (id: string, at: number) =>
+    home.store.putScheduled({ id, userId: ann, peer: dan, at, envelopes: [] });
+  for (const at of [START, START + 1]) schedule(`due ${at - START}`, at);
   const head = home.store.historyHead(ann);
   assert.equal((await home.purgeLocal(ann, ann, ['own'], [])).removed, 0);
   assert.deepEqual(await home.purgeLocal(ann, dan, [], ['b', '']), {
@@ -197,6 +200,8 @@ test('a purge covers the newest messages, and never the own copies of every chat
   });
   assert.equal(home.store.purgeMarks(ann)[0]?.seq, head);
   assert.equal(home.heldBy(ann).length, 1);
+  const waiting = home.store.listScheduled(ann).map(({ id }) => id);
+  assert.deepEqual(waiting, ['due 1'], 'a text that should have gone out before the chat was erased');
 });
 
 /** How often others had a turn until the work was done. */

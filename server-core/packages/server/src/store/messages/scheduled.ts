@@ -100,11 +100,15 @@ export function scheduledOps(core: StoreCore) {
 
     /**
      * What must not come into a chat that was erased. A time-locked text stays while the peer still sees that it waits:
-     * `locked` false.
+     * `locked` false. Where the peer has erased it, `until` then: what was due is only late.
      */
-    forgetScheduled(userId: string, peer: string, { locked }: { locked: boolean }): void {
+    forgetScheduled(
+      userId: string,
+      peer: string,
+      { locked, until = Number.MAX_SAFE_INTEGER }: { locked: boolean; until?: number },
+    ): void {
       core._run`DELETE FROM scheduled WHERE userId = ${userId} AND peer = ${peer} AND roomId = ''
-        AND (${Number(locked)} OR substr(id, 1, 3) <> 'tl_')`;
+        AND at <= ${until} AND (${Number(locked)} OR substr(id, 1, 3) <> 'tl_')`;
     },
 
     /**
