@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
-import { createServer, type ServerResponse } from 'node:http';
-import { after, before, test } from 'node:test';
+import type { ServerResponse } from 'node:http';
+import { after, test } from 'node:test';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { crc32, deflateSync } from 'node:zlib';
 import { createHttpClient, type HttpClient } from '@tarvesk/platform';
 import jpeg from 'jpeg-js';
-import { listen } from '../../../../tests/ports.ts';
+import { serve } from '../../../../tests/ports.ts';
 import { decodeEighth } from '../src/link-preview/jpeg-eighth.ts';
 import { decodePng } from '../src/link-preview/png.ts';
 import { createLinkPreviews } from '../src/link-preview/previews.ts';
@@ -95,7 +95,7 @@ const site: Record<string, (res: ServerResponse) => unknown> = {
   '/to-private': moved('http://169.254.169.254/latest/meta-data'),
 };
 let requests = 0;
-const server = createServer((req, res) => {
+const base = await serve({ after }, (req, res) => {
   requests++;
   const answer = site[req.url ?? ''];
   if (answer) answer(res);
@@ -104,16 +104,7 @@ const server = createServer((req, res) => {
 const http = createHttpClient();
 const clock = { now: Date.now() };
 const log = () => {};
-let base = '';
-
-before(async () => {
-  base = `http://127.0.0.1:${await listen(server)}`;
-});
-after(() => {
-  http.close();
-  server.close();
-  server.closeAllConnections();
-});
+after(() => http.close());
 
 function previews(client: Pick<HttpClient, 'request'> = http, allowLocal = '1') {
   const env = { TARVESK_PREVIEW_ALLOW_LOCAL: allowLocal };

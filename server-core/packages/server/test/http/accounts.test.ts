@@ -70,7 +70,7 @@ test('of two sign-ups for one name at the same time only one gets it', async () 
   assert.equal(await outcome(post('login', { userId, password: winner })), 200);
 });
 
-test('sign-ups are refused', async () => {
+test('sign-ups are refused', async (t) => {
   server.user('taken');
   server.store.putTombstone(`retired:${DOMAIN}`);
   for (const [name, password, expected] of [
@@ -83,13 +83,11 @@ test('sign-ups are refused', async () => {
     assert.equal(await outcome(post('register', { userId: name, password })), expected, name);
   }
   const ann = { userId: `ann:${DOMAIN}`, password: PASSWORD };
-  server.cfg.registrationInviteCode = 'invite';
+  t.mock.property(server.cfg, 'registrationInviteCode', 'invite');
   assert.equal(await outcome(post('register', { ...ann, inviteCode: 'invitE' })), '403 invite-needed');
   assert.equal(await outcome(post('register', { ...ann, inviteCode: 'invite' })), 200);
-  server.cfg.registrationInviteCode = undefined;
-  server.cfg.registrationEnabled = false;
+  t.mock.property(server.cfg, 'registrationEnabled', false);
   assert.equal(await outcome(post('register', { ...ann, userId: `eve:${DOMAIN}` })), '403 sign-up-off');
-  server.cfg.registrationEnabled = true;
 });
 
 test('a login says what is wrong before it looks at the credential', async () => {
@@ -336,8 +334,8 @@ test('wrong tries of one login leave another one of the account its own', async 
   assert.equal(await backUp(owner.token, PASSWORD), 200);
 });
 
-test('invite codes can’t be tried out', async () => {
-  server.cfg.registrationInviteCode = '4711';
+test('invite codes can’t be tried out', async (t) => {
+  t.mock.property(server.cfg, 'registrationInviteCode', '4711');
   const names = Array.from({ length: 400 }, (_, n) => `guest${n}:${DOMAIN}`);
   const signUp = (userId: string, inviteCode: string) =>
     outcome(post('register', { userId, password: PASSWORD, inviteCode }));
@@ -346,7 +344,6 @@ test('invite codes can’t be tried out', async () => {
   assert.equal(await signUp(`guest:${DOMAIN}`, '4711'), 429);
   address++;
   assert.equal(await signUp(`guest:${DOMAIN}`, '4711'), 200);
-  server.cfg.registrationInviteCode = '';
 });
 
 test('strangers lock nobody out of his account, and a lock of theirs is not forgotten for invented names', async () => {
