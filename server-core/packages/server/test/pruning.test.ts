@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { createServer } from '@tarvesk/server';
 import { emptyFolder } from '../../../../tests/folder.ts';
 import { keepMessage, makeRoom } from '../src/rooms/index.ts';
@@ -10,7 +11,7 @@ import { historyOf } from './store/reading.ts';
 const DAY = 86_400_000;
 const [ANN, BOB, EVE, KIM] = ['ann:here', 'bob:here', 'eve:here', 'kim:here'];
 
-test('a start removes the messages of chats with auto-delete that are past their time, and old records', async (t) => {
+test('messages of chats with auto-delete that are past their time go, and old records, but not at the start', async (t) => {
   const folder = emptyFolder(t);
   let now = Date.now();
   const start = async (historyRetention: string) => {
@@ -28,8 +29,10 @@ test('a start removes the messages of chats with auto-delete that are past their
       await server.closed;
     };
     t.after(stop);
+    await setTimeout(50);
+    const atStart = historyOf(server.store, ANN).length;
     await server.pruneAll();
-    return { store: server.store, storage: server.storage, stop };
+    return { store: server.store, storage: server.storage, atStart, stop };
   };
 
   const first = await start('forever');
@@ -52,6 +55,7 @@ test('a start removes the messages of chats with auto-delete that are past their
 
   now += 3 * DAY;
   const second = await start('forever');
+  assert.equal(second.atStart, 7, 'the period may have been changed meanwhile');
   const others = [`from ${EVE}`, `to ${EVE}`, `from ${KIM}`, `to ${KIM}`, 'room'];
   assert.deepEqual(held(second.store), others);
   assert.equal(second.store.isPurged(ANN, `from ${BOB}`, BOB), true);
