@@ -3,8 +3,9 @@
  * `<script type="module" src="messenger.js">`.
  *
  * What each messenger has to get right, and where: a text is stored before it is sent (`send`) and sent again after the page
- * was closed (`resume`); one tab writes at a time (the lock at the end); whoever signs out, or is signed out, leaves nothing
- * behind (`leave`); and whatever endangers a chat or the account is said (`WARNINGS`, `compareKeys`).
+ * was closed (`resume`); one tab writes at a time (the lock at the end); whoever signs out leaves nothing behind, and whom a
+ * thief has signed out finds all again (`leave`); and whatever endangers a chat or the account is said (`WARNINGS`,
+ * `compareKeys`).
  */
 import {
   type AttachmentRecord,
@@ -322,14 +323,25 @@ function messenger(client: TarveskClient, messages: Message[]): void {
     });
   }
 
-  function warn(warning: string, name: string): void {
+  async function renewPhrase(password: string): Promise<void> {
+    const words = await client.enableSeedRecovery(password);
+    notice.textContent = `${words} (Write it down. Until you are told that it holds, keep the old one.)`;
+  }
+
+  function warn(event: string, name: string): void {
     const change = async () => {
       // A device that is new itself can't change the password yet.
       await client.endOtherLogins();
-      const answer = await client.changePassword(prompt('Your password') ?? '', prompt('A new one') ?? '');
-      if (answer.undone) notice.textContent = `Taken back, since others had asked for it: ${answer.undone}`;
+      const [password, next] = [prompt('Your password') ?? '', prompt('A new one') ?? ''];
+      const undone = String((await client.changePassword(password, next)).undone ?? '');
+      if (undone) notice.textContent = `Taken back, since others had asked for it: ${undone}`;
+      // Somebody has set it on this device.
+      if (event === 'phrase-changed' && !undone.includes('phrase')) await renewPhrase(next);
     };
-    ask(`${warning} ${name} Was it you?`, { Yes: async () => {}, 'No: throw all others out': change });
+    ask(`${WARNINGS[event]} ${name} Was it you?`, {
+      Yes: async () => {},
+      'No: throw all others out': change,
+    });
   }
 
   /** Live events and the rows of history alike; those are `isStored`. */
@@ -386,11 +398,10 @@ function messenger(client: TarveskClient, messages: Message[]): void {
     }
     if (event.kind === 'oauth-login' && event.expiresAt > client.nowMs()) confirmLogin(event);
     if (event.kind === 'conn') document.title = event.online ? client.name : `${client.name} (offline)`;
-    // Without a reason the homeserver has forgotten the login, as after a restore: it may need what is stored here.
-    if (event.kind === 'session-revoked') void leave(event.reason !== undefined);
+    if (event.kind === 'session-revoked') void leave(event.reason?.startsWith('account-') === true);
     if (event.kind === 'account' && event.event === 'phrase-refused')
       notice.textContent = 'The new recovery phrase was refused: the old one still holds.';
-    if (event.kind === 'account' && WARNINGS[event.event]) warn(WARNINGS[event.event] ?? '', event.name);
+    if (event.kind === 'account' && WARNINGS[event.event]) warn(event.event, event.name);
     draw();
   }
 
@@ -413,11 +424,7 @@ function messenger(client: TarveskClient, messages: Message[]): void {
     draw();
   };
   compare.onclick = () => attempt(() => compareKeys(peer.value));
-  phrase.onclick = () =>
-    attempt(async () => {
-      const words = await client.enableSeedRecovery(prompt('Your password') ?? '');
-      notice.textContent = `${words} (Write it down. Until you are told that it holds, keep the old one.)`;
-    });
+  phrase.onclick = () => attempt(() => renewPhrase(prompt('Your password') ?? ''));
   out.onclick = () =>
     attempt(async () => {
       await client.revokeDevice();

@@ -284,6 +284,23 @@ test('the guide’s messenger works in a browser', {
   await phone.locator('[name=peer]').blur();
   assert.equal(await phone.locator('li, nav button').count(), 0);
 
+  // Whom somebody else has signed out finds again what only this device has.
+  const other = new TarveskClient({
+    name: 'anna',
+    userId: 'anna:localhost',
+    baseUrl: server.base,
+    deviceId: 'other',
+  });
+  await other.init();
+  await other.login('a long password');
+  await other.endOtherLogins();
+  await anna.getByText('Sign out').waitFor({ state: 'detached' });
+  await serve(anna);
+  await signIn(anna, 'anna');
+  await anna.fill('[name=peer]', 'boris:localhost');
+  await anna.locator('[name=peer]').blur();
+  await line(anna, 'A long letter').waitFor();
+
   await server.kill();
   await anna.fill('[name=text]', 'Anybody there?');
   await anna.press('[name=text]', 'Enter');
