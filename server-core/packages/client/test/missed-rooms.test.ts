@@ -170,6 +170,27 @@ test('a room that takes long holds up no other one', async () => {
   assert.deepEqual(told, [other]);
 });
 
+test('an author whom nobody can ask about his keys holds up no other posts', async () => {
+  const client = await person('reader');
+  client.roomMarks = new Map([[ROOM, KNOWN]]);
+  const told: unknown[] = [];
+  client.link.onEvent = ({ msgId }) => void (msgId && told.push(msgId));
+  let asked = 0;
+  client._post = async () => {
+    asked++;
+    return { silent: [], rooms: { [ROOM]: [6, 10, 0, 1] } };
+  };
+  const unread = post(6, { error: 'no keys', _ek: true, at: NOW });
+  client.getJournal = async () => ({ posts: [unread], more: false, headR: 6, minR: 1 });
+  client.rooms.connected();
+  await until(() => told.length > 0);
+  // Between them stands one of a section that the user can't read.
+  client.rooms.showPost(post(8));
+  await until(() => told.length > 1);
+  client.disconnectRealtime();
+  assert.deepEqual([told, asked], [['m6', 'm8'], 1]);
+});
+
 test('a homeserver that answers later than the line breaks is heard all the same', async () => {
   const client = await person('reader');
   client.roomMarks = new Map([[ROOM, KNOWN]]);

@@ -149,6 +149,7 @@ export function roomComparison(c: Client): RoomComparison {
     const compare = joinedAfresh(async () => {
       // Without a host that takes it, what is read would be shown to nobody.
       if (!c.link.onEvent) return;
+      const { connection } = c.link;
       isOwed = false;
       const gaps = c.roomMarks && wanted;
       wanted = new Set();
@@ -157,7 +158,7 @@ export function roomComparison(c: Client): RoomComparison {
       });
       if (visit.isOver) return;
       // What waits since a later connect comes after what was missed until then.
-      if (!gaps && wanted) c.rooms.letGo();
+      if (!gaps && connection === c.link.connection) c.rooms.letGo();
       if (isOwed) soon(pauseMs);
       pauseMs = isOwed ? Math.min(2 * pauseMs, LONGEST_PAUSE_MS) : SILENT_MS;
     });
