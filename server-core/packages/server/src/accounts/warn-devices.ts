@@ -14,5 +14,5 @@ export function warnDevices(
   const warning = { ...event, at: now() };
   const qid = store.pushWarning(userId, warning, login);
   live.notifyOthers(userId, { ...warning, type: 'account', qid }, login);
-  pushWake.wakePush(userId);
+  pushWake.wakeAll(userId);
 }

@@ -51,19 +51,24 @@ test('sleeping devices are woken without content, each at most once in four seco
   assert.deepEqual(woken(), ['a']);
 
   registerPush(BOB, 'c', '');
+  assert.deepEqual(woken(), ['c'], 'a last time');
   start().wakePush(BOB);
   assert.deepEqual(woken(), ['a', 'b'], 'endpoints survive a restart');
+  open.add('b');
+  start().wakeAll(BOB);
+  assert.deepEqual(woken(), ['a', 'b'], 'a thief may have named himself after b');
+  clock.now += 4000;
   forgetPush(BOB, 'a');
-  start().wakePush(BOB);
-  assert.deepEqual(woken(), ['b']);
   forgetPush(BOB);
-  start().wakePush(BOB);
+  assert.deepEqual(woken(), ['a', 'b']);
+  start().wakeAll(BOB);
   assert.deepEqual(woken(), []);
 });
 
 test('only the newest 32 devices of a user are woken', () => {
   const { registerPush, wakePush, woken } = startWaking();
   for (let i = 0; i < 33; i++) registerPush(BOB, `d${i}`, `https://push.test/${i}`);
+  assert.deepEqual(woken(), ['0']);
   wakePush(BOB);
   assert.deepEqual([woken().length, woken().includes('0')], [32, false]);
 });
@@ -92,6 +97,7 @@ test('what an older version has kept of all users is read, and a registration wr
 
   wake.forgetPush(BOB);
   wake.forgetPush('carol:here');
+  assert.deepEqual(woken(), ['a', 'b']);
   clock.now += 4000;
   for (const user of [BOB, 'carol:here']) start().wakePush(user);
   assert.deepEqual(woken(), []);
