@@ -1,10 +1,11 @@
 /**
- * Direct messages that leave for one homeserver in the same turn of the event loop share a request: each would cost an
+ * Messages that leave for one homeserver in the same turn of the event loop share a request: each would cost an
  * exchange, a signature here and a check there. What becomes of one changes nothing for the others.
  */
 import { BoundedMap, HOUR_MS } from '@tarvesk/basics';
 import { isSuccess } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, homeOf } from '@tarvesk/wire';
+import type { Rules } from '../rules.ts';
 import { type Attempt, type Outcome, POST_TIMEOUT_MS, SEND, SEND_MANY, VERDICT } from './attempt.ts';
 
 /** Their receiver stores them in one piece. */
@@ -26,6 +27,7 @@ interface Batch {
 
 export function createJoinedMessages(
   { sign, post, outcomeOf, silenceOf }: Attempt,
+  { isOurDomain }: Pick<Rules, 'isOurDomain'>,
   now: () => number,
 ): (domain: string, envelope: Fields, alone: () => Promise<Outcome>) => Promise<Outcome> {
   const batches = new Map<string, Batch>();
@@ -33,9 +35,13 @@ export function createJoinedMessages(
   const single = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: HOUR_MS, now });
 
   /** The outcomes in the order of the messages; null when each has to go by itself. */
-  async function send(domain: string, messages: readonly Leaving[]): Promise<Outcome[] | null> {
+  async function send(
+    domain: string,
+    speaker: string,
+    messages: readonly Leaving[],
+  ): Promise<Outcome[] | null> {
     const envelopes = messages.map(({ envelope }) => envelope);
-    const signed = sign(domain, SEND_MANY, { envelopes }, asText(envelopes[0]?.from));
+    const signed = sign(domain, SEND_MANY, { envelopes }, speaker);
     try {
       const limits = { timeoutMs: POST_TIMEOUT_MS, ...VERDICT };
       const { status, data } = await post(domain, SEND_MANY, signed, limits);
@@ -46,7 +52,7 @@ export function createJoinedMessages(
           // One that was left out has no status, and is tried again.
           return outcomeOf(domain, SEND, { status: Number(answer.status), data: fieldsOf(answer.data) });
         });
-      if (status < 500) single.set(domain, true);
+      if (status === 404) single.set(domain, true);
       return null;
     } catch (error) {
       const silence = silenceOf(domain, error);
@@ -54,25 +60,27 @@ export function createJoinedMessages(
     }
   }
 
-  async function leave(domain: string, key: string, batch: Batch): Promise<void> {
+  async function leave(domain: string, speaker: string, batch: Batch): Promise<void> {
+    const key = `${domain} ${speaker}`;
     if (batches.get(key) === batch) batches.delete(key);
     const { messages } = batch;
-    const outcomes = messages.length > 1 ? await send(domain, messages) : null;
+    // What can't be signed fails alone.
+    const outcomes = messages.length > 1 ? await send(domain, speaker, messages).catch(() => null) : null;
     for (const [index, { alone, done }] of messages.entries()) done(outcomes?.[index] ?? alone());
   }
 
   return (domain, envelope, alone) => {
-    // Whether somebody may write to a room, its home may have to be asked: neighbours would wait for that.
-    if (envelope.roomId || single.has(domain)) return alone();
+    const speaker = homeOf(asText(envelope.roomId || envelope.from));
+    // Its receiver asks the home of any other room whether the sender is in: neighbours would wait for that.
+    if (!isOurDomain(speaker) || single.has(domain)) return alone();
     const bytes = Buffer.byteLength(JSON.stringify(envelope));
-    // The domain of its sender signs.
-    const key = `${domain} ${homeOf(asText(envelope.from))}`;
+    const key = `${domain} ${speaker}`;
     return new Promise((done) => {
       let batch = batches.get(key);
       if (!batch || batch.messages.length === MAX_JOINED || batch.bytes + bytes > MAX_BYTES) {
         batch = { bytes: 0, messages: [] };
         batches.set(key, batch);
-        setImmediate(leave, domain, key, batch);
+        setImmediate(leave, domain, speaker, batch);
       }
       batch.bytes += bytes;
       batch.messages.push({ envelope, alone, done });

@@ -26,7 +26,7 @@ const ASKED_BYTES = 25 * 1024 * 1024;
 const BRINGS_TEXT: ReadonlySet<string> = new Set([SEND, EDIT]);
 
 interface SendingNeeds {
-  rules: Pick<Rules, 'domainOf'>;
+  rules: Pick<Rules, 'domainOf' | 'isOurDomain'>;
   store: Pick<Store, 'oldestOutbox' | 'purgeWaits' | 'addPeer'>;
   list: WaitingList;
   limited: CallerLimit;
@@ -62,7 +62,7 @@ export function createSending(needs: SendingNeeds) {
     now,
   } = needs;
   const { patienceMs = PATIENCE_MS } = needs;
-  const sendJoined = createJoinedMessages(attempt, now);
+  const sendJoined = createJoinedMessages(attempt, rules, now);
 
   /** One attempt and what came of it: null when the request has to wait for another. */
   async function sendNow(

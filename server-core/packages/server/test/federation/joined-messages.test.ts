@@ -78,6 +78,7 @@ test('what a server refuses of messages that came together takes none of the oth
     home.deliver({ from, to: bob, msgId: 'x'.repeat(257) }),
     home.deliver({ from, to: bob, msgId: '3', ct: long }),
     home.deliver({ from, to: bob, msgId: '4', ct: long }),
+    home.deliver({ from: 'eve:far.test', to: bob, msgId: '5', roomId: '!r:home.test' }),
   ]);
   assert.deepEqual(results, [
     TAKEN,
@@ -85,7 +86,8 @@ test('what a server refuses of messages that came together takes none of the oth
     WAITS,
     TAKEN,
     TAKEN,
+    TAKEN,
   ]);
   const posts = peer.received.filter((line) => line.startsWith('POST')).map((line) => line.split(FED)[1]);
-  assert.deepEqual(posts, ['send-many', 'send'], 'and no request is larger than a light one');
+  assert.deepEqual(posts, ['send-many', 'send-many'], 'and no request is larger than a light one');
 });
