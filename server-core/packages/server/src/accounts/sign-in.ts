@@ -91,6 +91,7 @@ export function createSignIn(needs: AccountNeeds) {
         store.putToken(token, userId, former);
         if (!keyBackup) storeKeys(store, userId, fields);
       });
+      if (!former?.deviceId) needs.pushWake.wakeAll(userId);
       return {
         userId,
         token,

@@ -15,6 +15,7 @@ const NEW_SCHEME = { ...hashPassword(KEY), authV: 2 } as const;
 const PHRASE_RECORD = hashPassword(PHRASE);
 
 const pushed: unknown[][] = [];
+const woken: string[] = [];
 const server = await startFixture(accountRoutes, {
   cfg: { trustedProxies: ['127.0.0.1'], welcomeTovels: 5, admins: ['root'] },
   replace: {
@@ -22,6 +23,7 @@ const server = await startFixture(accountRoutes, {
       notifyOthers: (...args) => pushed.push(args),
       closeDeadLogins: (...args) => pushed.push(args),
     },
+    pushWake: { wakeAll: (userId) => void woken.push(userId) },
   },
 });
 after(() => server.close());
@@ -53,6 +55,7 @@ test('a new account signs in elsewhere and finds its keys there', async () => {
 
   server.store._updateAccount(userId, { deletion: { requestedAt: 1, at: 77 } });
   const login = await post('login', { userId, authKey: KEY, publicBundle: { ik: 2 }, keyBackup: 'other' });
+  assert.deepEqual(woken, [userId], 'a sleeping phone hears of it');
   assert.notEqual(login.body.token, token);
   assert.deepEqual(
     { ...login.body, token: '' },
