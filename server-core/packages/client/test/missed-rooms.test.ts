@@ -65,7 +65,8 @@ for (const [name, reply, expected, mark, second] of [
     );
   });
 
-test('rooms are compared after a connect, also when the app was closed before the last comparison', async () => {
+test('rooms are compared as soon as the link stands, and only then', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const client = await person('reader');
   let asked = 0;
   client._post = async () => {
@@ -75,11 +76,12 @@ test('rooms are compared after a connect, also when the app was closed before th
   client.link.onEvent = () => {};
   client.disconnectRealtime();
   client.rooms.lookForNews(0);
-  await new Promise((resolve) => setTimeout(resolve, 5));
+  t.mock.timers.tick(5);
   assert.equal(asked, 0);
   client.link.visit = newConnection();
   client.rooms.connected();
-  await until(() => asked > 0);
+  t.mock.timers.tick(5);
+  assert.equal(asked, 1);
   client.disconnectRealtime();
 });
 

@@ -38,8 +38,8 @@ const ROOMS_AT_ONCE = 6;
 const SILENT_MS = 5000;
 const LONGEST_PAUSE_MS = 600_000;
 const WITHOUT_LINK_MS = 15_000;
-/** What waits in the queues comes first: invitations among them. */
-const CONNECTED_MS = 1000;
+/** Its invitation may be on the way. */
+const NEW_ROOM_MS = 1000;
 /** An earlier version may have had no other news for so long. */
 const QUIET_MS = 30 * DAY_MS;
 
@@ -184,7 +184,8 @@ export function roomComparison(c: Client): RoomComparison {
       },
       connected() {
         pauseMs = SILENT_MS;
-        soon(CONNECTED_MS);
+        // The app may be woken for a moment only.
+        soon(0);
       },
       withoutLink() {
         const now = performance.now();
@@ -217,7 +218,7 @@ export function roomComparison(c: Client): RoomComparison {
     lookAgain: () => search().again(),
 
     lookForRoom(roomId) {
-      if (!c.rooms.marks.of(roomId)) c.rooms.lookForNews(CONNECTED_MS);
+      if (!c.rooms.marks.of(roomId)) c.rooms.lookForNews(NEW_ROOM_MS);
     },
 
     connected() {
