@@ -275,9 +275,18 @@ test('receipts are copied once, and only those that say "read"', async () => {
   await phone.sync.copyReceipt(BORIS, ['r1'], 'read');
   await phone.sync.copyReceipt(BORIS, ['r1'], 'read');
   assert.equal(office.posted.length, posted + 1);
-  await tablet.sync.copyReceipt(BORIS, ['r1'], 'read');
-  const [first, second] = office.posted.slice(posted).map(({ msgId }) => msgId);
-  assert.equal(first, second, 'by its id the homeserver knows the same note of another device');
+});
+
+test('what all own devices hear they note under one id, of which the homeserver keeps the first', async () => {
+  const posted = office.posted.length;
+  const keys = [{ id: 'ab'.repeat(8), key: 'cd'.repeat(32), createdAt: 1 }];
+  for (const device of [phone, tablet]) {
+    await device.sync.copyReceipt(BORIS, ['r2', 'r3'], 'read');
+    device.epoch.addPeer(BORIS, keys);
+    await setImmediate();
+  }
+  const ids = office.posted.slice(posted).map(({ msgId }) => msgId);
+  assert.deepEqual([ids.length, new Set(ids).size], [4, 2]);
 });
 
 test('a chat on the screen of another device is known until it is left', async (t: TestContext) => {

@@ -2,6 +2,7 @@
 import { ekDeriveFor } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
+import { sameNoteId } from '../sync/same-note.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 import type { EkStore, PeerKey, PendingEnvelope } from '../types/state.ts';
@@ -162,7 +163,12 @@ export function keyring(c: Client) {
       for (const { id, activeAt: _, ...key } of fresh) known[id] = key;
       peers[owner] = trimPeer(known, now);
       if (!quiet) {
-        if (broadcast) void c.sync.broadcast({ t: 'ek-peer', owner, keys: fresh });
+        const named = fresh.flatMap(({ id, root = '' }) => [id, root]);
+        if (broadcast)
+          void c.sync.broadcast(
+            { t: 'ek-peer', owner, keys: fresh },
+            { msgId: sameNoteId('keys', owner, ...named) },
+          );
         c.epoch.backupSoon();
       }
       c.epoch.retryParked(owner);
