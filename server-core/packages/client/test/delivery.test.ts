@@ -255,6 +255,20 @@ test('an edit whose acknowledgement was lost is acknowledged again, and shown on
   assert.deepEqual([events.length, acks], [1, [[0, { edit: 7 }]]]);
 });
 
+test('the user is asked once about a login that comes live and in the inbox', async (t) => {
+  const { client, acks, events, pass } = device(t);
+  const warning = { event: 'signed-in', at: 5, qid: 7 };
+  client._get = async () => ({ messages: [], account: [warning] });
+  push(client, { type: 'account', ...warning });
+  await client.delivery.drain();
+  await pass(1000);
+  assert.deepEqual(
+    events.map(({ kind }) => kind),
+    ['account'],
+  );
+  assert.deepEqual(acks, [[0, { account: 7 }]]);
+});
+
 test('a message from the future has the time at which it was stored', async (t) => {
   const { client, events } = device(t);
   const now = Date.now();

@@ -1,5 +1,6 @@
 /** Items of the homeserver's durable queues as they come over the live link. */
 import type { Fields, QueueKind } from '@tarvesk/wire';
+import { askOnce } from '../delivery/questions.ts';
 import {
   accountEvent,
   convPurgeEvent,
@@ -21,7 +22,11 @@ export function queueFrames(c: Client) {
   const queued =
     (kind: QueueKind, toEvent: (frame: Fields) => ClientEvent) =>
     (frame: Fields): void =>
-      register(kind, frame, c.delivery.emit(toEvent(frame)));
+      register(
+        kind,
+        frame,
+        askOnce(c, kind, frame.qid, () => c.delivery.emit(toEvent(frame))),
+      );
   const login = queued('login', (frame) => c.delivery.loginEvent(frame));
 
   return {

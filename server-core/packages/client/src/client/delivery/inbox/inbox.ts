@@ -4,6 +4,7 @@ import { listOf } from '@tarvesk/wire';
 import { after } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
+import { askOnce } from '../questions.ts';
 import { decodeEdit, decodeRow, repeated } from '../rows.ts';
 import type { Delivery, DeliveryMembers } from '../types.ts';
 import { composition, type Processed } from './log.ts';
@@ -53,7 +54,8 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
     else if (!event) c.delivery.track({ qkind: kind, qid });
     if (!event) return;
     const { seq } = event;
-    c.delivery.track({ seq, qkind: kind, qid, p: c.delivery.ingest(event) });
+    const p = askOnce(c, kind, qid, () => c.delivery.ingest(event));
+    c.delivery.track({ seq, qkind: kind, qid, p });
     shareReceipt(event);
   }
 

@@ -1,0 +1,16 @@
+/** What the user is asked about comes live and in the inbox, and again until it is confirmed: he is asked once. */
+import type { QueueKind } from '@tarvesk/wire';
+import type { Client } from '../types/client.ts';
+
+const ASKING: ReadonlySet<QueueKind> = new Set(['account', 'legacy', 'login']);
+
+const newAsked = () => new Map<string, unknown>();
+
+/** Gives what `ask` did, also for a repeat: confirmed is what the host has stored. What it could not comes with the next connection. */
+export function askOnce(c: Client, kind: QueueKind, qid: unknown, ask: () => unknown): unknown {
+  if (!ASKING.has(kind) || !qid) return ask();
+  const asked = c.link.connection.own(newAsked);
+  const key = `${kind} ${qid}`;
+  if (!asked.has(key)) asked.set(key, ask());
+  return asked.get(key);
+}
