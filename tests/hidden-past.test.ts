@@ -19,7 +19,9 @@ test('newcomers open nothing older, members read all, and only they show the pas
       (all) => String(all) === String(texts),
     );
   await reads(bob, 'before');
-  await owner.client.setRoomSettings(id, { historyVisible: false });
+  // A device that has yet to write there.
+  const tablet = await one.device(owner.userId, 'tablet', { isFirst: false });
+  await tablet.client.setRoomSettings(id, { historyVisible: false });
 
   await two.kill();
   // After a restart the owner's device knows Bob's keys no longer.

@@ -127,6 +127,8 @@ export function membership(c: Client): MembershipMembers {
       const { historyVisible } = settings;
       const before = typeof historyVisible === 'boolean' ? await c.getRoom(roomId) : null;
       if (before && historyVisible) await assertMayShowPast(before);
+      // Only under a proven key can members tell who was there before, and a device that has yet to write has proven none.
+      if (before && isSharedKeyGroup(before)) await c.rooms.groupKeyFor(before);
       const historyRule = before && c.rooms.sealPastRule(before, historyVisible === true);
       const room = await change('settings', {
         roomId,
