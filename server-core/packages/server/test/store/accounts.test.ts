@@ -84,15 +84,20 @@ test('a password change can end all other logins', () => {
   assert.ok(store.getToken('other'));
 });
 
-test('a phone that was thrown out is known again, however many logins are older', () => {
-  for (let day = 0; day < 200; day++) store.putToken(`private window ${day}`, ANN);
-  store.putToken('phone', ANN);
-  const { createdAt } = store.getToken('phone') ?? {};
-  now += 2 * DAY_MS;
-  store.keepThrownOut(ANN, 'thief');
-  store.revokeTokens(ANN, 'thief');
-  assert.equal(store.formerLogin(ANN, 'phone')?.createdAt, createdAt);
-});
+for (const [name, ahead] of [
+  ['however many logins are older', 0],
+  ['also one that signed in while the clock was wrong', 365 * DAY_MS],
+] as const)
+  test(`a phone that was thrown out is known again, ${name}`, () => {
+    for (let day = 0; day < 200; day++) store.putToken(`private window ${day}`, ANN);
+    now += ahead;
+    store.putToken('phone', ANN);
+    const { createdAt } = store.getToken('phone') ?? {};
+    now += 2 * DAY_MS - ahead;
+    store.keepThrownOut(ANN, 'thief');
+    store.revokeTokens(ANN, 'thief');
+    assert.equal(store.formerLogin(ANN, 'phone')?.createdAt, createdAt);
+  });
 
 test('revoking a device ends its logins and no others', () => {
   store.putToken('phone', ANN);

@@ -119,7 +119,9 @@ export const loginOps = (core: StoreCore) => {
       if (alive?.userId === userId && !alive.isRevoked) return { ...alive, heard: heardBy(core, login) };
       const kept = thrownOut(userId).find((ended) => ended.login === login);
       // Who was new himself begins his day anew.
-      return kept && kept.at - kept.createdAt < DAY_MS ? { ...kept, createdAt: core.now() } : (kept ?? null);
+      return kept && Math.abs(kept.at - kept.createdAt) < DAY_MS
+        ? { ...kept, createdAt: core.now() }
+        : (kept ?? null);
     },
 
     /** Remembers the logins that the caller is about to end: those of a device, or all but his own. */
