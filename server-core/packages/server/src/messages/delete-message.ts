@@ -30,11 +30,15 @@ export const createDeleteMessage = ({ rooms, store, storage, rules, notices }: M
     return affected;
   }
 
-  /** Copies may still be on their way from one of the user's devices, which learns of the deletion here. */
-  function forbid(me: string, { msgId, peer }: Deletion): void {
-    store.markPurged(me, [msgId], peer || null);
+  /**
+   * Copies may still be on their way from one of the user's devices, which learns of the deletion here. Gives how many were
+   * still to go out from here.
+   */
+  function forbid(me: string, { msgId, peer }: Deletion): number {
+    const scheduled = store.markPurged(me, [msgId], peer || null);
     notices.deliverDeletion(me, { msgId, roomId: null, ...(peer && { peer }) });
     if (peer !== me && rules.isLocal(peer)) store.markPurged(peer, [msgId], me);
+    return scheduled;
   }
 
   /**
@@ -59,8 +63,7 @@ export const createDeleteMessage = ({ rooms, store, storage, rules, notices }: M
       if (roomId.startsWith('!')) return deleteInRoom(me, deletion);
       const outcome = notices.performDelete(msgId, me, peer || undefined);
       if (!outcome.ok) throw notAllowed();
-      const affected = logged(me, msgId, peer, outcome);
-      if (!affected) forbid(me, deletion);
+      const affected = logged(me, msgId, peer, outcome) || forbid(me, deletion);
       if (!peer || rules.isLocal(peer)) return { affected };
       const asked = await notices.askToDelete(peer, msgId, me);
       if (asked) assertNotLost(asked);

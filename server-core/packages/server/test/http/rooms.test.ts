@@ -225,6 +225,8 @@ test('a message is deleted for everyone wherever it is held', async (t) => {
   store.appendHistory(bob.userId, { envelope: { to: bob.userId, from: 'eve:x.test', msgId: 'theirs' } });
   assert.deepEqual(await remove({ msgId: 'mine', peer: bob.userId }), [200, 2, undefined]);
   assert.deepEqual(await remove({ msgId: 'mine', peer: bob.userId }), [404, undefined, undefined]);
+  store.putScheduled({ id: 's', userId: ann.userId, at: 1, peer: bob.userId, msgId: 'due' });
+  assert.deepEqual(await remove({ msgId: 'due', peer: bob.userId }), [200, 1, undefined]);
   assert.deepEqual(await remove({ msgId: 'theirs' }), [403, undefined, undefined]);
   assert.deepEqual(await remove({ msgId: 'post', roomId: '!0:far.test' }), [200, 3, undefined]);
   assert.deepEqual(await remove({ msgId: 'far', peer: 'cid:far.test' }), [200, 0, true], 'bob keeps his');

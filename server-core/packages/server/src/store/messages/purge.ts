@@ -23,11 +23,10 @@ const forgetLocked = (
   userId: string,
   msgIds: readonly unknown[],
   chat: string | null,
-): void => {
+): number =>
   core._run`DELETE FROM scheduled WHERE userId = ${userId}
     AND msgId IN (SELECT value FROM json_each(${JSON.stringify(textsOf(msgIds))}))
     AND (${chat} IS NULL OR ${chat} IN (peer, roomId))`;
-};
 
 export function purgeOps(core: StoreCore) {
   return {
@@ -86,10 +85,13 @@ export function purgeOps(core: StoreCore) {
       });
     },
 
-    /** These were deleted for everyone, and so is the time-locked text that would still open one of them. */
-    markPurged(userId: string, msgIds: readonly unknown[], chat: string | null = null): void {
+    /**
+     * These were deleted for everyone, and so is what would still go out of them, or open one. Gives how many of those
+     * there were.
+     */
+    markPurged(userId: string, msgIds: readonly unknown[], chat: string | null = null): number {
       journalPurged(core, userId, msgIds, chat);
-      forgetLocked(core, userId, msgIds, chat);
+      return forgetLocked(core, userId, msgIds, chat);
     },
 
     /** Without a chat the id is gone from all direct ones. */
