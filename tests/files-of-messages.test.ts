@@ -41,6 +41,10 @@ test('files outlive the homeserver of their author, and go with their message or
   for (const file of atBob) assert.deepEqual(await bob.client.fetchAttachment(file), photo);
   await one.restart();
 
+  // A group is nobody's direct chat: whoever clears it on his own devices leaves the others their files.
+  for (const { client } of [ann, bob, owner]) await client.wipeConversation(group);
+  await isHeld(true);
+
   const [direct, post] = sent;
   await ann.client.deleteMessage(String(direct?.msgId), bob.userId);
   // Its author is at home elsewhere than the group, whose owner takes it away.

@@ -30,11 +30,9 @@ export interface MediaTags extends Sending {
 /** What stands for a chat wherever files are looked for by theirs. */
 export const chatOf = ({ room, dm, own }: Sending): string => room ?? dm?.join(' ') ?? own ?? '';
 
-/** A chat as one of its people names it: by the room, or by the other person, who is himself in Favourites. */
-export function chatNamed(user: string, peerOrRoom = user): string {
-  if (peerOrRoom.startsWith('!')) return peerOrRoom;
-  return user === peerOrRoom ? uploaderMark(user) : [user, peerOrRoom].sort().join(' ');
-}
+/** A direct chat as one of its people names it: by the other person, who is himself in Favourites. */
+export const chatNamed = (user: string, peer = user): string =>
+  user === peer ? uploaderMark(user) : [user, peer].sort().join(' ');
 
 export const isSafeId = (id: unknown): id is string =>
   typeof id === 'string' && SAFE_ID_RE.test(id) && id !== '__proto__';
