@@ -67,8 +67,8 @@ export function createRoomEvents({ rules, live, federation, store }: EventNeeds)
     /** The same for all participants but one. */
     notifyRoom: (room: RoomRecord, event: RealtimeFrame, except?: string): number =>
       notifyAudience(audienceOf(room), event, { except }),
-    /** The room's current view to every participant. */
-    broadcastRoomSettings(room: RoomRecord): void {
+    /** The room's current view to every participant but one. */
+    broadcastRoomSettings(room: RoomRecord, except?: string): void {
       const viewOf = viewsOf(room, store);
       // The same event for all who see the same: a large one is written once.
       const events = new WeakMap<RoomView, RealtimeFrame>();
@@ -78,7 +78,7 @@ export function createRoomEvents({ rules, live, federation, store }: EventNeeds)
         events.set(view, event);
         return event;
       }
-      notifyAudience(audienceOf(room), eventFor(room.owner), { eventFor });
+      notifyAudience(audienceOf(room), eventFor(room.owner), { eventFor, except });
     },
     caughtUp,
     /** Resolves when all events for users elsewhere are sent, or wait in the outbox. */

@@ -121,11 +121,15 @@ test('a full group takes nobody new, by link or by invitation', async (t) => {
 });
 
 test('an invitation waits for the invitee, and who leaves hears no more of the room', async (t) => {
-  const { server, owner, ann, eve, does, refused, told } = await start(t);
+  const { server, owner, ann, bob, eve, does, refused, told } = await start(t);
   await refused(eve, 'invite', { userId: eve }, 403);
   await does(ann, 'invite', { userId: eve });
   assert.deepEqual(told('invited'), [eve]);
   assert.equal(drainOne(server.store, 'invite', eve, 'd1').length, 1);
+  await does(eve, 'leave');
+  told('');
+  await does(ann, 'invite', { userId: eve });
+  assert.deepEqual(told('room-settings').sort(), [ann, bob, owner].sort(), 'the others see who is new');
   await does(eve, 'leave');
   assert.ok(!told('room-settings').includes(eve));
   await does(owner, 'leave');

@@ -80,10 +80,12 @@ export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => {
       if (isBanned(room, invitee)) return refuse(403, 'Пользователь забанен в этой комнате');
       if (roomFull(room, invitee)) return roomFullRefusal('Переведите её на общий ключ');
 
+      const isNew = !takesPart(room, invitee);
       enter(store, room, invitee);
       // A bot that was away reads on from here.
       const card = { ...viewFor(room, invitee, store), headR: store.channelHead(room.id) };
       after(() => notices.routeInvite(invitee, card, me));
+      if (isNew && room.type === 'group') after(() => events.broadcastRoomSettings(room, invitee));
       return ok(viewFor(room, me, store));
     }),
   };
