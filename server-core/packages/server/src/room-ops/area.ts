@@ -5,6 +5,7 @@ import type { Area, Home } from '../runtime/home.ts';
 
 export const roomArea = (home: Home): Area => ({
   routes: roomRoutes(home),
+  start: () => void home.rooms.remindReaders(),
   jobs: [
     { name: 'удаления в комнатах', everyMs: DAY_MS, run: home.rooms.tellOwedDeletions, firstAfterMs: 0 },
     {

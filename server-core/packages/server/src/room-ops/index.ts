@@ -15,6 +15,7 @@ import { createJoinPace } from './join-pace.ts';
 import { createJudgement } from './judgement.ts';
 import { tellOwedDeletions } from './operations/deletion-notice.ts';
 import { createRoomRegistry } from './registry.ts';
+import { remindReaders } from './reminder.ts';
 import { createRoomMarks } from './room-marks.ts';
 import { createSlowMode } from './slow-mode.ts';
 
@@ -97,6 +98,8 @@ export function createRoomOps(outside: Needs) {
     eventsSettled: events.eventsSettled,
     /** Also after a restart. */
     tellOwedDeletions: () => tellOwedDeletions(needs),
+    /** To be called once after the start. */
+    remindReaders: () => remindReaders(needs),
     isRoomLocal,
     roomOp,
     federateRoomOp,

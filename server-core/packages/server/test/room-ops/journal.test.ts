@@ -266,3 +266,16 @@ test('a device learns the newest numbers of rooms on other servers too', async (
   // From now on his new devices learn of the room as well.
   assert.deepEqual(Object.keys((await server.rooms.roomMarks(CID, { all: true })).rooms), [roomId]);
 });
+
+test('after a restart devices elsewhere look for what was being told when the homeserver ended', async (t) => {
+  const { clock, home, ann, members, stored } = await startRoom(t, [CID], { type: 'group' });
+  home.store.createRoom({ ...stored(), id: '!quiet:home.test' });
+  clock.now += 600_000;
+  await ann.post('m1');
+  await home.rooms.eventsSettled();
+  const [cid] = members;
+  cid.heard();
+  await home.rooms.remindReaders();
+  await home.rooms.eventsSettled();
+  assert.deepEqual(cid.heard(), ['channel-keys-granted']);
+});

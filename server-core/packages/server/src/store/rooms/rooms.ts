@@ -1,5 +1,5 @@
 /** The rooms that live on this server, the index of who is in them, and the room keys held for their members. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, MINUTE_MS } from '@tarvesk/basics';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { orNull, type StoreCore } from '../database/core.ts';
 import { bytesOf, readWithin } from '../database/limits.ts';
@@ -27,6 +27,8 @@ type StoredRoom = Pick<RoomRecord, 'id'> &
 
 /** Of the keys of one room in an answer: other homeservers take none that is larger than 25 MiB. */
 const KEYS_BYTES = 16 * 1024 * 1024;
+
+const LAST_CHANGES = 1000;
 
 /** Every operation on a room reads and writes its record. */
 const MAX_RECORD = 1024 * 1024;
@@ -107,6 +109,14 @@ export const roomOps = (core: StoreCore) => {
     saveRoom: _saveRoom,
 
     getRoom,
+
+    /** Those in which something happened within the minute before the latest change of all. */
+    lastChangedRooms: () =>
+      core._texts`WITH changes AS (
+          SELECT * FROM (SELECT id AS roomId, updatedAt AS at FROM rooms ORDER BY updatedAt DESC LIMIT ${LAST_CHANGES})
+          UNION ALL SELECT * FROM (SELECT roomId, at FROM channel_posts ORDER BY seq DESC LIMIT ${LAST_CHANGES})
+          UNION ALL SELECT substr(k, 8), CAST(v AS INTEGER) FROM meta WHERE k >= 'edited:' AND k < 'edited;'
+        ) SELECT DISTINCT roomId FROM changes WHERE at > (SELECT max(at) FROM changes) - ${MINUTE_MS}`,
 
     countRooms: (): number => core._number`SELECT count(*) FROM rooms`,
 
