@@ -75,7 +75,8 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
 
     /** With the message that names them. Where others may have written under its id, `author` says whose they are. */
     removeOfMessage(chat: string, msgId: string, author?: string): void {
-      core.removals.noteChat(chat, msgId);
+      // What comes again under this id may be another author's.
+      if (!author) core.removals.noteChat(chat, msgId);
       const files = core.chats.ofMessage(chat, msgId);
       for (const id of files)
         withdraw(

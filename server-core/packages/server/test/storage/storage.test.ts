@@ -165,6 +165,8 @@ test('a message takes no files along that another member has sent under the same
   await storage.put('photo', { ciphertext: 'aa', owner: 'ann:x.org', room, msg: 'm' });
   storage.removeOfMessage(room, 'm', 'eve:x.org');
   assert.equal(storage.has('photo'), true);
+  // A copy of another's that went here may be fetched once more.
+  assert.equal(storage.removals.hasMessage({ room, msg: 'm' }), false);
   storage.removeOfMessage(room, 'm', 'ann:x.org');
   assert.equal(storage.has('photo'), false);
 });
