@@ -124,6 +124,7 @@ const ERASING = {
   'pruning/left-groups.ts': 'nobody is in the group',
   'room-ops/operations/comments.ts': 'author, moderator or owner of the section',
   'room-ops/operations/journal-delete.ts': 'author, moderator or owner of the section',
+  'account-end/rooms.ts': 'nobody is left in the room',
   'account-end/close.ts': 'the user’s Favourites, and the picture if he has uploaded it',
 } as const;
 

@@ -49,7 +49,7 @@ function heirOfRoom(
   return pool.find((userId) => !isGone(userId)) ?? null;
 }
 
-export function createRoomHandover({ store, rooms, isGone }: RoomHandoverNeeds) {
+export function createRoomHandover({ store, storage, rooms, isGone, now }: RoomHandoverNeeds) {
   /** Gives the answer's data; a refusal is thrown with its text. */
   async function operate(op: string, me: string, params: { roomId: string; newOwner?: string }) {
     const { status, data } = await rooms.clientRoomOp(op, me, params);
@@ -74,6 +74,7 @@ export function createRoomHandover({ store, rooms, isGone }: RoomHandoverNeeds) 
       if (!owner) {
         if (plan.stays) return null;
         store.deleteRoom(roomId);
+        void storage.removeOfChat(roomId, now());
         return { roomId, deleted: true };
       }
       await operate('transfer', userId, { roomId, newOwner: owner });

@@ -79,6 +79,7 @@ test('a user leaves for good after a week, and nothing of the account comes back
   const wished = roomOf(ann.userId, { admins: [bob.userId], members: [eve.userId] });
   const kept = roomOf(ann.userId, { members: [kim.userId, eve.userId] });
   const empty = roomOf(ann.userId, { members: [eve.userId], banned: [eve.userId] });
+  server.storage.putRaw('photo', Buffer.from('photo'), { room: empty });
 
   for (const [secrets, expected] of [
     [{ authKey: 'a'.repeat(64) }, '409 auth-v1'],
@@ -116,6 +117,7 @@ test('a user leaves for good after a week, and nothing of the account comes back
   assert.equal(store.getRoom(kept)?.owner, eve.userId, 'a memorial account inherits nothing');
   assert.equal(store.getRoom(kept)?.members.includes(ann.userId), false);
   assert.equal(store.getRoom(empty), null);
+  assert.equal(server.storage.has('photo'), false);
   assert.deepEqual(
     frames.filter(([, { type }]) => type === 'peer-gone'),
     [[bob.userId, { type: 'peer-gone', userId: ann.userId, state: 'user-deleted', at: deleteAt }]],
