@@ -156,6 +156,28 @@ test('an older view of a room that comes late is not shown', async () => {
   assert.deepEqual(names, ['new', 'from an older homeserver', 'restored']);
 });
 
+test('an invitation that has waited for long does not bring an old view', async () => {
+  const client = await person('reader');
+  client.nowMs = () => NOW;
+  client.roomMarks = new Map();
+  const names: unknown[] = [];
+  client.link.onEvent = (event) => void ('room' in event && names.push(event.room.name));
+  const invite = (name: string, changedAt: number) =>
+    client.delivery.emit({ kind: 'invited', room: { id: ROOM, type: 'group', name, changedAt, headR: 0 } });
+  client._post = async () => {
+    if (names.length === 0) invite('first', 10);
+    return { silent: [], rooms: { [ROOM]: [0, 20, 0, 1] } };
+  };
+  client._get = async () => ({ id: ROOM, type: 'group', name: 'present', changedAt: 20 });
+  client.getJournal = async () => ({ posts: [], more: false, headR: 0, minR: 1 });
+  client.getJournalIds = async () => ({ items: [], more: false, headR: 0, minR: 1 });
+  client.rooms.lookForNews(0);
+  await until(() => names.length > 1);
+  invite('second', 15);
+  client.disconnectRealtime();
+  assert.deepEqual(names, ['first', 'present']);
+});
+
 test('a room that takes long holds up no other one', async () => {
   const client = await person('reader');
   const other = '!s:x.org';

@@ -101,8 +101,8 @@ export function roomComparison(c: Client): RoomComparison {
 
     async function show(roomId: string, known: RoomMark | undefined, now: RoomMark): Promise<void> {
       if (known) return catchUp(roomId, known, now);
-      // Joined while the homeservers answered.
-      if (c.rooms.marks.of(roomId)) return;
+      // Joined while the homeservers answered, perhaps by an invitation that had waited for long.
+      if (c.rooms.marks.of(roomId)) return soon(0, roomId);
       const room = { ...(await c.getRoom(roomId)), headR: now.head };
       if (visit.isOver) return;
       c.delivery.emit({ kind: 'invited', room, _catchup: true });

@@ -94,11 +94,12 @@ export function hostMarks(c: Client): HostMarks {
 
     isOutdated(event) {
       if (event.kind === 'kicked') return told.get(event.roomId ?? '') === null;
-      if (event.kind !== 'room-settings') return false;
+      if (event.kind !== 'room-settings' && event.kind !== 'invited') return false;
       const changedAt = numberOr(event.room.changedAt, 0);
       // Older homeservers give none, and one that lies far ahead would hide all later views.
       if (changedAt === 0 || changedAt > c.nowMs() + CLOCKS_MS) return false;
-      if (changedAt < (views.get(event.room.id) ?? 0)) return true;
+      if (changedAt < (views.get(event.room.id) ?? 0))
+        return event.kind === 'room-settings' || of(event.room.id) !== undefined;
       views.set(event.room.id, changedAt);
       return false;
     },
