@@ -47,7 +47,7 @@ export const ERROR_CODES = {
   'user-memorial': 'The account is kept in memory of somebody',
   'no-keys': 'The account has published no keys',
   'no-device': 'The other side has no device that could read it',
-  'server-unreachable': 'The other person’s homeserver does not answer',
+  'server-unreachable': 'The homeserver of the other person, or of the room, does not answer',
   'key-changed': 'The contact has new keys, which the user has not accepted',
   untrusted: 'Signatures or keys don’t fit: somebody may be in between',
 

@@ -9,7 +9,7 @@ export interface RoomOpRequest extends Fields {
 }
 
 const TIMEOUT_MS = 30_000;
-export const UNREACHABLE = refuse(502, 'Домашний сервер комнаты недоступен');
+export const UNREACHABLE = refuse(502, 'Домашний сервер комнаты недоступен', 'server-unreachable');
 
 export const createForwarding =
   ({ federationAsk }: Pick<Federation, 'federationAsk'>) =>

@@ -115,7 +115,10 @@ test('whatever a room’s home answers, its members stay signed in', async (t) =
   t.after(() => void evil.close());
   cid.server.cfg.resolver['evil.test'] = `http://127.0.0.1:${port}`;
   const ask = () => cid.server.rooms.clientRoomOp('get', CID, { roomId: '!0123456789abcdef:evil.test' });
-  const refused = { status: 502, data: { error: 'Домашний сервер комнаты недоступен' } };
+  const refused = {
+    status: 502,
+    data: { error: 'Домашний сервер комнаты недоступен', code: 'server-unreachable' },
+  };
   for (const [given, expected] of [
     [[401, { error: 'Нужен токен' }], refused],
     [[302, {}], refused],
