@@ -44,7 +44,8 @@ interface Saved {
 /** In the reader's language; the library's English texts stand in for the rest. */
 const WORDS: Partial<Record<ErrorCode, string>> = {
   offline: 'Keine Verbindung',
-  'bad-name': 'Namen bestehen aus Kleinbuchstaben und Ziffern',
+  'bad-name': 'Ein Name sieht so aus: anna:example.org',
+  'storage-full': 'Kein Platz mehr',
   'wrong-password': 'Name oder Passwort ist falsch',
 };
 /** What may be somebody else's doing. */
@@ -59,7 +60,7 @@ const WARNINGS: Record<string, string> = {
 };
 const say = (code: ErrorCode): string => WORDS[code] ?? ERROR_CODES[code];
 
-// Storage: one record, written as a whole.
+// Storage: one record for each user of this browser, written as a whole.
 
 const database = new Promise<IDBDatabase>((resolve, reject) => {
   const opening = indexedDB.open('messenger', 1);
@@ -68,8 +69,8 @@ const database = new Promise<IDBDatabase>((resolve, reject) => {
   opening.onerror = () => reject(opening.error);
 });
 
-async function load(): Promise<Saved | undefined> {
-  const request = (await database).transaction('saved').objectStore('saved').get('all');
+async function load(): Promise<Saved[]> {
+  const request = (await database).transaction('saved').objectStore('saved').getAll();
   return new Promise((resolve, reject) => {
     request.onsuccess = () => resolve(request.result);
     request.onerror = () => reject(request.error);
@@ -77,14 +78,16 @@ async function load(): Promise<Saved | undefined> {
 }
 
 /** Null leaves nothing. */
-async function store(saved: Saved | null): Promise<void> {
+async function store(userId: string, saved: Saved | null): Promise<void> {
   const transaction = (await database).transaction('saved', 'readwrite', { durability: 'strict' });
   const record = transaction.objectStore('saved');
-  if (saved) record.put(saved, 'all');
-  else record.clear();
+  // The key that pages had for their only user.
+  record.delete('all');
+  if (saved) record.put(saved, userId);
+  else record.delete(userId);
   return new Promise((resolve, reject) => {
     transaction.oncomplete = () => resolve();
-    transaction.onabort = () => reject(transaction.error);
+    transaction.onabort = () => reject(Object.assign(new Error(), { code: 'storage-full' }));
   });
 }
 
@@ -127,7 +130,8 @@ function ask(question: string, answers: Record<string, () => Promise<unknown>>):
 // The account
 
 function messenger(client: TarveskClient, messages: Message[]): void {
-  const save = (signedIn = true) => store({ state: client.serializeState(), messages, signedIn });
+  const save = (signedIn = true) =>
+    store(client.userId, { state: client.serializeState(), messages, signedIn });
   client.persistHook = () => save();
 
   const chats = show('nav', document.body);
@@ -214,9 +218,9 @@ function messenger(client: TarveskClient, messages: Message[]): void {
   async function send(message: Message): Promise<void> {
     message.state = 'sending';
     draw();
-    // The page may be closed before the answer comes.
-    await save();
     try {
+      // The page may be closed before the answer comes.
+      await save();
       const { delivered } = await client.sendTextWithId(message.chat, message.msgId, message.text);
       if (message.state === 'sending') message.state = delivered ? 'delivered' : 'queued';
     } catch (error) {
@@ -224,6 +228,16 @@ function messenger(client: TarveskClient, messages: Message[]): void {
     }
     draw();
     await save();
+  }
+
+  /** What he could not read: it was sealed for keys that he has lost. */
+  async function sendAgain(chat: string, msgIds: readonly string[]): Promise<void> {
+    for (const { msgId, from, text, sts, file } of messages.filter((message) => message.chat === chat)) {
+      if (from !== client.userId || !msgIds.includes(msgId)) continue;
+      const options = { sts, redeliver: true };
+      if (file) await client.resendAtt(chat, msgId, file, options);
+      else await client.resendText(chat, msgId, text, null, options);
+    }
   }
 
   async function sendFile(chat: string, chosen: File): Promise<void> {
@@ -294,6 +308,8 @@ function messenger(client: TarveskClient, messages: Message[]): void {
       },
     });
     ringing.set(call.callId, question);
+    // A caller whose line is gone can't say that he has given up.
+    setTimeout(question, 60_000);
   }
 
   /** Both people see the same two numbers, and tell them to each other by another way than this network. */
@@ -311,7 +327,7 @@ function messenger(client: TarveskClient, messages: Message[]): void {
   async function leave(leavesNothing: boolean): Promise<void> {
     client.persistHook = null;
     client.disconnectRealtime();
-    await (leavesNothing ? store(null) : save(false));
+    await (leavesNothing ? store(client.userId, null) : save(false));
     location.reload();
   }
 
@@ -387,9 +403,14 @@ function messenger(client: TarveskClient, messages: Message[]): void {
       forget((message) => message.chat === event.peer && event.msgIds.includes(message.msgId));
       void client.applyPurge(event).then(draw);
     }
+    if (event.kind === 'resend') void sendAgain(event.peer, event.msgIds ?? []);
+    if (event.kind === 'hs' && from) void sendAgain(from, event.want);
     if (event.kind === 'receipt') changeState(event.from, event.msgIds, event.status);
     if (event.kind === 'delivery-status') changeState(event.peer, event.msgIds, event.state);
-    if (event.kind === 'call' && event.call.event === 'offer' && !event.late && from) ring(from, event.call);
+    if (event.kind === 'call' && event.call.event === 'offer' && from && msgId) {
+      add({ msgId, chat: from, from, sts: written, text: '(call)', isUnread });
+      if (!event.late && !isStored) ring(from, event.call);
+    }
     if (event.kind === 'call' && event.call.event === 'hangup') stopRinging(event.call.callId);
     if (event.kind === 'call-taken') stopRinging(event.callId);
     if (event.kind === 'key-changed' && !event.accepted) {
@@ -474,9 +495,10 @@ async function signIn(client: TarveskClient, password: string, phrase: string, n
 }
 
 async function start(): Promise<void> {
-  const saved = await load();
+  const users = await load();
+  const saved = users.find(({ signedIn }) => signedIn);
   const address = { baseUrl: location.origin, homeBase: location.origin };
-  if (saved?.signedIn) {
+  if (saved) {
     messenger(TarveskClient.fromState({ ...saved.state, ...address }), saved.messages);
     return;
   }
@@ -489,7 +511,7 @@ async function start(): Promise<void> {
   async function enter(neverSendPassword = true): Promise<void> {
     const userId = TarveskClient.userIdOf(name.value);
     // Only this user may see what is stored here.
-    const own = saved?.state.userId === userId ? saved : null;
+    const own = users.find(({ state }) => state.userId === userId);
     const client = own
       ? TarveskClient.fromState({ ...own.state, ...address })
       : await new TarveskClient({ name: userId, userId, deviceId: crypto.randomUUID(), ...address }).init();

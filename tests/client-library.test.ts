@@ -254,6 +254,23 @@ test('the guide’s messenger works in a browser', {
   await caller.publishDevice();
   await caller.callOffer('anna:localhost', { callId: 'a'.repeat(16), mediaKey: 'b'.repeat(64) });
   await anna.getByText('eve:localhost is calling').waitFor();
+  await caller.hangupCall('anna:localhost', 'a'.repeat(16));
+  await anna.getByText('eve:localhost is calling').waitFor({ state: 'detached' });
+  await anna.getByText('eve:localhost (1)').click();
+  await line(anna, 'eve:localhost: (call)').waitFor();
+
+  // A device that has lost the keys of a message asks for it.
+  await anna.fill('[name=text]', 'Who is there?');
+  await anna.press('[name=text]', 'Enter');
+  await line(anna, 'Who is there? delivered').waitFor();
+  const { msgId } = (await caller.receive()).find(({ kind }) => kind === 'text') ?? {};
+  const lost = { 'anna:localhost': [String(msgId)] };
+  const restored = TarveskClient.fromState({ ...caller.serializeState(), lost, seen: [] });
+  t.after(() => restored.disconnectRealtime());
+  await new Promise<void>((comes) => {
+    void restored.connectRealtime((event) => event.kind === 'text' && comes());
+  });
+  await anna.getByText('boris:localhost').click();
 
   // The page is closed while it sends, and a second tab waits for its end.
   await boris.route('**/client/v1/send*', () => {});
@@ -293,10 +310,20 @@ test('the guide’s messenger works in a browser', {
   });
   await other.init();
   await other.login('a long password');
+  await anna.fill('[name=peer]', 'nobody:localhost');
+  await anna.fill('[name=text]', 'A poem');
+  await anna.press('[name=text]', 'Enter');
+  await line(anna, 'A poem There is no such account').waitFor();
   await other.endOtherLogins();
   await anna.getByText('Sign out').waitFor({ state: 'detached' });
   await serve(anna);
+  await signIn(anna, 'dora');
+  await anna.getByText('Sign out').click();
+  await anna.getByText('Sign out').waitFor({ state: 'detached' });
+  await serve(anna);
   await signIn(anna, 'anna');
+  await anna.getByText('nobody:localhost').click();
+  await line(anna, 'A poem').waitFor();
   await anna.fill('[name=peer]', 'boris:localhost');
   await anna.locator('[name=peer]').blur();
   await line(anna, 'A long letter').waitFor();
