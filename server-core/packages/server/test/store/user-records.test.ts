@@ -206,8 +206,9 @@ test('a deleted room takes the keys of its sections along, and no neighbour', ()
   }
   store._p("INSERT INTO rooms VALUES ('r_1', '{}', 1)").run();
   store._p("INSERT INTO room_members (userId, roomId) VALUES (?, 'r_1')").run(ANN);
+  store._p("INSERT INTO post_edits (seq, roomId) VALUES (1, 'r_1')").run();
   store.deleteRoom('r_1');
-  assert.deepEqual([count('rooms'), count('room_members')], [0, 0]);
+  assert.deepEqual([count('rooms'), count('room_members'), count('post_edits')], [0, 0, 0]);
   const left = store
     ._p('SELECT roomId FROM channel_keys')
     .all()

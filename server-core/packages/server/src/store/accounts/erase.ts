@@ -57,6 +57,7 @@ const ROOM_TABLES = [
   'channel_posts',
   'channel_post_ids',
   'channel_reactions',
+  'post_edits',
 ] as const;
 const ROOM_ROWS_AT_ONCE = 500;
 const isRoom = (id: string): boolean => id.startsWith('!');
