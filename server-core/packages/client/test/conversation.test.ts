@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { type ClientEvent, type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import { seededChoice } from '../../../../tests/random.ts';
+import { pass } from './support/clock.ts';
 import { PostOffice, refused } from './support/post-office.ts';
 
 const ANNA = 'anna:x.org';
@@ -161,12 +162,6 @@ for (const [name, caps] of [
     t.after(() => {
       for (const { client } of devices) client.disconnectRealtime();
     });
-    const pass = async (ms: number): Promise<void> => {
-      for (let left = ms; left > 0; left -= 500) {
-        t.mock.timers.tick(Math.min(left, 500));
-        for (let turns = 0; turns < 10; turns++) await setImmediate();
-      }
-    };
     const missing = (): string[] =>
       devices.flatMap((device) =>
         devices
@@ -182,7 +177,7 @@ for (const [name, caps] of [
       if (choice < 10) void device.send();
       else if (choice < 16) device.receive();
       else if (choice === 16) device.crash();
-      else await pass(random(3000));
+      else await pass(t, random(3000));
     }
     isCalm = true;
     for (let step = 0; step < QUIET_STEPS && missing().length > 0; step++) {
@@ -190,7 +185,7 @@ for (const [name, caps] of [
         void device.send();
         device.receive();
       }
-      await pass(5000);
+      await pass(t, 5000);
     }
     assert.deepEqual(missing(), [], `SEED=${seed}`);
   });

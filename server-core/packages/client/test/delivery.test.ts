@@ -6,6 +6,7 @@ import type { QueueKind } from '@tarvesk/wire';
 import { fieldsOf } from '@tarvesk/wire';
 import { below, ceilings, type Positions } from '../src/client/delivery/storing/positions.ts';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
+import { pass } from './support/clock.ts';
 import { ANNA, push } from './support/feed.ts';
 
 const BORIS = 'boris:y.org';
@@ -43,14 +44,11 @@ function device(t: TestContext) {
   const message = (seq: number, env: ReceivedEnvelope) =>
     push(client, { type: 'message', envelope: env, seq });
   let passes = 0;
-  const pass = async (ms: number): Promise<void> => {
+  const passTime = (ms: number): Promise<void> => {
     assert.ok(passes++ < 1000, 'the delivery stands still');
-    for (let left = ms; left > 0; left -= 500) {
-      t.mock.timers.tick(Math.min(left, 500));
-      await setImmediate();
-    }
+    return pass(t, ms);
   };
-  return { client, acks, events, stores, opened, message, pass };
+  return { client, acks, events, stores, opened, message, pass: passTime };
 }
 
 for (const [name, waiting, stored, expected] of [

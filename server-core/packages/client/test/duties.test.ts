@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setImmediate } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { newConnection } from '../src/client/realtime/connection.ts';
+import { settled } from './support/clock.ts';
 import { ANNA } from './support/feed.ts';
 
 test('what is left is tried after growing pauses, at once with the next connection, and never without one', async (t) => {
@@ -19,10 +19,10 @@ test('what is left is tried after growing pauses, at once with the next connecti
   };
   async function pass(until: number): Promise<number[]> {
     for (; seconds < until; seconds++) {
-      await setImmediate();
+      await settled();
       t.mock.timers.tick(1000);
     }
-    await setImmediate();
+    await settled();
     return tries.splice(0);
   }
   client.duties.start();

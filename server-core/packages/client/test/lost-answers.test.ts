@@ -1,9 +1,10 @@
 /** What a client does when one request of many fails: nothing may be lost, and nothing told wrongly. */
 import assert from 'node:assert/strict';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import { fieldsOf } from '@tarvesk/wire';
+import { pass } from './support/clock.ts';
 import { push } from './support/feed.ts';
 import { PostOffice, refused, until } from './support/post-office.ts';
 
@@ -16,14 +17,6 @@ function restart(office: PostOffice, client: TarveskClient): TarveskClient {
   const started = TarveskClient.fromState(saved(client));
   office.connect(started);
   return started;
-}
-
-/** Lets retries come due without waiting for them. */
-async function pass(t: TestContext, ms: number): Promise<void> {
-  for (let left = ms; left > 0; left -= 1000) {
-    t.mock.timers.tick(Math.min(left, 1000));
-    for (let turns = 0; turns < 5; turns++) await setImmediate();
-  }
 }
 
 test('a text for a room that was written without a network keeps its time', async () => {

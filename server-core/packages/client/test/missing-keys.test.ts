@@ -1,10 +1,10 @@
 /** Long backlogs whose keys come late: every text is shown, and none confirmed before it is stored. */
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
-import { setImmediate } from 'node:timers/promises';
 import type { TarveskClient } from '@tarvesk/client/inside';
 import { fieldsOf } from '@tarvesk/wire';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
+import { pass } from './support/clock.ts';
 import { push } from './support/feed.ts';
 import { PostOffice, refused } from './support/post-office.ts';
 
@@ -63,18 +63,11 @@ async function backlog(texts: number) {
   }
 
   const readable = () => [...shown.values()].filter((text) => text !== 'error').length;
-  async function pass(ms: number, isDone: () => boolean): Promise<void> {
+  async function passUntil(ms: number, isDone: () => boolean): Promise<void> {
     if (boris.delivery.isCaughtUp === undefined) connect();
-    for (let left = ms; left > 0 && !isDone(); left -= 250) {
-      timers.tick(250);
-      for (let turns = 0; turns < 60; turns++) {
-        // Signatures are checked in threads, which a busy machine holds up longer than the turns.
-        await crypto.subtle.digest('SHA-256', new Uint8Array(1));
-        await setImmediate();
-      }
-    }
+    for (let left = ms; left > 0 && !isDone(); left -= 250) await pass({ mock }, 250);
   }
-  return { office, anna, tablet, boris, feed, row, shown, readable, faults, pass };
+  return { office, anna, tablet, boris, feed, row, shown, readable, faults, pass: passUntil };
 }
 
 test('many first texts of a new contact are shown in their order', async () => {

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { before, type TestContext, test } from 'node:test';
-import { setImmediate } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { type Fields, fieldsOf, listOf } from '@tarvesk/wire';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import type { ClientEvent } from '../src/client/types/events.ts';
+import { pass, settled } from './support/clock.ts';
 import { PostOffice, refused } from './support/post-office.ts';
 
 const ANNA = 'anna:x.org';
@@ -153,12 +153,6 @@ test('a setting whose request was lost arrives, also after a restart, unless a n
   const own = await office.device(ANNA, { deviceId: 'phone' });
   const other = await office.device(ANNA, { deviceId: 'tablet' });
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
-  const pass = async (ms: number) => {
-    for (let left = ms; left > 0; left -= 500) {
-      t.mock.timers.tick(500);
-      for (let turns = 0; turns < 5; turns++) await setImmediate();
-    }
-  };
   const offline = (isOffline: boolean) => {
     office.intercept = (_path, { fromDevice }) => {
       if (isOffline && fromDevice === 'phone') throw refused();
@@ -173,12 +167,12 @@ test('a setting whose request was lost arrives, also after a restart, unless a n
   await own.setContactAlias(BORIS, 'два');
   await own.markReadSync(BORIS);
   offline(false);
-  await pass(6000);
+  await pass(t, 6000);
   assert.deepEqual(seen(other), ['два', 'sync-read']);
 
   offline(true);
   await own.setContactAlias(BORIS, 'три');
-  await pass(500);
+  await pass(t, 500);
   await other.setContactAlias(BORIS, 'четыре');
   assert.deepEqual(seen(own), ['четыре']);
   await own.setContactAlias('vera:x.org', 'Вера');
@@ -186,7 +180,7 @@ test('a setting whose request was lost arrives, also after a restart, unless a n
   await other.syncArchive({ 'vera:x.org': { at: 2 } });
   assert.deepEqual(seen(own), ['archive']);
   await own.markReadSync(BORIS);
-  await pass(60_000);
+  await pass(t, 60_000);
   offline(false);
   const restarted = TarveskClient.fromState(structuredClone(own.serializeState()));
   restarted._post = own._post;
@@ -283,7 +277,7 @@ test('what all own devices hear they note under one id, of which the homeserver 
   for (const device of [phone, tablet]) {
     await device.sync.copyReceipt(BORIS, ['r2', 'r3'], 'read');
     device.epoch.addPeer(BORIS, keys);
-    await setImmediate();
+    await settled();
   }
   const ids = office.posted.slice(posted).map(({ msgId }) => msgId);
   assert.deepEqual([ids.length, new Set(ids).size], [4, 2]);

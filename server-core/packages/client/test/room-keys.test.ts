@@ -7,6 +7,7 @@ import { decryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { fieldsOf, listOf } from '@tarvesk/wire';
 import { sealObject } from '../src/client/rooms/keys/sealed-object.ts';
+import { settled } from './support/clock.ts';
 import { introduce, person } from './support/people.ts';
 
 const ROOM = '!r:x.org';
@@ -312,7 +313,7 @@ test('a manager replaces a key that whoever opened the epoch keeps to himself', 
   assert.equal((await client.gkHeal(ROOM)).noKey, true);
   assert.deepEqual(opened, []);
   t.mock.timers.tick(75_000);
-  for (let turns = 0; turns < 20; turns++) await setImmediate();
+  await settled();
   assert.deepEqual(opened, [2]);
 });
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { setImmediate } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
+import { pass, settled } from './support/clock.ts';
 import { PostOffice, refused, until } from './support/post-office.ts';
 
 const LOW = 'anna:x.org';
@@ -123,7 +123,7 @@ test('what was asked for in vain is asked for again, until it has come', async (
   };
   low.repair.renewDeferred();
   await until(() => refusals > 0);
-  for (let turn = 0; turn < 20; turn++) await setImmediate();
+  await settled();
   office.intercept = intercept;
   t.mock.timers.tick(30_000);
   await until(() => low.repair.takeLost(HIGH).length === 0);
@@ -327,9 +327,6 @@ test('every text of a long backlog that nothing opens is asked for again', async
     low.delivery.takeRow({ envelope: envelope as never, seq: i + 1, at: Date.now() });
   }
   low.delivery.isCaughtUp = true;
-  for (let left = 500; left > 0 && asked.size < 2500; left--) {
-    t.mock.timers.tick(2000);
-    for (let turns = 0; turns < 5; turns++) await setImmediate();
-  }
+  for (let left = 500; left > 0 && asked.size < 2500; left--) await pass(t, 2000);
   assert.equal(asked.size, 2500);
 });

@@ -1,9 +1,9 @@
 /** Devices of one account that change the same settings while requests get lost: in the end all have the same. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setImmediate } from 'node:timers/promises';
 import type { TarveskClient } from '@tarvesk/client/inside';
 import { seededRandom } from '../../../../tests/random.ts';
+import { pass } from './support/clock.ts';
 import { PostOffice, refused } from './support/post-office.ts';
 
 const ANNA = 'anna:x.org';
@@ -46,12 +46,6 @@ for (const seed of [1, 2, 3, 4, 5, 6]) {
         if (event.kind === 'chat-bg') host.set(event.kind, Reflect.get(Object(event.bg), 'id'));
       }
     };
-    const pass = async (ms: number) => {
-      for (let left = ms; left > 0; left -= 500) {
-        t.mock.timers.tick(500);
-        for (let turns = 0; turns < 3; turns++) await setImmediate();
-      }
-    };
     const clients = [...hosts];
     for (let step = 0; step < 60; step++) {
       const [client, host] = clients[Math.floor(random() * clients.length)] ?? assert.fail();
@@ -59,9 +53,9 @@ for (const seed of [1, 2, 3, 4, 5, 6]) {
       if (random() < 0.5) read(client, host);
       host.set(kind, `v${step}`);
       await change(client, `v${step}`);
-      await pass(random() * 3000);
+      await pass(t, random() * 3000);
     }
-    await pass(60_000);
+    await pass(t, 60_000);
     for (const [client, host] of clients) read(client, host);
     const [first, ...others] = clients.map(([, host]) => Object.fromEntries([...host].sort()));
     for (const other of others) assert.deepEqual(other, first);

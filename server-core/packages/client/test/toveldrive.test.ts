@@ -11,6 +11,7 @@ import {
 } from '@tarvesk/client/toveldrive';
 import { blake3 } from '@tarvesk/crypto/blake3';
 import { bytesToHex, randomBytes } from '@tarvesk/crypto/bytes';
+import { settled } from './support/clock.ts';
 
 const MIB = 1024 * 1024;
 const idOf = (bytes: Uint8Array) => bytesToHex(blake3(bytes));
@@ -113,7 +114,7 @@ for (const [what, run, expected] of [
       isDone = true;
     });
     for (let seconds = 0; !isDone && seconds < 60; seconds++) {
-      await new Promise((resolve) => setImmediate(resolve));
+      await settled();
       t.mock.timers.tick(1000);
     }
     assert.deepEqual(await first, expected);
@@ -152,7 +153,7 @@ for (const [what, run, expected] of [
         isDone = true;
       });
       for (let seconds = 0; !isDone && seconds < 60; seconds++) {
-        for (let turn = 0; turn < 5; turn++) await new Promise((resolve) => setImmediate(resolve));
+        await settled();
         t.mock.timers.tick(1000);
       }
       assert.equal(isDone, true);
@@ -171,7 +172,7 @@ test('a slow link is no dead node: the chunk is not sent a second time', async (
   };
   const put = nodeTransport(['http://a', 'http://b'], fetchImpl).putChunk(chunk);
   for (let seconds = 0; seconds < 20; seconds++) {
-    await new Promise((resolve) => setImmediate(resolve));
+    await settled();
     t.mock.timers.tick(1000);
   }
   slow.resolve(Response.json({ ok: true, id }));
