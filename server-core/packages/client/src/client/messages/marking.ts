@@ -18,7 +18,7 @@ export interface MarkingMembers {
   reactPaidDirect(peerId: string, targetMsgId: string, amount: number): Promise<unknown>;
   /** For everyone. `peer` may be the room's id. */
   deleteMessage(msgId: string, peer?: string | null, roomId?: string | null): Promise<Fields>;
-  /** Deletes a file from the homeserver, when its message is deleted. */
+  /** For a file that an older version has sent: others go with their message. */
   deleteMedia(mediaId: string): Promise<Fields>;
 }
 
