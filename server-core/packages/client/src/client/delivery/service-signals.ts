@@ -22,6 +22,19 @@ export function isDeferred(c: Client, event: ClientEvent): boolean {
 export function serviceSignals(c: Client) {
   const timer = alarm();
 
+  function flush(): void {
+    const [entry] = c.delivery.deferredSignals.values();
+    if (!entry) return;
+    const { from, fromDevice, kind, want } = entry;
+    const asked = [...want].slice(0, WANT_MAX);
+    for (const msgId of asked) want.delete(msgId);
+    c.delivery.deferredSignals.delete(from);
+    // The rest is asked for when the other peers have had their turn.
+    if (want.size > 0) c.delivery.deferredSignals.set(from, entry);
+    c.delivery.emit({ from, fromDevice, kind, want: asked, _coalesced: true });
+    if (c.delivery.deferredSignals.size > 0) c.delivery.flushSignalsLater(NEXT_PEER_MS);
+  }
+
   return {
     deferredSignals: new Map(),
 
@@ -40,19 +53,6 @@ export function serviceSignals(c: Client) {
       if (c.delivery.isCaughtUp) c.delivery.flushSignalsLater(SOON_MS);
     },
 
-    flushSignalsLater: (ms) => timer.set(ms, () => c.delivery.flushSignals()),
-
-    flushSignals() {
-      const [entry] = c.delivery.deferredSignals.values();
-      if (!entry) return;
-      const { from, fromDevice, kind, want } = entry;
-      const asked = [...want].slice(0, WANT_MAX);
-      for (const msgId of asked) want.delete(msgId);
-      c.delivery.deferredSignals.delete(from);
-      // The rest is asked for when the other peers have had their turn.
-      if (want.size > 0) c.delivery.deferredSignals.set(from, entry);
-      c.delivery.emit({ from, fromDevice, kind, want: asked, _coalesced: true });
-      if (c.delivery.deferredSignals.size > 0) c.delivery.flushSignalsLater(NEXT_PEER_MS);
-    },
+    flushSignalsLater: (ms) => timer.set(ms, flush),
   } satisfies Partial<Delivery>;
 }

@@ -92,7 +92,6 @@ export interface Delivery {
   endCatchUp(): void;
   deferSignal(signal: ClientEvent): void;
   flushSignalsLater(ms: number): void;
-  flushSignals(): void;
   reportEvent(rec: Fields): EventOf<'delivery-status'>;
   legacyEvent(rec: Fields): EventOf<'legacy'>;
   loginEvent(rec: Fields): EventOf<'oauth-login'> | EventOf<'oauth-site'>;

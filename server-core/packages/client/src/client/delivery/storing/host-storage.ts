@@ -1,6 +1,6 @@
 /** Has the host store one batch. The positions move once its texts are written, and never before. */
 import { AppError } from '@tarvesk/basics';
-import { after } from '../../../util/timers.ts';
+import { pause } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import { ceilings, type PendingBatch, type Positions } from './positions.ts';
 
@@ -9,15 +9,8 @@ const RESULTS_MS = 20_000;
 const WRITE_MS = 60_000;
 
 /** False when it has not ended in time. */
-async function endsWithin(ms: number, work: unknown): Promise<boolean> {
-  const late = Promise.withResolvers<boolean>();
-  const limit = after(ms, () => late.resolve(false));
-  try {
-    return await Promise.race([Promise.resolve(work).then(() => true), late.promise]);
-  } finally {
-    limit.stop();
-  }
-}
+const endsWithin = async (ms: number, work: unknown): Promise<boolean> =>
+  (await Promise.race([Promise.resolve(work).then(() => true), pause(ms)])) === true;
 
 async function written(write: unknown): Promise<void> {
   if (!(await endsWithin(WRITE_MS, write)))

@@ -77,7 +77,7 @@ export function keyOrigin(c: Client): KeyOrigin {
    * Whoever leaves takes the key along, so it is changed, and he may have made one for an epoch to come. Until somebody writes
    * the old one serves to read. In a channel only a ban changes the key.
    */
-  function isOut(maker: string, room: RoomView, sec: string | null, epoch: number): boolean {
+  function hasMakerLeft(maker: string, room: RoomView, sec: string | null, epoch: number): boolean {
     if (epoch === currentEpoch(room, sec) && isStale(room, sec)) return false;
     if (sec || isSharedKeyGroup(room)) return !readersOf(room, sec).includes(maker);
     return c.rooms.removedFrom(room.id).includes(maker) || (room.banned ?? []).includes(maker);
@@ -121,7 +121,7 @@ export function keyOrigin(c: Client): KeyOrigin {
         if (!keys.judge(keyRoom, epoch, held, maker) || !maker) return null;
       }
       const maker = keys.held(keyRoom, epoch)?.maker;
-      if (maker && isOut(maker, room, sec, epoch)) {
+      if (maker && hasMakerLeft(maker, room, sec, epoch)) {
         keys.judge(keyRoom, epoch, held, null);
         return null;
       }

@@ -3,7 +3,7 @@ import { BoundedMap } from '@tarvesk/basics';
 import { type Fields, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
-import { CLOCKS_MS, markUntil, type RoomMark, settled } from './marks.ts';
+import { HOMES_CLOCKS_MS, markUntil, type RoomMark, settled } from './marks.ts';
 
 export interface HostMarks {
   readonly marks: {
@@ -97,7 +97,7 @@ export function hostMarks(c: Client): HostMarks {
       if (event.kind !== 'room-settings' && event.kind !== 'invited') return false;
       const changedAt = numberOr(event.room.changedAt, 0);
       // Older homeservers give none, and one that lies far ahead would hide all later views.
-      if (changedAt === 0 || changedAt > c.nowMs() + CLOCKS_MS) return false;
+      if (changedAt === 0 || changedAt > c.nowMs() + HOMES_CLOCKS_MS) return false;
       if (changedAt < (views.get(event.room.id) ?? 0))
         return event.kind === 'room-settings' || of(event.room.id) !== undefined;
       views.set(event.room.id, changedAt);

@@ -25,11 +25,11 @@ export interface RoomMark {
 export const UNKNOWN: RoomMark = { head: -1, changedAt: 0, editedAt: 0, first: 0 };
 
 /** The clocks of homeservers that still talk. */
-export const CLOCKS_MS = 10 * MINUTE_MS;
+export const HOMES_CLOCKS_MS = 10 * MINUTE_MS;
 
 /** The host has what was written until then, and nobody has told the number. */
 export const markUntil = (time: number): RoomMark => {
-  const at = time - CLOCKS_MS;
+  const at = time - HOMES_CLOCKS_MS;
   return { head: -1, changedAt: at, editedAt: at, first: 1 };
 };
 
