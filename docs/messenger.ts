@@ -348,6 +348,7 @@ function messenger(client: TarveskClient, messages: Message[]): void {
     const change = async () => {
       // A device that is new itself can't change the password yet.
       await client.endOtherLogins();
+      if (event === 'deleting') await client.cancelAccountDeletion();
       const [password, next] = [prompt('Your password') ?? '', prompt('A new one') ?? ''];
       const undone = String((await client.changePassword(password, next)).undone ?? '');
       if (undone) notice.textContent = `Taken back, since others had asked for it: ${undone}`;

@@ -100,6 +100,18 @@ test('one change of the password leaves a patient thief nothing', async (t) => {
   await (await device('z')).recoverBySeed(phrase, 'another password');
 });
 
+test('whoever comes back to an account that is being deleted hears of it', async (t) => {
+  const { clock, server, signIn, hears, phone } = await startWorld(t);
+  await phone.requestAccountDeletion(PASSWORD);
+  clock.ahead += 3 * DAY;
+  const laptop = await signIn('laptop');
+  assert.deepEqual(await hears(laptop, 1), ['deleting']);
+  await laptop.cancelAccountDeletion();
+  clock.ahead += 30 * DAY;
+  await server.runAccountDeletions();
+  await signIn('tablet');
+});
+
 test('a device that a new login has thrown out signs in again as the older one', async (t) => {
   const { clock, signIn, hears, phone } = await startWorld(t);
   await hears(phone, 1);

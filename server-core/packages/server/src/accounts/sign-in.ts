@@ -88,7 +88,7 @@ export function createSignIn(needs: AccountNeeds) {
       store._tx(() => {
         // Most logins publish their device at once: only of one that doesn't nobody hears more.
         if (!former?.deviceId) store.pushWarning(userId, { event: 'signed-in', at: now() }, tokHash(token));
-        store.putToken(token, userId, former);
+        store.putToken(token, userId, former, deletion?.requestedAt);
         if (!keyBackup) storeKeys(store, userId, fields);
       });
       if (!former?.deviceId) needs.pushWake.wakeAll(userId);

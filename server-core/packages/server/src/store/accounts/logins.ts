@@ -97,7 +97,8 @@ export const loginOps = (core: StoreCore) => {
   }
 
   return {
-    putToken(token: string, userId: string, former?: FormerLogin | null): void {
+    /** `hearsSince`: the time of an older warning that a new login must hear as well. */
+    putToken(token: string, userId: string, former?: FormerLogin | null, hearsSince = Infinity): void {
       const now = core.now();
       const isNewAccount =
         core._number`SELECT createdAt FROM accounts WHERE userId = ${userId}` > now - DAY_MS;
@@ -105,7 +106,7 @@ export const loginOps = (core: StoreCore) => {
       const { createdAt, deviceId, heard } = former ?? {
         createdAt: now,
         deviceId: null,
-        heard: lastWarning(core, userId, isNewAccount ? now : now - DAY_MS),
+        heard: lastWarning(core, userId, Math.min(isNewAccount ? now : now - DAY_MS, hearsSince - 1)),
       };
       core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard)
         VALUES (${tokHash(token)}, ${userId}, ${createdAt}, ${deviceId}, ${now}, ${heard})`;
