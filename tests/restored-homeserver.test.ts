@@ -48,6 +48,7 @@ test('after a restore signed-out devices and removed members stay out, and who w
   await eventually(async () => laptop.client.connState().online && tablet.client.connState().online, Boolean);
   await bob.client.adminDeleteUser(zoe.userId);
   await bob.client.changePassword('correct horse', 'another horse');
+  await laptop.client.enableSeedRecovery('correct horse');
   await laptop.client.revokeDevice('stolen');
   await laptop.client.revokeDevice('watch');
   await laptop.client.banMember(id, mal.userId);
@@ -68,7 +69,10 @@ test('after a restore signed-out devices and removed members stay out, and who w
     AFTER_RESTORE,
     join(server.folder, 'store.sqlite'),
   ]);
-  assert.match(stdout, /удалите их: zoe:one\.test\n.+сменят его: bob:one\.test\n/);
+  assert.match(
+    stdout,
+    /удалите их: zoe:one\.test\n.+сменят его: bob:one\.test\n.+сделают другую: ann:one\.test\n/,
+  );
   await server.start(port);
 
   // The thief is faster.

@@ -5,26 +5,32 @@ import type { StoreCore } from './core.ts';
 interface Undone {
   readonly deleted: readonly string[];
   readonly withOldPassword: readonly string[];
+  readonly withOldPhrase: readonly string[];
 }
 
 function findUndone(core: StoreCore, formerFile: string): Undone {
   const former = openSqlite(formerFile, { readOnly: true });
   try {
     const ended = former.prepare('SELECT userId FROM tombstones').all();
-    const accounts = former.prepare("SELECT userId, data ->> '$.hash' AS hash FROM accounts").all();
     const named = (rows: typeof ended) => rows.map(({ userId }) => String(userId));
+    const withOld = (secret: '$.hash' | '$.seedCred.hash') =>
+      named(
+        former
+          .prepare('SELECT userId, data ->> ? AS hash FROM accounts')
+          .all(secret)
+          .filter(
+            ({ userId, hash = null }) =>
+              core._has`SELECT 1 FROM accounts WHERE userId = ${String(userId)} AND data ->> ${secret} IS NOT ${hash}`,
+          ),
+      );
     return {
       deleted: named(ended).filter(
         (userId) =>
           core._has`SELECT 1 FROM accounts WHERE userId = ${userId}
             AND userId NOT IN (SELECT userId FROM tombstones)`,
       ),
-      withOldPassword: named(
-        accounts.filter(
-          ({ userId, hash = null }) =>
-            core._has`SELECT 1 FROM accounts WHERE userId = ${String(userId)} AND data ->> '$.hash' <> ${hash}`,
-        ),
-      ),
+      withOldPassword: withOld('$.hash'),
+      withOldPhrase: withOld('$.seedCred.hash'),
     };
   } finally {
     former.close();
@@ -35,15 +41,19 @@ function findUndone(core: StoreCore, formerFile: string): Undone {
 export function toDoAgain(core: StoreCore, copiedAt: number, formerFile: string): string {
   const lines = [`Отменено всё, что было после копии (${new Date(copiedAt).toISOString()}).`];
   try {
-    const { deleted, withOldPassword } = findUndone(core, formerFile);
+    const { deleted, withOldPassword, withOldPhrase } = findUndone(core, formerFile);
     if (deleted.length > 0) lines.push(`Снова есть удалённые аккаунты, удалите их: ${deleted.join(', ')}`);
     if (withOldPassword.length > 0)
       lines.push(`Снова действует прежний пароль, пусть сменят его: ${withOldPassword.join(', ')}`);
+    if (withOldPhrase.length > 0)
+      lines.push(
+        `Новая фраза восстановления не действует, пусть сделают другую: ${withOldPhrase.join(', ')}`,
+      );
   } catch {
     // Lost or damaged, which is why there was a restore.
     lines.push(
       'Снова есть аккаунты, удалённые с тех пор: удалите их ещё раз.',
-      'Снова действуют прежние пароли: кто сменил свой, пусть сменит ещё раз.',
+      'Снова действуют прежние пароли и фразы восстановления: кто сменил свои, пусть сменит ещё раз.',
     );
   }
   return lines.join('\n');
