@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { eventually, type HomeserverProcess, homeserverProcess, type User } from './homeserver-process.ts';
-import { freePorts } from './ports.ts';
+import { freePorts, isFree } from './ports.ts';
 
 /** A server that others find by its name and the usual ports, and that can therefore move. */
 const MOVING = '127.0.0.1';
@@ -86,6 +86,7 @@ test('two homeservers carry all that users do to each other, in both directions'
 });
 
 test('of five homeservers one fails, moves and returns, one fails with mail waiting: each message arrives once', async (t) => {
+  if (!(await isFree(8801))) return t.skip('a homeserver that runs on this machine would be found instead');
   const ports = await freePorts(2);
   const members = await network(t, [MOVING, 'a.test', 'b.test', 'c.test', 'd.test'], ports);
   const [moving, ...others] = members;

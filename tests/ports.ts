@@ -43,7 +43,7 @@ function take(port: number): boolean {
   return true;
 }
 
-async function isFree(port: number): Promise<boolean> {
+export async function isFree(port: number): Promise<boolean> {
   const probe = createServer();
   try {
     await once(probe.listen(port), 'listening');
