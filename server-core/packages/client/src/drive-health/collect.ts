@@ -48,7 +48,7 @@ type Answer = Pick<NodeHealthRecord, 'data' | 'err'>;
 async function ask(base: string, { fetchImpl = fetch, timeoutMs = 6000 }: CollectOptions): Promise<Answer> {
   const refused = (err: string): Answer => ({ data: null, err });
   try {
-    const response = await fetchImpl(`${base}/drive/health`, { signal: timeoutSignal(timeoutMs) ?? null });
+    const response = await fetchImpl(`${base}/drive/health`, { signal: timeoutSignal(timeoutMs) });
     if (!response.ok) {
       response.body?.cancel().catch(() => {});
       return refused(response.status === 404 ? 'old' : `http ${response.status}`);

@@ -61,7 +61,7 @@ export function clockSkew(dateHeader: string | null | undefined, nowMs: number):
 
 async function ask({ kind, url }: BootstrapSource, search: BootstrapSearch): Promise<FoundBootstrap | null> {
   const { fetch = globalThis.fetch, pubs, prevAt = 0, timeoutMs = 8000, now = Date.now } = search;
-  const response = await fetch(url, { headers: ACCEPT[kind], signal: timeoutSignal(timeoutMs) ?? null });
+  const response = await fetch(url, { headers: ACCEPT[kind], signal: timeoutSignal(timeoutMs) });
   if (!response.ok) return null;
   const answer = await readJson(response, timeoutMs, MAX_BYTES);
   const doc = kind === 'doh' ? parseDohTxt(answer) : answer;

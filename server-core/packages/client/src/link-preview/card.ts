@@ -54,7 +54,7 @@ function requireOutside(address: string): URL {
 
 /** Follows redirects itself: a page must not lead the user's program to machines of the local network. */
 async function open(fetchImpl: Fetch, address: string, headers: Record<string, string>): Promise<Page> {
-  const signal = timeoutSignal(FETCH_MS) ?? null;
+  const signal = timeoutSignal(FETCH_MS);
   let url = requireOutside(address);
   for (let hops = 0; hops <= MAX_REDIRECTS; hops++) {
     const response = await fetchImpl(url.href, { headers, signal, redirect: 'manual' });

@@ -86,7 +86,7 @@ export function chunkTransport(
   async function isAlive(base: string): Promise<boolean> {
     try {
       // Whatever it says, somebody is there.
-      dismiss(await fetchImpl(`${base}/drive/health`, { signal: timeoutSignal(KNOCK_MS) ?? null }));
+      dismiss(await fetchImpl(`${base}/drive/health`, { signal: timeoutSignal(KNOCK_MS) }));
       return true;
     } catch {
       return false;

@@ -9,7 +9,7 @@ import { candidateUrls, HTTPS_PORTS, httpsOnlyHost, parseServerInput } from './a
 /** Asks without token and uncounted: the address may belong to anybody. */
 export async function probeConfig(url: string, timeoutMs = 3500, cache?: RequestCache): Promise<boolean> {
   try {
-    const signal = timeoutSignal(timeoutMs) ?? null;
+    const signal = timeoutSignal(timeoutMs);
     const response = await fetch(url + CONFIG_PATH, { signal, ...(cache && { cache }) });
     response.body?.cancel().catch(() => {});
     return response.ok;

@@ -20,7 +20,7 @@ export function vpnExit(c: Client) {
   const { order } = bankOperations(c);
 
   async function transfer(name: string, path: string, options: RequestInit = {}): Promise<Response> {
-    const response = await c.bank.fetch(path, { ...options, signal: timeoutSignal(SPEED_MS) ?? null });
+    const response = await c.bank.fetch(path, { ...options, signal: timeoutSignal(SPEED_MS) });
     if (!response.ok) throw new AppError(`${name} ${response.status}`, { code: 'server-error' });
     return response;
   }

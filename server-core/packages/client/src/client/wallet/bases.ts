@@ -1,7 +1,7 @@
 /** Reaches the wallet service over the first of its addresses that answers. */
 import { AppError } from '@tarvesk/basics';
 import { timeoutSignal } from '../../util/timeout-signal.ts';
-import { after } from '../../util/timers.ts';
+import { pause } from '../../util/timers.ts';
 import { offline } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 
@@ -54,16 +54,8 @@ async function fetchWithin(
 ): Promise<Response> {
   const url = withoutSlash(base) + path;
   if (limit === 0) return c.net.countedFetch('app')(url, options);
-  const { promise: late, reject } = Promise.withResolvers<never>();
-  const guard = after(limit + GUARD_MS, () =>
-    reject(new AppError(`Банк не ответил вовремя (${base})`, { code: 'timeout' })),
-  );
-  try {
-    return await Promise.race([
-      c.net.countedFetch('app')(url, { ...options, signal: timeoutSignal(limit) ?? null }),
-      late,
-    ]);
-  } finally {
-    guard.stop();
-  }
+  const reply = c.net.countedFetch('app')(url, { ...options, signal: timeoutSignal(limit) });
+  const answered = await Promise.race([reply, pause(limit + GUARD_MS)]);
+  if (answered) return answered;
+  throw new AppError(`Банк не ответил вовремя (${base})`, { code: 'timeout' });
 }

@@ -1,5 +1,5 @@
 /** Gathers what was processed, has the host store it in batches, and only then acknowledges to the homeserver. */
-import { after, alarm } from '../../../util/timers.ts';
+import { alarm, pause } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import type { Delivery, DeliveryMembers } from '../types.ts';
 import { hostStorage } from './host-storage.ts';
@@ -88,9 +88,7 @@ export function committing(c: Client) {
           // A commit that runs has read the state already.
           const next = running ?? Promise.resolve(true);
           void next.then(() => c.commit({ force: true }));
-          const limit = after(SAVING_MS, resolve);
-          await promise;
-          limit.stop();
+          await Promise.race([promise, pause(SAVING_MS)]);
         },
       },
 

@@ -48,7 +48,7 @@ export function favouritesPointer(c: Client): Pick<DriveMembers, 'driveFavPointe
     const query = { user: c.userId, slot: 'fav', token };
     try {
       const url = withQuery(`${base}${FEDERATION}drive-manifest-mirror`, query);
-      const response = await c.net.countedFetch('drive')(url, { signal: timeoutSignal(MIRROR_MS) ?? null });
+      const response = await c.net.countedFetch('drive')(url, { signal: timeoutSignal(MIRROR_MS) });
       const reply = await readJson(response, MIRROR_MS, MAX_REPLY);
       if (response.status === 404) return { pointer: null, at: 0 };
       const pointer = response.ok ? readPointer(reply.pointer) : null;
