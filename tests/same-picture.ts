@@ -14,8 +14,8 @@ import { differences, leaks } from './same-picture-shown.ts';
 import { homeservers } from './two-homeservers.ts';
 
 const [ROUNDS, STEPS] = [Number(process.env.ROUNDS) || 2, Number(process.env.STEPS) || 60];
-/** What a homeserver had yet to tell when it ended, devices look for every five minutes. */
-const SETTLING_MS = 330_000;
+/** A link that died without a word is found out after a minute and a half. */
+const SETTLING_MS = 120_000;
 const OFF = 0.4;
 /** Of which the last comes after any trouble with the line. */
 const TRIES = 20;
