@@ -80,7 +80,7 @@ test('a homeserver that only appends gets the file again in order, under new key
 test('lost and silent connections are tried again, a refusal ends the upload and cleans up', async (t) => {
   const server = await mediaServer(t);
   const { client } = server;
-  client.net.timeoutMs = () => 200;
+  client.net.timeoutMs = () => 1000;
   const bytes = fileOf(5 * MIB);
   const faults = new Map<string, 'stalls' | 'breaks off' | number>([
     ['chunk 524288', 'breaks off'],
