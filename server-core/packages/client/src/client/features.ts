@@ -50,7 +50,6 @@ import { receiving } from './epoch/receive.ts';
 import { keyRequests } from './epoch/requests.ts';
 import { rotation } from './epoch/rotation.ts';
 import { sharing } from './epoch/share.ts';
-import { start } from './epoch/start.ts';
 import { waitingEnvelopes } from './epoch/waiting.ts';
 import { giving } from './gifts/giving.ts';
 import { giftLists } from './gifts/lists.ts';
@@ -165,7 +164,7 @@ export const features = [
   legacy,
   area('devices', { open: [contacts, deviceLists, deviceManifest, publishing], inner: [handshakeSenders] }),
   area('epoch', {
-    inner: [backup, keyring, receiving, keyRequests, rotation, sharing, start, waitingEnvelopes],
+    inner: [backup, keyring, receiving, keyRequests, rotation, sharing, waitingEnvelopes],
   }),
   area('sync', {
     open: [selfSignals, storedSettings],

@@ -54,7 +54,6 @@ export interface EpochKeys {
   answerOwn(obj: Fields): Promise<void>;
   park(env: ReceivedEnvelope, seq: number, srvAt?: number | null): void;
   retryParked(owner?: string | null): void;
-  requestMissing(): void;
   /** The stored backup was opened, or there is none: only then may one be written. */
   isBackupKnown?: boolean;
   /** Null also while the stored backup is not known: a writer of the settings then keeps the stored `ekBackup`. */

@@ -58,6 +58,13 @@ export function waitingEnvelopes(c: Client) {
     return place >= 0;
   }
 
+  function requestMissing(): void {
+    const missing = new Map(
+      c.ek.pending.flatMap(({ env }) => (env.ek ? [[`${env.from}|${env.ek.id}`, env] as const] : [])),
+    );
+    for (const { from, ek } of missing.values()) if (ek) void c.epoch.request(from, ek.id);
+  }
+
   return {
     opened: new Set(),
 
@@ -90,11 +97,12 @@ export function waitingEnvelopes(c: Client) {
       }
     },
 
-    requestMissing() {
-      const missing = new Map(
-        c.ek.pending.flatMap(({ env }) => (env.ek ? [[`${env.from}|${env.ek.id}`, env] as const] : [])),
-      );
-      for (const { from, ek } of missing.values()) if (ek) void c.epoch.request(from, ek.id);
+    async start() {
+      if (!c.epoch.isBackupKnown) await c.epoch.restoreBackup();
+      await c.epoch.ensure();
+      c.epoch.retryParked();
+      requestMissing();
+      return c.ek.pending.length + Number(!c.epoch.isBackupKnown);
     },
   } satisfies Partial<EpochKeys>;
 }
