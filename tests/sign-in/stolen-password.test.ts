@@ -80,7 +80,7 @@ test('a device that was off hears once of all that endangers the account', async
 });
 
 test('one change of the password leaves a patient thief nothing', async (t) => {
-  const { clock, server, device, signIn, phone } = await startWorld(t);
+  const { clock, server, device, signIn, hears, phone } = await startWorld(t);
   const thief = await signIn('x');
   const tooNew = { code: 'device-too-new' };
   await assert.rejects(thief.enableSeedRecovery(PASSWORD), tooNew);
@@ -92,6 +92,7 @@ test('one change of the password leaves a patient thief nothing', async (t) => {
 
   for (const _answer of ['lost', 'there'])
     assert.deepEqual((await phone.changePassword(PASSWORD, 'a new password')).undone, ['deletion', 'phrase']);
+  assert.equal((await hears(phone, 8)).at(-1), 'phrase-refused');
   await assert.rejects(thief.accountDeletionStatus(), { status: 401 });
   for (const words of his)
     await assert.rejects((await device('y')).recoverBySeed(words, 'mine now'), { code: 'wrong-phrase' });

@@ -11,6 +11,8 @@ export type AccountWarning =
   | { event: 'device-added'; deviceId: string; name: string; info?: object }
   | { event: 'vpn-device'; name: string }
   | { event: 'phrase-changed' }
+  /** The one before it holds again. */
+  | { event: 'phrase-refused' }
   | { event: 'password-changed'; deviceId: string | null }
   | { event: 'trustees-changed' }
   | { event: 'deleting'; deleteAt: number }

@@ -69,6 +69,8 @@ export function createPasswordChange(needs: AccountNeeds) {
         pushWake.forgetOtherPush(userId, deviceId);
       }
       warnDevices(needs, userId, { event: 'password-changed', deviceId });
+      // It may have been the owner's, from another device: he must not rely on it.
+      if (undone.includes('phrase')) warnDevices(needs, userId, { event: 'phrase-refused' });
       return undone;
     },
   };
