@@ -183,7 +183,7 @@ export function createFromPeers(services: Services) {
       if (subject !== null && isOvertaken(`${to} ${subject}`, sent)) return DONE;
       // The number of a queue record here, set by a stranger, would make the client skip what really waits.
       const { qid: _, ...event } = ev;
-      if (event.type === 'room-settings') store.noteAwayPeriod(to, fieldsOf(event.room));
+      if (event.type === 'room-settings') rooms.notePeriod(to, fieldsOf(event.room));
       for (const msgId of goneIn(event)) storage.removeOfMessage(String(event.roomId), msgId);
       if (
         durable === true &&

@@ -1,5 +1,6 @@
 /** Operations on groups and channels: those that live here run here, the others on their home servers. */
 import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
+import { peerPays } from '../accounts/intake.ts';
 import { roomDomainOf } from '../federation/index.ts';
 import { canInvite, splitJoin } from '../rooms/index.ts';
 import { createAwayMembers } from './away-members.ts';
@@ -77,6 +78,16 @@ export function createRoomOps(outside: Needs) {
   const federateRoomOp = (roomId: string, request: RoomOpRequest): Promise<RoomOpResult> =>
     forward(roomDomainOf(roomId, rules.domain), request);
 
+  /** Of a group elsewhere, as its home describes it to this user. */
+  function notePeriod(me: string, view: Fields): void {
+    const home = peerPays(roomDomainOf(view.id, rules.domain));
+    try {
+      outside.store.noteAwayPeriod(me, view, (period) => outside.intake.records.take(home, period));
+    } catch {
+      // Also without room on the disk the user sees his group; its next view tells the period again.
+    }
+  }
+
   async function runAnywhere(op: string, me: string, params: Fields): Promise<RoomOpResult> {
     if (hasObject(params)) return NOT_PLAIN;
     if (isRoomLocal(params.roomId)) return roomOp(op, me, params);
@@ -103,6 +114,7 @@ export function createRoomOps(outside: Needs) {
     isRoomLocal,
     roomOp,
     federateRoomOp,
+    notePeriod,
     /** For a user of this server: runs the operation here, or on the room's home server. */
     async clientRoomOp(op: string, me: string, params: Fields): Promise<RoomOpResult> {
       const result = await runAnywhere(op, me, params);
@@ -114,7 +126,7 @@ export function createRoomOps(outside: Needs) {
       if (op === 'join') outside.store.enterAwayRoom(me, roomId);
       const data = fieldsOf(result.data);
       const view = isFields(data.room) ? data.room : data;
-      if (view.id === roomId) outside.store.noteAwayPeriod(me, view);
+      if (view.id === roomId) notePeriod(me, view);
       return result;
     },
     /** The delivery diagnostics of a room that lives here, for its owner and admins. */

@@ -312,6 +312,24 @@ test('long receipts, invitations and purges count towards the room on the disk',
   }
 });
 
+test('lists of kept messages count towards the room on the disk, and hold up no event', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test', { freeDisk: 4_000_000 });
+  const evil = await startHomeserver(t, network, 'evil.test');
+  const ann = home.user('ann');
+  const kept = Array.from({ length: 1000 }, (_, n) => ({ msgId: `${n}`.padEnd(200, 'x') }));
+  const noted: number[] = [];
+  for (let n = 0; n < 12; n++) {
+    const id = `!room${n}:evil.test`;
+    home.store.enterAwayRoom(ann, id);
+    const room = { id, type: 'group', owner: 'eve:evil.test', retention: '1d', keep: kept };
+    const ev = { type: 'room-settings', roomId: id, room };
+    assert.equal((await evil.postSigned('home.test', 'channel-evt', { to: ann, ev })).status, 200);
+    noted.push(home.store.awayPeriod(id).kept.length);
+  }
+  assert.deepEqual([noted[0], noted.at(-1)], [1000, 0]);
+});
+
 test('what a homeserver or a user writes into a room here counts towards the room on the disk', async (t) => {
   const home = await startHomeserver(t, createNetwork(), 'home.test', { freeDisk: 4_000_000 });
   const [ann, eve, twin] = [home.user('ann'), 'eve:evil.test', 'twin:evil.test'];

@@ -38,16 +38,20 @@ export const awayRoomOps = (core: StoreCore) => ({
   leaveAwayRoom: (userId: string, roomId: string): number =>
     core._run`DELETE FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId}`,
 
-  /** `room`: as its home describes it to this user. */
-  noteAwayPeriod(userId: string, room: Fields): void {
+  /** `room`: as its home describes it to this user. `pay` throws when that home has had its share of the disk. */
+  noteAwayPeriod(userId: string, room: Fields, pay: (period: string) => void = () => {}): void {
     const { id, owner } = room;
     // Outsiders are shown neither owner nor period.
     if (typeof id !== 'string' || !owner) return;
     const [key, period] = [periodKey(id), periodIn(room)];
     if (core._meta(key) === period) return;
     if (!core._has`SELECT 1 FROM away_rooms WHERE userId = ${userId} AND roomId = ${id}`) return;
-    if (period) core._meta(key, period);
-    else core._run`DELETE FROM meta WHERE k = ${key}`;
+    if (!period) {
+      core._run`DELETE FROM meta WHERE k = ${key}`;
+      return;
+    }
+    pay(period);
+    core._meta(key, period);
   },
 
   awayPeriod(roomId: string): { retention: string | null; kept: string[] } {
