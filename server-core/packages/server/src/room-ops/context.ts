@@ -41,6 +41,8 @@ export interface RoomOpContext {
    * on disk, and not at all when the operation refuses or fails.
    */
   after(effect: () => unknown): void;
+  /** The same, and the caller is answered only then: what he takes for done must not be lost when the program ends. */
+  beforeAnswer(effect: () => Promise<unknown>): void;
 }
 
 /** Changes nothing, and may wait. */

@@ -51,13 +51,16 @@ export function createDispatch(needs: RoomOpNeeds) {
   return async function perform(op: string, me: string, params: Fields): Promise<RoomOpResult> {
     const operation = operations.get(op) ?? UNKNOWN;
     let effects: (() => unknown)[] = [];
+    let awaited: typeof effects = [];
     function open(): RoomOpContext | null {
       effects = [];
+      awaited = [];
       const { roomId, joinToken } = splitJoin(params.roomId);
       const room = store.getRoom(roomId);
       if (room?.leftAt && room.owner === me && op !== 'leave') opened(room);
       const after = (effect: () => unknown) => void effects.push(effect);
-      return room && { room, me, isPart: takesPart(room, me), params, joinToken, after };
+      const beforeAnswer = (effect: () => unknown) => void awaited.push(effect);
+      return room && { room, me, isPart: takesPart(room, me), params, joinToken, after, beforeAnswer };
     }
 
     /** Loading, deciding and saving are one transaction, so two operations on a room never mix. */
@@ -93,7 +96,9 @@ export function createDispatch(needs: RoomOpNeeds) {
     if (operation.kind === 'change') {
       intake[operation.share ?? 'records'].add(payerOf(rules, me), JSON.stringify(params).length);
     }
+    const answering = awaited.map(attempt);
     for (const effect of effects) void attempt(effect);
+    await Promise.all(answering);
     return result;
   };
 }

@@ -151,7 +151,7 @@ test('an invitation that is over waits for no device', async (t) => {
     const leave = () => home.rooms.clientRoomOp('leave', user, { roomId: id });
     for (const end of [() => does(owner, 'kick', { userId: user }), leave]) {
       await does(owner, 'invite', { userId: user });
-      assert.equal(await waiting(), 1);
+      assert.equal(queuedFor(home.store, 'invite', user).length, 1, 'before the answer');
       await end();
       assert.equal(await waiting(), 0);
     }

@@ -74,7 +74,7 @@ export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => {
       return ok({ name, joinToken: room.privacy === 'public' ? null : room.joinSecret });
     }),
 
-    invite: change(({ room, me, params, after }) => {
+    invite: change(({ room, me, params, after, beforeAnswer }) => {
       const invitee = targetOf(params.userId);
       if (!canInvite(room, me)) return refuse(403, 'Нет прав приглашать участников');
       if (isBanned(room, invitee)) return refuse(403, 'Пользователь забанен в этой комнате');
@@ -84,7 +84,7 @@ export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => {
       enter(store, room, invitee);
       // A bot that was away reads on from here.
       const card = { ...viewFor(room, invitee, store), headR: store.channelHead(room.id) };
-      after(() => notices.routeInvite(invitee, card, me));
+      beforeAnswer(() => notices.routeInvite(invitee, card, me));
       if (isNew && room.type === 'group') after(() => events.broadcastRoomSettings(room, invitee));
       return ok(viewFor(room, me, store));
     }),
