@@ -178,7 +178,9 @@ test('the guide’s messenger works in a browser', {
     TARVESK_OAUTH_ISSUER: issuer,
   });
   await server.start(port);
-  const browser = await chromium.launch({ executablePath: CHROMIUM ?? '', args: ['--no-sandbox'] });
+  // A page that the test itself hands out counts as a foreign one, and would get no socket to this machine.
+  const args = ['--no-sandbox', '--disable-features=LocalNetworkAccessChecks'];
+  const browser = await chromium.launch({ executablePath: CHROMIUM ?? '', args });
   t.after(() => browser.close());
 
   const open = async (name: string, peer: string) => {
@@ -310,10 +312,13 @@ test('the guide’s messenger works in a browser', {
   });
   await other.init();
   await other.login('a long password');
+  await other.publishDevice();
   await anna.fill('[name=peer]', 'nobody:localhost');
   await anna.fill('[name=text]', 'A poem');
   await anna.press('[name=text]', 'Enter');
   await line(anna, 'A poem There is no such account').waitFor();
+  const stranger = anna.getByText('A device has signed in to your account: anna');
+  await stranger.waitFor();
   await other.endOtherLogins();
   await anna.getByText('Sign out').waitFor({ state: 'detached' });
   await serve(anna);
@@ -324,6 +329,7 @@ test('the guide’s messenger works in a browser', {
   await signIn(anna, 'anna');
   await anna.getByText('nobody:localhost').click();
   await line(anna, 'A poem').waitFor();
+  await stranger.waitFor();
   await anna.fill('[name=peer]', 'boris:localhost');
   await anna.locator('[name=peer]').blur();
   await line(anna, 'A long letter').waitFor();
@@ -332,4 +338,6 @@ test('the guide’s messenger works in a browser', {
   await anna.fill('[name=text]', 'Anybody there?');
   await anna.press('[name=text]', 'Enter');
   await line(anna, 'Keine Verbindung').waitFor();
+  await server.start(port);
+  await line(anna, 'Anybody there? delivered').waitFor();
 });

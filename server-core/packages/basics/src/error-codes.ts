@@ -1,6 +1,5 @@
 /**
- * What went wrong, for programs: apps say it in their reader's language, and the text beside it is the system's own. The
- * guide to the client library shows this table.
+ * What went wrong, for programs: apps say it in their reader's language, and the text beside it stands in for the rest.
  */
 export const ERROR_CODES = {
   // Told by the status alone
@@ -12,7 +11,7 @@ export const ERROR_CODES = {
   'too-large': 'More than the homeserver takes',
   'too-many': 'Too often: try again in some minutes',
   'server-error': 'The homeserver, or one that it asked, has a fault',
-  failed: 'Any other failure',
+  failed: 'Something else has failed',
 
   // The line
   offline: 'Nobody answers at the address: the device, or the homeserver, is offline',
@@ -21,7 +20,8 @@ export const ERROR_CODES = {
   'foreign-page': 'The page comes from another address than the homeserver’s',
 
   // Signing up and in
-  'bad-name': 'A name has letters a-z, digits, dots, hyphens and underscores',
+  'bad-name':
+    'A name looks like alice:example.org; before the colon it has letters a-z, digits, dots, hyphens and underscores',
   'name-taken': 'Somebody has this name',
   'name-retired': 'The name belonged to a deleted account',
   'other-domain': 'The homeserver doesn’t serve this domain',
