@@ -267,7 +267,8 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
       await owner.client.setSectionsOn(id, true);
       const { id: sec } = await owner.client.secCreate(id, { name: 'Совет', rule: { minRole: 'admin' } });
       sections.push(String(sec));
-      await say(ann, id, `тайна ${id}`, { sec });
+      // Who opens the channel's section has never written there.
+      await say(id === rooms[0]?.id ? owner : ann, id, `тайна ${id}`, { sec });
     }
     const [channel = '', group = ''] = rooms.map(({ id }) => id);
     const [news = '', home = ''] = sections;

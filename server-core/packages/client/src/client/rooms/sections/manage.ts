@@ -69,6 +69,8 @@ export function sectionManaging(c: Client): SectionManagingMembers {
     // The other readers believe it of the name alone, which this device may not have read yet.
     if (opened.length > 0) await c.ensureChannelKeys(roomId);
     for (const id of opened) {
+      // The name says it under a proven key, and a device that has yet to write there has proven none.
+      await c.rooms.writingKey(before, { sec: id });
       const section = secById(room, id);
       const label = section && c.secMeta(roomId, section);
       const meta = label && (await c.rooms.sealSectionName(room, id, label));
