@@ -402,14 +402,8 @@ function messenger(
     if (event.kind === 'sync-sent' && event.peer && event.inner?.msgId) {
       const { inner, peer: chat, attachment: file } = event;
       const text = inner.body ?? file?.filename ?? '';
-      const message = {
-        msgId: event.inner.msgId,
-        chat,
-        from: client.userId,
-        sts: inner.sts ?? written,
-        text,
-      };
-      add(file ? { ...message, file } : message);
+      const sent = { chat, from: client.userId, sts: inner.sts ?? written, text };
+      add({ ...sent, msgId: event.inner.msgId, ...(file && { file }) });
     }
     if (event.kind === 'sync-read')
       for (const message of messages)

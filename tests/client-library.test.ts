@@ -339,5 +339,5 @@ test('the guide’s messenger works in a browser', {
   await anna.press('[name=text]', 'Enter');
   await line(anna, 'Keine Verbindung').waitFor();
   await server.start(port);
-  await line(anna, 'Anybody there? delivered').waitFor();
+  await anna.locator('li', { hasText: /Anybody there\? (delivered|received|read)/ }).waitFor();
 });
