@@ -67,7 +67,8 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     } else {
       const status = reportOf(message);
       snapshot = status.running ? status : null;
-      error = null;
+      // One that could not start says so, and then reports once more until it has ended.
+      if (snapshot) error = null;
     }
     changed();
   }
