@@ -199,7 +199,10 @@ test('two sides of a chat that set its auto-delete period at once both show the 
     clara.client.setDmRetention(anna.userId, '1mo'),
     anna.client.setDmRetention(clara.userId, '1d'),
   ];
-  for (const result of await Promise.all(set)) assert.ok('ok' in result);
+  // Where the shorter one was heard first, the longer one is refused.
+  const [longer, shorter] = await Promise.all(set);
+  assert.ok(longer && ('ok' in longer || longer.denied));
+  assert.ok(shorter && 'ok' in shorter);
   for (const [i, { client }] of people.entries()) {
     const peer = people[1 - i]?.userId ?? '';
     const period = () => client.getDmRetention(peer);
