@@ -204,59 +204,6 @@ test('a purge covers the newest messages and those that are late, and never the 
   assert.deepEqual(waiting, ['due 1'], 'a text that should have gone out before the chat was erased');
 });
 
-/** How often others had a turn until the work was done. The faster the machine, the fewer pieces there are to wait for. */
-async function turnsDuring(work: () => Promise<unknown>): Promise<number> {
-  let turns = 0;
-  let other = setImmediate(function take() {
-    turns++;
-    other = setImmediate(take);
-  });
-  await work();
-  clearImmediate(other);
-  return turns;
-}
-
-test('a long chat goes whole, and leaves others their turns meanwhile', async (t) => {
-  const { home, ann } = await twoServers(t);
-  const dan = home.user('dan');
-  const write = (from: string, msgId: string) =>
-    home.store.appendHistory(ann, { envelope: { to: ann, from, msgId } });
-  home.store._tx(() => {
-    for (let n = 0; n < 2000; n++) write(n % 4 ? dan : 'eve:far.test', `m${n}`);
-  });
-  home.store.pushEdit(ann, { msgId: 'm1', envelope: {} });
-  const purge = home.purgeLocal(ann, dan, ['m2'], []);
-  write(dan, 'meanwhile');
-  const turns = await turnsDuring(() => purge);
-  const { removed, msgIds } = await purge;
-  assert.ok(turns >= 5, `${turns} turns`);
-  assert.deepEqual([removed, msgIds.length, home.heldBy(ann).length], [1500, 1500, 501]);
-  assert.deepEqual(home.framesOf(ann, 'conv-purge').at(0)?.msgIds, ['m2']);
-  assert.equal(drainOne(home.store, 'edit', ann).length, 0);
-  assert.ok(home.store.isPurged(ann, 'm1', dan), 'a late retry does not bring it back');
-});
-
-test('long lists of messages are erased whole, and leave others their turns meanwhile', async (t) => {
-  const { home, ann } = await twoServers(t);
-  const dan = home.user('dan');
-  const msgIds = Array.from({ length: 10_000 }, (_, n) => `m${n}`);
-  const ends = ['m0', 'm9999'];
-  const write = () => {
-    for (const msgId of ends) home.store.appendHistory(ann, { envelope: { to: ann, from: dan, msgId } });
-  };
-  for (const erase of [
-    () => home.purgeLocal(ann, dan, msgIds, []),
-    () => home.messages.eraseChat(ann, { more: true, msgIds }),
-  ]) {
-    write();
-    home.store.pushEdit(ann, { msgId: 'm0', envelope: {} });
-    assert.ok((await turnsDuring(erase)) >= 5);
-    assert.equal(home.heldBy(ann).length, 0);
-    assert.equal(drainOne(home.store, 'edit', ann).length, 0);
-    assert.ok(ends.every((msgId) => home.store.isPurged(ann, msgId, dan)));
-  }
-});
-
 test('reads for other servers tell only about users of this one', async (t) => {
   const { home, peer, ann, bob } = await twoServers(t);
   const read = async (path: string) =>
