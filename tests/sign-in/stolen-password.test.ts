@@ -122,6 +122,10 @@ test('a device that a new login has thrown out signs in again as the older one',
   await assert.rejects(phone.accountDeletionStatus(), { status: 401 });
   await phone.login(PASSWORD);
   assert.deepEqual(await hears(phone, 1), ['signed-in']);
+  // A script would do it again and again.
+  await phone.publishDevice();
+  for (const end of [() => thief.endOtherLogins(), () => thief.revokeDevice('phone')])
+    await assert.rejects(end(), { code: 'device-too-new' });
   await phone.changePassword(PASSWORD, 'a new password');
   await assert.rejects(thief.accountDeletionStatus(), { status: 401 });
   await phone.login('a new password');

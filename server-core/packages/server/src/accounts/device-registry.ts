@@ -4,7 +4,7 @@ import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf } from '@tarvesk/wire';
 import { wasUndone } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
 import type { AccountNeeds } from './needs.ts';
-import { isSettled } from './settled-login.ts';
+import { assertSettled, isSettled } from './settled-login.ts';
 import { warnDevices } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
@@ -41,10 +41,17 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     pushWake: { forgetPush, forgetOtherPush },
   } = needs;
 
+  /**
+   * Which of the two is the thief nobody knows yet: the older one keeps its age when it signs in again. Then it stays, or a
+   * script would throw the owner out until he gives up.
+   */
+  function assertMayEnd(userId: string, token: string, deviceId?: string): void {
+    if (store.hasComeBack(userId, token, deviceId))
+      assertSettled(needs, userId, token, 'Отмена других входов');
+  }
+
   /** True when the device was active. Its logins, sockets and wake-ups end in any case. */
-  function revoke(userId: string, token: string, deviceId: unknown): boolean {
-    if (typeof deviceId !== 'string' || !deviceId) throw new AppError('Нужен deviceId', { status: 400 });
-    // Which of the two is the thief nobody knows yet: the older one keeps its age when it signs in again.
+  function end(userId: string, token: string, deviceId: string): boolean {
     if (!isSettled(needs, userId, token)) store.keepThrownOut(userId, token, deviceId);
     const revoked = store.revokeDevice(userId, deviceId);
     closeDeadLogins(userId, { type: 'account', event: 'session-revoked', deviceId, at: now() }, deviceId);
@@ -56,15 +63,20 @@ export function createDeviceRegistry(needs: AccountNeeds) {
   function revokeAgain(userId: string, token: string, signedOut: unknown, except: string): void {
     for (const [deviceId, at] of Object.entries(fieldsOf(signedOut)).slice(0, MAX_SIGNED_OUT)) {
       const isBack = () => store.hasSignedInSince(userId, deviceId, Number(at));
-      if (deviceId !== except && wasUndone(store, at) && !isBack()) revoke(userId, token, deviceId);
+      if (deviceId !== except && wasUndone(store, at) && !isBack()) end(userId, token, deviceId);
     }
   }
 
   return {
-    revoke,
+    revoke(userId: string, token: string, deviceId: unknown): boolean {
+      if (typeof deviceId !== 'string' || !deviceId) throw new AppError('Нужен deviceId', { status: 400 });
+      assertMayEnd(userId, token, deviceId);
+      return end(userId, token, deviceId);
+    },
 
     /** Also those without a device, which no list shows. */
     endOtherLogins(userId: string, token: string): void {
+      assertMayEnd(userId, token);
       if (!isSettled(needs, userId, token)) store.keepThrownOut(userId, token);
       store.revokeTokens(userId, token);
       closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });

@@ -34,9 +34,10 @@ export const guessFrom = (address: string, secret: Secret, userId: string): Gues
   secret,
   userId: userId.slice(0, LONGEST_ID),
 });
-/** Each login has tries of its own: neither a stranger nor a thief who is signed in uses up the owner's. */
+/** Each login has turns and tries of its own: neither a stranger nor a thief who is signed in uses up the owner's. */
+export const loginPath = (userId: string, token: string): Owner => [userId, tokHash(token)];
 export const ownGuess = (userId: string, token: string): Guess => ({
-  by: [userId],
+  by: loginPath(userId, token),
   secret: 'own',
   userId: tokHash(token),
 });

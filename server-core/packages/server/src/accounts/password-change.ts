@@ -9,6 +9,7 @@ import {
   secretOf,
   upgradeRequired,
 } from './credentials.ts';
+import { loginPath } from './lockout.ts';
 import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { assertSettled } from './settled-login.ts';
@@ -26,10 +27,14 @@ export function createPasswordChange(needs: AccountNeeds) {
   const credentials = createCredentials(needs);
 
   /** The same request once more, since its answer was lost: the old password is wrong by now, and the new one in force. */
-  async function isRepeated(userId: string, { newAuthKey, newPassword }: Fields): Promise<boolean> {
+  async function isRepeated(
+    userId: string,
+    token: string,
+    { newAuthKey, newPassword }: Fields,
+  ): Promise<boolean> {
     const account = store.getAccount(userId);
     const secret = secretOf(account, { password: newPassword, authKey: newAuthKey });
-    return lockout.inTurn([userId], () => verifyPasswordAsync(secret, account));
+    return lockout.inTurn(loginPath(userId, token), () => verifyPasswordAsync(secret, account));
   }
 
   return {
@@ -41,7 +46,7 @@ export function createPasswordChange(needs: AccountNeeds) {
         await credentials.proveOwner(userId, token, old, TEXTS);
       } catch (refusal) {
         const isWrong = refusal instanceof AppError && refusal.code === 'wrong-password';
-        if (isWrong && (await isRepeated(userId, sent))) return store.getAccount(userId)?.undone ?? [];
+        if (isWrong && (await isRepeated(userId, token, sent))) return store.getAccount(userId)?.undone ?? [];
         throw refusal;
       }
       const { authV: scheme, hash } = store.getAccount(userId) ?? {};
@@ -49,7 +54,7 @@ export function createPasswordChange(needs: AccountNeeds) {
       const { secret, authV } = readNewSecret(sent);
       assertSettled(needs, userId, token, 'Смена пароля');
 
-      const credential = await lockout.inTurn([userId], () => hashPasswordAsync(secret));
+      const credential = await lockout.inTurn(loginPath(userId, token), () => hashPasswordAsync(secret));
       assertStillOwner(needs, { userId, token, hash, wrong: TEXTS.wrong });
       const endOthers = sent.revokeOthers === true;
       const { deviceId = null, createdAt = 0 } = store.getToken(token) ?? {};

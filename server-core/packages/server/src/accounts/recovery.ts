@@ -1,7 +1,7 @@
 /** The copies of an account's keys that only its owner can open, and the way back in with the recovery phrase. */
 import { AppError } from '@tarvesk/basics';
 import { assertLoginAlive, createCredentials, readNewSecret, type Secrets } from './credentials.ts';
-import { guessFrom } from './lockout.ts';
+import { guessFrom, loginPath } from './lockout.ts';
 import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { createPhrases } from './phrases.ts';
@@ -71,11 +71,11 @@ export function createRecovery(needs: AccountNeeds) {
 
       const present = store.getSeedCred(userId);
       if (typeof madeAt === 'number' && (present?.at ?? 0) > madeAt) {
-        if (await inTurn([userId], () => verifyPasswordAsync(seedAuth, present))) return;
+        if (await inTurn(loginPath(userId, token), () => verifyPasswordAsync(seedAuth, present))) return;
         throw new AppError('Фразу уже заменили более новой', { status: 409, code: 'changed-meanwhile' });
       }
 
-      const credential = await inTurn([userId], () => hashPasswordAsync(seedAuth));
+      const credential = await inTurn(loginPath(userId, token), () => hashPasswordAsync(seedAuth));
       assertLoginAlive(needs, token);
       phrases.set(userId, token, { ...credential, backup: seedBackup });
       warnDevices(needs, userId, { event: 'phrase-changed' });

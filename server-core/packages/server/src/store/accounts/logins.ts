@@ -2,6 +2,7 @@
 import { BoundedMap, DAY_MS } from '@tarvesk/basics';
 import { watchChanges } from '../database/change-watch.ts';
 import { num, readList, type StoreCore, textOrNull } from '../database/core.ts';
+import { sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { heardBy, lastWarning } from '../events/cursor-row.ts';
 import { tokHash } from './token-hash.ts';
@@ -43,6 +44,10 @@ const OUT_OF_USE = `coalesce(signedInAt, createdAt) < ? AND deviceId IS NOT NULL
 
 /** A stored form must never work as a token itself: a copy of the database would then hold every login. */
 const isStoredForm = (token: string): boolean => token.startsWith('h:');
+
+/** Of the device, or all but the caller's own. */
+const others = (userId: string, own: string, device: string | null) =>
+  sql`userId = ${userId} AND token <> ${tokHash(own)} AND coalesce(${device}, deviceId) IS deviceId`;
 
 export const loginOps = (core: StoreCore) => {
   /** Every request asks for its login, and logins hardly ever change. */
@@ -125,10 +130,14 @@ export const loginOps = (core: StoreCore) => {
         : (kept ?? null);
     },
 
+    /** Whether one of them has signed in anew within a day, and went on with an age of more than that. */
+    hasComeBack: (userId: string, own: string, device: string | null = null): boolean =>
+      core._has`SELECT 1 FROM tokens WHERE ${others(userId, own, device)}
+        AND signedInAt > ${core.now() - DAY_MS} AND createdAt <= signedInAt - ${DAY_MS}`,
+
     /** Remembers the logins that the caller is about to end: those of a device, or all but his own. */
     keepThrownOut(userId: string, own: string, device: string | null = null): void {
-      const ended = core._all`SELECT token, createdAt, heard FROM tokens
-        WHERE userId = ${userId} AND token <> ${tokHash(own)} AND coalesce(${device}, deviceId) IS deviceId`;
+      const ended = core._all`SELECT token, createdAt, heard FROM tokens WHERE ${others(userId, own, device)}`;
       const kept = ended.map(
         ({ token, createdAt, heard }): ThrownOut => ({
           login: String(token),
