@@ -181,4 +181,7 @@ test('an account of the old form moves to the new one at its next sign-in, and k
   assert.equal((await (await device('laptop')).login(PASSWORD)).upgraded, true);
   const tablet = await signIn('tablet');
   assert.equal(tablet.fingerprint, phone.fingerprint);
+  // Started anew, the phone still takes the account for one of the old form.
+  delete phone.account.hasAuthV2;
+  await phone.enableSeedRecovery(PASSWORD);
 });

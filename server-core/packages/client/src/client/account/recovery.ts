@@ -13,7 +13,7 @@ import {
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { CLIENT, mayPassLater, textOr } from '@tarvesk/wire';
 import { sleep } from '../../util/timers.ts';
-import { codeOf, statusOf } from '../net/request-error.ts';
+import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys, KEY_BACKUP, openSecret, replaceBackup } from './key-backup.ts';
 import { assertPasswordMayTravel, enterSession } from './login.ts';
@@ -63,20 +63,10 @@ export function recovery(c: Client) {
         seedBackup: sealJSON(deriveKeyFromPassword(phrase, c.userId), c.account.exportSecret()),
         seedAuth: c.account.seedAuth(phrase),
       };
-      const enable = (credential: string) =>
-        storePhrase({ ...backup, password: credential }, credential === password);
-
-      if (c.authV === 1 || !(await c.account.offersAuthV2())) {
-        await enable(password);
-        return phrase;
-      }
-      try {
-        await enable((await derivePasswordKeys(password, c.userId)).authKey);
-      } catch (error) {
-        // Mostly a mistyped password, which must not travel unless the account really is of the old scheme.
-        if (statusOf(error) !== 401 || (c.authV ?? (await askAuthV(c))) !== 1) throw error;
-        await enable(password);
-      }
+      // Another device may have moved the account to the newer scheme, in which the password must not travel.
+      const isOld = c.authV !== 2 && (!(await c.account.offersAuthV2()) || (await askAuthV(c)) === 1);
+      const credential = isOld ? password : (await derivePasswordKeys(password, c.userId)).authKey;
+      await storePhrase({ ...backup, password: credential }, isOld);
       return phrase;
     },
 
