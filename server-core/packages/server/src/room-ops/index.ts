@@ -14,6 +14,7 @@ import { createForwarding, type RoomOpRequest } from './forward.ts';
 import { createInviteGate } from './invite-gate.ts';
 import { createJoinPace } from './join-pace.ts';
 import { createJudgement } from './judgement.ts';
+import { createLeaving } from './leaving.ts';
 import { tellOwedDeletions } from './operations/deletion-notice.ts';
 import { createRoomRegistry } from './registry.ts';
 import { remindReaders } from './reminder.ts';
@@ -52,6 +53,7 @@ export function createRoomOps(outside: Needs) {
   const perform = createDispatch(needs);
   const forward = createForwarding(outside.federation);
   const gate = createInviteGate(outside);
+  const { leaveAway, isOutOf } = createLeaving(outside, forward);
   const isTooFast = createJoinPace(outside);
 
   const isRoomLocal = (roomId: unknown): boolean => rules.isOurDomain(roomDomainOf(roomId, rules.domain));
@@ -92,6 +94,7 @@ export function createRoomOps(outside: Needs) {
     if (hasObject(params)) return NOT_PLAIN;
     if (isRoomLocal(params.roomId)) return roomOp(op, me, params);
     if (isUnwanted(op, me, params)) return NOT_INVITABLE;
+    if (op === 'leave') return leaveAway(me, params.roomId);
     const roomId = asText(params.roomId);
     if (op === 'invite') gate.noteInvitation(me, asText(params.userId), splitJoin(roomId).roomId);
     return federateRoomOp(roomId, { ...params, op, me });
@@ -112,6 +115,7 @@ export function createRoomOps(outside: Needs) {
     /** To be called once after the start. */
     remindReaders: () => remindReaders(needs),
     isRoomLocal,
+    isOutOf,
     roomOp,
     federateRoomOp,
     notePeriod,

@@ -74,7 +74,7 @@ export function createRoomMarks({
 
   function note(me: string, roomId: string, isIn: boolean): void {
     if (isIn) store.enterAwayRoom(me, roomId);
-    else store.leaveAwayRoom(me, roomId);
+    else store.forgetAwayRoom(me, roomId);
   }
 
   return {
@@ -94,13 +94,15 @@ export function createRoomMarks({
       const rooms = new Map<string, RoomMark>();
       const silent = new Set<string>();
       for (const id of asked) {
-        if (!rules.isOurDomain(roomDomainOf(id, rules.domain))) silent.add(id);
-        else if (ours.has(id)) rooms.set(id, store.roomMark(id));
+        if (!rules.isOurDomain(roomDomainOf(id, rules.domain))) {
+          if (!store.hasLeftAwayRoom(me, id)) silent.add(id);
+        } else if (ours.has(id)) rooms.set(id, store.roomMark(id));
       }
       const byHome = Map.groupBy(silent, (id) => roomDomainOf(id, rules.domain));
       const asking = tryEach([...byHome], AT_ONCE, ([domain, ids]) =>
         askPeer(me, domain, ids, (id, mark) => {
           silent.delete(id);
+          if (store.hasLeftAwayRoom(me, id)) return;
           if (mark) rooms.set(id, mark);
           note(me, id, mark !== null);
         }),

@@ -242,7 +242,7 @@ test('an invitation that waited brings nobody into a room that he has been remov
   await peer.listen();
   await home.drainOutbox();
   const told = (userId: string, type: string) => peer.framesOf(userId, type).length;
-  assert.deepEqual([told(bob, 'invited'), told(bob, 'kicked')], [0, 1]);
+  assert.deepEqual([told(bob, 'invited'), told(bob, 'kicked')], [0, 0]);
   assert.deepEqual([told(cid, 'invited') > 0, told(cid, 'kicked')], [true, 0]);
 });
 

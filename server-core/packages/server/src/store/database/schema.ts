@@ -109,6 +109,7 @@ const ADDED_COLUMNS = [
   ['tokens', 'heard', 'INTEGER'],
   ['tokens', 'signedInAt', 'INTEGER'],
   ['room_members', 'since', 'INTEGER'],
+  ['away_rooms', 'leftAt', 'INTEGER'],
   ['devices', 'info', 'TEXT'],
   ['channel_posts', 'rseq', 'INTEGER'],
   ['dm_retention', 'peerAt', 'INTEGER'],

@@ -1,4 +1,7 @@
-/** Which rooms of other homeservers each user here is in: nobody else can tell a new device, or one that slept for months. */
+/**
+ * Which rooms of other homeservers each user here is in: nobody else can tell a new device, or one that slept for months. Rooms
+ * that he has left stand here until their home knows it.
+ */
 import { type Fields, fieldsOf, listOf, nonEmpty, textsOf } from '@tarvesk/wire';
 import { readJson, type StoreCore } from '../database/core.ts';
 
@@ -19,12 +22,16 @@ function periodIn({ type, gk, retention, keep }: Fields): string | null {
 }
 
 export const awayRoomOps = (core: StoreCore) => ({
-  awayRoomsOf: (userId: string) => core._texts`SELECT roomId FROM away_rooms WHERE userId = ${userId}`,
+  awayRoomsOf: (userId: string) =>
+    core._texts`SELECT roomId FROM away_rooms WHERE userId = ${userId} AND leftAt IS NULL`,
 
-  enterAwayRoom(userId: string, roomId: string): void {
+  /** `leftAt`: he is out of it, whatever its home says. */
+  enterAwayRoom(userId: string, roomId: string, leftAt: number | null = null): void {
     core._tx(() => {
-      if (core._run`INSERT OR IGNORE INTO away_rooms (userId, roomId) VALUES (${userId}, ${roomId})` === 0)
-        return;
+      const isNew = !core._has`SELECT 1 FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId}`;
+      core._run`INSERT INTO away_rooms (userId, roomId, leftAt) VALUES (${userId}, ${roomId}, ${leftAt})
+        ON CONFLICT DO UPDATE SET leftAt = excluded.leftAt`;
+      if (!isNew) return;
       const excess = core._number`SELECT count(*) FROM away_rooms WHERE userId = ${userId}` - MAX;
       if (excess <= 0) return;
       core._run`DELETE FROM away_rooms WHERE rowid IN (
@@ -35,7 +42,13 @@ export const awayRoomOps = (core: StoreCore) => ({
     });
   },
 
-  leaveAwayRoom: (userId: string, roomId: string): number =>
+  isInAwayRoom: (userId: string, roomId: string): boolean =>
+    core._has`SELECT 1 FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId} AND leftAt IS NULL`,
+
+  hasLeftAwayRoom: (userId: string, roomId: string): boolean =>
+    core._has`SELECT 1 FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId} AND leftAt > 0`,
+
+  forgetAwayRoom: (userId: string, roomId: string): number =>
     core._run`DELETE FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId}`,
 
   /** `room`: as its home describes it to this user. `pay` throws when that home has had its share of the disk. */

@@ -1,0 +1,37 @@
+/** Going out of a room of another homeserver: the user is out at once, also when that one is silent for long, or gone for good. */
+import { fieldsOf, homeOf, isRoomId } from '@tarvesk/wire';
+import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
+import type { createForwarding } from './forward.ts';
+
+const PATIENCE_MS = 5000;
+
+export function createLeaving(
+  { store, live, now }: Pick<RoomOpNeeds, 'store' | 'live' | 'now'>,
+  forward: ReturnType<typeof createForwarding>,
+) {
+  async function tellHome(me: string, roomId: string): Promise<void> {
+    const { status, data } = await forward(homeOf(roomId), { op: 'leave', me, roomId }, PATIENCE_MS);
+    const { ok, error } = fieldsOf(data);
+    // Anything else may come from a page that stands at its address.
+    const isKnown = (status === 200 && ok === true) || (status === 404 && typeof error === 'string');
+    if (isKnown && store.hasLeftAwayRoom(me, roomId)) store.forgetAwayRoom(me, roomId);
+  }
+
+  return {
+    async leaveAway(me: string, roomId: unknown): Promise<RoomOpResult> {
+      if (!isRoomId(roomId)) return refuse(404, 'Комната не найдена');
+      const wasIn = store.isInAwayRoom(me, roomId);
+      store.enterAwayRoom(me, roomId, now());
+      // For the other own devices.
+      if (wasIn) live.notifyEvent(me, { type: 'kicked', roomId, ban: false });
+      await tellHome(me, roomId);
+      return ok();
+    },
+    /** For whatever a room's home sends him: whether he has left it. Then the home is told so once more. */
+    isOutOf(userId: string, roomId: string): boolean {
+      const hasLeft = store.hasLeftAwayRoom(userId, roomId);
+      if (hasLeft) void tellHome(userId, roomId);
+      return hasLeft;
+    },
+  };
+}
