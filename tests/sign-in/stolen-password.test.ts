@@ -150,6 +150,7 @@ test('who has photographed the phrase loses the account to its older device', as
   const thief = await device('x');
   await thief.recoverBySeed(phrase, 'the thief has it');
   await phone.recoverBySeed(phrase, PASSWORD);
+  await assert.rejects(thief.recoverBySeed(phrase, 'once more'), { code: 'device-too-new' });
   await phone.enableSeedRecovery(PASSWORD);
   await assert.rejects(thief.recoverBySeed(phrase, 'once more'), { code: 'wrong-phrase' });
 });

@@ -4,6 +4,7 @@ import { listOf, parseJson } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { PhraseCredential } from '../store/index.ts';
 import type { CredentialRecord } from './password.ts';
+import { assertSettled, isSettled } from './settled-login.ts';
 
 const WEEK_MS = 7 * DAY_MS;
 /** As many logins of a thief would have to set one each before the owner's is forgotten. */
@@ -14,7 +15,8 @@ interface Phrase extends PhraseCredential {
   readonly backup: unknown;
 }
 
-export function createPhrases({ store, now }: Pick<Services, 'store' | 'now'>) {
+export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
+  const { store, now } = needs;
   const keyOf = (userId: string) => `phrase:${userId}` as const;
   const isWithin = (ms: number, at = 0) => Math.abs(now() - at) < ms;
   /** In a new account everything is the owner's. */
@@ -55,6 +57,18 @@ export function createPhrases({ store, now }: Pick<Services, 'store' | 'now'>) {
       const phrases = phrasesOf(userId);
       const last = phrases.findIndex((phrase) => !isOnTrial(phrase) || !phrase.isNewLogin);
       return last < 0 ? phrases : phrases.slice(0, last + 1);
+    },
+
+    /**
+     * Of the phrase that has just opened the account. Somebody may have photographed it: an older device that has come back
+     * with it has a day to replace it.
+     */
+    assertMayOpen(userId: string, token: string): void {
+      const phrase = store.getSeedCred(userId);
+      if (isWithin(DAY_MS, phrase?.cameBackAt))
+        assertSettled(needs, userId, token, 'Ещё одна смена пароля по фразе');
+      else if (isSettled(needs, userId, token) && phrase)
+        store.setSeedCred(userId, { ...phrase, cameBackAt: now() });
     },
 
     /** Takes back what others have set this week: the last one holds again that is kept by its setter or its own hash. */

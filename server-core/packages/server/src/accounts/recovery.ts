@@ -108,7 +108,9 @@ export function createRecovery(needs: AccountNeeds) {
         store.keepThrownOut(userId, token);
         store.revokeTokens(userId);
         store.putToken(token, userId, former);
-        return undoOthers(needs, userId, phrase.hash);
+        const undone = undoOthers(needs, userId, phrase.hash);
+        phrases.assertMayOpen(userId, token);
+        return undone;
       });
       needs.presence.noteAlive(userId);
       closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });

@@ -12,6 +12,8 @@ export interface PhraseCredential extends Credential {
   by?: number;
   /** That login was less than a week old. */
   isNewLogin?: true;
+  /** When a device that was there for long has recovered the account with it. */
+  cameBackAt?: number;
 }
 
 export interface PendingDeletion {
