@@ -211,6 +211,10 @@ test('a message that reached nobody says why', async () => {
     return undefined;
   };
   assert.equal((await anna.send(BORIS, 'привет')).reason, 'offline');
+  anna._get = async () => {
+    throw refused();
+  };
+  assert.equal((await anna.send('vera:y.org', 'привет')).reason, 'offline', 'to a new contact');
 });
 
 test('a message that was not sent is not shown as sent on the own other devices', async () => {

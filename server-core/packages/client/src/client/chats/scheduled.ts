@@ -3,6 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { sealJSON } from '@tarvesk/crypto';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, isFields, listOf, mayPassLater, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { whySealedForNobody } from '../messages/send.ts';
 import { type TextParts, textInner } from '../messages/text-inner.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
@@ -54,7 +55,7 @@ export async function heldEnvelopes(
 ): Promise<{ msgId: string; envelopes: Envelope[] }> {
   const { msgId, envs } = await c.messages.envelopesFor(peerId, inner, 'message', { unstamped });
   if (envs.length === 0)
-    throw new AppError('не удалось зашифровать (нет устройств собеседника)', { code: 'no-device' });
+    throw new AppError('не удалось зашифровать', { code: whySealedForNobody(c, peerId) });
   const own = c.sync.envelope(
     { t: 'sync-sent', to: peerId, sched: true, inner },
     { ...c.sync.spOf(peerId), msgId },

@@ -1,5 +1,5 @@
 /** Posts the envelopes of one message and tells what became of them. */
-import { AppError, errorMessage } from '@tarvesk/basics';
+import { AppError, type ErrorCode, errorMessage } from '@tarvesk/basics';
 import { isGoneCode, isUserId, mayPassLater } from '@tarvesk/wire';
 import { pause } from '../../util/timers.ts';
 import { SEND_PATH } from '../net/paths.ts';
@@ -29,6 +29,11 @@ export const notSent = ({
   unreachable
     ? new AppError('Сервер получателя недоступен', { code: 'server-unreachable' })
     : new AppError('offline', { code: reason });
+
+export function whySealedForNobody(c: Client, peerId: string): ErrorCode {
+  if (c.devices.isBlocked(peerId)) return 'key-changed';
+  return c.devices.learnt(peerId).devices?.isUnknown ? 'offline' : 'no-device';
+}
 
 /** Sends it to the peer and the own devices. Raises when it did not leave. */
 export async function sendOrRaise(c: Client, peerId: string, inner: Inner): Promise<SendResult> {
@@ -73,8 +78,8 @@ export function sending(c: Client) {
     const { state, deletedAt = null, diedOn = null } = await c.peerState(peerId, { fresh: true });
     if (isGoneCode(state)) Object.assign(result, { gone: state, deletedAt, diedOn });
     if (state === 'unreachable') result.unreachable = true;
-    const why = c.devices.isBlocked(peerId) ? 'key-changed' : 'no-device';
-    result.reason = isGoneCode(state) ? state : state === 'unreachable' ? 'server-unreachable' : why;
+    const why = state === 'unreachable' ? 'server-unreachable' : whySealedForNobody(c, peerId);
+    result.reason = isGoneCode(state) ? state : why;
   }
 
   return {
