@@ -160,15 +160,17 @@ test('a setting whose request was lost arrives, also after a restart, unless a n
     };
   };
   const seen = (client: TarveskClient) =>
-    office.read(client).flatMap((event) => (event.kind === 'alias' ? [event.name] : [event.kind]));
+    office.read(client).map((event) => {
+      if (event.kind === 'alias') return event.name;
+      return event.kind === 'sync-read' ? `read at ${event.readAt}` : event.kind;
+    });
 
   offline(true);
   await own.setContactAlias(BORIS, 'раз');
   await own.setContactAlias(BORIS, 'два');
-  await own.markReadSync(BORIS);
   offline(false);
   await pass(t, 6000);
-  assert.deepEqual(seen(other), ['два', 'sync-read']);
+  assert.deepEqual(seen(other), ['два']);
 
   offline(true);
   await own.setContactAlias(BORIS, 'три');
@@ -179,17 +181,14 @@ test('a setting whose request was lost arrives, also after a restart, unless a n
   await own.syncArchive({ [BORIS]: { at: 1 } });
   await other.syncArchive({ 'vera:x.org': { at: 2 } });
   assert.deepEqual(seen(own), ['archive']);
+  const readAt = Date.now();
   await own.markReadSync(BORIS);
   await pass(t, 60_000);
   offline(false);
   const restarted = TarveskClient.fromState(structuredClone(own.serializeState()));
   restarted._post = own._post;
   await restarted.net.outbox.flush();
-  assert.deepEqual(
-    seen(other),
-    ['Вера', 'archive'],
-    'what was read a minute ago may have been followed by more',
-  );
+  assert.deepEqual(seen(other), ['Вера', 'archive', `read at ${readAt}`]);
 });
 
 test('an edit or a pin is later than the one that it replaces, though the clocks say otherwise', async () => {

@@ -21,7 +21,7 @@ export interface UnsentRequest {
   secret?: true;
   /** The message or setting that it changes, where the body does not name it. */
   about?: string;
-  /** "now": of use only at its moment. A chat that is marked as read hours later has new messages. */
+  /** "now": of use only at its moment. */
   setting?: 'now' | 'lasting';
   /** The `account` event that tells the host of a refusal. */
   orTell?: string;

@@ -8,7 +8,7 @@ import type { Client } from '../types/client.ts';
 /**
  * - latest: a newer one replaces an older one, whenever they come.
  * - joined: the host joins them, so that any may come late.
- * - now: of use only at its moment. A chat that is marked as read hours later has new messages.
+ * - now: of use only at its moment.
  */
 const SETTINGS: Readonly<Record<string, 'latest' | 'joined' | 'now'>> = {
   alias: 'latest',
@@ -21,7 +21,7 @@ const SETTINGS: Readonly<Record<string, 'latest' | 'joined' | 'now'>> = {
   'gk-lock': 'latest',
   archive: 'joined',
   cmseen: 'joined',
-  'sync-read': 'now',
+  'sync-read': 'joined',
   'archive-req': 'now',
   'app-lock': 'now',
 };
