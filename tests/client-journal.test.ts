@@ -255,15 +255,17 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
   });
 
   test('a section that was opened is open to all, also to who has lost it before', async (t) => {
-    const { owner, ann } = await people(t);
+    const { owner, ann, bob } = await people(t);
     const rooms = [
       await owner.client.createChannel('Новости'),
       await owner.client.createGroup('Дом', { gk: true }),
     ];
     const sections: string[] = [];
     for (const { id } of rooms) {
-      await owner.client.invite(id, ann.userId);
-      await owner.client.setRoomRole(id, ann.userId, 'admin');
+      for (const { userId } of [ann, bob]) {
+        await owner.client.invite(id, userId);
+        await owner.client.setRoomRole(id, userId, 'admin');
+      }
       await owner.client.setSectionsOn(id, true);
       const { id: sec } = await owner.client.secCreate(id, { name: 'Совет', rule: { minRole: 'admin' } });
       sections.push(String(sec));
@@ -285,6 +287,10 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     await say(owner, group, 'без неё', { sec: home });
     await owner.client.secUpdate(group, home, { rule });
     await say(ann, group, 'снова', { sec: home });
+    // He has only read there until now.
+    await bob.client.ensureSecKeys(group, home);
+    await say(bob, group, 'впервые', { sec: home });
+    assert.equal((await bob.client.rooms.findRow(group, 'id впервые'))?.sk, undefined);
   });
 
   test('a room keeps what was written, whoever owns it and wherever its texts are moved', async (t) => {
