@@ -120,7 +120,7 @@ test('what waits for its key is forgotten with the chat, unless it was written l
   office.intercept = (path) => (path === 'history' ? { messages: [] } : undefined);
   await anna.applyPurge({ peer: BORIS, seq: 5, at: 5, msgIds: ['old'] });
   assert.deepEqual(waiting(), ['new soon', 'new']);
-  assert.deepEqual([...(anna._lost.get(BORIS) ?? [])], ['new']);
+  assert.deepEqual([...(anna._lost.get(BORIS)?.keys() ?? [])], ['new']);
 
   await anna.wipeConversation(BORIS);
   assert.deepEqual(waiting(), []);

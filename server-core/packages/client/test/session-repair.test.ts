@@ -114,14 +114,14 @@ test('what was asked for in vain is asked for again, until it has come', async (
   t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: NOW });
   const asked = () =>
     office.read(high).flatMap((event) => (event.kind === 'hs' && event.want.length > 0 ? [event.want] : []));
-  low._lost.set(HIGH, new Set(['m1', 'm2']));
+  for (const msgId of ['m1', 'm2']) low.repair.noteLost(HIGH, msgId);
   const { intercept } = office;
   let refusals = 0;
   office.intercept = () => {
     refusals++;
     throw refused();
   };
-  low.repair.renewDeferred();
+  void low.duties.do('lostMessages');
   await until(() => refusals > 0);
   await settled();
   office.intercept = intercept;
@@ -131,8 +131,8 @@ test('what was asked for in vain is asked for again, until it has come', async (
 
   low.envelopes.markSeen({ msgId: 'm1', from: HIGH, fromDevice: 'd1', toDevice: 'd1' });
   const { length } = office.posted;
-  for (let minutes = 0; minutes < 2; minutes += 0.5) t.mock.timers.tick(30_000);
-  await until(() => office.posted.length > length);
+  await pass(t, 90_000);
+  assert.equal(office.posted.length, length + 1);
   assert.deepEqual(asked(), [['m2']]);
 });
 
@@ -291,6 +291,7 @@ test('failures of a backlog lead to one repair a peer, after it', async (t) => {
   for (const device of ['a', 'b', 'a']) low.repair.renewSession(HIGH, device, null);
   low.repair.renewSession(HIGH, 'c', '!room:x.org');
   low.repair.renewSession(LOW, 'c', null);
+  await low.duties.do('lostMessages');
   assert.deepEqual(repaired, []);
   low.delivery.isCaughtUp = true;
   low.repair.renewDeferred();

@@ -14,6 +14,7 @@ const DUTIES = {
   epochKeys: (c) => c.epoch.start(),
   keyBackup: (c) => c.epoch.storeBackup(),
   sharedKeys: (c) => c.epoch.shareOwed(),
+  lostMessages: (c) => c.repair.askForLost(),
   requests: (c) => c.net.outbox.send(),
   roomMessages: (c) => c.rooms.sendOwed(),
 } satisfies Record<string, Duty>;

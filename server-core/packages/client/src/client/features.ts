@@ -86,6 +86,7 @@ import { freshLogin } from './realtime/fresh-login.ts';
 import { heartbeat } from './realtime/heartbeat.ts';
 import { polls } from './realtime/polls.ts';
 import { reconnecting } from './realtime/reconnect.ts';
+import { lostMessages } from './repair/lost.ts';
 import { sessionRepair } from './repair/rebuild.ts';
 import { rekeySignals } from './repair/rekey.ts';
 import { commentReading } from './rooms/comments/read.ts';
@@ -186,7 +187,7 @@ export const features = [
   area('purge', { open: [purgeMarks, erasing] }),
   leftovers,
   area('inbound', { inner: [decoder, toEvent] }),
-  area('repair', { open: [sessionRepair], inner: [rekeySignals] }),
+  area('repair', { open: [sessionRepair], inner: [lostMessages, rekeySignals] }),
   area('delivery', {
     open: [committing, inbox, readingPosition],
     inner: [

@@ -56,6 +56,7 @@ export function catchUp(
       c.messages.flushConfirmations();
       void c.net.outbox.flush();
       c.repair.renewDeferred();
+      void c.duties.do('lostMessages');
       if (c.delivery.deferredSignals.size > 0) c.delivery.flushSignalsLater(SIGNALS_MS);
     },
   };

@@ -104,9 +104,8 @@ export function erasing(c: Client): ErasingMembers & { purge: Forgetting } {
             !isKept(env) && [env.from, env.to, env.sp].includes(peer) && isErased(seq, srvAt),
         );
 
-        const lost = c._lost.get(peer);
-        if (purge) for (const msgId of purge.msgIds ?? []) lost?.delete(msgId);
-        if (!purge || lost?.size === 0) c._lost.delete(peer);
+        if (!purge) c._lost.delete(peer);
+        for (const msgId of purge?.msgIds ?? []) c._lost.get(peer)?.delete(msgId);
         c.delivery.track({});
       },
     },

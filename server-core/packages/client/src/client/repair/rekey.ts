@@ -6,12 +6,11 @@ import { after } from '../../util/timers.ts';
 import { addressed, postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
-import { dropPeerSessions, ping } from './rebuild.ts';
+import { dropPeerSessions } from './rebuild.ts';
 import type { SessionRepair } from './types.ts';
 
 const RK_WINDOW_MS = 600_000;
 const ANSWER_EVERY_MS = 15_000;
-const WANT_MAX = 200;
 const ANSWER_MAX = 100;
 const WAITING_MAX = 500;
 
@@ -60,7 +59,7 @@ export function rekeySignals(c: Client) {
       const signal: Envelope = {
         ...addressed(c, peer),
         rekey: true,
-        ...(want.length > 0 && { want: want.slice(0, WANT_MAX) }),
+        ...(want.length > 0 && { want }),
         ...(await signature(peer).catch(() => ({}))),
       };
       const copies = devices.map(({ deviceId }) => ({ ...signal, toDevice: deviceId }));
@@ -106,7 +105,7 @@ export function rekeySignals(c: Client) {
         return;
       }
       dropPeerSessions(c, peer, devices);
-      await ping(c, peer).catch(() => {});
+      await c.repair.ask(peer, true).catch(() => {});
       resendWanted(peer);
     },
   } satisfies Partial<SessionRepair>;

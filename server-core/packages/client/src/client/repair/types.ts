@@ -5,7 +5,6 @@ import type { ReceivedEnvelope } from '../types/envelope.ts';
 /** What hosts call. */
 export interface RepairMembers {
   /** When messages of a peer stay unreadable: starts all sessions with him anew. */
-  /** When messages of a peer stay unreadable: starts all sessions with him anew. */
   resetPeerSessions(peerId: string): Promise<boolean>;
 }
 
@@ -13,11 +12,16 @@ export interface RepairMembers {
 export interface SessionRepair {
   renewedAt: Map<string, number>;
 
+  /**
+   * Asks for what is lost: with the first message of a new session, or else with a signal to start one. Only one side may start,
+   * or the two would swap handshakes for ever.
+   */
+  ask(peerId: string, mayStart?: boolean): Promise<void>;
   noteLost(peerId: string, msgId: string): void;
-  /** The newest 200 to ask for: call `forgetLost` once the peer has been asked. */
+  /** The newest 200 to ask for. What has not come a minute later is asked for again, a few times. */
   takeLost(peerId: string): string[];
-  /** For a minute. What has not come by then is asked for again, a few times. */
-  forgetLost(peerId: string, msgIds: readonly string[]): void;
+  /** Resolves with the number of questions that are left. */
+  askForLost(): Promise<number>;
   renewSession(peerId: string | null, deviceId: string | null, roomId: string | null): void;
   renewNow(peerId: string, deviceId: string | null): void;
   renewDeferred(): void;

@@ -7,6 +7,7 @@ import { isFields, isRoomId, userIdOf } from '@tarvesk/wire';
 import type { SectionRule } from '../../room-rights/index.ts';
 import { BANK_BASE } from '../build.ts';
 import type { UnsentRequest } from '../net/outbox.ts';
+import { type Asked, NOT_ASKED } from '../repair/lost.ts';
 import type { CommentPlace } from '../rooms/comments/read.ts';
 import type { PastRule } from '../rooms/keys/past.ts';
 import type { RoomMark } from '../rooms/missed/marks.ts';
@@ -110,12 +111,17 @@ export const savedFields = {
   /** Device address to the handshake that travels until the peer has answered. */
   pendingHandshake: field({ ...wholeMap<Handshake>(), adopt: ownEntriesWin }),
 
-  /** Sender to the ids of unreadable messages that it has not been asked for yet. */
-  lost: field<Map<string, Set<string>>, Record<string, string[]> | undefined>({
+  /** Sender to the ids of unreadable messages that it shall send again. */
+  lost: field<Map<string, Map<string, Asked>>, Record<string, string[]> | undefined>({
     first: () => new Map(),
     save: (lost) =>
-      lost.size > 0 ? Object.fromEntries(Array.from(lost, ([peer, ids]) => [peer, [...ids]])) : undefined,
-    load: (saved) => new Map(Object.entries(saved ?? {}).map(([peer, ids]) => [peer, new Set(ids)])),
+      lost.size > 0
+        ? Object.fromEntries(Array.from(lost, ([peer, ids]) => [peer, [...ids.keys()]]))
+        : undefined,
+    load: (saved) =>
+      new Map(
+        Object.entries(saved ?? {}).map(([peer, ids]) => [peer, new Map(ids.map((id) => [id, NOT_ASKED]))]),
+      ),
     adopt: ownEntriesWin,
   }),
 

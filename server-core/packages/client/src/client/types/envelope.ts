@@ -17,7 +17,7 @@ export interface Envelope extends RoutingFields {
   handshake?: Handshake;
   share?: EkBox;
   req?: { owner: string; ids: string[] };
-  want?: string[];
+  want?: readonly string[];
   rkTs?: number;
   rkSig?: string;
   edit?: true;

@@ -155,7 +155,7 @@ export interface PinInner extends InnerBase {
 /** A session ping; `want` names messages that the sender could not read. */
 interface HandshakeInner extends InnerBase {
   t: 'hs';
-  want?: string[];
+  want?: readonly string[];
 }
 
 export type Inner =

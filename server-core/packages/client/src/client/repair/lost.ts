@@ -1,0 +1,90 @@
+/** Messages that nothing opens: their senders are asked to send them again, a few times. */
+import { inParallel } from '@tarvesk/basics';
+import { attempt } from '../../util/attempt.ts';
+import { isRecent } from '../../util/throttle.ts';
+import type { Client } from '../types/client.ts';
+import type { SessionRepair } from './types.ts';
+
+/** Of all senders: strangers can send what nobody can read, and a long backlog may lose its keys with a single device. */
+const MAX = 50_000;
+const WANT_MAX = 200;
+/** A question may be unreadable itself, or reach a host that is about to end. */
+const ASK_AGAIN_MS = 60_000;
+const MAX_ASKS = 5;
+/** A peer answers a hundred in 15 seconds. */
+const ASK_FOR_REST_MS = 30_000;
+const WORKERS = 6;
+
+/** When a message was asked for last, and how often. */
+export interface Asked {
+  readonly at: number;
+  readonly times: number;
+}
+
+export const NOT_ASKED: Asked = { at: 0, times: 0 };
+
+const isDue = ({ at }: Asked): boolean => !isRecent(at, ASK_AGAIN_MS);
+
+export function lostMessages(c: Client) {
+  const lostOf = (peer: string): Map<string, Asked> => c._lost.get(peer) ?? new Map();
+
+  /** Whoever has lost most gives way. */
+  function makeRoom(): void {
+    const all = [...c._lost.values()];
+    let excess = all.reduce((sum, { size }) => sum + size, 0) - MAX;
+    const largest = all.reduce((most, ids) => (ids.size > most.size ? ids : most), new Map());
+    for (const msgId of largest.keys()) if (excess-- > 0) largest.delete(msgId);
+  }
+
+  async function greet(peer: string, want: readonly string[]): Promise<boolean> {
+    const greeting = { t: 'hs', ...(want.length > 0 && { want }) } as const;
+    const { delivered, queued } = await c.messages.sendObject(peer, greeting);
+    return delivered || queued;
+  }
+
+  function noteAsked(ids: Map<string, Asked>, want: readonly string[]): void {
+    for (const msgId of want) {
+      const last = ids.get(msgId);
+      // Several questions that were on their way together count as one.
+      if (!last || !isDue(last)) continue;
+      const times = last.times + 1;
+      if (times >= MAX_ASKS) ids.delete(msgId);
+      else ids.set(msgId, { at: Date.now(), times });
+    }
+  }
+
+  return {
+    async ask(peer, mayStart = c.userId < peer) {
+      const want = c.repair.takeLost(peer);
+      const isSent = await (mayStart ? greet(peer, want) : c.repair.requestRekey(peer, want));
+      if (isSent) noteAsked(lostOf(peer), want);
+    },
+
+    noteLost(peer, msgId) {
+      const ids = lostOf(peer);
+      c._lost.set(peer, ids.set(msgId, ids.get(msgId) ?? NOT_ASKED));
+      c.duties.doSoon('lostMessages');
+    },
+
+    takeLost(peer) {
+      const ids = lostOf(peer);
+      for (const msgId of ids.keys()) if (c.envelopes.isSeen({ msgId, from: peer })) ids.delete(msgId);
+      if (ids.size === 0) c._lost.delete(peer);
+      // The newest first, and none twice before all have been asked for.
+      const due = [...ids].filter(([, asked]) => isDue(asked)).sort(([, a], [, b]) => b.times - a.times);
+      return due.slice(-WANT_MAX).map(([msgId]) => msgId);
+    },
+
+    async askForLost() {
+      makeRoom();
+      // The backlog may bring them.
+      const peers = c.delivery.isCaughtUp === false ? [] : [...c._lost.keys()];
+      await inParallel(peers, WORKERS, async (peer) => {
+        const isAnswering = [...lostOf(peer).values()].some(({ at }) => isRecent(at, ASK_FOR_REST_MS));
+        if (!isAnswering && c.repair.takeLost(peer).length > 0) await attempt(() => c.repair.ask(peer));
+      });
+      const left = [...c._lost.values()].flatMap((ids) => [...ids.values()]);
+      return left.reduce((questions, { times }) => questions + MAX_ASKS - times, 0);
+    },
+  } satisfies Partial<SessionRepair>;
+}
