@@ -77,7 +77,13 @@ test('a room with a period loses its old posts, and its people hear which', asyn
     notifyEvent: (userId: string, frame: object) => void frames.push([userId, frame as never]),
     openAmong: (users: ReadonlySet<string>) => new Set(users),
   };
-  const server = await startFixture(() => [], { replace: { live } });
+  const away: unknown[] = [];
+  const peer = (_domain: string, path: string, body?: object) => {
+    const { to, ev } = { to: '', ev: { msgIds: [] }, ...body };
+    if (path.endsWith('channel-evt')) away.push([to, ev.msgIds]);
+    return { status: 200, data: {} };
+  };
+  const server = await startFixture(() => [], { peer, replace: { live } });
   t.after(() => server.close());
   const { store, storage, clock, pruning } = server;
   const open = (name: string, retention?: string) => {
@@ -90,7 +96,7 @@ test('a room with a period loses its old posts, and its people hear which', asyn
   for (const id of ['photo', 'old']) storage.putRaw(id, Buffer.from('x'), { room: timed.id });
   for (const { id } of [timed, other]) {
     for (let n = 0; n < 1236; n++) store.appendChannelPost(id, { msgId: `p${n}`, from: member });
-    store.commentAdd(id, 'p1', { msgId: 'c' });
+    store.commentAdd(id, 'p1', { msgId: 'c', from: 'abe:away' });
   }
   clock.now += DAY + 1;
   store.appendChannelPost(timed.id, { msgId: 'young', from: member });
@@ -116,6 +122,12 @@ test('a room with a period loses its old posts, and its people hear which', asyn
     ],
   );
   assert.equal(frames.filter(([, { type }]) => type === 'room-settings').length, 1);
+  await server.services.rooms.eventsSettled();
+  assert.deepEqual(
+    away,
+    [['abe:away', ['c']]],
+    "an author's homeserver has his files, also when he has left",
+  );
 });
 
 test('saved periods begin a pass of their own when one is running', async (t) => {

@@ -1,6 +1,7 @@
 /** Cuts back the journals of this server's rooms, and tells their people which posts went. */
 import { errorMessage, inChunks } from '@tarvesk/basics';
 import { keepSet, participantsOf, type RoomRecord, unpinGone } from '../rooms/index.ts';
+import type { RemovedPost } from '../store/index.ts';
 import type { PruningParts } from './periods.ts';
 
 /** What a long backlog loses in one pass. */
@@ -8,27 +9,30 @@ const MAX_A_ROOM = 5000;
 const A_STEP = 500;
 const IDS_AN_EVENT = 500;
 
+const idsOf = (posts: readonly RemovedPost[]): string[] => posts.flatMap(({ msgId }) => msgId || []);
+
 export function createRoomJournals({ store, rooms, periods, now, log }: PruningParts) {
-  function* pruneComments(roomId: string, cutoff: number, ttl: string): Generator<number> {
+  function* pruneComments(room: RoomRecord, cutoff: number, ttl: string): Generator<number> {
     let n = 0;
     for (let last = A_STEP; last === A_STEP && n < MAX_A_ROOM; n += last) {
-      last = store.commentsPruneOlder(roomId, cutoff, A_STEP).length;
+      const gone = store.commentsPruneOlder(room.id, cutoff, A_STEP);
+      rooms.tellHomes(room, gone);
+      last = gone.length;
       yield 0;
     }
-    if (n) store.logDel('retention-room', { target: roomId, n, detail: `комментарии, срок комнаты ${ttl}` });
+    if (n) store.logDel('retention-room', { target: room.id, n, detail: `комментарии, срок комнаты ${ttl}` });
   }
 
   /** Deletes some posts and their marks together. The room is read anew: it may have changed since the last step. */
   const prunePosts = (roomId: string, cutoff: number) =>
     store._tx(() => {
       const room = store.getRoom(roomId);
-      if (!room || !periods.explicitTtl(room.retention)) return { n: 0, msgIds: [], unmarked: false };
+      if (!room || !periods.explicitTtl(room.retention)) return { posts: [], unmarked: false };
       const keep = keepSet(room);
       const posts = store.pruneChannelPostsOlder(roomId, cutoff, A_STEP + keep.size, keep);
-      const msgIds = posts.flatMap(({ msgId }) => msgId ?? []);
-      const unmarked = unpinGone(room, msgIds);
+      const unmarked = unpinGone(room, idsOf(posts));
       if (unmarked) store.saveRoom(room);
-      return { n: posts.length, msgIds, unmarked };
+      return { posts, unmarked };
     });
 
   function tell(room: RoomRecord, before: number, msgIds: readonly string[]): void {
@@ -39,27 +43,27 @@ export function createRoomJournals({ store, rooms, periods, now, log }: PruningP
   }
 
   function* pruneRoom(roomId: string): Generator<number> {
-    const ttl = periods.explicitTtl(store.getRoom(roomId)?.retention);
-    if (!ttl || !rooms.isRoomLocal(roomId)) return;
+    const timed = store.getRoom(roomId);
+    const ttl = periods.explicitTtl(timed?.retention);
+    if (!timed || !ttl || !rooms.isRoomLocal(roomId)) return;
     const cutoff = now() - periods.secondsOf(ttl) * 1000;
-    yield* pruneComments(roomId, cutoff, ttl);
+    yield* pruneComments(timed, cutoff, ttl);
 
-    const gone: string[] = [];
-    let n = 0;
+    const gone: RemovedPost[] = [];
     let unmarked = false;
-    while (n < MAX_A_ROOM) {
+    while (gone.length < MAX_A_ROOM) {
       const step = prunePosts(roomId, cutoff);
-      if (step.n === 0) break;
-      n += step.n;
-      gone.push(...step.msgIds);
+      if (step.posts.length === 0) break;
+      gone.push(...step.posts);
       unmarked ||= step.unmarked;
-      yield step.n;
+      yield step.posts.length;
     }
-    const room = n > 0 && store.getRoom(roomId);
+    const room = gone.length > 0 && store.getRoom(roomId);
     if (!room) return;
-    store.logDel('retention-room', { target: roomId, n, detail: `срок комнаты ${ttl}` });
+    store.logDel('retention-room', { target: roomId, n: gone.length, detail: `срок комнаты ${ttl}` });
     if (unmarked) rooms.broadcastRoomSettings(room);
-    tell(room, cutoff, gone);
+    tell(room, cutoff, idsOf(gone));
+    rooms.tellHomes(room, gone);
   }
 
   return {

@@ -2,7 +2,8 @@
 import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { peerPays } from '../accounts/intake.ts';
 import { roomDomainOf } from '../federation/index.ts';
-import { canInvite, splitJoin } from '../rooms/index.ts';
+import { canInvite, type RoomRecord, splitJoin } from '../rooms/index.ts';
+import type { RemovedPost } from '../store/index.ts';
 import { createAwayMembers } from './away-members.ts';
 import { createRoomCatalogue } from './catalogue.ts';
 import { type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
@@ -15,7 +16,7 @@ import { createInviteGate } from './invite-gate.ts';
 import { createJoinPace } from './join-pace.ts';
 import { createJudgement } from './judgement.ts';
 import { createLeaving } from './leaving.ts';
-import { tellOwedDeletions } from './operations/deletion-notice.ts';
+import { tellHomes, tellOwedDeletions } from './operations/deletion-notice.ts';
 import { createRoomRegistry } from './registry.ts';
 import { remindReaders } from './reminder.ts';
 import { createRoomMarks } from './room-marks.ts';
@@ -108,6 +109,8 @@ export function createRoomOps(outside: Needs) {
     ...createJudgement(needs, isRoomLocal),
     ...createAwayMembers(forward, rules, outside.now),
     notifyUsers: events.notifyUsers,
+    tellHomes: (room: RoomRecord, removed: readonly RemovedPost[]) =>
+      tellHomes(needs, { room, after: (tell) => void tell() }, removed),
     broadcastRoomSettings: events.broadcastRoomSettings,
     eventsSettled: events.eventsSettled,
     /** Also after a restart. */

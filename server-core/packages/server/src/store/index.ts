@@ -62,7 +62,7 @@ export { chatOf, type HistoryEntry } from './messages/copies.ts';
 export type { HistoryText } from './messages/history.ts';
 export type { PeerWait, ScheduledSend } from './messages/scheduled.ts';
 export type { DmRetention } from './messages/timed-chats.ts';
-export { authorOf, type ChannelPost, type PostFields } from './rooms/channel-post.ts';
+export { authorOf, type ChannelPost, type PostFields, type RemovedPost } from './rooms/channel-post.ts';
 export type { CommentFields, CommentRecord } from './rooms/comments.ts';
 
 /** The operations of each folder, laid on the store one after the other; no file of operations imports another. */

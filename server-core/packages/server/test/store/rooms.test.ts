@@ -230,11 +230,11 @@ test('edits and moves are found by their time, also those that an older version 
 
 test('deleting sections leaves the posts of others', () => {
   append('m1');
-  store.appendChannelPost(ROOM, { msgId: 'm2', sec: 's1' });
+  store.appendChannelPost(ROOM, { msgId: 'm2', sec: 's1', from: 'bob', author: 'ann' });
   store.appendChannelPost(ROOM, { msgId: 'm3', sec: 's2' });
   store._p('UPDATE channel_posts SET data = ? WHERE rseq = 1').run('{broken');
   assert.deepEqual(store.deleteChannelPostsBySec(ROOM, []), []);
-  assert.deepEqual(store.deleteChannelPostsBySec(ROOM, ['s1', 's9']), ['m2']);
+  assert.deepEqual(store.deleteChannelPostsBySec(ROOM, ['s1', 's9']), [{ msgId: 'm2', author: 'ann' }]);
   assert.deepEqual(store.deleteChannelPostsBySec(ROOM, ['s1']), []);
   assert.ok(store.getChannelPost(ROOM, 'm3'));
   assert.deepEqual(numbers(store.channelPageR(ROOM, { afterR: 0 })), [1, 2, 3]);

@@ -22,6 +22,7 @@ import {
   refuse,
 } from '../context.ts';
 import { seenPosts } from '../seen-posts.ts';
+import { tellHomes } from './deletion-notice.ts';
 import { ID_MAX, keyPlace, readSealed } from './sealed.ts';
 
 const THREADS_MAX = 500;
@@ -65,7 +66,8 @@ function shownComment({ id, msgId, from, at, editedAt, post }: CommentRecord): o
   };
 }
 
-export const commentOps: RoomOps = ({ store, storage, fanout, slowMode, now }) => {
+export const commentOps: RoomOps = (needs) => {
+  const { store, storage, fanout, slowMode, now } = needs;
   const sectionOf = (roomId: string, thread: string): string | undefined =>
     store.getChannelPost(roomId, thread)?.post.sec;
 
@@ -212,6 +214,7 @@ export const commentOps: RoomOps = ({ store, storage, fanout, slowMode, now }) =
       }
       store.commentDelete(room.id, msgId);
       context.after(() => storage.removeOfMessage(room.id, msgId));
+      tellHomes(needs, context, [{ msgId, author: from }]);
       const detail = from === me ? msgId : `${msgId} (автор ${from})`;
       store.logDel('comment-delete', { userId: me, target: room.id, n: 1, detail });
       const count = store.commentCount(room.id, thread);

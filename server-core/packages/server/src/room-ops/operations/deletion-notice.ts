@@ -3,6 +3,7 @@ import { inChunks, tryEach } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { homeOf } from '@tarvesk/wire';
 import { participantsOf } from '../../rooms/index.ts';
+import type { RemovedPost } from '../../store/index.ts';
 import type { RoomOpContext, RoomOpNeeds } from '../context.ts';
 
 const AWAY_AT_ONCE = 8;
@@ -18,16 +19,18 @@ interface Deleted extends Pick<RoomOpContext, 'after'> {
 }
 
 /**
- * What went along with a section or a post: the homeservers of the room's people have files of it. One of them hears it for all
- * who live there.
+ * What went along with a section or a post, or by its age: the homeservers of the room's people have files of it, and so have
+ * its authors', also when they have left. One of them hears it for all who live there.
  */
 export function tellHomes(
   { events, rules }: Pick<RoomOpNeeds, 'events' | 'rules'>,
   { room, after }: Pick<RoomOpContext, 'room' | 'after'>,
-  msgIds: readonly string[],
+  removed: readonly RemovedPost[],
 ): void {
-  const away = participantsOf(room).filter((user) => !rules.isLocal(user));
+  const authors = removed.flatMap(({ author }) => author || []);
+  const away = [...participantsOf(room), ...authors].filter((user) => !rules.isLocal(user));
   const people = [...new Map(away.map((user) => [homeOf(user), user])).values()];
+  const msgIds = removed.flatMap(({ msgId }) => msgId || []);
   for (const some of inChunks(msgIds, IDS_AN_EVENT))
     after(() =>
       events.notifyUsers(people, { type: 'room-pruned', roomId: room.id, before: 0, msgIds: some }),

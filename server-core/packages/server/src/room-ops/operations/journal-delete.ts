@@ -31,7 +31,7 @@ export function takeBelow(
   if (comments.length > 0)
     store.logDel('comment-delete', { userId: me, target: room.id, n: comments.length, detail: why });
   after(async () => {
-    for (const some of inChunks([...posts, ...comments], FILES_A_STEP)) {
+    for (const some of inChunks([...posts, ...comments.map(({ msgId }) => msgId)], FILES_A_STEP)) {
       for (const id of some) storage.removeOfMessage(room.id, id);
       await turnOf([room.id]);
     }

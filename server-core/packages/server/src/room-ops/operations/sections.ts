@@ -48,9 +48,9 @@ export const sectionOps: RoomOps = (needs) => {
     if (posts.length > 0) {
       const detail = deleted.join(',');
       store.logDel('section-delete', { userId: me, target: room.id, n: posts.length, detail });
-      const msgIds = posts.filter(Boolean);
+      const msgIds = posts.flatMap(({ msgId }) => msgId || []);
       takeBelow(needs, context, msgIds, detail);
-      tellHomes(needs, context, msgIds);
+      tellHomes(needs, context, posts);
     }
     for (const id of deleted) store.deleteChannelKeysRoom(secKeyRoom(room.id, id));
     return saved(context, { deleted, posts: posts.length });

@@ -29,6 +29,17 @@ export interface ChannelPost extends PostFields {
   delAt?: number;
 }
 
+/** Of a post or comment that went: files go with its id, and its author's homeserver has them. */
+export interface RemovedPost {
+  readonly msgId: string;
+  readonly author: string;
+}
+
+export const toRemoved = ({ msgId, author }: Row): RemovedPost => ({
+  msgId: String(msgId ?? ''),
+  author: String(author ?? ''),
+});
+
 export const authorOf = ({ author, from }: PostFields): string | undefined => author ?? from;
 
 /** An unreadable post still shows its number, so that it is no gap. */

@@ -1,8 +1,9 @@
 /** Comments on the posts of a room's journal. */
 import type { Row } from '@tarvesk/platform';
-import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
+import { num, readJson, type StoreCore } from '../database/core.ts';
 import { bytesOf, PAGE_BYTES, pageSize, readWithin } from '../database/limits.ts';
 import { sql } from '../database/sql.ts';
+import { type RemovedPost, toRemoved } from './channel-post.ts';
 
 export interface CommentFields {
   msgId: string;
@@ -118,16 +119,9 @@ export const commentOps = (core: StoreCore) => {
       core._run`UPDATE comments SET del = 1, data = '' WHERE roomId = ${roomId}
           AND msgId = ${String(msgId)} AND del = 0`,
 
-    commentsPruneOlder: (
-      roomId: string,
-      cutoff: number,
-      max = PRUNE_MAX,
-    ): { thread: string; msgId: string }[] =>
+    commentsPruneOlder: (roomId: string, cutoff: number, max = PRUNE_MAX): RemovedPost[] =>
       core._all`DELETE FROM comments WHERE id IN (
         SELECT id FROM comments WHERE roomId = ${roomId} AND del = 0 AND at < ${cutoff}
-        LIMIT ${Math.min(max, PRUNE_MAX)} + 0) RETURNING thread, msgId`.map((row) => ({
-        thread: textOrNull(row.thread) ?? '',
-        msgId: textOrNull(row.msgId) ?? '',
-      })),
+        LIMIT ${Math.min(max, PRUNE_MAX)} + 0) RETURNING msgId, sender AS author`.map(toRemoved),
   };
 };

@@ -6,7 +6,7 @@ import { firstSince } from '../database/first-since.ts';
 import { bytesOf, pageSize, readWithin } from '../database/limits.ts';
 import { POST_HEAD } from '../database/record-fields.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
-import { type ChannelPost, readPost } from './channel-post.ts';
+import { authorOf, type ChannelPost, type RemovedPost, readPost } from './channel-post.ts';
 import { outlivedKey } from './journal.ts';
 
 interface JournalPage {
@@ -34,12 +34,6 @@ interface PostNumber {
   sec?: string;
   editedAt?: number;
   movedAt?: number;
-}
-
-interface PrunedPost {
-  seq: number;
-  msgId: string | null;
-  sec: string | null;
 }
 
 /** One more than callers show, so that they learn whether more follow. */
@@ -173,7 +167,7 @@ export const journalPageOps = (core: StoreCore) => {
       cutoff: number,
       max = 5000,
       keep: ReadonlySet<string> = new Set(),
-    ): PrunedPost[] =>
+    ): RemovedPost[] =>
       core._tx(() => {
         const due: ChannelPost[] = [];
         const oldest = core._p(
@@ -191,11 +185,12 @@ export const journalPageOps = (core: StoreCore) => {
         // A post that was marked to be kept until now lies before others that have gone.
         const outlived = Math.max(Number(core._meta(outlivedKey(roomId))) || 0, (due.at(-1)?.rseq ?? 0) + 1);
         core._meta(outlivedKey(roomId), String(outlived));
-        return due.map(({ seq, msgId, sec }) => {
+        return due.map((post) => {
+          const { seq, msgId = '' } = post;
           core._run`DELETE FROM channel_posts WHERE seq = ${seq}`;
           core._run`DELETE FROM post_edits WHERE seq = ${seq}`;
           if (msgId) forgetId(roomId, msgId, seq);
-          return { seq, msgId: msgId ?? null, sec: sec ?? null };
+          return { msgId, author: authorOf(post) ?? '' };
         });
       }),
   };

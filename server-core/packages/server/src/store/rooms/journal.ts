@@ -3,7 +3,14 @@
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
 import { POST_HEAD } from '../database/record-fields.ts';
 import { raw } from '../database/sql.ts';
-import { authorOf, type ChannelPost, type PostFields, readPost } from './channel-post.ts';
+import {
+  authorOf,
+  type ChannelPost,
+  type PostFields,
+  type RemovedPost,
+  readPost,
+  toRemoved,
+} from './channel-post.ts';
 
 interface FoundPost {
   seq: number;
@@ -140,24 +147,25 @@ export const journalOps = (core: StoreCore) => {
       return found !== null;
     },
 
-    /** The database finds them in the index and writes the stubs itself: a section may hold very many posts. Gives their ids. */
-    deleteChannelPostsBySec: (roomId: string, sections: readonly (string | number)[]): string[] =>
-      core._texts`UPDATE channel_posts SET data = json_patch('{}', json_object(
-            'msgId', data ->> '$.msgId', 'from', data ->> '$.from',
+    /** The database finds them in the index and writes the stubs itself: a section may hold very many posts. */
+    deleteChannelPostsBySec: (roomId: string, sections: readonly (string | number)[]): RemovedPost[] =>
+      core._all`UPDATE channel_posts SET data = json_patch('{}', json_object(
+            'msgId', data ->> '$.msgId', 'from', coalesce(data ->> '$.author', data ->> '$.from'),
             'del', 1, 'delAt', ${core.now()}, 'seq', seq, 'at', at, 'rseq', rseq))
           WHERE seq IN (SELECT seq FROM channel_posts WHERE roomId = ${roomId} AND rseq > 0
             AND CAST(${raw(POST_HEAD)} ->> 2 AS TEXT) IN (
               SELECT CAST(value AS TEXT) FROM json_each(${JSON.stringify(sections.map(String))})))
-          RETURNING coalesce(data ->> '$.msgId', '')`,
+          RETURNING data ->> '$.msgId' AS msgId, data ->> '$.from' AS author`.map(toRemoved),
 
-    /** The reactions to posts and the comments on them. Gives the ids of the comments. */
-    deleteBelowPosts: (roomId: string, msgIds: readonly string[]): string[] =>
+    /** The reactions to posts and the comments on them. Gives the comments. */
+    deleteBelowPosts: (roomId: string, msgIds: readonly string[]): RemovedPost[] =>
       core._tx(() => {
         const posts = JSON.stringify(msgIds);
         core._run`DELETE FROM channel_reactions WHERE roomId = ${roomId}
           AND msgId IN (SELECT value FROM json_each(${posts}))`;
-        return core._texts`UPDATE comments SET del = 1, data = '' WHERE roomId = ${roomId}
-          AND thread IN (SELECT value FROM json_each(${posts})) AND del = 0 RETURNING msgId`;
+        return core._all`UPDATE comments SET del = 1, data = '' WHERE roomId = ${roomId}
+          AND thread IN (SELECT value FROM json_each(${posts})) AND del = 0
+          RETURNING msgId, sender AS author`.map(toRemoved);
       }),
   };
 };
