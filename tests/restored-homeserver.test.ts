@@ -14,7 +14,7 @@ const AFTER_RESTORE = fileURLToPath(
   new URL('../server-core/packages/server/src/after-restore.ts', import.meta.url),
 );
 
-test('after a restore signed-out devices and removed members stay out, and who was let in since stays in', async (t) => {
+test('after a restore signed-out devices and removed members stay out, who was let in stays in, and nobody is deleted who had stayed', async (t) => {
   const server = homeserverProcess(t, 'one.test', {
     TARVESK_ADMIN: 'bob',
     TARVESK_BOTAPI: '0',
@@ -38,6 +38,8 @@ test('after a restore signed-out devices and removed members stay out, and who w
     await client.join(id);
   }
 
+  const { deleteAt } = await ted.client.requestAccountDeletion('correct horse');
+
   await server.kill();
   const copy = `${server.folder}.copy`;
   t.after(() => rmSync(copy, { recursive: true, force: true }));
@@ -46,6 +48,7 @@ test('after a restore signed-out devices and removed members stay out, and who w
   stolen.kill();
   watch.kill();
   await eventually(async () => laptop.client.connState().online && tablet.client.connState().online, Boolean);
+  await ted.client.cancelAccountDeletion();
   await bob.client.adminDeleteUser(zoe.userId);
   await bob.client.changePassword('correct horse', 'another horse');
   await laptop.client.enableSeedRecovery('correct horse');
@@ -74,6 +77,12 @@ test('after a restore signed-out devices and removed members stay out, and who w
     /удалите их: zoe:one\.test\n.+сменят его: bob:one\.test\n.+сделают другую: ann:one\.test\n/,
   );
   await server.start(port);
+  const anew = (await ted.client.accountDeletionStatus()).deleteAt;
+  assert.ok(Number(anew) > Number(deleteAt), 'all the time once more');
+  await eventually(
+    async () => ted.events.flatMap((event) => (event.kind === 'account' ? event.deleteAt : [])),
+    (told) => told.includes(Number(anew)),
+  );
 
   // The thief is faster.
   await stolen.restart();
