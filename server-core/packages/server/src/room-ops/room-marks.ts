@@ -1,5 +1,6 @@
 /** What devices compare after each connect: which rooms their user is in, and how far each has come. */
 import { tryEach, within } from '@tarvesk/basics';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import { FEDERATION, fieldsOf, isFields, listOf, numberOr, textsOf } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/index.ts';
 import type { RoomOpNeeds } from './context.ts';
@@ -22,6 +23,8 @@ const MAX_OF_PEER = 2000;
 const MAX_SINGLE = 100;
 const AT_ONCE = 10;
 const PATIENCE_MS = 5000;
+/** Read before others have their turn. */
+const ROOMS_A_TURN = 100;
 
 /** How an older homeserver says that the user is not in the room: whatever else it refuses says nothing of that. */
 const NOT_IN = ['Вы не участник', 'Комната не найдена'];
@@ -77,27 +80,31 @@ export function createRoomMarks({
     else store.forgetAwayRoom(me, roomId);
   }
 
+  /** Of these rooms, which live here, those that the user is in. */
+  async function marksOf(me: string, roomIds: Iterable<string>): Promise<Map<string, RoomMark>> {
+    const ours = roomsHere(me);
+    const marks = new Map<string, RoomMark>();
+    for (const id of roomIds) {
+      if (!ours.has(id)) continue;
+      marks.set(id, store.roomMark(id));
+      if (marks.size % ROOMS_A_TURN === 0) await turnOf([me]);
+    }
+    return marks;
+  }
+
   return {
-    /** Of these rooms, which live here, those that the user is in. */
-    marksHere(me: string, roomIds: unknown): Record<string, RoomMark> {
-      const ours = roomsHere(me);
-      const asked = textsOf(roomIds, MAX_OF_PEER).filter((id) => ours.has(id));
-      return Object.fromEntries(asked.map((id) => [id, store.roomMark(id)]));
-    },
+    /** For the user's homeserver. */
+    marksHere: async (me: string, roomIds: unknown): Promise<Record<string, RoomMark>> =>
+      Object.fromEntries(await marksOf(me, textsOf(roomIds, MAX_OF_PEER))),
 
     /** Of the rooms asked for, and with `all` of every other one that the user is known to be in. */
     async roomMarks(me: string, { roomIds, all }: { roomIds?: unknown; all?: unknown }): Promise<RoomMarks> {
-      const ours = roomsHere(me);
       // A group that its owner has left is shown to him only as long as he asks for it.
       const known = all ? [...store.roomIdsOf(me), ...store.awayRoomsOf(me)] : [];
       const asked = new Set([...textsOf(roomIds, MAX_ASKED), ...known]);
-      const rooms = new Map<string, RoomMark>();
-      const silent = new Set<string>();
-      for (const id of asked) {
-        if (!rules.isOurDomain(roomDomainOf(id, rules.domain))) {
-          if (!store.hasLeftAwayRoom(me, id)) silent.add(id);
-        } else if (ours.has(id)) rooms.set(id, store.roomMark(id));
-      }
+      const away = new Set([...asked].filter((id) => !rules.isOurDomain(roomDomainOf(id, rules.domain))));
+      const rooms = await marksOf(me, asked.difference(away));
+      const silent = new Set([...away].filter((id) => !store.hasLeftAwayRoom(me, id)));
       const byHome = Map.groupBy(silent, (id) => roomDomainOf(id, rules.domain));
       const asking = tryEach([...byHome], AT_ONCE, ([domain, ids]) =>
         askPeer(me, domain, ids, (id, mark) => {

@@ -7,7 +7,7 @@ export const DOMAIN = 'one.test';
 export const ANN = `ann:${DOMAIN}`;
 export const ROOM = `!room:${DOMAIN}`;
 export const userAt = (n: number): string => `u${n}:${DOMAIN}`;
-const [COPIES, USERS, POSTS] = [300_000, 10_000, 2000];
+const [COPIES, USERS, POSTS, GROUPS] = [300_000, 10_000, 2000, 5000];
 
 /** Ann has a hundred thousand copies, and those of her chat with the first user lie behind all others. */
 export function fill(store: Store, silentServers: readonly string[]): void {
@@ -48,6 +48,7 @@ export function fill(store: Store, silentServers: readonly string[]): void {
   const made = makeRoom({ type: 'group', gk: true, name: 'Room', creator: ANN, domain: DOMAIN, now });
   store.createRoom({ ...made, id: ROOM, members, comments: true });
   store._tx(() => {
+    for (let n = 0; n < GROUPS; n++) store.createRoom({ ...made, id: `!own${n}:${DOMAIN}` });
     for (let n = 0; n < POSTS; n++) {
       const post = { from: ANN, epoch: 1, ct, nonce: 'n' };
       store.appendChannelPost(ROOM, { ...post, msgId: `p${n}` });

@@ -36,6 +36,7 @@ const PARAMETERS: Record<string, (n: number) => Fields> = {
   'admin/delete-user': (n) => ({ userId: userAt(1000 + n) }),
   'media/delete': () => ({ mediaId: 'file' }),
   history: () => ({ roomId: '', page: 1 }),
+  'rooms/channel/heads': () => ({ all: true }),
   'rooms/channel/post': (n) => ({ msgId: `new${n}` }),
   'rooms/comments/delete': (n) => ({ msgId: `c${n}` }),
   'rooms/comments/edit': (n) => ({ msgId: `c${n}` }),

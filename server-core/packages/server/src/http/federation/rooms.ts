@@ -21,7 +21,7 @@ export const roomRoutes: Routes = ({ rooms, messages, store, rules }) => [
   fedPost('room-marks', async ({ body, fedOrigin }) => {
     const { me, roomIds } = await body();
     if (!fedOrigin || !isUserId(me) || rules.domainOf(me) !== fedOrigin) return refuse(403, NOT_HIS_SERVER);
-    return { rooms: rooms.marksHere(me, roomIds) };
+    return { rooms: await rooms.marksHere(me, roomIds) };
   }),
 
   fedPost('room-op', async ({ body, fedOrigin }) => {
