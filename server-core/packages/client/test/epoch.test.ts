@@ -61,7 +61,9 @@ test('a message that came before its key is kept, asked for once and shown when 
   const message = await write('привет');
   const edit = { ...(await write('привет', { edit: true })), edit: true as const };
   assert.partialDeepStrictEqual(bob.epoch.decodeMessage(message), { error: 'нет ключа эпохи', _ek: true });
-  bob.epoch.decodeMessage(message);
+  assert.equal(sent('ek-request').length, 0, 'it may have come, from a sender who is not known yet');
+  await bob.fetchBundle(ANNA);
+  for (const _ of [1, 2]) bob.epoch.decodeMessage(message);
   assert.equal(sent('ek-request').length, 1);
   for (const env of [message, message]) bob.epoch.park(env, 7, 1000);
   // The homeserver also repeats the row, by now in its new form.
@@ -447,20 +449,29 @@ for (const isAskedFirst of [false, true]) {
   });
 }
 
-test('keys that were not in the backup when the process ended are written by the next start', async (t) => {
-  const { server, anna } = await annaAndBob();
+test('what was not in the backup when the process ended is written by the next start', async (t) => {
+  const { server, anna, bob, share } = await annaAndBob();
   await anna.putSelfSettings({ drafts: 1 });
-  await anna.epoch.ensure();
-  const restarted = TarveskClient.fromState(structuredClone(anna.serializeState()));
-  restarted._get = anna._get;
-  restarted._post = anna._post;
-  readOnly(restarted);
+  const stored = () => fieldsOf(server.accounts.get(ANNA)?.settings).ekBackup;
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  assert.equal(await restarted.epoch.restoreBackup(), false);
-  t.mock.timers.tick(4000);
-  await until(() => fieldsOf(server.accounts.get(ANNA)?.settings).ekBackup);
+  for (const act of [() => anna.epoch.ensure(), share]) {
+    await act();
+    const before = stored();
+    const restarted = TarveskClient.fromState(structuredClone(anna.serializeState()));
+    restarted._get = anna._get;
+    restarted._post = anna._post;
+    readOnly(restarted);
+    await restarted.epoch.restoreBackup();
+    t.mock.timers.tick(5000);
+    await until(() => stored() !== before);
+  }
   const phone = await server.device(ANNA, 'a2', anna);
   readOnly(phone);
   assert.equal(await phone.epoch.restoreBackup(), true);
   assert.deepEqual(ids(phone.ek.mine), ids(anna.ek.mine));
+  assert.equal(
+    phone.devices.rootOf(BOB),
+    bob.fingerprint,
+    'whom the user knows is no stranger on a new device',
+  );
 });

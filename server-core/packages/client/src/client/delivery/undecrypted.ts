@@ -207,8 +207,10 @@ export function undecrypted(c: Client) {
 
     sessionMark(env) {
       const { from, fromDevice, to, ek, kind } = env;
-      if (ek?.id) return `ek:${c.epoch.peerKey(from, ek.id, to, 0) ? 1 : 0}`;
-      if (kind === 'ek-share') return `eks:${c.epoch.senderKey(from, fromDevice) ? 1 : 0}`;
+      if (ek?.id || kind === 'ek-share') {
+        const isOpen = ek?.id && c.epoch.peerKey(from, ek.id, to, 0) !== null;
+        return `ek:${isOpen} ${c.epoch.senderKey(from, fromDevice) !== null}`;
+      }
       const session = c.sessions.get(c.messages.addressOf(from, fromDevice));
       if (!session) return 'none';
       const { Nr, Ns, DHr, skipped } = session;

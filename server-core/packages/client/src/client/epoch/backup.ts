@@ -10,8 +10,9 @@ import type { EpochKeys } from './types.ts';
 /** Whose signatures in rooms new devices believe although the author's homeserver is gone: some 50 KB. */
 const MAX_AUTHORS = 500;
 
-const idsIn = ({ mine, peers, groups }: Fields): string[] => [
+const idsIn = ({ mine, peers, groups, roots }: Fields): string[] => [
   ...textsOf(groups),
+  ...Object.keys(fieldsOf(roots)),
   ...listOf(mine).map((key) => `${fieldsOf(key).id}`),
   ...Object.entries(fieldsOf(peers)).flatMap(([owner, keys]) =>
     Object.keys(fieldsOf(keys)).map((id) => `${owner}|${id}`),
@@ -52,7 +53,12 @@ export function backup(c: Client) {
       }),
     );
   /** New devices would have to believe the homeserver which rooms are groups, and a channel's key may be known to it. */
-  const contents = () => ({ mine: c.ek.mine, peers: c.ek.peers, groups: [...c._groups] });
+  const contents = () => ({
+    mine: c.ek.mine,
+    peers: c.ek.peers,
+    groups: [...c._groups],
+    roots: rootsOfPeers(),
+  });
   /** What the stored backup held when it was read last. */
   let storedIds = new Set<string>();
 
@@ -77,7 +83,6 @@ export function backup(c: Client) {
         sealJSON(key, {
           ...contents(),
           peers: withoutRoots(),
-          roots: rootsOfPeers(),
           authors: [...c._certified].slice(-MAX_AUTHORS),
           sections: Object.fromEntries(c.closedSections),
           past: Object.fromEntries(
@@ -130,7 +135,7 @@ export function backup(c: Client) {
     async restoreBackup() {
       try {
         const isFound = c.epoch.mergeBackup(await c.sync.readSettings());
-        // The process may have ended before its newest keys were written.
+        // The process may have ended before it wrote its newest keys, or to whom they went.
         if (c.epoch.isBackupKnown && idsIn(contents()).some((id) => !storedIds.has(id))) c.epoch.backupSoon();
         if (isFound) c.epoch.retryParked();
         return isFound;

@@ -9,12 +9,13 @@ import type { EpochKeys } from './types.ts';
 
 export const receiving = (c: Client): Pick<EpochKeys, 'decodeMessage'> => ({
   decodeMessage(env, { quiet = false, history = quiet, at } = {}) {
-    const { from, to, roomId = null, msgId = '', payload } = env;
+    const { from, fromDevice, to, roomId = null, msgId = '', payload } = env;
     const id = env.ek?.id ?? '';
     const failed = { from, roomId, msgId };
     const key = c.epoch.peerKey(from, id, to, at ?? undefined);
     if (!key) {
-      if (!quiet) void c.epoch.request(from, id);
+      // The key came ahead of a first message, and opens once its sender is known: a question would reach all his devices.
+      if (!quiet && c.epoch.senderKey(from, fromDevice)) void c.epoch.request(from, id);
       return { ...failed, error: 'нет ключа эпохи', _ek: true };
     }
 
