@@ -161,6 +161,19 @@ test('what may be repeated is asked once more on a doubtful line, and again once
   }
 });
 
+test('an answer that came while the phone slept counts', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const client = newClient();
+  const { promise, resolve } = Promise.withResolvers<Response>();
+  client.net.countedFetch = () => () => promise;
+  const sent = client._post('/_tarvesk/client/v1/room/create', {});
+  const wokeAt = performance.now() + 600_000;
+  t.mock.method(performance, 'now', () => wokeAt);
+  t.mock.timers.tick(1500);
+  resolve(Response.json({ ok: true }));
+  assert.deepEqual(await sent, { ok: true });
+});
+
 test('a lost session is reported once, and only to a client that had one', async () => {
   const client = newClient();
   const events: unknown[] = [];

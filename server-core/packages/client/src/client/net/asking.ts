@@ -25,6 +25,8 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
     const { promise, resolve, reject } = Promise.withResolvers<Answer>();
     let running = 0;
     let askedAt = 0;
+    let lookedAt = pulse.at;
+    let silentMs = 0;
     let isDoubted = false;
 
     function begin(): void {
@@ -41,7 +43,7 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
     }
 
     /** Whether the link tells that the line is dead, and not the homeserver slow. */
-    function isLost(silentMs: number): boolean {
+    function isLost(): boolean {
       const { openedAt } = c.link;
       if (!openedAt) return running < 2 && silentMs > UNSURE_MS;
       if (askedAt < openedAt) return silentMs > STRANDED_MS;
@@ -53,14 +55,19 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
 
     function look(): void {
       const { openedAt = 0 } = c.link;
-      const silentMs = performance.now() - Math.max(pulse.at, openedAt);
+      const now = performance.now();
+      const heardAt = Math.max(pulse.at, openedAt);
+      // A phone that slept looks late, and before it reads what has come meanwhile.
+      const quietMs = Math.min(now - Math.max(heardAt, lookedAt), limitMs / 2);
+      silentMs = heardAt > lookedAt ? quietMs : silentMs + quietMs;
+      lookedAt = now;
       // What it had grown to on a dead line says nothing about the new one.
       const patienceMs = askedAt < openedAt ? Math.min(limitMs, c.net.timeoutMs(bytes)) : limitMs;
       if (silentMs >= patienceMs) {
         // Questions that one silence ends together widen it once.
         if (c.net.timeoutBaseMs === base) c.net.widenTimeout();
         reject(timeoutError(limitMs));
-      } else if (silentMs >= stuckMs && isLost(silentMs) && isRepeatable) {
+      } else if (silentMs >= stuckMs && isLost() && isRepeatable) {
         if (askedAt < openedAt) beginAnew();
         else begin();
       }
