@@ -1,7 +1,7 @@
 /** Deletes accounts: on request after time to think it over, at once by an administrator, and to the end after a crash. */
 import { AppError, type ErrorCode, errorMessage, joinedByName, within } from '@tarvesk/basics';
-import { asText, fieldsOf } from '@tarvesk/wire';
-import { warnDevices } from '../accounts/warn-devices.ts';
+import { type AccountWarning, asText, fieldsOf } from '@tarvesk/wire';
+import { noteWarning } from '../accounts/warn-devices.ts';
 import type { PendingDeletion } from '../store/index.ts';
 import type { Admins } from './admins.ts';
 import type { AccountCloser } from './close.ts';
@@ -45,6 +45,14 @@ export function createDeletion(needs: DeletionNeeds) {
   const once = joinedByName<EndResult>();
 
   const pendingOf = (userId: string) => store.getAccount(userId)?.deletion ?? null;
+
+  function change(userId: string, deletion: PendingDeletion | null, warning: AccountWarning): void {
+    const tell = store._tx(() => {
+      store._updateAccount(userId, { deletion });
+      return noteWarning(needs, userId, warning);
+    });
+    tell();
+  }
 
   /** A request taken back, or made anew for later, must not be carried out; nor may an ended account end again. */
   function isWanted(userId: string): boolean {
@@ -95,8 +103,7 @@ export function createDeletion(needs: DeletionNeeds) {
       const deletion = pending?.byAdmin
         ? pending
         : { requestedAt, by: store.getToken(token)?.createdAt, at: requestedAt + graceMs, ...readPlan(sent) };
-      store._updateAccount(userId, { deletion });
-      warnDevices(needs, userId, { event: 'deleting', deleteAt: deletion.at });
+      change(userId, deletion, { event: 'deleting', deleteAt: deletion.at });
       const { balance } = store.wallet(userId);
       return {
         deleteAt: deletion.at,
@@ -114,8 +121,7 @@ export function createDeletion(needs: DeletionNeeds) {
       if (!store.getAccount(userId)) throw new AppError('Нет аккаунта', { status: 404 });
       const pending = pendingOf(userId);
       if (!pending || pending.byAdmin) return false;
-      store._updateAccount(userId, { deletion: null });
-      warnDevices(needs, userId, { event: 'delete-cancelled', deleteAt: null });
+      change(userId, null, { event: 'delete-cancelled', deleteAt: null });
       return true;
     },
 

@@ -5,7 +5,7 @@ import { wasUndone } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
 import type { AccountNeeds } from './needs.ts';
 import { assertSettled, isSettled } from './settled-login.ts';
-import { warnDevices } from './warn-devices.ts';
+import { noteWarning } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
 const MAX_INFO_TEXT = 80;
@@ -95,13 +95,18 @@ export function createDeviceRegistry(needs: AccountNeeds) {
       const isNew = !store.deviceIdsOf(userId).includes(deviceId);
       const name = textOr(fields.name, '').slice(0, MAX_NAME);
       const info = readInfo(fields.info);
-      const isFirst = store._tx(() => {
+      const tell = store._tx(() => {
         store.putDevice(userId, deviceId, fields.bundle, { name, info });
-        return store.bindTokenDevice(token, deviceId);
+        // Also one that was there before: whoever signs in may name himself after it.
+        if (!store.bindTokenDevice(token, deviceId)) return null;
+        return noteWarning(
+          needs,
+          userId,
+          { event: 'device-added', deviceId, name, ...(info && { info }) },
+          token,
+        );
       });
-      // Also one that was there before: whoever signs in may name himself after it.
-      if (isFirst)
-        warnDevices(needs, userId, { event: 'device-added', deviceId, name, ...(info && { info }) }, token);
+      tell?.();
       const manifest = devManifestOf(userId);
       return {
         isNew,

@@ -14,7 +14,7 @@ import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { assertSettled } from './settled-login.ts';
 import { type Undone, undoOthers } from './undo-others.ts';
-import { warnDevices } from './warn-devices.ts';
+import { noteWarning } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
 const TEXTS = {
@@ -58,7 +58,7 @@ export function createPasswordChange(needs: AccountNeeds) {
       assertStillOwner(needs, { userId, token, hash, wrong: TEXTS.wrong });
       const endOthers = sent.revokeOthers === true;
       const { deviceId = null, createdAt = 0 } = store.getToken(token) ?? {};
-      const undone = store._tx(() => {
+      const { undone, warnings } = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         if (sent.keyBackup) store.putKeyBackup(userId, sent.keyBackup);
         if (endOthers) store.revokeTokens(userId, token);
@@ -67,15 +67,18 @@ export function createPasswordChange(needs: AccountNeeds) {
           undone,
           ...(sent.keyBackup ? { isKeyBackupStale: false } : undefined),
         });
-        return undone;
+        // A phrase that was taken back may have been the owner's, from another device: he must not rely on it.
+        const events = [
+          { event: 'password-changed', deviceId } as const,
+          ...(undone.includes('phrase') ? [{ event: 'phrase-refused' } as const] : []),
+        ];
+        return { undone, warnings: events.map((event) => noteWarning(needs, userId, event)) };
       });
       if (endOthers) {
         live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
         pushWake.forgetOtherPush(userId, deviceId);
       }
-      warnDevices(needs, userId, { event: 'password-changed', deviceId });
-      // It may have been the owner's, from another device: he must not rely on it.
-      if (undone.includes('phrase')) warnDevices(needs, userId, { event: 'phrase-refused' });
+      for (const tell of warnings) tell();
       return undone;
     },
   };

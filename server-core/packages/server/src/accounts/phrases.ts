@@ -42,6 +42,7 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
   }
 
   return {
+    /** Call it in a transaction. */
     set(userId: string, token: string, phrase: CredentialRecord & { backup: unknown }): void {
       const { createdAt: by } = store.getToken(token) ?? {};
       const isNewAccount = isWithin(DAY_MS, store.getAccount(userId)?.createdAt);
@@ -49,7 +50,7 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
         ? undefined
         : { by, ...(isWithin(WEEK_MS, by) && { isNewLogin: true as const }) };
       const before = phrasesOf(userId).filter((other) => !isOnTrial(other) || other.by !== by);
-      store._tx(() => save(userId, [{ ...phrase, at: now(), ...setBy }, ...before]));
+      save(userId, [{ ...phrase, at: now(), ...setBy }, ...before]);
     },
 
     /** Those that open the account: behind a phrase that a new login has set this week also the one before it. */

@@ -9,7 +9,7 @@ import { assertSettled } from './settled-login.ts';
 import { newToken } from './tokens.ts';
 import { undoOthers } from './undo-others.ts';
 import { parseUserId } from './user-id.ts';
-import { warnDevices } from './warn-devices.ts';
+import { noteWarning } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
 interface NewPhrase {
@@ -77,8 +77,11 @@ export function createRecovery(needs: AccountNeeds) {
 
       const credential = await inTurn(loginPath(userId, token), () => hashPasswordAsync(seedAuth));
       assertLoginAlive(needs, token);
-      phrases.set(userId, token, { ...credential, backup: seedBackup });
-      warnDevices(needs, userId, { event: 'phrase-changed' });
+      const tell = store._tx(() => {
+        phrases.set(userId, token, { ...credential, backup: seedBackup });
+        return noteWarning(needs, userId, { event: 'phrase-changed' });
+      });
+      tell();
     },
 
     async recover({ userId: claimed, seedAuth, formerToken, ...chosen }: PhraseRecovery, ip: string) {

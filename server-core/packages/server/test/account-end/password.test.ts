@@ -59,6 +59,22 @@ test('a login does nothing that takes the account from its owner before it is a 
   assert.deepEqual(told.slice(-4), ['trustees-changed', 'deleting', 'phrase-changed', 'password-changed']);
 });
 
+test('what nobody can be warned of on a full disk does not happen', async (t) => {
+  const { userId, token } = server.user('unlucky');
+  const account = server.store.getAccount(userId);
+  t.mock.method(server.store, 'pushWarning', () => {
+    throw new Error('database or disk is full');
+  });
+  for (const [path, body] of [
+    ['change-password', { oldPassword: PASSWORD, newPassword: 'password-2', revokeOthers: true }],
+    ['seed-backup', { seedBackup: 'sealed', seedAuth: 'phrase-auth', password: PASSWORD }],
+    ['account/delete', { password: PASSWORD }],
+    ['devices/publish', { deviceId: 'phone', bundle: { ik: 1 } }],
+  ] as const)
+    assert.equal((await post(path, token, body)).status, 500, path);
+  assert.deepEqual([server.store.getAccount(userId), server.store.deviceIdsOf(userId)], [account, []]);
+});
+
 test('of two new logins the one that was thrown out waits longer, and both its logins are told', async () => {
   const { userId } = server.user('moving');
   server.clock.now += 30 * DAY;
