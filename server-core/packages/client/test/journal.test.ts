@@ -209,8 +209,8 @@ test('a silent homeserver of an author is waited for once, not with each of his 
     throw new Error('нет связи');
   };
   for (const body of ['раз', 'два']) {
-    const { _ek } = await reader.rooms.openPost(ROOM, await post({ t: 'text', body }, 4));
-    assert.equal(_ek, true);
+    const event = await reader.rooms.openPost(ROOM, await post({ t: 'text', body }, 4));
+    assert.partialDeepStrictEqual(event, { _ek: true, unsigned: body });
   }
   assert.equal(asked, 1);
 });

@@ -129,11 +129,13 @@ export function postOpening(c: Client): PostOpening {
     const why = await whyForged(roomId, post, object, thread);
     if (!why) return { object };
     c._log(`[gk] подпись не признана: ${roomId} ${post.from} ${post.msgId}: ${why}`);
-    if (why.startsWith(NO_PASSPORT)) return { error: NOT_CHECKED, _ek: true };
+    const unsigned = textOr(object.body, '');
+    // His homeserver may be gone for good, and others still have to read what he wrote.
+    if (why.startsWith(NO_PASSPORT)) return { error: NOT_CHECKED, _ek: true, unsigned };
     // An update of the author's only device may have been undone.
     const mayBeHis =
       why === NO_SIGNATURE && !thread && !isGroup(roomId) && (post.at ?? 0) < OLD_RELEASES_UNTIL;
-    return mayBeHis ? { error: UNSIGNED, unsigned: textOr(object.body, '') } : { error: NOT_SIGNED };
+    return mayBeHis ? { error: UNSIGNED, unsigned } : { error: NOT_SIGNED };
   }
 
   function signedEvent(roomId: string, post: JournalPost, { ctx: _, ...object }: Fields): ClientEvent {
@@ -177,7 +179,7 @@ export function postOpening(c: Client): PostOpening {
       const opened = await read(roomId, readPost(roomId, row), thread);
       if ('object' in opened) return opened.object;
       // Nobody takes over in his own name what nobody has signed.
-      if (opened.unsigned !== undefined) return null;
+      if (opened.error === UNSIGNED) return null;
       throw new AppError(opened.error, { code: 'damaged' });
     },
 
