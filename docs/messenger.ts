@@ -514,8 +514,9 @@ async function signIn(client: TarveskClient, password: string, phrase: string, n
     try {
       await client.register(password, options);
     } catch (error) {
-      // Older homeservers tell only that there is a conflict.
-      if (!['name-taken', 'conflict'].includes(errorCode(error))) throw error;
+      // Where nobody may sign up, that is told first. Older homeservers tell only that there is a conflict.
+      const mayBeThere = ['name-taken', 'conflict', 'sign-up-off', 'invite-needed'];
+      if (!mayBeThere.includes(errorCode(error))) throw error;
       const { keysRestored } = await client.login(password, options);
       if (keysRestored === false)
         throw Object.assign(new Error('see recoverBySeed'), { code: 'keys-missing' });

@@ -172,11 +172,12 @@ test('the guide’s messenger works in a browser', {
   const scripts = new Map(outputFiles.map(({ path, text }) => [basename(path), text]));
   const port = await freePort();
   const issuer = `http://127.0.0.1:${port}`;
-  const server = homeserverProcess(t, 'localhost', {
+  const settings: Record<string, string> = {
     TARVESK_OAUTH_PROVIDER: 'true',
     TARVESK_OAUTH_PROVIDER_DOMAIN: 'localhost',
     TARVESK_OAUTH_ISSUER: issuer,
-  });
+  };
+  const server = homeserverProcess(t, 'localhost', settings);
   await server.start(port);
   // A page that the test itself hands out counts as a foreign one, and would get no socket to this machine.
   const args = ['--no-sandbox', '--disable-features=LocalNetworkAccessChecks'];
@@ -188,6 +189,7 @@ test('the guide’s messenger works in a browser', {
     page.setDefaultTimeout(100_000);
     await serve(page);
     await signIn(page, name);
+    await page.getByText('Sign out').waitFor();
     await page.fill('[name=peer]', `${peer}:localhost`);
     await page.locator('[name=peer]').blur();
     // What it asks for itself takes the direct way.
@@ -338,6 +340,8 @@ test('the guide’s messenger works in a browser', {
   await anna.fill('[name=text]', 'Anybody there?');
   await anna.press('[name=text]', 'Enter');
   await line(anna, 'Keine Verbindung').waitFor();
+  settings.TARVESK_REGISTRATION = 'false';
   await server.start(port);
   await anna.locator('li', { hasText: /Anybody there\? (delivered|received|read)/ }).waitFor();
+  await open('boris', 'anna');
 });
