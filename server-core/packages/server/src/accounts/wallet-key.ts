@@ -2,6 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { createCredentials, isKey64, type Secrets } from './credentials.ts';
 import type { AccountNeeds } from './needs.ts';
+import { assertSettled } from './settled-login.ts';
 
 export function createWalletKeys(needs: AccountNeeds) {
   const {
@@ -24,6 +25,7 @@ export function createWalletKeys(needs: AccountNeeds) {
           code: 'tovel-key-set',
         });
       }
+      if (current) assertSettled(needs, userId, token, 'Замена ключа кошелька');
       if (!store._updateAccount(userId, { tovelPub })) throw new AppError('Нет аккаунта', { status: 404 });
     },
 

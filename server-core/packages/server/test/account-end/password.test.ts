@@ -33,6 +33,7 @@ const publish = (token: string, deviceId: string) =>
 test('a login does nothing that takes the account from its owner before it is a day old', async () => {
   const owner = server.user('owner');
   await publish(owner.token, 'laptop');
+  await post('tovel-key', owner.token, { tovelPub: KEY });
   server.clock.now += DAY;
   const thief = server.user('owner');
   await post('devices/revoke', thief.token, { deviceId: 'phone' });
@@ -45,6 +46,7 @@ test('a login does nothing that takes the account from its owner before it is a 
     ['change-password', { oldPassword: PASSWORD, newPassword: 'password-2', deviceId: 'laptop' }],
     ['seed-backup', { seedBackup: 'sealed', seedAuth: 'phrase-auth', password: PASSWORD }],
     ['key-backup', { keyBackup: 'spoiled', password: PASSWORD }],
+    ['tovel-key', { tovelPub: 'b'.repeat(64), password: PASSWORD }],
     ['account/delete', { password: PASSWORD }],
     ['legacy', { trustees }],
   ] as const;
