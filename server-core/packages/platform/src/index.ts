@@ -18,7 +18,6 @@ export * from './http/pieces.ts';
 export { isSuccess } from './http/reply.ts';
 export * from './http/server.ts';
 export * from './process/garbage.ts';
-export * from './process/loop-turns.ts';
 export * from './process/main-module.ts';
 export * from './process/pace.ts';
 export * from './process/spare-memory.ts';

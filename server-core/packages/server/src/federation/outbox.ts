@@ -1,7 +1,7 @@
 /** Trying again what could not be handed to another homeserver, and telling senders what became of it. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { BoundedMap, DAY_MS, errorMessage, HOUR_MS, within } from '@tarvesk/basics';
-import { createLoopTurns } from '@tarvesk/platform';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import type { Envelope } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
@@ -45,8 +45,6 @@ interface OutboxNeeds {
 
 export function createOutbox(needs: OutboxNeeds) {
   const { cfg, store, list, peers, road, attempt, dlvNotify, staleMs, log, now } = needs;
-  /** All servers seem silent while this one's own line is down: each step with one of them leaves time to everybody else. */
-  const turn = createLoopTurns();
   const walking = new Set<string>();
   const lookedAt = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: LOOK_AGAIN_MS, now });
   const report = (error: unknown): void =>
@@ -67,7 +65,7 @@ export function createOutbox(needs: OutboxNeeds) {
   }
 
   async function retry(item: Request, timeoutMs = POST_TIMEOUT_MS): Promise<'done' | 'failed' | 'silent'> {
-    await turn();
+    await turnOf([item.domain]);
     const result = await retryPost(item, timeoutMs).catch((error) => {
       report(error);
       return 'failed' as const;
@@ -82,7 +80,7 @@ export function createOutbox(needs: OutboxNeeds) {
       const item = store.takeStaleOutbox(domain, end, now() - staleMs);
       if (!item) return;
       dlvNotify(item.body as Envelope, 'stale');
-      await turn();
+      await turnOf([domain]);
     }
   }
 
@@ -157,7 +155,8 @@ export function createOutbox(needs: OutboxNeeds) {
   async function walkAlone(domain: string, end: number): Promise<void> {
     walking.add(domain);
     try {
-      await turn();
+      // All servers seem silent while this one's own line is down.
+      await turnOf([domain]);
       await walk(domain, end);
     } catch (error) {
       report(error);

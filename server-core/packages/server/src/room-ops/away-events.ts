@@ -1,6 +1,6 @@
 /** Room events for users of other homeservers: one request for each, a few at a time to every server. */
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
-import { createLoopTurns } from '@tarvesk/platform';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import { FEDERATION } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
 
@@ -37,7 +37,6 @@ interface Lane {
 export function createAwayEvents({ federationPost }: Pick<Federation, 'federationPost'>) {
   const lanes = new Map<string, Lane>();
   const runs = new Set<Promise<void>>();
-  const turn = createLoopTurns();
 
   /** The next user to be told, and of what. */
   function next(lane: Lane): { to: string; event: Waiting } | null {
@@ -61,7 +60,7 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
   async function run(domain: string, lane: Lane): Promise<void> {
     // Each request is signed with the whole event in it: between two of them everybody else is served.
     for (;;) {
-      await turn();
+      await turnOf([domain]);
       const told = next(lane);
       if (!told) break;
       const { to, event } = told;

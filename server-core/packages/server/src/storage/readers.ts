@@ -1,7 +1,7 @@
 /** Reading a blob from any position, piece by piece, also while it still arrives. */
 import { type FileHandle, open } from 'node:fs/promises';
 import { AppError, errorMessage } from '@tarvesk/basics';
-import type { LoopTurns } from '@tarvesk/platform';
+import type { PieceTurns } from './turns.ts';
 
 export interface MediaReader {
   readonly bytes: number;
@@ -51,7 +51,7 @@ export class Growth {
 interface ReaderOptions {
   readonly meta: Pick<MediaReader, 'bytes' | 'nonce' | 'mime'>;
   readonly file: FileHandle;
-  readonly turn: LoopTurns;
+  readonly turn: PieceTurns;
   readonly growth?: Pick<Growth, 'beyond'>;
 }
 

@@ -224,13 +224,15 @@ test('of a post nobody hears or counts anything who may not read it', async (t) 
     await ann.run('channel-react', { msgId, emoji: '👍' });
   };
   const events = ['channel-comment', 'channel-comment-edit', 'channel-edit', 'channel-reaction'];
+  let count = cid.server.frames.length;
   for (const [msgId, heard] of [
     ['old', []],
     ['secret', []],
     ['open', events],
   ] as const) {
     await about(msgId);
-    await until(() => cid.server.frames.filter(({ userId }) => userId === CID).length % 4 === 3);
+    count += events.length;
+    await until(() => cid.server.frames.filter(({ userId }) => userId === CID).length === count);
     assert.deepEqual([bob.heard().sort(), cid.heard().sort()], [heard, events], msgId);
   }
 
