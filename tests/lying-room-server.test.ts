@@ -593,8 +593,12 @@ test('what people wrote is shown where, when and by whom it was written', async 
   const [pizza] = (await owner.client._get(history + encodeURIComponent(id))).posts as Json[];
   const [real] = (await owner.client._get(history + encodeURIComponent(channel))).posts as Json[];
   assert.ok(comment && pizza && real);
-  const text = utf8(JSON.stringify({ t: 'text', body: 'подделка', msgId: 'f' }));
-  const forged = encryptBlob(text, hexToBytes(bob.client.rooms.keys.get(channel, 1) ?? ''));
+  const key = hexToBytes(bob.client.rooms.keys.get(channel, 1) ?? '');
+  const att = { mediaId: 'forged', key: '', nonce: '' };
+  const forged = encryptBlob(
+    utf8(JSON.stringify({ t: 'text', body: 'подделка', msgId: 'f', att, rt: { id: 'f' } })),
+    key,
+  );
 
   owner.client.baseUrl = liar.baseUrl;
   const answering =
@@ -632,6 +636,15 @@ test('what people wrote is shown where, when and by whom it was written', async 
     await shows(channel, real, later),
     fromOlderClient,
     'a device that may sign nothing yet',
+  );
+  await owner.client.editChannel(channel, 'f', 'моё');
+  const edit = JSON.parse(liar.requests.findLast(({ route }) => route === 'rooms/edit')?.body ?? '{}');
+  const signed = decryptBlob(key, hexToBytes(edit.nonce), hexToBytes(edit.ct));
+  const { body, ...others } = JSON.parse(new TextDecoder().decode(signed));
+  assert.deepEqual(
+    [body, others.att, others.rt],
+    ['моё', undefined, undefined],
+    'nobody signs what others add',
   );
 
   const names = async () => (await owner.client.sectionsOf(id)).map(({ name }) => name);

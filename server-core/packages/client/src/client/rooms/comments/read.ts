@@ -130,7 +130,7 @@ export function commentReading(c: Client): CommentReadingMembers & { rooms: Comm
         const reply = await c._get(withQuery(`${CLIENT}rooms/comments`, { roomId, ...where }));
         const row = listOf(reply.items)
           .filter(isFields)
-          .find((item) => item.msgId === msgId);
+          .find((item) => item.msgId === msgId && item.from === c.userId);
         const thread = place?.thread ?? nonEmpty(reply.thread);
         const object = row && thread ? await c.rooms.rowObject(roomId, rowOf(row), thread) : null;
         if (object && thread) c.rooms.noteOwnComment(msgId, { thread, cid: numberOr(row?.id, 0) });

@@ -177,8 +177,8 @@ export function postOpening(c: Client): PostOpening {
       if (!row || row.del) return null;
       await c.rooms.loadKeysFor(roomId, [row]);
       const opened = await read(roomId, readPost(roomId, row), thread);
-      if ('object' in opened) return opened.object;
-      // Nobody takes over in his own name what nobody has signed.
+      // Nobody takes over in his own name what nobody has signed: a public channel's homeserver has the key.
+      if ('object' in opened) return opened.object.a ? opened.object : {};
       if (opened.error === UNSIGNED) return null;
       throw new AppError(opened.error, { code: 'damaged' });
     },
