@@ -69,7 +69,7 @@ export function loadContacts(state: Partial<SavedContacts>): Map<string, Contact
   const strangers = new Set(state.strangers);
   const devices = loadDevices(state.devices);
   const contacts = new Map<string, Contact>();
-  for (const userId of new Set([...Object.keys({ ...devMan, ...pins, ...verified }), ...devices.keys()])) {
+  for (const userId of new Set([devMan, pins, verified, state.devices ?? {}].flatMap(Object.keys))) {
     const isCompared = userId in verified;
     const root = verified[userId] ?? pins[userId] ?? '';
     const at = comparedAt[userId] ?? 0;
