@@ -2,8 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
-import type { QueueKind } from '@tarvesk/wire';
-import { fieldsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, type QueueKind } from '@tarvesk/wire';
 import { below, ceilings, type Positions } from '../src/client/delivery/storing/positions.ts';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import { pass } from './support/clock.ts';
@@ -107,18 +106,20 @@ test('a clock that is set back delays neither the storing nor the end of a wait 
 test('of what a new contact sent while the device connected, only the call is not to stay quiet for', async (t) => {
   const { client, events, message, opened, pass } = device(t);
   client.delivery.markConnecting();
+  message(9, envelope('m0', undefined, { ek: { id: 'k' } }));
   message(10, envelope('m1'));
   message(11, envelope('c1'));
   const { decode } = client.inbound;
   const call = { t: 'call', event: 'offer', callId: 'c', media: 'audio', ts: Date.now() } as const;
   client.inbound.decode = (env) =>
     env.msgId === 'c1' ? { kind: 'call', from: BORIS, msgId: 'c1', call } : decode(env);
-  opened.set('m1', 'раз');
+  for (const msgId of ['m0', 'm1']) opened.set(msgId, 'раз');
   await pass(10_500);
   const marks = events.flatMap(({ kind, _catchup }) =>
     kind === 'text' || kind === 'call' ? [[kind, _catchup]] : [],
   );
   assert.deepEqual(marks, [
+    ['text', true],
     ['text', true],
     ['call', undefined],
   ]);
@@ -322,6 +323,57 @@ test('an edit that waits for its key is shown after its message, whichever form 
     events.map(({ kind, msgId }) => `${kind} ${msgId}`),
     ['text late', 'text kept', 'edit kept', 'edit late'],
   );
+});
+
+test('a message that waits for its key is shown once, whatever brings it, and its sender hears of it', async (t) => {
+  const { client, events, opened, message } = device(t);
+  const received: unknown[] = [];
+  client._post = async (path, { msgIds }: Fields) => {
+    if (path.endsWith('/receipt')) received.push(msgIds);
+    return {};
+  };
+  const ids = ['edited', 'sent again', 'late'];
+  for (const [i, msgId] of ids.entries()) message(4 + i, envelope(msgId, undefined, { ek: { id: 'k' } }));
+  push(client, { type: 'edit', envelope: envelope('edited', 'правка'), seq: 4, qid: 1 });
+  message(7, envelope('sent again', 'снова'));
+  for (const msgId of ids) opened.set(msgId, 'раз');
+  client.epoch.retryParked();
+  assert.deepEqual(
+    events.map((event) => [event.kind, event.msgId, event.kind === 'text' && event.text]),
+    [
+      ['text', 'edited', 'правка'],
+      ['text', 'sent again', 'снова'],
+      ['text', 'late', 'раз'],
+    ],
+  );
+  await setImmediate();
+  assert.deepEqual(received.flat(), ids);
+});
+
+test('what waits until somebody says whose key it carries is opened once then, or given up', async (t) => {
+  const { client, events, message } = device(t);
+  const opened: unknown[] = [];
+  let share: 'waits' | 'opens' | 'open' = 'waits';
+  client.inbound.decode = ({ from, kind, msgId = '' }) => {
+    const event = { from, msgId };
+    if (share === 'waits') return { ...event, error: 'чей ключ?', _ek: true };
+    if (kind === 'ek-share') {
+      if (share === 'opens') {
+        share = 'open';
+        client.epoch.retryParked();
+      }
+      return { ...event, kind: 'ek-share', _ignore: true };
+    }
+    opened.push(msgId);
+    return msgId === 'his' ? { ...event, kind: 'text', text: '' } : { ...event, error: 'чужой ключ' };
+  };
+  for (const [i, msgId] of ['share', 'his', "nobody's"].entries())
+    message(4 + i, envelope(msgId, undefined, msgId === 'share' ? { kind: 'ek-share' } : {}));
+  share = 'opens';
+  client.epoch.retryParked(BORIS);
+  assert.deepEqual(opened, ['his', "nobody's"]);
+  assert.partialDeepStrictEqual(events, [{ msgId: 'his' }, { msgId: "nobody's", error: 'чужой ключ' }]);
+  assert.deepEqual(client.repair.takeLost(BORIS), ["nobody's"]);
 });
 
 test('what never opens is shown as an error, and the sender is asked for it', async (t) => {

@@ -84,7 +84,6 @@ test('a note that was moved before its key came is shown once it has come', asyn
   const take = (envelope: ReceivedEnvelope, i: number) =>
     tablet.delivery.takeRow({ envelope: structuredClone(envelope), seq: i + 1, at: Date.now() });
   office.posted.filter(({ to }) => to === ANNA).forEach(take);
-  tablet.delivery.retryUndecrypted();
   const shown = office.events.get(tablet)?.filter((event) => event.msgId === msgId);
   assert.deepEqual(
     shown?.map(({ kind }) => kind),

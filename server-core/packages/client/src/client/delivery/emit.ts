@@ -1,5 +1,6 @@
 /** The way of every decoded item: to the host, to the undecrypted buffer, or folded with others of its kind. */
 import { errorMessage } from '@tarvesk/basics';
+import { lacksKey } from '../epoch/waiting-list.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { shownId } from './deleted.ts';
@@ -119,19 +120,27 @@ export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest' | 'repeatU
       }
       const { msgId, _env: envelope, _q: queue } = item;
       if (item.error && envelope && msgId && !isSpentRoomRow(item)) {
+        const { seq = 0, at = null } = item;
+        if (lacksKey(item, envelope)) {
+          // From now on it is part of the saved state, so the homeserver may forget it.
+          c.epoch.park(envelope, seq, at);
+          return null;
+        }
         const extra = item.kind === 'edit' ? { kind: item.kind } : null;
-        c.delivery.keepUndecrypted(msgId, envelope, extra, item.seq ?? 0, item.at ?? null, queue);
+        c.delivery.keepUndecrypted(msgId, envelope, extra, seq, at, queue);
         return PARKED;
       }
       const waited =
         msgId && isMessageItself(item)
-          ? c.delivery.clearUndecrypted(msgId, item.from, item.kind !== 'edit')
+          ? (c.delivery.clearUndecrypted(msgId, item.from) ?? c.epoch.takeMessage(msgId, item.from))
           : undefined;
-      if (!waited || waited.extra || item.kind !== 'edit') return c.delivery.emit(item);
+      if (!waited || item.kind !== 'edit') return c.delivery.emit(item);
       // The host has not got the message yet: its new form is the first that it sees.
       const { env, seq, srvAt } = waited;
       c.envelopes.markSeen(env);
-      const p = c.delivery.emit({ ...item, kind: 'text', seq, at: srvAt } as ClientEvent);
+      const message = { ...item, kind: 'text', seq, at: srvAt } as ClientEvent;
+      const p = c.delivery.emit(message);
+      c.messages.confirm(message);
       c.delivery.track({ seq, p });
       return p;
     },

@@ -105,8 +105,8 @@ export interface Delivery {
     queue?: [QueueKind, number],
   ): void;
   retryUndecrypted(): void;
-  /** Gives what no longer waits. `byMessage`: the message itself has come, and an edit of it still waits. */
-  clearUndecrypted(msgId: string, from?: string | null, byMessage?: boolean): Undecrypted | undefined;
+  /** Gives the message that no longer waits. */
+  clearUndecrypted(msgId: string, from?: string | null): Undecrypted | undefined;
   /** Forgets what waits to be opened, here and in the saved list. False when there was nothing. */
   dropWaiting(isGone: (waiting: Pick<Undecrypted, 'env' | 'seq' | 'srvAt'>) => boolean): boolean;
   sessionMark(env: ReceivedEnvelope): string;

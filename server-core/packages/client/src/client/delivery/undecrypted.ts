@@ -1,4 +1,4 @@
-/** Keeps envelopes that do not open yet: most are only early, and a shown error would stay for good. */
+/** Keeps envelopes that their session doesn't open yet: most are only early, and a shown error would stay for good. */
 import { BoundedMap } from '@tarvesk/basics';
 import { repeat } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
@@ -18,13 +18,9 @@ const GIVEN_UP_MAX = 1000;
 
 /** Message ids are the sender's choice: without its name one sender could clear another's message. */
 const keyOf = (msgId: string, from: string | null | undefined): string => `${msgId}|${from ?? ''}`;
-const usesEpochKeys = ({ ek, kind }: ReceivedEnvelope): boolean => Boolean(ek) || kind === 'ek-share';
 
 export function undecrypted(c: Client) {
   let ticks = 0;
-  let isRetrying = false;
-  /** A share opened on the way: what stands before it may open now too, and comes first. */
-  let mustRestart = false;
   /** One envelope of each device whose messages nothing opens: one new session serves them all. */
   const unreadable = new Map<string, ReceivedEnvelope>();
 
@@ -53,25 +49,20 @@ export function undecrypted(c: Client) {
     c.messages.confirm(shown);
   }
 
-  /** From now on it is part of the saved state, so the homeserver may forget it. */
-  function waitForKey(entry: Pick<Undecrypted, 'env' | 'seq' | 'srvAt' | 'queue'>): void {
-    c.epoch.park(entry.env, entry.seq, entry.srvAt);
-    register(entry);
-  }
-
-  /** Another copy of the same envelope cannot help: the sender is asked to send the message again. */
-  function askForAnother({ from, msgId, kind }: ReceivedEnvelope): void {
-    if (msgId && from !== c.userId && kind !== 'hs') c.repair.noteLost(from, msgId);
-  }
-
   function giveUp(entry: Undecrypted, failure: ClientEvent): void {
     if (entry.seq > 0) c.delivery.givenUp.set(entry.seq, true);
     const { env } = entry;
-    askForAnother(env);
-    unreadable.set(c.messages.addressOf(env.from, env.fromDevice), env);
+    const { from, fromDevice, msgId, kind } = env;
+    unreadable.set(c.messages.addressOf(from, fromDevice), env);
     // Nobody misses a greeting: the user would see a message that never was one.
-    register(entry, env.kind === 'hs' ? null : c.delivery.emit(dress(failure, entry)));
+    const isMissed = kind !== 'hs';
+    // Another copy of the same envelope cannot help.
+    if (isMissed && msgId) c.repair.noteLost(from, msgId);
+    register(entry, isMissed ? c.delivery.emit(dress(failure, entry)) : null);
   }
+
+  /** Shown as it is now. */
+  const end = (entry: Undecrypted, event: ClientEvent): void => (event.error ? giveUp : open)(entry, event);
 
   function renewSessions(): void {
     for (const [addr, { from, fromDevice }] of unreadable) {
@@ -79,60 +70,6 @@ export function undecrypted(c: Client) {
       c.repair.renewSession(from, fromDevice ?? null, null);
     }
     unreadable.clear();
-  }
-
-  /** There is no room to wait in. */
-  function showAtOnce(entry: Undecrypted): void {
-    const { env } = entry;
-    const event = c.inbound.decode(env, true, { at: entry.srvAt });
-    if (event.error) {
-      askForAnother(env);
-      c.repair.renewSession(env.from, env.fromDevice ?? null, null);
-    }
-    const isNothing = event.error && env.kind === 'hs';
-    register(entry, isNothing ? null : c.delivery.emit(dress(event, { ...entry, catchup: false })));
-  }
-
-  /** The oldest goes on to the saved list, which is shown first when the key comes. */
-  function makeRoom(): boolean {
-    for (const [key, entry] of c.delivery.undecrypted) {
-      if (!usesEpochKeys(entry.env)) continue;
-      remove(key);
-      waitForKey(entry);
-      return true;
-    }
-    return false;
-  }
-
-  function retryAll(): void {
-    mustRestart = false;
-    let attempts = ATTEMPTS_PER_TICK;
-    for (const [key, entry] of [...c.delivery.undecrypted]) {
-      const { env } = entry;
-      if (!entry.extra && c.envelopes.isSeen(env)) {
-        // The host may have it in an earlier form.
-        if (env.edit && env.ek) entry.extra = { kind: 'edit' };
-        else {
-          remove(key);
-          register(entry);
-          continue;
-        }
-      }
-      const signature = c.delivery.sessionMark(env);
-      const isLast = ticks - entry.tick >= GRACE_TICKS;
-      // Nothing has changed that could open it, and each attempt may cost a thousand key derivations.
-      if (!isLast && signature === entry.lastSig) continue;
-      if (!isLast && !usesEpochKeys(env) && attempts-- <= 0) continue;
-
-      entry.lastSig = signature;
-      const event = c.inbound.decode(env, true, { at: entry.srvAt });
-      if (event.error && !isLast) continue;
-      remove(key);
-      if (!event.error) open(entry, event);
-      else if (usesEpochKeys(env) || event._ek) waitForKey(entry);
-      else giveUp(entry, event);
-      if (mustRestart) return;
-    }
   }
 
   return {
@@ -159,9 +96,8 @@ export function undecrypted(c: Client) {
         ...(queue && { queue }),
         lastSig: '',
       };
-      if (c.delivery.undecrypted.size >= MAX && !makeRoom()) {
-        if (usesEpochKeys(env)) waitForKey(entry);
-        else showAtOnce(entry);
+      if (c.delivery.undecrypted.size >= MAX) {
+        end(entry, c.inbound.decode(env, true, { at }));
         return;
       }
       entry.lastSig = c.delivery.sessionMark(env);
@@ -173,24 +109,33 @@ export function undecrypted(c: Client) {
     },
 
     retryUndecrypted() {
-      mustRestart = true;
-      if (isRetrying) return;
-      isRetrying = true;
-      try {
-        while (mustRestart) retryAll();
-      } finally {
-        isRetrying = false;
-        renewSessions();
+      let attempts = ATTEMPTS_PER_TICK;
+      for (const [key, entry] of [...c.delivery.undecrypted]) {
+        const { env } = entry;
+        if (!entry.extra && c.envelopes.isSeen(env)) {
+          remove(key);
+          register(entry);
+          continue;
+        }
+        const signature = c.delivery.sessionMark(env);
+        const isLast = ticks - entry.tick >= GRACE_TICKS;
+        // Nothing has changed that could open it, and each attempt may cost a thousand key derivations.
+        if (!isLast && (signature === entry.lastSig || attempts-- <= 0)) continue;
+
+        entry.lastSig = signature;
+        const event = c.inbound.decode(env, true, { at: entry.srvAt });
+        if (event.error && !isLast) continue;
+        remove(key);
+        end(entry, event);
       }
+      renewSessions();
     },
 
-    clearUndecrypted(msgId, from, byMessage = false) {
+    clearUndecrypted(msgId, from) {
       const key = keyOf(msgId, from);
       const entry = c.delivery.undecrypted.get(key);
-      // What a session has sealed may be the message itself, and opens only once.
-      if (byMessage && entry?.extra && entry.env.ek) return undefined;
       remove(key);
-      return entry;
+      return entry?.extra ? undefined : entry;
     },
 
     dropWaiting(isGone) {
@@ -206,12 +151,7 @@ export function undecrypted(c: Client) {
     },
 
     sessionMark(env) {
-      const { from, fromDevice, to, ek, kind } = env;
-      if (ek?.id || kind === 'ek-share') {
-        const isOpen = ek?.id && c.epoch.peerKey(from, ek.id, to, 0) !== null;
-        return `ek:${isOpen} ${c.epoch.senderKey(from, fromDevice) !== null}`;
-      }
-      const session = c.sessions.get(c.messages.addressOf(from, fromDevice));
+      const session = c.sessions.get(c.messages.addressOf(env.from, env.fromDevice));
       if (!session) return 'none';
       const { Nr, Ns, DHr, skipped } = session;
       const [high = 0, low = 0] = DHr ?? [];

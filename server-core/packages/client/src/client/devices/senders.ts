@@ -62,7 +62,6 @@ export function handshakeSenders(
       c.devices.reportKey({ kind: 'key-unverified', ...event });
       return;
     }
-    for (const entry of c.delivery.undecrypted.values()) if (entry.env.from === from) entry.lastSig = '';
     c.epoch.retryParked(from);
     c.delivery.retryUndecrypted();
   }

@@ -141,6 +141,7 @@ export function keyring(c: Client) {
       if (quiet) return added;
       if (broadcast) void c.epoch.tellMine(given);
       c.epoch.backupSoon();
+      c.epoch.retryParked(c.userId);
       return added;
     },
 

@@ -85,7 +85,6 @@ export function sharing(c: Client) {
       await fetchSenderKey(c, from, fromDevice);
       // The saved ones are older.
       c.epoch.retryParked(from);
-      c.delivery.retryUndecrypted();
     } catch {
       // The next envelope of this sender asks again.
     }
@@ -175,12 +174,10 @@ export function sharing(c: Client) {
 
       // How long a key is held is for this account to say, not for the peer.
       const keys = listOf(opened.keys).filter(ekKeyOk);
-      const added = c.epoch.addPeer(
+      c.epoch.addPeer(
         from,
         keys.map(({ id, key, createdAt }) => ({ id, key, createdAt, root: c.devices.rootOf(from) })),
       );
-      // At once, or newer texts would overtake those that waited.
-      if (added > 0) c.delivery.retryUndecrypted();
       return { kind: 'ek-share', from, msgId, _ignore: true };
     },
   } satisfies Partial<EpochKeys>;

@@ -54,6 +54,8 @@ export interface EpochKeys {
   answerOwn(obj: Fields): Promise<void>;
   park(env: ReceivedEnvelope, seq: number, srvAt?: number | null): void;
   retryParked(owner?: string | null): void;
+  /** Gives the message that no longer waits: it has come once more, or its edit has. */
+  takeMessage(msgId: string, from: string | null | undefined): PendingEnvelope | undefined;
   /** The stored backup was opened, or there is none: only then may one be written. */
   isBackupKnown?: boolean;
   /** Null also while the stored backup is not known: a writer of the settings then keeps the stored `ekBackup`. */

@@ -1,5 +1,6 @@
 /** Envelopes whose key has not arrived yet: saved with the state, so the homeserver may forget them. */
 import type { ReceivedEnvelope } from '../types/envelope.ts';
+import type { ClientEvent } from '../types/events.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
 
 export const WAITING_MAX = 1000;
@@ -7,6 +8,10 @@ export const WAITING_MAX = 1000;
 const PLACE_CHARS = 32 * 1024;
 
 type Waiting = Pick<EkStore, 'pending'>;
+
+/** Nothing but a key, or the word whose key it is, can open the envelope. */
+export const lacksKey = ({ _ek }: ClientEvent, { ek, kind }: ReceivedEnvelope): boolean =>
+  Boolean(_ek || ek || kind === 'ek-share');
 
 /** Only rows of the feed have a position. A row that was edited before this device read it is still a message. */
 export const isEditOnly = ({ env, seq }: PendingEnvelope): boolean => Boolean(env.edit) && !seq;

@@ -1,12 +1,13 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
 import { isRecent } from '../../util/throttle.ts';
 import { DAY_MS } from '../../util/timers.ts';
+import { isMessageLike } from '../delivery/emit.ts';
 import { asEdit } from '../delivery/rows.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
 import type { EpochKeys } from './types.ts';
-import { addWaiting, isEditOnly, placesTaken, takeExcess, WAITING_MAX } from './waiting-list.ts';
+import { addWaiting, isEditOnly, lacksKey, placesTaken, takeExcess, WAITING_MAX } from './waiting-list.ts';
 
 /** By then the owner of the key no longer answers. */
 const GIVE_UP_MS = 30 * DAY_MS;
@@ -21,18 +22,20 @@ export function waitingEnvelopes(c: Client) {
   let fullSince = 0;
 
   /** Shown as unreadable, and the sender is asked to send it again. */
-  function giveUp(entry: PendingEnvelope): void {
+  function giveUp(entry: PendingEnvelope, error = 'нет ключа эпохи'): void {
     const { env, seq, srvAt } = entry;
     const { from, fromDevice = null, roomId = null, msgId = null, kind } = env;
     if (kind === 'ek-share') return;
-    if (msgId) c.repair.noteLost(from, msgId);
     c.repair.renewSession(from, fromDevice, roomId);
-    const failure = { from, roomId, msgId, at: srvAt, error: 'нет ключа эпохи', ...(seq && { seq }) };
+    // Nobody misses a greeting.
+    if (kind === 'hs') return;
+    if (msgId) c.repair.noteLost(from, msgId);
+    const failure = { from, roomId, msgId, at: srvAt, error, ...(seq && { seq }) };
     c.delivery.track({ p: c.delivery.emit(isEditOnly(entry) ? { ...failure, kind: 'edit' } : failure) });
   }
 
   function show(event: ClientEvent, entry: PendingEnvelope): void {
-    const { env, seq, at, srvAt } = entry;
+    const { env, seq, at, srvAt, isMissed = c.epoch.now() - at > LATE_MS } = entry;
     const isEdit = isEditOnly(entry) || Boolean(env.edit && c.envelopes.isSeen(env));
     // An edit bears its message's id, which may itself be still to come.
     if (!isEdit) c.envelopes.markSeen(env);
@@ -40,7 +43,7 @@ export function waitingEnvelopes(c: Client) {
       ...(isEdit ? asEdit(c, event) : event),
       ...(seq && { seq }),
       at: srvAt,
-      ...(c.epoch.now() - at > LATE_MS && { _catchup: true }),
+      ...(isMissed && isMessageLike(event) && { _catchup: true }),
     } as ClientEvent;
     // The homeserver has forgotten it, so the state keeps it until the host has stored the text.
     c.epoch.opened.add(entry);
@@ -49,9 +52,10 @@ export function waitingEnvelopes(c: Client) {
       return () => c.epoch.opened.add(entry);
     };
     c.delivery.track({ seq, p: c.delivery.emit(shown), stored });
+    c.messages.confirm(shown);
   }
 
-  /** False when the entry is gone already: a share that opens retries the list itself. */
+  /** False when the entry is gone already. */
   function take(entry: PendingEnvelope): boolean {
     const place = c.ek.pending.indexOf(entry);
     if (place >= 0) c.ek.pending.splice(place, 1);
@@ -69,7 +73,7 @@ export function waitingEnvelopes(c: Client) {
     opened: new Set(),
 
     mustPause() {
-      if (placesTaken(c.ek.pending) + c.delivery.undecrypted.size + MARGIN < WAITING_MAX) {
+      if (placesTaken(c.ek.pending) + MARGIN < WAITING_MAX) {
         fullSince = 0;
         return false;
       }
@@ -78,7 +82,8 @@ export function waitingEnvelopes(c: Client) {
     },
 
     park(env, seq, srvAt = null) {
-      addWaiting(c.ek, { env, seq, at: c.epoch.now(), srvAt });
+      const isMissed = c.delivery.isMissed(srvAt) && { isMissed: true as const };
+      addWaiting(c.ek, { env, seq, at: c.epoch.now(), srvAt, ...isMissed });
       for (const entry of takeExcess(c.ek)) giveUp(entry);
       c.duties.doSoon('epochKeys');
     },
@@ -86,15 +91,21 @@ export function waitingEnvelopes(c: Client) {
     retryParked(owner = null) {
       const now = c.epoch.now();
       for (const entry of [...c.ek.pending]) {
-        if (owner && entry.env.from !== owner) continue;
-        if (now - entry.at > GIVE_UP_MS) {
-          if (take(entry)) giveUp(entry);
-          continue;
-        }
+        // A share that opens retries the list itself, and the key of a ratchet message opens it once.
+        if ((owner && entry.env.from !== owner) || !c.ek.pending.includes(entry)) continue;
         const event = c.inbound.decode(entry.env, true, { at: entry.srvAt });
-        if (event.error || !take(entry) || event._ignore) continue;
-        show(event, entry);
+        const mayOpenLater = lacksKey(event, entry.env) && now - entry.at < GIVE_UP_MS;
+        if ((event.error && mayOpenLater) || !take(entry) || event._ignore) continue;
+        if (event.error) giveUp(entry, event.error);
+        else show(event, entry);
       }
+    },
+
+    takeMessage(msgId, from) {
+      const entry = c.ek.pending.find(
+        (waiting) => waiting.env.msgId === msgId && waiting.env.from === from && !isEditOnly(waiting),
+      );
+      return entry && take(entry) ? entry : undefined;
     },
 
     async start() {

@@ -43,7 +43,7 @@ export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
     const isOutlived = await c.rooms.outlivedIn(rows);
     // Nothing more is for a host that has signed out; a later connect begins anew.
     if (c.link.connection.isOver) return;
-    // Rows that wait for a key go to the undecrypted buffer like any others.
+    // Those that can't be opened yet wait like any others.
     for (const row of rows) c.delivery.takeRow(row, { history: true, isOutlived });
     c.delivery.position.startAt(head);
     c.delivery.track({ seq: head });

@@ -61,6 +61,7 @@ export function lostMessages(c: Client) {
     },
 
     noteLost(peer, msgId) {
+      if (peer === c.userId) return;
       const ids = lostOf(peer);
       c._lost.set(peer, ids.set(msgId, ids.get(msgId) ?? NOT_ASKED));
       c.duties.doSoon('lostMessages');

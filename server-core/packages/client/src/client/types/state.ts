@@ -20,6 +20,8 @@ export interface PendingEnvelope {
   seq: number;
   at: number;
   srvAt: number | null;
+  /** It came while the device was away. */
+  isMissed?: true;
 }
 
 export interface PeerKey {

@@ -83,7 +83,7 @@ export function inboxPages(c: Client): { page(since: number): Promise<InboxPage>
         asked.set(`${from}|${fromDevice ?? ''}`, () => fetchSenderKey(c, from, fromDevice));
     }
     if (asked.size > 0) hearOwnDevices(rows);
-    // What is still unknown then waits in the undecrypted buffer.
+    // What is still unknown then waits with the envelope.
     await Promise.allSettled(Array.from(asked.values(), (ask) => ask()));
   }
 

@@ -27,8 +27,6 @@ export interface RoomComparison {
   lookWithoutLink(): void;
   /** Somebody didn't answer: after a while, and a longer one each time. */
   lookAgain(): void;
-  /** Another own device may have created or joined it. */
-  lookForRoom(roomId: string): void;
   connected(): void;
 }
 
@@ -38,8 +36,6 @@ const ROOMS_AT_ONCE = 6;
 const SILENT_MS = 5000;
 const LONGEST_PAUSE_MS = 600_000;
 const WITHOUT_LINK_MS = 15_000;
-/** Its invitation may be on the way. */
-const NEW_ROOM_MS = 1000;
 /** An earlier version may have had no other news for so long. */
 const QUIET_MS = 30 * DAY_MS;
 
@@ -216,10 +212,6 @@ export function roomComparison(c: Client): RoomComparison {
     lookForNews: (ms, roomId) => search().soon(ms, roomId),
     lookWithoutLink: () => search().withoutLink(),
     lookAgain: () => search().again(),
-
-    lookForRoom(roomId) {
-      if (!c.rooms.marks.of(roomId)) c.rooms.lookForNews(NEW_ROOM_MS);
-    },
 
     connected() {
       c.rooms.holdBack();

@@ -9,6 +9,7 @@ import { readRemoval } from '../removals.ts';
 
 const ASK_EVERY_MS = 20_000;
 const ANSWER_EVERY_MS = 15_000;
+const NEW_ROOM_MS = 1000;
 
 /** `keyRoom` is a room id, or the name under which a closed section's keys are filed. */
 export interface OwnDeviceKeys {
@@ -68,7 +69,8 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
       const keyRoom = nonEmpty(roomId);
       if (!keyRoom || !isFields(keys)) return false;
       c.rooms.learnKind(keyRoom, kind);
-      c.rooms.lookForRoom(roomOfKey(keyRoom));
+      // This device may not know the room yet, whose invitation may be on the way.
+      if (!c.rooms.marks.of(roomOfKey(keyRoom))) c.rooms.lookForNews(NEW_ROOM_MS);
       const wrappers = new Map(Object.entries(fieldsOf(by)));
       const times = new Map(Object.entries(fieldsOf(made)));
       const users = new Map(Object.entries(fieldsOf(makers)));
