@@ -501,6 +501,24 @@ test('who reads the inbox by himself confirms texts after a backlog, too', async
   assert.equal(told.length, 400);
 });
 
+test('on a homeserver that was set back, the inbox is read from what it knows as confirmed', async (t) => {
+  const { client } = device(t);
+  const feed = { messages: [], head: 80, ack: 75 };
+  const asked: unknown[] = [];
+  client._get = async (path) => {
+    asked.push(new URL(path, 'http://x').searchParams.get('since'));
+    return feed;
+  };
+  client.delivery.position.restore({ cursor: 112, ackSeq: 112 });
+  await client.receive();
+  await client.receive();
+  // The last messages were deleted, and nothing is confirmed yet.
+  Object.assign(feed, { head: 70, ack: 0 });
+  await client.receive();
+  await client.receive();
+  assert.deepEqual(asked, ['112', '75', '75', '70']);
+});
+
 test('what the homeserver calls cut off is read to its end, however little has come', async (t) => {
   const { client, acks, events, pass } = device(t);
   client.delivery.endCatchUp();

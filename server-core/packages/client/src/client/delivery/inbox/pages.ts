@@ -53,8 +53,10 @@ export function inboxPages(c: Client): { page(since: number): Promise<InboxPage>
     const reply = await c._get(withQuery(INBOX_PATH, query));
     // Not the homeserver's word: taken for an empty inbox, it would have live rows overtake what still waits there.
     if (!Array.isArray(reply.messages)) throw new RequestError('Сервер не прислал входящих', 'server-error');
+    const confirmed = numberOr(reply.ack, 0);
     // What was deleted at the end of the feed had its positions all the same.
-    c.delivery.position.fallTo(Math.max(numberOr(reply.head, since), numberOr(reply.ack, 0)));
+    const end = Math.max(numberOr(reply.head, since), confirmed);
+    if (since > end) c.delivery.position.fallTo(confirmed || end);
     return readPage(reply, mark);
   }
 

@@ -26,8 +26,8 @@ export interface SavedPosition {
 export interface ReadingPosition {
   /** Everything up to here has been taken. */
   advance(seq: number): void;
-  /** The feed ends far below the position that an earlier answer gave: all that comes now would count as read. */
-  fallTo(head: number): void;
+  /** The feed ends below this device's position, as on a restored homeserver: all that comes now would count as read. */
+  fallTo(seq: number): void;
   /** The homeserver holds that less of the queues is `confirmed` than it was told: it never had what was told. */
   fallQueues(told: Positions['q'], confirmed: Fields): void;
   /** Live rows may overtake what the inbox still has. */
@@ -100,11 +100,10 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
       c.cursor = Math.max(c.cursor, seq);
     },
 
-    fallTo(head) {
-      if (c.cursor <= head + LEAP) return;
-      c.cursor = head;
-      if (c.ackSeq !== null) c.ackSeq = Math.min(c.ackSeq, head);
-      stored = { ...stored, seq: Math.min(stored.seq, head) };
+    fallTo(seq) {
+      c.cursor = Math.min(c.cursor, seq);
+      if (c.ackSeq !== null) c.ackSeq = Math.min(c.ackSeq, seq);
+      stored = { ...stored, seq: Math.min(stored.seq, seq) };
     },
 
     fallQueues(told, confirmed) {
