@@ -202,6 +202,41 @@ for (const [name, play, expected] of [
     { read: [], resent: 'key-changed', archive: 'key-changed' },
   ],
   [
+    'a new laptop that was told of no key backup gives nothing older after it has made its own',
+    async ({ alice, device, inPlace, reads, chat }) => {
+      const { epoch, ek } = alice.client;
+      const { now } = epoch;
+      epoch.now = () => now() - 240 * HOUR;
+      ek.v2At = epoch.now();
+      const old = await alice.sent(() => alice.client.send(BOB, 'old secret'));
+      epoch.now = now;
+      await chat();
+      const written = (): unknown => {
+        const posts = laptop?.liar.requests.filter(({ route, body }) => route === 'self/settings' && body);
+        return JSON.parse(posts?.at(-1)?.body ?? '{}').settings ?? null;
+      };
+      let laptop: Awaited<ReturnType<typeof device>> | null = null;
+      laptop = await device(ALICE, 'a2', (route, ...rest) =>
+        route === 'self/settings' ? { settings: written() } : inPlace(route, ...rest),
+      );
+      const { client, shows, sent, look } = laptop;
+      await look();
+      const keys = await alice.sent(() => alice.client.epoch.answerOwn({ owner: ALICE }));
+      await shows(keys.filter(({ selfsync }) => selfsync));
+      await client.send(BOB, 'new');
+      for (const _ of [1, 2]) await client.epoch.backupNow();
+      const asks = { type: 'message', kind: 'ek-request', from: BOB, fromDevice: 'b1', to: ALICE };
+      const ids = old.flatMap(({ ek }) => (ek ? [Object(ek).id] : []));
+      const given = await sent(async () => {
+        await shows([{ ...asks, msgId: 'r', req: { owner: ALICE, ids } }]);
+        await pause(1500);
+      });
+      await reads(given);
+      return reads(old);
+    },
+    [],
+  ],
+  [
     'a group’s key in the name of a compared member is not written with',
     async ({ alice, impostor, inPlace, compare, group }) => {
       const id = await group();

@@ -89,6 +89,7 @@ export function backup(c: Client) {
             Array.from(c.pastRules, ([room, { members: _, ...rule }]) => [room, rule]),
           ),
           at: c.epoch.now(),
+          device: c.deviceId,
         })
       );
     },
@@ -128,7 +129,10 @@ export function backup(c: Client) {
       takeRules(c.closedSections, keys.sections);
       takeRules(c.pastRules, keys.past);
       addKeys(c, { ...keys, peers: withRoots(keys) });
-      for (const [userId, word] of backupWords(keys.roots)) c.devices.hear(userId, word);
+      // The homeserver may show nothing but what this device has written: that makes nobody better known to it.
+      const isOwn = keys.device === c.deviceId;
+      for (const [userId, word] of backupWords(keys.roots))
+        if (!isOwn || !c.devices.isNewcomer(userId)) c.devices.hear(userId, word);
       return true;
     },
 
