@@ -69,6 +69,8 @@ export function createRoomHandover({ store, storage, rooms, isGone, now }: RoomH
       const wish = plan.wish(roomId);
       if (wish && plan.mayJoin && !isGone(wish) && !isBanned(room, wish) && !isParticipant(room, wish)) {
         store.saveRoom(addParticipant(room, wish));
+        // Neither his homeserver nor his sleeping devices know of the room.
+        await rooms.clientRoomOp('invite', userId, { roomId, userId: wish });
       }
       owner = heirOfRoom(room, userId, wish, isGone);
       if (!owner) {

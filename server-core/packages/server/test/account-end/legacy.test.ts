@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, beforeEach, test } from 'node:test';
+import { fieldsOf } from '@tarvesk/wire';
 import { accountEndRoutes } from '../../src/http/account-end/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
@@ -12,12 +13,15 @@ const FAR = 'witness:far.test';
 
 /** What the trustee on another server was told. */
 let posted: { ev?: string; duty?: Record<string, unknown> }[] = [];
+/** Who there was invited to a room. */
+const invited: unknown[] = [];
 /** Who holds an open connection. */
 const connected = new Set<string>();
 const server = await startFixture((services) => [...accountEndRoutes(services), ...accountRoutes(services)], {
   replace: { live: { isOpen: (userId) => connected.has(userId) } },
   peer: (_domain, path, body) => {
     if (path.endsWith('legacy-evt')) posted.push(body ?? {});
+    if (path.endsWith('/invite')) invited.push(fieldsOf(body).userId);
     return path.endsWith('legacy-respond') ? null : { status: 200, data: { ok: true } };
   },
 });
@@ -255,6 +259,18 @@ test('trustees hear when the owner’s account ends otherwise', async () => {
   assert.deepEqual(server.store.listDuties(heir.userId), []);
   assert.equal(events(heir.userId).at(-1), 'removed');
   assert.equal(posted.at(-1)?.ev, 'removed');
+});
+
+test('an heir of another homeserver hears of the group that he gets', async () => {
+  const trustees = [{ userId: `far-heir:${DOMAIN}` }, { userId: FAR, role: 'heir' }];
+  const { owner } = await untilReady('far', { trustees, give: { rooms: true } });
+  const room = makeRoom({ type: 'group', name: 'r', creator: owner.userId, domain: DOMAIN, now: 1 });
+  server.store.saveRoom(room);
+  const diedOn = new Date(server.clock.now).toISOString().slice(0, 10);
+  const execute = { owner: owner.userId, from: FAR, action: 'execute', diedOn };
+  assert.equal((await server.legacy.receiveAnswer('far.test', execute)).status, 200);
+  assert.equal(server.store.getRoom(room.id)?.owner, FAR);
+  assert.deepEqual(invited, [FAR]);
 });
 
 test('a hand-over that a crash interrupted goes on with the date that the heir gave', async () => {
