@@ -177,11 +177,12 @@ export function createFromPeers(services: Services) {
       // Devices show whatever they hear last of a room: what comes late would stay there.
       const subject = subjectOf(ev);
       if (subject !== null && isOvertaken(`${to} ${subject}`, sent)) return DONE;
+      // Also of somebody who has left: what he sent is here.
+      for (const msgId of goneIn(ev)) storage.removeOfMessage(String(ev.roomId), msgId);
       if (ev.type !== 'kicked' && rooms.isOutOf(to, String(ev.roomId))) return DONE;
       // The number of a queue record here, set by a stranger, would make the client skip what really waits.
       const { qid: _, ...event } = ev;
       if (event.type === 'room-settings') rooms.notePeriod(to, fieldsOf(event.room));
-      for (const msgId of goneIn(event)) storage.removeOfMessage(String(event.roomId), msgId);
       if (
         durable === true &&
         event.type === 'channel-keyreq' &&

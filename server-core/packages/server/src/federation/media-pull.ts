@@ -138,7 +138,7 @@ export function createMediaPull({ storage, peers, asSent, now, log }: PullNeeds)
     const { body, length, headers } = reply;
     const key = foreignId(id, origin);
     // The news of it is still on its way there.
-    if (storage.removals.hasMessage(tagsOf(headers))) {
+    if (storage.removals.hasMessage(key, tagsOf(headers))) {
       body.destroy();
       return null;
     }

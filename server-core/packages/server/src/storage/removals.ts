@@ -1,6 +1,6 @@
 /** Which files were deleted lately: what is still on its way under such an id must not bring the file back. */
 import { BoundedMap } from '@tarvesk/basics';
-import { homeOf } from '@tarvesk/wire';
+import { homeOf, textsOf } from '@tarvesk/wire';
 import { originMark, originOfFile, sharedName, uploaderMark } from './foreign.ts';
 import { chatOf, isSafeId, type Told, tagOf } from './tags.ts';
 
@@ -12,6 +12,12 @@ const MAX_REMEMBERED = 20_000;
 /** What is known of a file before it is stored. */
 interface Coming extends Told {
   readonly owner?: string | undefined;
+}
+
+/** The message that names the file, if it is known. */
+function messageOf(told: Told): string[] {
+  const { msg, ...chat } = tagOf(told);
+  return msg === undefined ? [] : [`${chatOf(chat)} ${msg}`];
 }
 
 /**
@@ -28,44 +34,41 @@ export class Removals {
 
   /** Without `who` it counts for everybody's. */
   note(id: string, who?: string): void {
-    if (!isSafeId(id)) return;
+    if (isSafeId(id)) this.#note(sharedName(id), who);
+  }
+
+  /** Without a message all that the chat had until now. With an author only his: others may have chosen the id as well. */
+  noteChat(chat: string, msgId = '', author?: string): void {
+    this.#note(`${chat} ${msgId}`, author);
+  }
+
+  #note(name: string, who?: string): void {
     const marks = who === undefined ? [''] : [uploaderMark(who), originMark(homeOf(who))];
     this.#count++;
-    for (const mark of marks) this.#removed.set(`${sharedName(id)} ${mark}`, this.#count);
+    for (const mark of marks) this.#removed.set(`${name} ${mark}`, this.#count);
   }
 
-  /** Without a message all that the chat had until now. */
-  noteChat(chat: string, msgId = ''): void {
-    this.#removed.set(`${chat} ${msgId}`, ++this.#count);
-  }
-
-  #last(id: string, { owner = '', ...tags }: Coming, isWatched = false): number {
-    const told = tagOf(tags);
-    const { dm, msg } = told;
-    const marks = ['', originOfFile(id) ?? '', ...[owner, ...(dm ?? [])].map(uploaderMark)];
-    const chat = chatOf(told);
-    const keys = [
-      ...marks.map((mark) => `${sharedName(id)} ${mark}`),
-      ...(msg ? [`${chat} ${msg}`] : []),
-      // The chat goes on: only what is stored at that moment belongs to what was erased.
-      ...(isWatched ? [`${chat} `] : []),
-    ];
-    return Math.max(...keys.map((key) => this.#removed.get(key) ?? 0));
+  /** When one of these was deleted last by somebody whose file it may be. */
+  #last(names: readonly string[], id: string, { owner = '', dm }: Coming): number {
+    const marks = ['', originOfFile(id) ?? '', ...[owner, ...textsOf(dm)].map(uploaderMark)];
+    const noted = names.flatMap((name) => marks.map((mark) => this.#removed.get(`${name} ${mark}`) ?? 0));
+    return Math.max(0, ...noted);
   }
 
   /** Whether the message that names the file was deleted. */
-  hasMessage(told: Told): boolean {
-    const tags = tagOf(told);
-    return tags.msg !== undefined && this.#removed.has(`${chatOf(tags)} ${tags.msg}`);
+  hasMessage(id: string, told: Told): boolean {
+    return this.#last(messageOf(told), id, told) > 0;
   }
 
   has(id: string, file: Coming = {}): boolean {
-    return this.#last(id, file) > 0;
+    return this.#last([sharedName(id), ...messageOf(file)], id, file) > 0;
   }
 
   /** Tells later whether the file was deleted since this call. */
   watch(id: string, file: Coming): () => boolean {
     const before = this.#count;
-    return () => this.#count > before && this.#last(id, file, true) > before;
+    // The chat goes on: only what is stored at that moment belongs to what was erased.
+    const names = [sharedName(id), ...messageOf(file), `${chatOf(tagOf(file))} `];
+    return () => this.#count > before && this.#last(names, id, file) > before;
   }
 }

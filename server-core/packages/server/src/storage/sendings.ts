@@ -75,8 +75,7 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
 
     /** With the message that names them. Where others may have written under its id, `author` says whose they are. */
     removeOfMessage(chat: string, msgId: string, author?: string): void {
-      // What comes again under this id may be another author's.
-      if (!author) core.removals.noteChat(chat, msgId);
+      core.removals.noteChat(chat, msgId, author);
       const files = core.chats.ofMessage(chat, msgId);
       for (const id of files)
         withdraw(
@@ -111,8 +110,9 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
       let sendings = before;
       for (const { rdd, ...sending } of told.map(tagOf)) {
         const isSame = (other: Sending) => chatOf(other) === chatOf(sending);
-        if (!chatOf(sending) || sendings.some((other) => isSame(other) && other.msg === sending.msg))
-          continue;
+        // Older releases name no message: they tell nothing new of a chat that is known.
+        const isKnown = (other: Sending) => isSame(other) && (other.msg === sending.msg || !sending.msg);
+        if (!chatOf(sending) || sendings.some(isKnown)) continue;
         const unnamed = sendings.find((other) => isSame(other) && other.msg === undefined);
         const added = { ...(unnamed ?? (sendings.length > 0 && { at: core.now() })), ...sending };
         sendings = [...sendings.filter((other) => other !== unnamed), added];

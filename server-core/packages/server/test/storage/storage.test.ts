@@ -165,8 +165,12 @@ test('a message takes no files along that another member has sent under the same
   await storage.put('photo', { ciphertext: 'aa', owner: 'ann:x.org', room, msg: 'm' });
   storage.removeOfMessage(room, 'm', 'eve:x.org');
   assert.equal(storage.has('photo'), true);
-  // A copy of another's that went here may be fetched once more.
-  assert.equal(storage.removals.hasMessage({ room, msg: 'm' }), false);
+  // His that are still on their way go as well, and nobody else's.
+  const isGone = (origin: string) =>
+    storage.removals.hasMessage(foreignId('photo', origin), { room, msg: 'm' });
+  assert.deepEqual(['x.org', 'y.org'].map(isGone), [true, false]);
+  // Homeservers of older releases name the chat alone.
+  storage.addChats('photo', [{ room }]);
   storage.removeOfMessage(room, 'm', 'ann:x.org');
   assert.equal(storage.has('photo'), false);
 });
