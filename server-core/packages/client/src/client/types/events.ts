@@ -243,7 +243,7 @@ interface EventFields {
   'oauth-login': LoginRequest;
   'oauth-site': { event: string | null; client_id: string | null; name: string; domain: string };
   ready: None;
-  /** Money has come. */
+  /** The homeserver says that money has come: `bankHistory` knows. */
   tovels: { amount: number; note: string };
   account: {
     event: string;
