@@ -105,9 +105,14 @@ test('only a release of the same program is ever updated', (t) => {
 
 test('a mirror that stops in the middle loses its turn', async (t) => {
   const manifest = offer('2', 'console', good);
-  const stalling = await mirror(t, { '/app.zip': (response) => response.write(good.subarray(0, 100)) });
+  const headers = { 'content-length': good.length };
+  const stalling = await mirror(t, {
+    '/app.zip': (response) => response.writeHead(200, headers).write(good.subarray(0, 100)),
+  });
   const honest = await mirror(t, { '/app.zip': good });
   const file = join(installed(t).app, 'app.zip');
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let silentMs = 60_000;
   await fetchPackage({
     offers: [stalling, honest].map((base) => ({
       feed: `${base}/api/m.json`,
@@ -115,9 +120,11 @@ test('a mirror that stops in the middle loses its turn', async (t) => {
     })),
     packageOf: ({ files }) => files?.console,
     file,
-    timeoutMs: 20_000,
-    idleMs: 100,
     fetch,
+    onProgress() {
+      t.mock.timers.tick(silentMs);
+      silentMs = 0;
+    },
     texts: { mismatch: '' },
     log: () => {},
   });
