@@ -2,7 +2,8 @@
 import { errorMessage } from './app-error.ts';
 import { joined } from './joined.ts';
 
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
+/** The runtime turns a period that it can't keep into one millisecond. */
+export const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 export interface PeriodicJob {
   stop(): void;
@@ -16,7 +17,6 @@ export function every(
   job: () => unknown,
   { log }: { log?: ((line: string) => void) | undefined } = {},
 ): PeriodicJob {
-  // The runtime turns a period that it can't keep into one millisecond.
   if (!(ms > 0)) throw new RangeError(`${name}: неверный период ${ms}`);
   const run = joined(async () => {
     try {

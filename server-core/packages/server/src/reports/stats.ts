@@ -4,6 +4,7 @@
  */
 import { randomInt } from 'node:crypto';
 import { isIPv4 } from 'node:net';
+import { LONGEST_TIMER_MS } from '@tarvesk/basics';
 import type { HttpClient } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import { publicKeys, type ServerIdentity, signStatsReport } from '../identity.ts';
@@ -54,8 +55,10 @@ export function createStatsReport({ cfg, store, delivered, version, identity, ht
 export function startStats(needs: StatsNeeds): () => void {
   const { cfg, log } = needs;
   const report = createStatsReport(needs);
-  const least = Math.max(1, Number(cfg.statsMinMs) || MIN_MS);
-  const most = Math.max(least, Number(cfg.statsMaxMs) || MAX_MS);
+  const pause = (ms: number, usual: number) =>
+    Math.min(Math.max(1, Math.trunc(ms) || usual), LONGEST_TIMER_MS);
+  const least = pause(cfg.statsMinMs, MIN_MS);
+  const most = Math.max(least, pause(cfg.statsMaxMs, MAX_MS));
   let timer: NodeJS.Timeout | undefined;
   let isStopped = false;
   function arm(ms: number): void {

@@ -3,11 +3,12 @@ import { type TestContext, test } from 'node:test';
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Verify, x25519Pair } from '@tarvesk/crypto/primitives';
 import { createHttpClient } from '@tarvesk/platform';
+import { until } from '../../../../../tests/patience.ts';
 import { serve } from '../../../../../tests/ports.ts';
 import { loadConfig } from '../../src/config/index.ts';
 import type { ServerIdentity } from '../../src/identity.ts';
 import { createRewardsReport, reportsRewards } from '../../src/reports/rewards.ts';
-import { createStatsReport, reportsStats } from '../../src/reports/stats.ts';
+import { createStatsReport, reportsStats, startStats } from '../../src/reports/stats.ts';
 
 /** The wallet service: keeps what it gets and says nothing. */
 async function walletService(t: TestContext) {
@@ -52,6 +53,26 @@ test('the statistics are signed as the wallet service puts them together', async
   );
   const text = `${identity.edPubHex}|home.org|7|2|1.2.3|1700000000`;
   assert.ok(ed25519Verify(identity.edPub, utf8(text), hexToBytes(sig)));
+});
+
+test('the next report waits for as long as a timer can, whatever the settings say', async (t) => {
+  const pauses: number[] = [];
+  t.mock.method(globalThis, 'setTimeout', (next: () => void, ms: number) => {
+    pauses.push(ms);
+    if (pauses.length % 2 === 1) next();
+    return { unref() {} };
+  });
+  const needs = { store: { countAccounts: () => 2 }, delivered: { total: () => 7, persistDelivered() {} } };
+  for (const [setting, expected] of [
+    [1.5, 1],
+    [1e12, 2 ** 31 - 1],
+  ]) {
+    const cfg = { ...loadConfig({}), domain: 'home.org', statsMinMs: setting, statsMaxMs: setting };
+    const rest = { version: '1.2.3', identity: newIdentity(), http: { request: async () => ({}) } };
+    startStats({ cfg, ...needs, ...rest, now: Date.now, log() {} } as never);
+    await until(() => pauses.length % 2 === 0);
+    assert.equal(pauses.at(-1), expected);
+  }
 });
 
 for (const [domain, more, expected] of [
