@@ -114,8 +114,12 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
         const isKnown = (other: Sending) => isSame(other) && (other.msg === sending.msg || !sending.msg);
         if (!chatOf(sending) || sendings.some(isKnown)) continue;
         const unnamed = sendings.find((other) => isSame(other) && other.msg === undefined);
-        const added = { ...(unnamed ?? (sendings.length > 0 && { at: core.now() })), ...sending };
-        sendings = [...sendings.filter((other) => other !== unnamed), added];
+        const others = sendings.filter((other) => other !== unnamed);
+        const at = core.now();
+        // Its time begins when it is sent, which may be days after the upload. The first chat's stands in the entry.
+        const isFirst = others.every((other) => other.at !== undefined);
+        if (isFirst) core.update(id, entry, { at });
+        sendings = [...others, { ...sending, ...(!isFirst && { at }) }];
         if (rdd && !entry.rdd) core.update(id, entry, { rdd });
       }
       if (sendings === before) return;

@@ -673,9 +673,11 @@ test('retention removes only what a finite period names', () => {
   storage.putRaw('room', bytes('x'), { room: '!abcd:x.org' });
   storage.putRaw('dm', bytes('x'), { dm });
   storage.putRaw('kept', bytes('x'), { dm });
+  storage.putRaw('late', bytes('x'));
   assert.deepEqual([storage.keep('kept'), storage.keep('kept')], [true, false]);
   assert.equal(open().metaOf('kept')?.keep, true, 'also after a crash');
   clock += 10_001;
+  storage.addChats('late', [{ dm, msg: 'm' }]);
   const fails = () => {
     throw new Error('no such room');
   };
@@ -683,7 +685,7 @@ test('retention removes only what a finite period names', () => {
     assert.equal(total(storage.pruneGroupMedia(period)), 0);
   assert.equal(total(storage.pruneDmMedia(([a]) => (a === 'a:x.org' ? 10 : Infinity))), 1);
   assert.equal(total(storage.pruneGroupMedia(() => 10)), 1);
-  assert.deepEqual([...storage.index.keys()], ['kept']);
+  assert.deepEqual([...storage.index.keys()], ['kept', 'late'], 'the time begins when a file is sent');
   storage.close();
   assert.equal(open().metaOf('kept')?.keep, true);
 });
