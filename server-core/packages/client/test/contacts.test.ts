@@ -12,7 +12,7 @@ import {
   unknownContact,
   unverify,
 } from '../src/client/devices/contacts/record.ts';
-import { loadContacts, saveContacts } from '../src/client/devices/contacts/saved.ts';
+import { addAuthors, loadContacts, saveContacts } from '../src/client/devices/contacts/saved.ts';
 
 const NOW = 100;
 type Verb = (contact: Contact) => Change;
@@ -176,10 +176,10 @@ function word(root: string) {
 
 test('what was learnt under a root goes with it, and keys of others open what is older than the user’s word', () => {
   const first = after(shown('R'));
-  first.learnt.authors.add('key');
-  assert.equal(compare(first, 'R', NOW).contact.learnt.authors.size, 1);
+  first.learnt.senders.set('key', true);
+  assert.equal(compare(first, 'R', NOW).contact.learnt.senders.size, 1);
   const moved = meet(first, 'M', NOW).contact;
-  assert.equal(moved.learnt.authors.size, 0);
+  assert.equal(moved.learnt.senders.size, 0);
   const settled = accept(moved, 'M', NOW).contact;
   const again = compare(settled, 'M', 2 * NOW).contact;
   const ages = (contact: Contact) => [NOW - 1, NOW].map((at) => mayStillCount(contact, at));
@@ -207,7 +207,7 @@ test('contacts survive a restart, and an earlier release that ran meanwhile', ()
   const contacts = new Map(Object.entries({ ...BEFORE, blocked: after(compared('R'), shown('M')) }));
   contacts.set('moved', after(shown('R'), shown('M')));
   contacts.set('renewed', after(compared('R'), accepted('M', 200), compared('M', 300)));
-  contacts.get('compared')?.learnt.authors.add('key');
+  addAuthors(contacts, ['compared|key|R', 'renewed|key', 'only in rooms|key']);
   contacts.delete('unknown');
   const saved = JSON.parse(JSON.stringify(saveContacts(contacts)));
   assert.deepEqual(loadContacts(saved), contacts);

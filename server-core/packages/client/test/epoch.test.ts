@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { ekDeriveFor, ekEncrypt, ekNewKey } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, listOf } from '@tarvesk/wire';
+import { addAuthors } from '../src/client/devices/contacts/saved.ts';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import type { EpochKey } from '../src/client/types/keys.ts';
 import { refused, until } from './support/post-office.ts';
@@ -309,7 +310,7 @@ test('a new device restores the backup and never writes over one that it has not
   const settings = () => server.accounts.get(ANNA)?.settings;
   anna.devices.meet('old:x.org', 'root');
   anna._peerIdk = { 'old:x.org|d': '' };
-  anna._certified.add('gone:x.org|key');
+  addAuthors(anna.contacts, ['gone:x.org|key']);
   await anna.putSelfSettings({ drafts: 1 });
   const stored = settings()?.ekBackup;
   assert.ok(stored);
@@ -335,7 +336,10 @@ test('a new device restores the backup and never writes over one that it has not
   readOnly(third);
   assert.equal(await third.epoch.restoreBackup(), true);
   assert.deepEqual(ids(third.ek.mine), ids(phone.ek.mine));
-  assert.ok(third._certified.has('gone:x.org|key'), 'his posts stay readable when his homeserver is gone');
+  assert.ok(
+    third.contacts.get('gone:x.org')?.authors.has('key'),
+    'his posts stay readable when his homeserver is gone',
+  );
 
   const stranger = await server.device(ANNA, 'a4');
   readOnly(stranger);

@@ -2,6 +2,7 @@
 import { OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { sealJSON } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, isFields, listOf, textOr, textsOf } from '@tarvesk/wire';
+import { addAuthors, authorsIn } from '../devices/contacts/saved.ts';
 import { backupOf, backupWords } from '../devices/contacts/words.ts';
 import type { Client } from '../types/client.ts';
 import { addKeys } from './keyring.ts';
@@ -83,7 +84,7 @@ export function backup(c: Client) {
         sealJSON(key, {
           ...contents(),
           peers: withoutRoots(),
-          authors: [...c._certified].slice(-MAX_AUTHORS),
+          authors: authorsIn(c.contacts).slice(-MAX_AUTHORS),
           sections: Object.fromEntries(c.closedSections),
           past: Object.fromEntries(
             Array.from(c.pastRules, ([room, { members: _, ...rule }]) => [room, rule]),
@@ -124,7 +125,7 @@ export function backup(c: Client) {
       }
       storedIds = new Set(idsIn(keys));
       for (const roomId of textsOf(keys.groups)) c._groups.add(roomId);
-      for (const author of textsOf(keys.authors)) c._certified.add(author);
+      addAuthors(c.contacts, textsOf(keys.authors));
       // At its own word the homeserver could loosen them for a new device.
       takeRules(c.closedSections, keys.sections);
       takeRules(c.pastRules, keys.past);

@@ -147,8 +147,6 @@ export const savedFields = {
   }),
   /** Rooms that are known to share one key. */
   gkRooms: field<Set<string>, string[]>({ ...setField(), save: (rooms) => [...rooms] }),
-  /** "user|author key" of those whom the user's account has certified: it may be deleted by the next start. */
-  certified: setField(),
   /** Rooms that were seen to be groups: none of them ever becomes a channel. */
   groups: { ...setField(), adopt: eitherHas },
   /** Rooms and sections from which this user has shut somebody out while the key could not be changed yet. */
@@ -216,7 +214,6 @@ export const MEMBER_NAMES = {
   kindSince: '_kindSince',
   gkRooms: '_gkRooms',
   groups: '_groups',
-  certified: '_certified',
   staleChannels: '_staleKeys',
   authorKey: '_ak',
 } as const;

@@ -26,8 +26,6 @@ export interface Learnt {
   account?: { readonly bundle: PublicBundle; readonly at: number };
   /** Identity keys of handshakes, to whether the root vouches for them. */
   readonly senders: Map<string, boolean>;
-  /** Keys that the root has certified for signing in rooms. */
-  readonly authors: Set<string>;
   /** The keys that the host has been told of. */
   readonly told: Set<string>;
 }
@@ -48,6 +46,8 @@ export interface Contact {
   readonly refused: readonly string[];
   /** Roots that stood here before. */
   readonly former: readonly string[];
+  /** Keys that the user signs with in rooms, to the root that has certified each; empty where that isn't known. */
+  readonly authors: Map<string, string>;
   readonly learnt: Learnt;
 }
 
@@ -66,7 +66,7 @@ export interface Change {
   readonly tell?: 'moved' | 'blocked' | 'doubted';
 }
 
-const nothingLearnt = (): Learnt => ({ senders: new Map(), authors: new Set(), told: new Set() });
+const nothingLearnt = (): Learnt => ({ senders: new Map(), told: new Set() });
 
 export const unknownContact = (): Contact => ({
   root: '',
@@ -77,6 +77,7 @@ export const unknownContact = (): Contact => ({
   since: 0,
   refused: [],
   former: [],
+  authors: new Map(),
   learnt: nothingLearnt(),
 });
 

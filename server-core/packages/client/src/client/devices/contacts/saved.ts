@@ -1,7 +1,13 @@
 /** Contacts in the saved state: in the fields of earlier releases, so that an update can be undone without losing a comparison. */
+import { setNewest } from '../../../util/newest.ts';
 import type { DeviceManifest } from '../../types/state.ts';
 import { loadDevices, type SavedDevices, saveDevices } from '../known.ts';
 import { type Contact, DEVICE_BEGAN, unknownContact } from './record.ts';
+
+/** One for each device of a user, and for those that he had. */
+const MAX_AUTHORS = 50;
+/** Each costs a hundred bytes in every saved state. */
+const MAX_SAVED_AUTHORS = 2000;
 
 export interface SavedContacts {
   /** User id to the root's fingerprint. */
@@ -19,6 +25,8 @@ export interface SavedContacts {
   devices?: SavedDevices;
   /** Signed lists of devices. */
   devMan: Record<string, DeviceManifest>;
+  /** "user|author key" of those whom the user's account has certified: it may be deleted by the next start. */
+  certified?: string[];
   /** "user|author key|root", as far as the user's word stands behind the root. */
   comparedAuthors?: string[];
   /** What earlier releases don't note; void when one of them has changed the root meanwhile. */
@@ -27,6 +35,19 @@ export interface SavedContacts {
 
 interface RootPast extends Pick<Contact, 'settledAt' | 'cameAt' | 'former'> {
   readonly root: string;
+}
+
+export const authorsIn = (contacts: ReadonlyMap<string, Contact>): string[] =>
+  [...contacts].flatMap(([userId, { authors }]) => Array.from(authors.keys(), (key) => `${userId}|${key}`));
+
+/** Names as they are saved. */
+export function addAuthors(contacts: Map<string, Contact>, names: readonly string[]): void {
+  for (const name of names) {
+    const [userId = '', key = '', root] = name.split('|');
+    const contact = contacts.get(userId) ?? unknownContact();
+    contacts.set(userId, contact);
+    setNewest(contact.authors, key, root ?? contact.authors.get(key) ?? '', MAX_AUTHORS);
+  }
 }
 
 /** The saved state takes no room for what there is nothing of. */
@@ -42,10 +63,12 @@ export function saveContacts(contacts: ReadonlyMap<string, Contact>): SavedConta
     newRoots: {} as Record<string, number>,
     strangers: [] as string[],
     devMan: {} as SavedContacts['devMan'],
+    certified: authorsIn(contacts).slice(-MAX_SAVED_AUTHORS),
     comparedAuthors: [] as string[],
     rootPasts: {} as Record<string, RootPast>,
   };
-  for (const [userId, { root, by, at, settledAt, cameAt, since, refused, former, learnt }] of contacts) {
+  for (const [userId, { root, by, at, settledAt, cameAt, since, refused, former, ...known }] of contacts) {
+    const { authors, learnt } = known;
     if (learnt.list) saved.devMan[userId] = learnt.list;
     if (!root) continue;
     saved.pins[userId] = root;
@@ -54,8 +77,8 @@ export function saveContacts(contacts: ReadonlyMap<string, Contact>): SavedConta
     if (refused.length > 0) saved.keyWarnings[userId] = [...refused];
     if (since > 0) saved.newRoots[userId] = since;
     if (since === DEVICE_BEGAN) saved.strangers.push(userId);
-    if (by !== 'shown')
-      for (const key of learnt.authors) saved.comparedAuthors.push(`${userId}|${key}|${root}`);
+    for (const [key, maker] of authors)
+      if (by !== 'shown' && maker === root) saved.comparedAuthors.push(`${userId}|${key}|${root}`);
     if (former.length > 0 || settledAt !== at) saved.rootPasts[userId] = { root, settledAt, cameAt, former };
   }
   const { pins, verified, devMan, ...others } = saved;
@@ -87,13 +110,10 @@ export function loadContacts(state: Partial<SavedContacts>): Map<string, Contact
       since,
       refused: keyWarnings[userId] ?? [],
       former: isSame ? past.former : [],
+      authors: unknown.authors,
       learnt: { ...unknown.learnt, ...(known && { devices: known }), ...(list && { list }) },
     });
   }
-  for (const mark of state.comparedAuthors ?? []) {
-    const [userId = '', key = '', root] = mark.split('|');
-    const contact = contacts.get(userId);
-    if (contact && contact.root === root) contact.learnt.authors.add(key);
-  }
+  addAuthors(contacts, [...(state.certified ?? []), ...(state.comparedAuthors ?? [])]);
   return contacts;
 }

@@ -4,7 +4,7 @@ import { fingerprintOf, pgpSign, pgpVerify } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Public } from '@tarvesk/crypto/primitives';
 import { asText, isFields, nonEmpty } from '@tarvesk/wire';
-import { keepNewest } from '../../../util/newest.ts';
+import { addAuthors } from '../../devices/contacts/saved.ts';
 import { RequestError } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import type { AuthorKey } from '../../types/state.ts';
@@ -15,10 +15,6 @@ import { authorOf, certifiedText, isSignedBy, signObject } from './signed-object
 export const AK_RETRY_MS = 60_000;
 /** The names hold texts from strangers. */
 const MAX_CHECKED = 10_000;
-/** Each costs a hundred bytes in every saved state. */
-const MAX_SAVED = 2000;
-/** One for each device of a user, and for those that he had. */
-const MAX_OF_ONE = 50;
 
 /** The author's homeserver was not reached: not a word against the author. */
 export const NO_PASSPORT = 'паспорт автора не получен';
@@ -75,19 +71,11 @@ export function authorKeys(c: Client): AuthorKeys {
     }
   }
 
-  function remember(userId: string, pub: string): void {
-    const { authors } = c.devices.learnt(userId);
-    authors.add(pub);
-    keepNewest(authors, MAX_OF_ONE);
-    c._certified.add(`${userId}|${pub}`);
-    keepNewest(c._certified, MAX_SAVED);
-    c.delivery.track({});
-  }
-
   /** By the root in use, or by one that was there when the object was written. */
-  const isKnown = (userId: string, pub: string, at: number): boolean =>
-    c.devices.learnt(userId).authors.has(pub) ||
-    (c._certified.has(`${userId}|${pub}`) && c.devices.mayStillCount(userId, '', at));
+  function isKnown(userId: string, pub: string, at: number): boolean {
+    const root = c.contacts.get(userId)?.authors.get(pub);
+    return root !== undefined && c.devices.mayStillCount(userId, root, at);
+  }
 
   /** Null when the user's account has certified the key, else why it counts as none. */
   async function whyUncertified(sender: string, { pub, cert }: { pub: string; cert: string }, at: number) {
@@ -112,8 +100,10 @@ export function authorKeys(c: Client): AuthorKeys {
       const again = await passportOf(sender).catch(() => null);
       isGood = again !== null && again !== passport && (await isCertified(again));
     }
-    if (isGood) remember(sender, pub);
-    else refused.set(name, true);
+    if (isGood) {
+      addAuthors(c.contacts, [`${sender}|${pub}|${c.devices.rootOf(sender)}`]);
+      c.delivery.track({});
+    } else refused.set(name, true);
     return isGood ? null : refusal;
   }
 
