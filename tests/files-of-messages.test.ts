@@ -60,13 +60,18 @@ test('files outlive the homeserver of their author, and go with their message or
 
   await bob.client.setSectionsOn(group, true);
   const sec = String((await bob.client.secCreate(group, { name: 'section' })).id);
-  const { mediaId = '' } = await ann.client.sendRoomAttachment(group, photo, { ...PHOTO, sec });
+  const { mediaId = '', msgId = '' } = await ann.client.sendRoomAttachment(group, photo, { ...PHOTO, sec });
   await received(bob, mediaId);
+  await bob.client.setRoomSettings(group, { comments: true });
+  const thumb = await ann.client.uploadBlob(photo, PHOTO.mime);
+  await ann.client.postCommentAttachment(group, msgId, photo, { thumb, sec });
   await bob.client.secDelete(group, sec);
-  await eventually(
-    () => ann.client.mediaExists({ mediaId, key: '', nonce: '' }),
-    (has) => has === false,
-  );
+  for (const id of [mediaId, thumb.mediaId]) {
+    await eventually(
+      () => ann.client.mediaExists({ mediaId: id, key: '', nonce: '' }),
+      (has) => has === false,
+    );
+  }
 
   // One copy there may be for two chats.
   const both = await ann.client.uploadBlob(photo, PHOTO.mime);
@@ -77,6 +82,7 @@ test('files outlive the homeserver of their author, and go with their message or
     () => ann.client.pushStatus(both.mediaId),
     ({ done }) => done,
   );
+  assert.equal((await carl.client.mediaKeep([both.mediaId])).kept, 1);
   await bob.client.wipeConversation(ann.userId);
   assert.equal((await carl.client.mediaHead(shared)).present, true);
 

@@ -2,7 +2,6 @@
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { homeOf, isGoneCode, isRoomId } from '@tarvesk/wire';
-import { attempt } from '../../util/attempt.ts';
 import { goneError } from '../messages/peer-state.ts';
 import { replyRef } from '../messages/references.ts';
 import type { SendResult } from '../messages/types.ts';
@@ -12,14 +11,7 @@ import type { AttachmentInner, AttachmentRecord } from '../types/inner.ts';
 import { copyFile } from './copying.ts';
 import { attachmentRecord, chosenId, forwardedRecord } from './record.ts';
 import { dmTag, roomTag, tagUploaded } from './tag.ts';
-import type {
-  AttachmentOptions,
-  AttachmentSent,
-  MediaGroup,
-  MediaMembers,
-  Preview,
-  UploadedBlob,
-} from './types.ts';
+import type { AttachmentOptions, AttachmentSent, MediaGroup, MediaMembers, UploadedBlob } from './types.ts';
 
 /** Known before the upload: a file goes with the message that names it. */
 const idFor = (options: AttachmentOptions): string => chosenId(options).msgId ?? randomHex(8);
@@ -57,15 +49,8 @@ export function attachmentSending(c: Client) {
   }
 
   async function uploadAll(bytes: Uint8Array, options: AttachmentOptions, group: MediaGroup | null) {
-    const thumb = await previewFor(options, group);
+    const thumb = await c.media.uploadPreview(options, group);
     return { thumb, blob: await c.media.uploadFile(bytes, options, group) };
-  }
-
-  async function previewFor(options: AttachmentOptions, group: MediaGroup | null): Promise<Preview | null> {
-    const { thumb } = options;
-    if (!thumb) return c.media.uploadPreview(options, group);
-    await attempt(() => tagUploaded(c, [thumb.mediaId], group));
-    return thumb;
   }
 
   async function sendToPeer(
@@ -134,7 +119,7 @@ export function attachmentSending(c: Client) {
       const msgId = idFor(options);
       const group = room ? roomTag(room, c.userId, msgId) : dmTag(peerId, msgId);
       await tagUploaded(c, [blob.mediaId], group);
-      const named = { ...options, msgId, thumb: await previewFor(options, group) };
+      const named = { ...options, msgId, thumb: await c.media.uploadPreview(options, group) };
       return room ? sendToRoom(room, blob, size, named) : sendToPeer(peerId, blob, size, named);
     },
 

@@ -181,7 +181,10 @@ export interface Media {
   /** Uploads in one request or in parts, whichever suits the size and a running call. */
   uploadFile(bytes: Uint8Array, options: AttachmentOptions, group: MediaGroup | null): Promise<UploadedBlob>;
   /** Null also when it failed: a preview never stops an attachment. */
-  uploadPreview(options: PreviewOptions, group: MediaGroup | null): Promise<Preview | null>;
+  uploadPreview(
+    options: PreviewOptions & Pick<RecordOptions, 'thumb'>,
+    group: MediaGroup | null,
+  ): Promise<Preview | null>;
   isCallRunning(): boolean;
   /** Waits as long as the call needs after so many bytes were sent in so many milliseconds. */
   pauseForCall(bytes: number, tookMs: number): Promise<void>;

@@ -4,12 +4,14 @@ import { CLIENT, type Fields, mayPassLater, textOr, withQuery } from '@tarvesk/w
 import { cancelledError, type Part, runPump, splitParts } from '../../media-pump.ts';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { trafficCatOfMime } from '../../traffic/metered-fetch.ts';
+import { attempt } from '../../util/attempt.ts';
 import { readReply } from '../net/body.ts';
 import { codeOf, refusal, statusOf } from '../net/request-error.ts';
 import { fetchWithin } from '../net/timeouts.ts';
 import type { Client } from '../types/client.ts';
 import { AWAY_MS, isAway } from './download.ts';
 import { type SealedFile, sealInSegments, sealWhole } from './sealed-file.ts';
+import { tagUploaded } from './tag.ts';
 import type { ChunkedOptions, Media, MediaMembers } from './types.ts';
 
 const KIB = 1024;
@@ -238,7 +240,11 @@ export const uploadChoice = (c: Client): Pick<Media, 'uploadFile' | 'uploadPrevi
       ? c.uploadBlob(bytes, mime, group)
       : c.uploadBlobChunked(bytes, mime, { onProgress, isCancelled, group }),
 
-  async uploadPreview({ thumbBytes, thumbW = 0, thumbH = 0 }, group) {
+  async uploadPreview({ thumb, thumbBytes, thumbW = 0, thumbH = 0 }, group) {
+    if (thumb) {
+      await attempt(() => tagUploaded(c, [thumb.mediaId], group));
+      return thumb;
+    }
     if (!thumbBytes?.length || thumbBytes.length >= PREVIEW_LIMIT) return null;
     try {
       const blob = await c.uploadBlob(thumbBytes, 'image/jpeg', group);

@@ -50,7 +50,7 @@ export const manageRoutes: Routes = (services) => {
       const asked = textsOf(listOf((await body()).mediaIds).slice(0, MAX_KEPT));
       const own = asked
         .flatMap((id) => storage.copiesOf(id))
-        .filter((id) => storage.metaOf(id)?.dm?.includes(userId));
+        .filter((id) => storage.chatsOf(id).some(({ dm }) => dm?.includes(userId)));
       return { ok: true, kept: storage.keepAll(own) };
     }),
 

@@ -64,7 +64,7 @@ export function commentWriting(c: Client): CommentWritingMembers {
       const room = await c.getRoom(roomId);
       const { msgId = randomHex(8) } = chosenId(options);
       const group = uncheckedRoomTag(room, c.userId, msgId);
-      const thumb = options.thumb ?? (await c.media.uploadPreview(options, group));
+      const thumb = await c.media.uploadPreview(options, group);
       const blob = await c.media.uploadFile(bytes, options, group);
       const rt = replyRef(options.reply);
       const inner: AttachmentInner & { msgId: string } = {
