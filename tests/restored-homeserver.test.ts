@@ -91,6 +91,10 @@ test('after a restore signed-out devices and removed members stay out, who was l
   const devices = async () => (await laptop.client.myDevices()).map(({ deviceId }) => deviceId).sort();
   await eventually(devices, (ids) => !ids.includes('stolen'));
   assert.deepEqual(await devices(), ['laptop', 'tablet', 'watch']);
+  await eventually(
+    async () => laptop.events.flatMap((event) => (event.kind === 'account' ? event.event : [])),
+    (told) => told.includes('phrase-refused'),
+  );
   const room = () => bob.client.getRoom(id);
   await eventually(room, ({ members = [] }) => members.length === 2);
   assert.deepEqual((await room()).banned, [mal.userId]);

@@ -1,5 +1,6 @@
 /** What a restore has undone and no device can say again, by name if the former database can still be read. */
 import { openSqlite } from '@tarvesk/platform';
+import type { Store } from '../index.ts';
 import type { StoreCore } from './core.ts';
 
 interface Undone {
@@ -37,11 +38,13 @@ function findUndone(core: StoreCore, formerFile: string): Undone {
   }
 }
 
-/** For the operator. */
-export function toDoAgain(core: StoreCore, copiedAt: number, formerFile: string): string {
+/** For the operator. Who has written down a phrase that is void again hears of it from his devices as well. */
+export function toDoAgain(store: Store, copiedAt: number, formerFile: string): string {
   const lines = [`Отменено всё, что было после копии (${new Date(copiedAt).toISOString()}).`];
   try {
-    const { deleted, withOldPassword, withOldPhrase } = findUndone(core, formerFile);
+    const { deleted, withOldPassword, withOldPhrase } = findUndone(store, formerFile);
+    for (const userId of withOldPhrase)
+      store.pushWarning(userId, { event: 'phrase-refused', at: store.now() });
     if (deleted.length > 0) lines.push(`Снова есть удалённые аккаунты, удалите их: ${deleted.join(', ')}`);
     if (withOldPassword.length > 0)
       lines.push(`Снова действует прежний пароль, пусть сменят его: ${withOldPassword.join(', ')}`);
