@@ -72,6 +72,29 @@ test('a call is offered, taken and ended, and the legs meet where the caller is'
   await assert.rejects(boris.acceptCall(ANNA, offer.call), { code: 'call-over' });
 });
 
+test('an old call that is offered once more to another device has nobody to hear', async (t) => {
+  const { anna, boris, device, next } = await callers(t);
+  const { call } = await anna.startCall(BORIS);
+  t.after(() => call.hangup());
+  const offer = await next(boris);
+  const heard: string[] = [];
+  const hear = (name: string) => ({ onMedia: () => heard.push(name), onRaw: () => raw.add(name) });
+  const raw = new Set<string>();
+  const taken = await boris.acceptCall(ANNA, offer.call, hear('phone'));
+  t.after(() => taken.hangup());
+  await next(anna);
+  // The relay plays to it what the phone hears.
+  const tablet = await device(BORIS, 'b2');
+  const again = await tablet.acceptCall(ANNA, offer.call, hear('tablet'));
+  t.after(() => again.hangup());
+  raw.clear();
+  await until(() => {
+    call.sendMedia(Buffer.from('алло'));
+    return raw.size === 2 && heard.length > 0;
+  });
+  assert.ok(!heard.includes('tablet'));
+});
+
 test('an offer that nobody can answer any more is a missed call', async (t) => {
   const { anna, boris, signals, next } = await callers(t);
   const offer = (callId: string) => anna.callOffer(BORIS, { callId, mediaKey: KEY });

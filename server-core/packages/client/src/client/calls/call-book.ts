@@ -95,13 +95,11 @@ export function callBook({ me, serverNow, now, hangUp }: CallBookOptions): CallB
   function judgeAnswer(event: EventOf<'call'>, device: string | null): void {
     const call = heldOf(event);
     if (!call?.isOwn) return;
-    if (call.answeredBy === undefined) {
-      call.answeredBy = device;
-      return;
-    }
+    const { answeredBy } = call;
     // Two devices answered at once: they settle it the same way between them.
-    if (device && call.answeredBy && device < call.answeredBy) call.answeredBy = device;
-    event._ignore = true;
+    const isTaken = answeredBy === undefined || (device && answeredBy && device <= answeredBy);
+    if (isTaken) call.takenBy(device, nonEmpty(event.call.salt));
+    if (answeredBy !== undefined) event._ignore = true;
   }
 
   function judgeHangup(event: EventOf<'call'>, peer: string, callId: string, device: string | null): void {

@@ -31,6 +31,12 @@ export class HeldCall {
     return this.#leg?.hasEnded ?? false;
   }
 
+  /** An own call, by a device of the peer. */
+  takenBy(device: string | null, salt: string | null): void {
+    this.answeredBy = device;
+    this.#leg?.useSalt(salt);
+  }
+
   end(reason: Error): void {
     this.#stop.abort(reason);
     this.#leg?.hangup();

@@ -16,12 +16,20 @@ export interface CallOffer {
   readonly relayTicket: string | null;
   readonly media: CallMedia;
   readonly udp: UdpSettings | null;
+  /**
+   * The answer brings a salt for the key. Without it a homeserver could repeat the offer of an old call to another device, and
+   * play its packets, which the relay has seen.
+   */
+  readonly salted?: boolean;
 }
 
 const hostAndPort = (settings: UdpSettings): string | null =>
   settings.relay && `${settings.relay.host}:${settings.relay.port}`;
 
-export const writeOffer = ({ callId, mediaKey, relays, relayTicket, media, udp }: CallOffer, ts: number) => ({
+export const writeOffer = (
+  { callId, mediaKey, relays, relayTicket, media, udp, salted }: CallOffer,
+  ts: number,
+) => ({
   t: 'call' as const,
   event: 'offer' as const,
   callId,
@@ -32,6 +40,7 @@ export const writeOffer = ({ callId, mediaKey, relays, relayTicket, media, udp }
   media,
   udp: udp && { reflect: udp.reflect, reflectPort: udp.reflectPort, relay: hostAndPort(udp) },
   ts,
+  ...(salted && { salted }),
 });
 
 function readUdp(value: unknown): UdpSettings | null {
@@ -47,7 +56,9 @@ function readUdp(value: unknown): UdpSettings | null {
 
 /** Every member is the peer's word. */
 export function readOffer(offer: Fields): CallOffer {
-  const { callId, mediaKey, relayUrl, relayUrls, relayTicket, media, udp } = isFields(offer) ? offer : {};
+  const { callId, mediaKey, relayUrl, relayUrls, relayTicket, media, udp, salted } = isFields(offer)
+    ? offer
+    : {};
   const id = nonEmpty(callId);
   const key = textOr(mediaKey, '');
   if (!id || id.length > MAX_CALL_ID || !/^[0-9a-f]{64}$/i.test(key))
@@ -61,5 +72,6 @@ export function readOffer(offer: Fields): CallOffer {
     relayTicket: nonEmpty(relayTicket),
     media: media === 'video' ? 'video' : 'audio',
     udp: readUdp(udp),
+    salted: salted === true,
   };
 }

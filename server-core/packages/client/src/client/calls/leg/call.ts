@@ -1,6 +1,7 @@
 /** `Call`: one device's leg of one call. It moves sealed packets; what is in them is the host's affair. */
 import { AppError, BoundedMap } from '@tarvesk/basics';
-import { randomBytes, utf8 } from '@tarvesk/crypto/bytes';
+import { concatBytes, randomBytes, utf8 } from '@tarvesk/crypto/bytes';
+import { sha256 } from '@tarvesk/crypto/primitives';
 import { protectPacket, unprotectPacket } from '@tarvesk/transport';
 import { attempt } from '../../../util/attempt.ts';
 import { repeat, type Timer } from '../../../util/timers.ts';
@@ -35,7 +36,7 @@ export class Call {
 
   readonly #options: CallOptions;
   readonly #now: () => number;
-  readonly #mediaKey: Uint8Array;
+  #mediaKey: Uint8Array;
   readonly #links: RelayLinks;
   readonly #playout: Playout;
   readonly #udp: UdpUpgrade | null;
@@ -90,6 +91,12 @@ export class Call {
 
   get hasEnded(): boolean {
     return this.#hasEnded;
+  }
+
+  /** From now on the packets are sealed for this one answer to the offer. Older clients answer without a salt. */
+  useSalt(salt: string | null): void {
+    const { mediaKey } = this.#options;
+    this.#mediaKey = salt ? sha256(concatBytes(mediaKey, utf8(salt))) : mediaKey;
   }
 
   /** Joins the first relay that answers. UDP and the other relays follow on their own. */
