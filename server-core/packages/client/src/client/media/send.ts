@@ -4,6 +4,7 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 import { homeOf, isGoneCode, isRoomId } from '@tarvesk/wire';
 import { goneError } from '../messages/peer-state.ts';
 import { replyRef } from '../messages/references.ts';
+import { sendToBoth } from '../messages/send.ts';
 import type { SendResult } from '../messages/types.ts';
 import type { RoomView } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
@@ -13,20 +14,22 @@ import { attachmentRecord, chosenId, forwardedRecord } from './record.ts';
 import { dmTag, roomTag, tagUploaded } from './tag.ts';
 import type { AttachmentOptions, AttachmentSent, MediaGroup, MediaMembers, UploadedBlob } from './types.ts';
 
-/** Known before the upload: a file goes with the message that names it. */
-const idFor = (options: AttachmentOptions): string => chosenId(options).msgId ?? randomHex(8);
-
 export function attachmentSending(c: Client) {
-  /** Nothing is uploaded or copied for somebody who no longer exists or does not want it. */
-  async function assertWelcome(
+  /** Null for a direct chat. Nothing is uploaded or copied for somebody who no longer exists or does not want it. */
+  async function roomFor(
     peerId: string,
     { mime, voice, videoNote }: Pick<AttachmentRecord, 'mime' | 'voice' | 'videoNote'>,
-  ): Promise<void> {
-    if (peerId === c.userId) return;
+  ): Promise<RoomView | null> {
+    if (isRoomId(peerId)) return c.getRoom(peerId);
+    if (peerId === c.userId) return null;
     const peer = await c.peerState(peerId).catch(() => null);
     if (isGoneCode(peer?.state)) throw goneError(peer.state, peer);
     await c.assertMediaAllowed(peerId, { mime, voice, videoNote });
+    return null;
   }
+
+  const tagFor = (peerId: string, room: RoomView | null, msgId?: string): MediaGroup =>
+    room ? roomTag(room, c.userId, msgId) : dmTag(peerId, msgId);
 
   function sectionOf(room: RoomView, options: object | null): { sec?: string } {
     const sec = c.rooms.sectionFor(room, options);
@@ -42,100 +45,57 @@ export function attachmentSending(c: Client) {
   }
 
   async function sendDirect(peerId: string, inner: AttachmentInner): Promise<SendResult> {
-    const result = await c.messages.sendObject(peerId, inner);
+    const result = await sendToBoth(c, peerId, inner);
     if (result.gone) throw goneError(result.gone, result);
-    if (result.delivered || result.queued) await c.sync.copySent(peerId, inner);
     return result;
   }
 
-  async function uploadAll(bytes: Uint8Array, options: AttachmentOptions, group: MediaGroup | null) {
-    const thumb = await c.media.uploadPreview(options, group);
-    return { thumb, blob: await c.media.uploadFile(bytes, options, group) };
-  }
-
-  async function sendToPeer(
+  /** `upload` brings the file to the homeserver, or tells it where one goes that is there already. */
+  async function send(
     peerId: string,
-    blob: UploadedBlob,
     size: number,
     options: AttachmentOptions,
+    upload: (group: MediaGroup) => Promise<UploadedBlob>,
   ): Promise<AttachmentSent> {
-    const meta: AttachmentInner = {
-      ...attachmentRecord(blob, size, options),
-      ...chosenId(options),
-      ...(peerId === c.userId && { favOwn: true }),
-    };
-    const { msgId, delivered, queued, stale, unreachable } = await sendDirect(peerId, meta);
-    return {
-      ...blob,
-      msgId,
-      meta,
-      delivered,
-      queued,
-      ...(stale && { stale }),
-      ...(unreachable && { unreachable }),
-    };
-  }
-
-  async function sendToRoom(
-    room: RoomView,
-    blob: UploadedBlob,
-    size: number,
-    options: AttachmentOptions,
-  ): Promise<AttachmentSent> {
-    const rt = replyRef(options.reply);
-    const meta: AttachmentInner = {
-      ...attachmentRecord(blob, size, options),
-      ...chosenId(options),
-      origin: homeOf(c.userId),
-      ...(rt && { rt }),
-      ...sectionOf(room, options),
-    };
-    return c.rooms.sendInner(room, meta, { ...blob, meta });
+    const room = await roomFor(peerId, options);
+    // Known before the upload: a file goes with the message that names it.
+    const { msgId = randomHex(8) } = chosenId(options);
+    const group = tagFor(peerId, room, msgId);
+    const thumb = await c.media.uploadPreview(options, group);
+    const blob = await upload(group);
+    const record = { ...attachmentRecord(blob, size, { ...options, thumb }), msgId };
+    if (room) {
+      const rt = replyRef(options.reply);
+      const more = { origin: homeOf(c.userId), ...(rt && { rt }), ...sectionOf(room, options) };
+      const meta: AttachmentInner = { ...record, ...more };
+      return c.rooms.sendInner(room, meta, { ...blob, meta });
+    }
+    const meta: AttachmentInner = { ...record, ...(peerId === c.userId && { favOwn: true }) };
+    const { delivered, queued, stale, unreachable } = await sendDirect(peerId, meta);
+    const doubts = { ...(stale && { stale }), ...(unreachable && { unreachable }) };
+    return { ...blob, msgId, meta, delivered, queued, ...doubts };
   }
 
   return {
-    async mediaGroupFor(peerId) {
-      return isRoomId(peerId) ? roomTag(await c.getRoom(peerId), c.userId) : dmTag(peerId);
-    },
+    mediaGroupFor: async (peerId) => tagFor(peerId, isRoomId(peerId) ? await c.getRoom(peerId) : null),
 
-    async sendAttachment(peerId, bytes, options = {}) {
-      if (isRoomId(peerId)) return c.sendRoomAttachment(peerId, bytes, options);
-      await assertWelcome(peerId, options);
-      const msgId = idFor(options);
-      const { blob, thumb } = await uploadAll(bytes, options, dmTag(peerId, msgId));
-      return sendToPeer(peerId, blob, bytes.length, { ...options, msgId, thumb });
-    },
+    sendAttachment: async (peerId, bytes, options = {}) =>
+      send(peerId, bytes.length, options, (group) => c.media.uploadFile(bytes, options, group)),
 
-    async sendRoomAttachment(roomId, bytes, options = {}) {
-      const room = await c.getRoom(roomId);
-      const msgId = idFor(options);
-      const { blob, thumb } = await uploadAll(bytes, options, roomTag(room, c.userId, msgId));
-      return sendToRoom(room, blob, bytes.length, { ...options, msgId, thumb });
-    },
+    sendRoomAttachment: (roomId, bytes, options) => c.sendAttachment(roomId, bytes, options),
 
-    async sendUploadedAttachment(peerId, blob, size, options = {}) {
-      const room = isRoomId(peerId) ? await c.getRoom(peerId) : null;
-      if (!room) await assertWelcome(peerId, options);
-      const msgId = idFor(options);
-      const group = room ? roomTag(room, c.userId, msgId) : dmTag(peerId, msgId);
-      await tagUploaded(c, [blob.mediaId], group);
-      const named = { ...options, msgId, thumb: await c.media.uploadPreview(options, group) };
-      return room ? sendToRoom(room, blob, size, named) : sendToPeer(peerId, blob, size, named);
-    },
+    sendUploadedAttachment: (peerId, blob, size, options = {}) =>
+      send(peerId, size, options, async (group) => {
+        await tagUploaded(c, [blob.mediaId], group);
+        return blob;
+      }),
 
     async forwardAttachment(peerId, att, options = null) {
       const msgId = randomHex(8);
-      const forwarded = async (group: MediaGroup | null) => ({
-        ...forwardedRecord(await ownCopy(att, group), homeOf(c.userId), options),
-        msgId,
-      });
-      if (isRoomId(peerId)) {
-        const room = await c.getRoom(peerId);
-        const inner = await forwarded(roomTag(room, c.userId, msgId));
-        return c.rooms.sendInner(room, { ...inner, ...sectionOf(room, options) });
-      }
-      await assertWelcome(peerId, att);
-      const inner = await forwarded(dmTag(peerId, msgId));
+      const room = await roomFor(peerId, att);
+      const copy = await ownCopy(att, tagFor(peerId, room, msgId));
+      const inner = { ...forwardedRecord(copy, homeOf(c.userId), options), msgId };
+      if (room) return c.rooms.sendInner(room, { ...inner, ...sectionOf(room, options) });
       const { delivered, queued, stale } = await sendDirect(peerId, inner);
       return { msgId, delivered, queued, ...(stale && { stale }) };
     },

@@ -35,12 +35,19 @@ export function whySealedForNobody(c: Client, peerId: string): ErrorCode {
   return c.devices.learnt(peerId).devices?.isUnknown ? 'offline' : 'no-device';
 }
 
-/** Sends it to the peer and the own devices. Raises when it did not leave. */
-export async function sendOrRaise(c: Client, peerId: string, inner: Inner): Promise<SendResult> {
+/** Sends it to the peer and the own devices. */
+export async function sendToBoth(c: Client, peerId: string, inner: Inner): Promise<SendResult> {
   const result = await c.messages.sendObject(peerId, inner);
+  // One that was not sent is still the host's: repeated, it would stand there twice.
+  if (result.delivered || result.queued) await c.sync.copySent(peerId, inner);
+  return result;
+}
+
+/** Raises when it did not leave. */
+export async function sendOrRaise(c: Client, peerId: string, inner: Inner): Promise<SendResult> {
+  const result = await sendToBoth(c, peerId, inner);
   if (result.gone) throw goneError(result.gone, result);
   if (!result.delivered && !result.queued) throw notSent(result);
-  await c.sync.copySent(peerId, inner);
   return result;
 }
 
@@ -83,13 +90,8 @@ export function sending(c: Client) {
   }
 
   return {
-    async send(peerId, text, preview = null, options = null) {
-      const inner = innerOf(text, preview, options);
-      const result = await c.messages.sendObject(peerId, inner);
-      // One that was not sent is still the host's: repeated, it would stand there twice.
-      if (result.delivered || result.queued) await c.sync.copySent(peerId, inner);
-      return result;
-    },
+    send: async (peerId, text, preview = null, options = null) =>
+      sendToBoth(c, peerId, innerOf(text, preview, options)),
 
     sendTextWithId: async (peerId, msgId, text, preview = null, options = null) =>
       sendOrRaise(c, peerId, { ...innerOf(text, preview, options), msgId }),
