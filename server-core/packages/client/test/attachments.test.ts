@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep, setImmediate as turn } from 'node:timers/promises';
 import { encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, randomBytes } from '@tarvesk/crypto/bytes';
@@ -16,6 +16,8 @@ const fileOf = (size: number): Uint8Array => {
 };
 const same = (a: Uint8Array, b: Uint8Array) => assert.ok(Buffer.compare(a, b) === 0, 'the bytes differ');
 const rising = (percents: number[]) => percents.every((percent, i) => percent >= (percents[i - 1] ?? 0));
+/** A file goes in smaller pieces over a slow line, and a busy machine looks like one. */
+const onFastLine = (t: TestContext) => t.mock.method(performance, 'now', () => 0);
 
 for (const [size, road, enc] of [
   [0, /^upload$/, undefined],
@@ -26,6 +28,7 @@ for (const [size, road, enc] of [
   [5 * MIB + 1, /^(chunk \d+ ?){22}finish$/, 2],
 ] as const) {
   test(`a file of ${size} bytes goes up and comes back`, async (t) => {
+    onFastLine(t);
     const server = await mediaServer(t);
     const { client } = server;
     const bytes = fileOf(size);
@@ -63,6 +66,7 @@ test('a range asks for the segments that cover it only', async (t) => {
 });
 
 test('a homeserver that only appends gets the file again in order, under new keys', async (t) => {
+  onFastLine(t);
   const server = await mediaServer(t);
   const { client } = server;
   server.takesOffsets = false;
@@ -109,6 +113,7 @@ test('lost and silent connections are tried again, a refusal ends the upload and
 });
 
 test('a film goes up and down through a tunnel, or a restart behind a proxy, and nothing of it twice', async (t) => {
+  onFastLine(t);
   const server = await mediaServer(t);
   const { client } = server;
   client.net.timeoutMs = () => 1e8;
@@ -162,19 +167,46 @@ test('a slow link only takes longer', async (t) => {
   server.hold = (request) => (request === 'chunk 262144' ? sleep(200) : undefined);
   const blob = await client.uploadBlobChunked(bytes, 'image/png');
 
-  // As a file that is still on its way to the homeserver: one range after another.
-  let road: Promise<unknown> = Promise.resolve();
-  server.log.length = 0;
-  server.hold = (request) => {
-    if (request.startsWith('raw bytes')) road = road.then(() => sleep(50));
-    return road;
-  };
-  same(await client.fetchAttachmentProgress({ ...blob, size: bytes.length }), bytes);
-  assert.equal(new Set(server.log).size, server.log.length);
-
   client.net.timeoutMs = (size = 0) => 150 + size / 1024;
   server.hold = () => sleep(250);
   assert.ok(await client.copyMedia({ ...blob, size: bytes.length }));
+});
+
+test('a file that is still on its way to the homeserver comes one range after another, each asked for once', async (t) => {
+  const { client, blobs } = await mediaServer(t);
+  const bytes = fileOf(5 * MIB);
+  const blob = await client.uploadBlobChunked(bytes, 'image/png');
+  const sealed = new Uint8Array(blobs.get(blob.mediaId) ?? []);
+
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let ms = 0;
+  t.mock.method(performance, 'now', () => ms);
+  client.net.timeoutMs = () => 150;
+  const asked: string[] = [];
+  let road = Promise.resolve();
+  async function arrive(): Promise<void> {
+    await turn();
+    ms += 50;
+    t.mock.timers.tick(50);
+  }
+  client.net.countedFetch = () => async (_url, options) => {
+    const range = new Headers(options?.headers).get('range') ?? '';
+    asked.push(range);
+    const [first = 0, last = sealed.length] = (range.match(/\d+/g) ?? []).map(Number);
+    const part = sealed.subarray(first, last + 1);
+    const body = new ReadableStream({
+      async pull(stream) {
+        road = road.then(arrive);
+        await road;
+        stream.enqueue(part);
+        stream.close();
+      },
+    });
+    const headers = { 'accept-ranges': 'bytes', 'content-length': String(part.length) };
+    return new Response(body, { status: range ? 206 : 200, headers });
+  };
+  same(await client.fetchAttachmentProgress({ ...blob, size: bytes.length }), bytes);
+  assert.equal(asked.length, 21);
 });
 
 test('a silent connection ends a large download in minutes, not hours', async (t) => {
