@@ -167,7 +167,7 @@ test('a new phrase whose answer was lost holds, and what comes late replaces no 
   const late = await phone.enableSeedRecovery(PASSWORD);
   const newer = await laptop.enableSeedRecovery(PASSWORD);
   phone._post = post;
-  await phone.net.outbox.flush();
+  await phone.duties.do('requests');
   await assert.rejects(opens(late), { code: 'wrong-phrase' });
 
   phone._post = (...request) => post(...request).then(noAnswer);

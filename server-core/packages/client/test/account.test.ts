@@ -66,7 +66,7 @@ test('a stored backup that does not open is reported and never replaced', async 
   assert.equal(account.keyBackup, stored);
 
   assert.equal((await first.login(PASSWORD)).keysRestored, true, 'it has them itself');
-  await first.net.outbox.flush();
+  await first.duties.do('requests');
   assert.equal((await (await server.device()).login(PASSWORD)).keysRestored, true, 'the copy is renewed');
 });
 

@@ -55,7 +55,7 @@ class Device {
     this.#read = client.ackSeq ?? 0;
     this.#isSending = false;
     this.#start(client);
-    void client.net.outbox.flush();
+    void client.duties.do('requests');
   }
 
   /** A killed process neither sends nor stores, and never hears of an answer. */

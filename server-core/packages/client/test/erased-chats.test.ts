@@ -108,7 +108,8 @@ test('what waits for its key is forgotten with the chat, unless it was written l
   const anna = await office.device(ANNA);
   const wait = (msgId: string, seq: number) => {
     const env: ReceivedEnvelope = { type: 'message', from: BORIS, to: ANNA, msgId, ek: { id: '00000000' } };
-    anna.delivery.keepUndecrypted(`${msgId} soon`, { ...env, msgId: `${msgId} soon` }, null, seq, seq);
+    const late = { ...env, msgId: `${msgId} soon` };
+    anna.delivery.keepUndecrypted({ env: late, isEdit: false, seq, srvAt: seq });
     anna.epoch.park(env, seq, seq);
   };
   const waiting = () =>

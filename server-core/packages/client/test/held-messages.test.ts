@@ -92,7 +92,7 @@ test('a time lock that cannot be kept shows the peer nothing, and leaves nothing
     cancelled.push(id);
     return { ok: true };
   };
-  await anna.net.outbox.flush();
+  await anna.duties.do('requests');
   assert.match(String(cancelled), /^tl_/);
 });
 
@@ -171,7 +171,7 @@ test('a text that was scheduled once more after a lost answer goes out once', as
   await assert.rejects(anna.scheduleText(BORIS, 'завтра', options));
   assert.equal(waiting.size, 1);
   isOnline = true;
-  await anna.net.outbox.flush();
+  await anna.duties.do('requests');
   assert.equal(waiting.size, 0);
 });
 

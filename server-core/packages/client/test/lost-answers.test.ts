@@ -73,7 +73,7 @@ test('a gift that is paid for is told, although the homeserver was away at that 
   };
   await anna.sendGift(BORIS, { giftId: 7 });
   office.intercept = () => undefined;
-  await restart(office, anna).net.outbox.flush();
+  await restart(office, anna).duties.do('requests');
   await boris.deviceList(ANNA);
   assert.ok(office.read(boris).some((event) => event.kind === 'gift' && event.gift.name === 'Роза'));
 });
@@ -281,7 +281,7 @@ test('after a short failure what waits goes out within seconds, however much it 
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: Date.now() });
   t.mock.method(performance, 'now', () => Date.now());
   // One moment of a proxy, just after a connect: the next answer to anything brings it through.
-  await phone.net.outbox.flush();
+  await phone.duties.do('requests');
   office.intercept = (_path, { selfsync }) => {
     if (selfsync) throw refused(503);
     return undefined;
@@ -380,7 +380,7 @@ test('nothing that waits goes into a chat that was erased meanwhile, here or els
 
   phone.purged.set('vera:x.org', { seq: 1, at: phone.nowMs() + 3_600_000 });
   phone.purged.set('gleb:x.org', { seq: 1, at: phone.nowMs() - 3_600_000 });
-  await phone.net.outbox.flush();
+  await phone.duties.do('requests');
   assert.deepEqual(left(), ['of gleb:x.org']);
 });
 

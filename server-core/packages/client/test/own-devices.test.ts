@@ -186,7 +186,7 @@ test('a setting whose request was lost arrives, also after a restart, unless a n
   offline(false);
   const restarted = TarveskClient.fromState(structuredClone(own.serializeState()));
   restarted._post = own._post;
-  await restarted.net.outbox.flush();
+  await restarted.duties.do('requests');
   assert.deepEqual(seen(other), ['Вера', 'archive', `read at ${readAt}`]);
 });
 

@@ -63,7 +63,7 @@ for (const [name, report] of [
     assert.equal(await report(client), null);
     server.online = true;
     assert.equal(await report(client), null);
-    await client.net.outbox.flush();
+    await client.duties.do('requests');
     assert.deepEqual(posted[0], posted.at(-1));
     assert.equal(posted.filter(({ status }) => status === 'read').length, 2);
   });

@@ -70,7 +70,7 @@ test('a key backup that the homeserver did not take after a recovery is stored l
   assert.equal((await found.recoverBySeed(phrase, 'new password')).backupStored, false);
 
   const restarted = TarveskClient.fromState(JSON.parse(JSON.stringify(found.serializeState())));
-  await restarted.net.outbox.flush();
+  await restarted.duties.do('requests');
   const next = await server.device();
   assert.equal((await next.login('new password')).keysRestored, true);
   assert.equal(next.fingerprint, lost.fingerprint);
@@ -91,13 +91,13 @@ test('a new phrase without an answer is shown, and sent until the homeserver tak
     await device.enableSeedRecovery(PASSWORD),
   ];
   assert.deepEqual([isHeld(older), isHeld(newer)], [false, false]);
-  await device.net.outbox.flush();
-  await device.net.outbox.flush();
+  await device.duties.do('requests');
+  await device.duties.do('requests');
   assert.equal(isHeld(newer), true);
 
   server.faults.set('seed-backup', [502, 401]);
   await device.enableSeedRecovery(PASSWORD);
-  await device.net.outbox.flush();
+  await device.duties.do('requests');
   assert.deepEqual([told, device.unsent], [['phrase-refused'], []]);
   await assert.rejects(device.enableSeedRecovery(''), { code: 'password-required' });
 });

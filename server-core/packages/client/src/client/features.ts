@@ -25,7 +25,6 @@ import { catchUp } from './delivery/catch-up.ts';
 import { deletedMessages } from './delivery/deleted.ts';
 import { emitting } from './delivery/emit.ts';
 import { inbox } from './delivery/inbox/inbox.ts';
-import { queueRecords } from './delivery/records.ts';
 import { feedItems } from './delivery/rows.ts';
 import { serviceSignals } from './delivery/service-signals.ts';
 import { acknowledging } from './delivery/storing/ack.ts';
@@ -190,16 +189,7 @@ export const features = [
   area('repair', { open: [sessionRepair], inner: [lostMessages, rekeySignals] }),
   area('delivery', {
     open: [committing, inbox, readingPosition],
-    inner: [
-      acknowledging,
-      catchUp,
-      deletedMessages,
-      emitting,
-      queueRecords,
-      feedItems,
-      serviceSignals,
-      undecrypted,
-    ],
+    inner: [acknowledging, catchUp, deletedMessages, emitting, feedItems, serviceSignals, undecrypted],
   }),
   area('link', { open: [connecting, heartbeat, reconnecting], inner: [frames, freshLogin, polls] }),
   area('media', {

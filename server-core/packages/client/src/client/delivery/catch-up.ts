@@ -54,7 +54,7 @@ export function catchUp(
       );
       ending.stop();
       c.messages.flushConfirmations();
-      void c.net.outbox.flush();
+      void c.duties.do('requests');
       c.repair.renewDeferred();
       void c.duties.do('lostMessages');
       if (c.delivery.deferredSignals.size > 0) c.delivery.flushSignalsLater(SIGNALS_MS);

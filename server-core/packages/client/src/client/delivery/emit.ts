@@ -126,13 +126,13 @@ export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest' | 'repeatU
           c.epoch.park(envelope, seq, at);
           return null;
         }
-        const extra = item.kind === 'edit' ? { kind: item.kind } : null;
-        c.delivery.keepUndecrypted(msgId, envelope, extra, seq, at, queue);
+        const isEdit = item.kind === 'edit';
+        c.delivery.keepUndecrypted({ env: envelope, isEdit, seq, srvAt: at, ...(queue && { queue }) });
         return PARKED;
       }
       const waited =
         msgId && isMessageItself(item)
-          ? (c.delivery.clearUndecrypted(msgId, item.from) ?? c.epoch.takeMessage(msgId, item.from))
+          ? (c.delivery.clearUndecrypted(item) ?? c.epoch.takeMessage(item))
           : undefined;
       if (!waited || item.kind !== 'edit') return c.delivery.emit(item);
       // The host has not got the message yet: its new form is the first that it sees.

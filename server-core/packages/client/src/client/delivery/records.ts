@@ -1,6 +1,7 @@
 /** Turns records of the homeserver's queues into events, the same for the live link and the inbox. */
 import {
   type Fields,
+  type InboxQueueKind,
   isFields,
   isGoneCode,
   isRoomId,
@@ -13,41 +14,9 @@ import { roomView } from '../rooms/room-view.ts';
 import { readLogin } from '../site-sign-in/login-request.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
-import type { Delivery } from './types.ts';
 
 const FATES = ['gone', 'stale', 'expired'] as const;
 const MSG_IDS_MAX = 500;
-
-export const receiptEvent = ({ from, msgIds, status, at, dev }: Fields): EventOf<'receipt'> => ({
-  kind: 'receipt',
-  from: textOr(from, null),
-  msgIds: textsOf(msgIds),
-  status: textOr(status, ''),
-  at: numberOr(at, null),
-  ...(typeof dev === 'string' && { dev }),
-});
-
-export const deletionEvent = ({ msgId, roomId, peer }: Fields): EventOf<'delete'> => ({
-  kind: 'delete',
-  msgId: textOr(msgId, null),
-  roomId: textOr(roomId, null),
-  peer: nonEmpty(peer),
-});
-
-export const convPurgeEvent = ({ peer, msgIds, mediaIds, at, seq, self }: Fields): EventOf<'conv-purge'> => ({
-  kind: 'conv-purge',
-  peer: textOr(peer, null),
-  msgIds: textsOf(msgIds),
-  mediaIds: textsOf(mediaIds),
-  at: numberOr(at, 0),
-  seq: numberOr(seq, 0),
-  self: Boolean(self),
-});
-
-export const invitedEvent = (room: unknown): ClientEvent =>
-  isFields(room) && isRoomId(room.id)
-    ? { kind: 'invited', room: roomView(room) }
-    : { kind: 'unknown', data: room, _ignore: true };
 
 export const accountEvent = ({ event, deviceId, name, deleteAt, info, at }: Fields): EventOf<'account'> => ({
   kind: 'account',
@@ -59,10 +28,47 @@ export const accountEvent = ({ event, deviceId, name, deleteAt, info, at }: Fiel
   at: numberOr(at, Date.now()),
 });
 
-type RecordsApi = Pick<Delivery, 'reportEvent' | 'legacyEvent' | 'loginEvent'>;
+/** An edit is still sealed: it has no event yet. */
+type Told = Exclude<InboxQueueKind, 'edit'>;
 
-export const queueRecords = (c: Client): RecordsApi => ({
-  reportEvent(rec) {
+export const EVENTS: Readonly<Record<Told, (rec: Fields, c: Client) => ClientEvent>> = {
+  receipt(rec, c) {
+    const [from, msgIds, status] = [textOr(rec.from, null), textsOf(rec.msgIds), textOr(rec.status, '')];
+    const at = numberOr(rec.at, null);
+    void c.sync.copyReceipt(from, msgIds, status, at);
+    return {
+      kind: 'receipt',
+      from,
+      msgIds,
+      status,
+      at,
+      ...(typeof rec.dev === 'string' && { dev: rec.dev }),
+    };
+  },
+
+  deletion: ({ msgId, roomId, peer }) => ({
+    kind: 'delete',
+    msgId: textOr(msgId, null),
+    roomId: textOr(roomId, null),
+    peer: nonEmpty(peer),
+  }),
+
+  convpurge: ({ peer, msgIds, mediaIds, at, seq, self }) => ({
+    kind: 'conv-purge',
+    peer: textOr(peer, null),
+    msgIds: textsOf(msgIds),
+    mediaIds: textsOf(mediaIds),
+    at: numberOr(at, 0),
+    seq: numberOr(seq, 0),
+    self: Boolean(self),
+  }),
+
+  invite: ({ qid: _, ...room }) =>
+    isRoomId(room.id)
+      ? { kind: 'invited', room: roomView(room) }
+      : { kind: 'unknown', data: room, _ignore: true },
+
+  dlv(rec, c) {
     const state = FATES.find((fate) => fate === rec.state) ?? 'stale';
     const peer = textOr(rec.peer, null);
     const code = textOr(rec.code, null);
@@ -71,7 +77,7 @@ export const queueRecords = (c: Client): RecordsApi => ({
     return { kind: 'delivery-status', peer, msgIds, state, code, at: numberOr(rec.at, null) };
   },
 
-  legacyEvent: (rec) => ({
+  legacy: (rec) => ({
     kind: 'legacy',
     ev: textOr(rec.ev, ''),
     owner: rec.owner ?? null,
@@ -85,16 +91,16 @@ export const queueRecords = (c: Client): RecordsApi => ({
     at: numberOr(rec.at, Date.now()),
   }),
 
-  loginEvent(rec) {
-    if (rec.type === 'oauth-site') {
-      return {
-        kind: 'oauth-site',
-        event: textOr(rec.event, null),
-        client_id: textOr(rec.client_id, null),
-        name: textOr(rec.name, ''),
-        domain: textOr(rec.domain, ''),
-      };
-    }
-    return { kind: 'oauth-login', ...readLogin(rec) };
+  login(rec) {
+    if (rec.type !== 'oauth-site') return { kind: 'oauth-login', ...readLogin(rec) };
+    return {
+      kind: 'oauth-site',
+      event: textOr(rec.event, null),
+      client_id: textOr(rec.client_id, null),
+      name: textOr(rec.name, ''),
+      domain: textOr(rec.domain, ''),
+    };
   },
-});
+
+  account: accountEvent,
+};

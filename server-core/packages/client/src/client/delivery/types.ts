@@ -4,22 +4,26 @@ import type { BoundedMap } from '@tarvesk/basics';
 import type { Fields, QueueKind } from '@tarvesk/wire';
 import type { Timer } from '../../util/timers.ts';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
-import type { ClientEvent, EventOf } from '../types/events.ts';
+import type { ClientEvent } from '../types/events.ts';
 import type { DeletedMessages } from './deleted.ts';
 import type { Commits } from './storing/commit.ts';
 import type { ReadingPosition } from './storing/reading-position.ts';
 
-export interface Undecrypted {
-  env: ReceivedEnvelope;
-  extra: { kind: 'edit' } | null;
-  /** Of the retry timer, when it came. */
-  tick: number;
-  srvAt: number | null;
-  catchup: boolean;
+interface Late {
+  readonly env: ReceivedEnvelope;
+  readonly isEdit: boolean;
   /** Feed position, 0 for items without one. */
-  seq: number;
+  readonly seq: number;
+  readonly srvAt: number | null;
   /** The queue item that this envelope came with: not acknowledged while it waits here. */
-  queue?: [QueueKind, number];
+  readonly queue?: [QueueKind, number];
+}
+
+export interface Undecrypted extends Late {
+  /** Of the retry timer, when it came. */
+  readonly tick: number;
+  /** It came while the device was away. */
+  readonly isMissed: boolean;
   lastSig: string;
 }
 
@@ -92,21 +96,11 @@ export interface Delivery {
   endCatchUp(): void;
   deferSignal(signal: ClientEvent): void;
   flushSignalsLater(ms: number): void;
-  reportEvent(rec: Fields): EventOf<'delivery-status'>;
-  legacyEvent(rec: Fields): EventOf<'legacy'>;
-  loginEvent(rec: Fields): EventOf<'oauth-login'> | EventOf<'oauth-site'>;
 
-  keepUndecrypted(
-    msgId: string,
-    env: ReceivedEnvelope,
-    extra: { kind: 'edit' } | null,
-    seq?: number,
-    at?: number | null,
-    queue?: [QueueKind, number],
-  ): void;
+  keepUndecrypted(envelope: Late): void;
   retryUndecrypted(): void;
   /** Gives the message that no longer waits. */
-  clearUndecrypted(msgId: string, from?: string | null): Undecrypted | undefined;
+  clearUndecrypted(message: Pick<ClientEvent, 'msgId' | 'from'>): Undecrypted | undefined;
   /** Forgets what waits to be opened, here and in the saved list. False when there was nothing. */
   dropWaiting(isGone: (waiting: Pick<Undecrypted, 'env' | 'seq' | 'srvAt'>) => boolean): boolean;
   sessionMark(env: ReceivedEnvelope): string;

@@ -17,7 +17,7 @@ const GRACE_TICKS = 5;
 const GIVEN_UP_MAX = 1000;
 
 /** Message ids are the sender's choice: without its name one sender could clear another's message. */
-const keyOf = (msgId: string, from: string | null | undefined): string => `${msgId}|${from ?? ''}`;
+const keyOf = ({ msgId, from }: Pick<ClientEvent, 'msgId' | 'from'>): string => `${msgId}|${from ?? ''}`;
 
 export function undecrypted(c: Client) {
   let ticks = 0;
@@ -34,17 +34,17 @@ export function undecrypted(c: Client) {
     c.delivery.retryTimer = null;
   }
 
-  function dress(event: ClientEvent, { extra, seq, catchup }: Undecrypted): ClientEvent {
-    const dressed = Object.assign(extra ? asEdit(c, event) : event, seq > 0 && { seq }) as ClientEvent;
-    if (catchup && isMessageLike(dressed)) dressed._catchup = true;
+  function dress(event: ClientEvent, { isEdit, seq, isMissed }: Undecrypted): ClientEvent {
+    const dressed = Object.assign(isEdit ? asEdit(c, event) : event, seq > 0 && { seq }) as ClientEvent;
+    if (isMissed && isMessageLike(dressed)) dressed._catchup = true;
     return dressed;
   }
 
   function open(entry: Undecrypted, event: ClientEvent): void {
-    const { env, extra, srvAt } = entry;
+    const { env, isEdit, srvAt } = entry;
     const shown = dress(event, entry);
     shown.at ??= srvAt;
-    if (!extra) c.envelopes.markSeen(env);
+    if (!isEdit) c.envelopes.markSeen(env);
     register(entry, c.delivery.emit(shown));
     c.messages.confirm(shown);
   }
@@ -76,31 +76,22 @@ export function undecrypted(c: Client) {
     undecrypted: new Map(),
     givenUp: new BoundedMap({ max: GIVEN_UP_MAX }),
 
-    keepUndecrypted(msgId, env, extra, seq = 0, at = null, queue) {
-      const key = keyOf(msgId, env.from);
+    keepUndecrypted(late) {
+      const { env, srvAt, seq } = late;
+      const key = keyOf(env);
       const known = c.delivery.undecrypted.get(key);
       if (known) {
         // The host gets a message that it does not have yet as one, in whatever form it opens.
-        if (!extra) known.extra = null;
-        Object.assign(known, { env, seq: Math.max(known.seq, seq), srvAt: known.srvAt ?? at });
-        if (queue) known.queue = queue;
+        const isEdit = known.isEdit && late.isEdit;
+        Object.assign(known, late, { isEdit, seq: Math.max(known.seq, seq), srvAt: known.srvAt ?? srvAt });
         return;
       }
-      const entry: Undecrypted = {
-        env,
-        extra,
-        tick: ticks,
-        srvAt: at,
-        catchup: c.delivery.isMissed(at),
-        seq,
-        ...(queue && { queue }),
-        lastSig: '',
-      };
+      const isMissed = c.delivery.isMissed(srvAt);
+      const entry = { ...late, tick: ticks, isMissed, lastSig: c.delivery.sessionMark(env) };
       if (c.delivery.undecrypted.size >= MAX) {
-        end(entry, c.inbound.decode(env, true, { at }));
+        end(entry, c.inbound.decode(env, true, { at: srvAt }));
         return;
       }
-      entry.lastSig = c.delivery.sessionMark(env);
       c.delivery.undecrypted.set(key, entry);
       c.delivery.retryTimer ??= repeat(TICK_MS, () => {
         ticks++;
@@ -112,7 +103,7 @@ export function undecrypted(c: Client) {
       let attempts = ATTEMPTS_PER_TICK;
       for (const [key, entry] of [...c.delivery.undecrypted]) {
         const { env } = entry;
-        if (!entry.extra && c.envelopes.isSeen(env)) {
+        if (!entry.isEdit && c.envelopes.isSeen(env)) {
           remove(key);
           register(entry);
           continue;
@@ -131,11 +122,11 @@ export function undecrypted(c: Client) {
       renewSessions();
     },
 
-    clearUndecrypted(msgId, from) {
-      const key = keyOf(msgId, from);
+    clearUndecrypted(message) {
+      const key = keyOf(message);
       const entry = c.delivery.undecrypted.get(key);
       remove(key);
-      return entry?.extra ? undefined : entry;
+      return entry?.isEdit ? undefined : entry;
     },
 
     dropWaiting(isGone) {

@@ -55,7 +55,7 @@ export interface EpochKeys {
   park(env: ReceivedEnvelope, seq: number, srvAt?: number | null): void;
   retryParked(owner?: string | null): void;
   /** Gives the message that no longer waits: it has come once more, or its edit has. */
-  takeMessage(msgId: string, from: string | null | undefined): PendingEnvelope | undefined;
+  takeMessage(message: Pick<ClientEvent, 'msgId' | 'from'>): PendingEnvelope | undefined;
   /** The stored backup was opened, or there is none: only then may one be written. */
   isBackupKnown?: boolean;
   /** Null also while the stored backup is not known: a writer of the settings then keeps the stored `ekBackup`. */

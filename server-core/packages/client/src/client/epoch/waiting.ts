@@ -101,7 +101,7 @@ export function waitingEnvelopes(c: Client) {
       }
     },
 
-    takeMessage(msgId, from) {
+    takeMessage({ msgId, from }) {
       const entry = c.ek.pending.find(
         (waiting) => waiting.env.msgId === msgId && waiting.env.from === from && !isEditOnly(waiting),
       );

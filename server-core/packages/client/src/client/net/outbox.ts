@@ -32,8 +32,6 @@ export interface UnsentRequest {
 export interface Outbox {
   /** Returns once the host has stored them, or has not for a while: until then its end would lose them. */
   add(...requests: UnsentRequest[]): Promise<void>;
-  /** Tries at once what waits, for example after a connect. */
-  flush(): Promise<void>;
   /** Resolves with how many are left. */
   send(): Promise<number>;
   /** A request was answered: what waits may go through as well. */
@@ -125,7 +123,7 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
 
     noteAnswer() {
       if (isIdle() || isSlowedDown || performance.now() - triedAt < REST_MS) return;
-      void outbox.flush();
+      void c.duties.do('requests');
     },
 
     holds: (msgId) => c.unsent.some((request) => subjectOf(request) === msgId),
@@ -136,8 +134,6 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
     forgetPath: (path) => void keep((request) => request.path !== path),
 
     forgetChat: (peer) => void keep((request) => chatOf(request) !== peer),
-
-    flush: () => c.duties.do('requests'),
 
     async send() {
       triedAt = performance.now();

@@ -1,15 +1,8 @@
 /** Items of the homeserver's durable queues as they come over the live link. */
-import type { Fields, QueueKind } from '@tarvesk/wire';
+import { type Fields, fieldsOf, type QueueKind } from '@tarvesk/wire';
 import { askOnce } from '../delivery/questions.ts';
-import {
-  accountEvent,
-  convPurgeEvent,
-  deletionEvent,
-  invitedEvent,
-  receiptEvent,
-} from '../delivery/records.ts';
+import { EVENTS } from '../delivery/records.ts';
 import type { Client } from '../types/client.ts';
-import type { ClientEvent } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
 
 export function queueFrames(c: Client) {
@@ -20,28 +13,22 @@ export function queueFrames(c: Client) {
   }
 
   const queued =
-    (kind: QueueKind, toEvent: (frame: Fields) => ClientEvent) =>
+    (kind: keyof typeof EVENTS, recordOf = (frame: Fields) => frame) =>
     (frame: Fields): void =>
       register(
         kind,
         frame,
-        askOnce(c, kind, frame.qid, () => c.delivery.emit(toEvent(frame))),
+        askOnce(c, kind, frame.qid, () => c.delivery.emit(EVENTS[kind](recordOf(frame), c))),
       );
-  const login = queued('login', (frame) => c.delivery.loginEvent(frame));
-
   return {
-    receipt(frame) {
-      const event = receiptEvent(frame);
-      register('receipt', frame, c.delivery.emit(event));
-      void c.sync.copyReceipt(event.from, event.msgIds, event.status, event.at);
-    },
-    delete: queued('deletion', deletionEvent),
-    'conv-purge': queued('convpurge', convPurgeEvent),
-    invited: queued('invite', ({ room }) => invitedEvent(room)),
-    dlv: queued('dlv', (frame) => c.delivery.reportEvent(frame)),
-    legacy: queued('legacy', (frame) => c.delivery.legacyEvent(frame)),
-    account: queued('account', accountEvent),
-    'oauth-login': login,
-    'oauth-site': login,
+    receipt: queued('receipt'),
+    delete: queued('deletion'),
+    'conv-purge': queued('convpurge'),
+    invited: queued('invite', ({ room }) => fieldsOf(room)),
+    dlv: queued('dlv'),
+    legacy: queued('legacy'),
+    account: queued('account'),
+    'oauth-login': queued('login'),
+    'oauth-site': queued('login'),
   } satisfies Partial<FrameTable>;
 }

@@ -3,7 +3,6 @@ import { nextTurn } from '@tarvesk/crypto';
 import { listOf } from '@tarvesk/wire';
 import { after } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
-import type { ClientEvent } from '../../types/events.ts';
 import { askOnce } from '../questions.ts';
 import { decodeEdit, decodeRow, repeated } from '../rows.ts';
 import type { Delivery, DeliveryMembers } from '../types.ts';
@@ -20,10 +19,6 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
   let isDraining = false;
   const pages = inboxPages(c);
   const keepPace = backlogPace(c);
-
-  function shareReceipt(event: ClientEvent): void {
-    if (event.kind === 'receipt') void c.sync.copyReceipt(event.from, event.msgIds, event.status, event.at);
-  }
 
   function logPage({ rows, reply, more }: InboxPage, processed: readonly Processed[]): void {
     if (rows.length === 0) return;
@@ -56,7 +51,6 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
     const { seq } = event;
     const p = askOnce(c, kind, qid, () => c.delivery.ingest(event));
     c.delivery.track({ seq, qkind: kind, qid, p });
-    shareReceipt(event);
   }
 
   /** False when a queue holds more than one reply: the rest comes once these are acknowledged. */
@@ -115,7 +109,6 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
         items.flatMap(({ kind, qid, event, edit }) => {
           if (edit) return [decodeEdit(c, edit, qid)];
           if (!event) return [];
-          shareReceipt(event);
           event._q = [kind, qid];
           return [event];
         }),

@@ -13,22 +13,7 @@ import { feedRows, isAboutSomebody } from '../../outside.ts';
 import type { Client } from '../../types/client.ts';
 import type { ReceivedEnvelope } from '../../types/envelope.ts';
 import type { ClientEvent } from '../../types/events.ts';
-import { accountEvent, convPurgeEvent, deletionEvent, invitedEvent, receiptEvent } from '../records.ts';
-
-type Converter = (c: Client, rec: Fields) => ClientEvent;
-
-/** An edit is still sealed: it has no event yet. */
-const EVENTS: Readonly<Record<InboxQueueKind, Converter | null>> = {
-  receipt: (_, rec) => receiptEvent(rec),
-  deletion: (_, rec) => deletionEvent(rec),
-  convpurge: (_, rec) => convPurgeEvent(rec),
-  edit: null,
-  invite: (_, { qid, ...room }) => invitedEvent(room),
-  dlv: (c, rec) => c.delivery.reportEvent(rec),
-  legacy: (c, rec) => c.delivery.legacyEvent(rec),
-  login: (c, rec) => c.delivery.loginEvent(rec),
-  account: (_, rec) => accountEvent(rec),
-};
+import { EVENTS } from '../records.ts';
 
 const inInbox = (kind: QueueKind): kind is InboxQueueKind => QUEUES[kind].list !== null;
 
@@ -50,14 +35,14 @@ interface QueueList {
   isWhole: boolean;
 }
 
-export const queueLists = (c: Parameters<Converter>[0], reply: Fields): QueueList[] =>
+export const queueLists = (c: Client, reply: Fields): QueueList[] =>
   QUEUE_KINDS.filter(inInbox).map((kind) => {
-    const toEvent = EVENTS[kind];
+    const toEvent = kind === 'edit' ? null : EVENTS[kind];
     const records = listOf(reply[QUEUES[kind].list]).filter(isFields);
     const items = records.map((rec) => ({
       kind,
       qid: numberOr(rec.qid, 0),
-      event: toEvent && isAboutSomebody(rec) ? toEvent(c, rec) : null,
+      event: toEvent && isAboutSomebody(rec) ? toEvent(rec, c) : null,
       edit: toEvent ? null : (feedRows([rec])[0]?.envelope ?? null),
     }));
     return { kind, items, isWhole: records.length < LIST_MAX && !listOf(reply.cutQueues).includes(kind) };
