@@ -1,4 +1,5 @@
 /** Going out of a room of another homeserver: the user is out at once, also when that one is silent for long, or gone for good. */
+import { joinedByName } from '@tarvesk/basics';
 import { fieldsOf, homeOf, isRoomId } from '@tarvesk/wire';
 import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
 import type { createForwarding } from './forward.ts';
@@ -9,13 +10,17 @@ export function createLeaving(
   { store, live, now }: Pick<RoomOpNeeds, 'store' | 'live' | 'now'>,
   forward: ReturnType<typeof createForwarding>,
 ) {
-  async function tellHome(me: string, roomId: string): Promise<void> {
+  /** A home that comes back sends much at once. */
+  const once = joinedByName<void>();
+
+  async function askOut(me: string, roomId: string): Promise<void> {
     const { status, data } = await forward(homeOf(roomId), { op: 'leave', me, roomId }, PATIENCE_MS);
     const { ok, error } = fieldsOf(data);
     // Anything else may come from a page that stands at its address.
     const isKnown = (status === 200 && ok === true) || (status === 404 && typeof error === 'string');
     if (isKnown && store.hasLeftAwayRoom(me, roomId)) store.forgetAwayRoom(me, roomId);
   }
+  const tellHome = (me: string, roomId: string) => once(`${me} ${roomId}`, () => askOut(me, roomId));
 
   return {
     async leaveAway(me: string, roomId: unknown): Promise<RoomOpResult> {
