@@ -11,7 +11,7 @@ import {
   utf8,
 } from '@tarvesk/crypto';
 import { sha256 } from '@tarvesk/crypto/primitives';
-import { CLIENT, mayPassLater, textOr } from '@tarvesk/wire';
+import { CLIENT, type Fields, mayPassLater, textOr } from '@tarvesk/wire';
 import { sleep } from '../../util/timers.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
@@ -54,6 +54,20 @@ export function recovery(c: Client) {
     await c.net.outbox.add({ path: PHRASE, body: { ...body, madeAt }, orTell: 'phrase-refused', ...secret });
   }
 
+  /** Recovery ends all logins: the link of this one would say that somebody has signed the device out. */
+  async function withoutLink(recover: () => Promise<Fields>): Promise<Fields> {
+    const { connection, onEvent } = c.link;
+    if (!onEvent || connection.isOver) return recover();
+    connection.end();
+    try {
+      return await recover();
+    } finally {
+      // The host may have connected again, or signed out.
+      if (c.link.connection === connection && !c.link.visit.isOver)
+        void c.connectRealtime(onEvent).catch(() => {});
+    }
+  }
+
   return {
     async enableSeedRecovery(password) {
       if (!password) throw new AppError('Нужен пароль', { code: 'password-required' });
@@ -76,19 +90,19 @@ export function recovery(c: Client) {
       assertNewPassword(newPassword);
       const keys = (await c.account.offersAuthV2()) ? await derivePasswordKeys(newPassword, c.userId) : null;
       if (!keys) assertPasswordMayTravel(options);
-      const reply = await c._post(
-        `${CLIENT}recover-seed`,
-        {
-          userId: c.userId,
-          seedAuth: c.account.seedAuth(phrase),
-          formerToken: c.token ?? undefined,
-          ...(keys ? { newAuthKey: keys.authKey } : { newPassword }),
-        },
-        false,
-      );
-      const seedKey = deriveKeyFromPassword(normalizeMnemonic(phrase), c.userId);
-      c.account.importSecret(openSecret(seedKey, textOr(reply.seedBackup, '')));
-      enterSession(c, reply, 'known');
+      const recovery = {
+        userId: c.userId,
+        seedAuth: c.account.seedAuth(phrase),
+        formerToken: c.token ?? undefined,
+        ...(keys ? { newAuthKey: keys.authKey } : { newPassword }),
+      };
+      const reply = await withoutLink(async () => {
+        const reply = await c._post(`${CLIENT}recover-seed`, recovery, false);
+        const seedKey = deriveKeyFromPassword(normalizeMnemonic(phrase), c.userId);
+        c.account.importSecret(openSecret(seedKey, textOr(reply.seedBackup, '')));
+        enterSession(c, reply, 'known');
+        return reply;
+      });
       c.authV = keys ? 2 : 1;
       const backupStored = await storeKeyBackup(
         keys

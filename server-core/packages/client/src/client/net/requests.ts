@@ -26,7 +26,16 @@ export function requests(c: Client) {
   const isRepeatable = (path: string, { method }: RequestInit): boolean =>
     method === 'POST' ? path === SEND_PATH : c.delivery.acknowledges() || !path.startsWith(INBOX_PATH);
 
+  function checkAuthLost(status: number, reply: Fields): void {
+    if (status !== 401 || !c.token || c.net.isAuthLost) return;
+    if (!textOr(reply.error, '').includes('Нужен токен')) return;
+    c.net.isAuthLost = true;
+    const event = { kind: 'session-revoked' as const, at: Date.now() };
+    void attempt(() => (c.onAuthLost ? c.onAuthLost(event) : c.link.onEvent?.(event)));
+  }
+
   async function send({ path, options, auth, cat, bytes = 0 }: Request): Promise<Fields> {
+    const { token } = c;
     const idleMs = c.net.timeoutMs(bytes);
     const { response, reply } = await c.net.answerTo({
       bytes,
@@ -48,7 +57,8 @@ export function requests(c: Client) {
       if (auth) c.net.outbox.noteAnswer();
       return reply;
     }
-    if (auth) c.net.checkAuthLost(response.status, reply);
+    // The device may have signed in anew meanwhile.
+    if (auth && token === c.token) checkAuthLost(response.status, reply);
     throw refusal(path, response.status, reply);
   }
 
@@ -69,14 +79,6 @@ export function requests(c: Client) {
         const counting = fetches.get(cat) ?? meteredFetch(c.traffic, cat);
         fetches.set(cat, counting);
         return counting;
-      },
-
-      checkAuthLost(status, reply) {
-        if (status !== 401 || !c.token || c.net.isAuthLost) return;
-        if (!textOr(reply.error, '').includes('Нужен токен')) return;
-        c.net.isAuthLost = true;
-        const event = { kind: 'session-revoked' as const, at: Date.now() };
-        void attempt(() => (c.onAuthLost ? c.onAuthLost(event) : c.link.onEvent?.(event)));
       },
     },
   } satisfies Partial<NetMembers> & { net: Partial<Net> };

@@ -45,7 +45,6 @@ export interface Net {
   widenTimeout(): void;
   /** The line answers. */
   settleTimeout(): void;
-  checkAuthLost(status: number, reply: Fields): void;
   noteDate(response: Response): void;
   noteRtt(ms: number): void;
 }
