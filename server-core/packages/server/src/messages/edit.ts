@@ -11,8 +11,6 @@ import { isBarred } from './room-right.ts';
 
 /** One for each device of the members of the largest group whose messages are encrypted for each. */
 const MAX_ENVELOPES = 10_000;
-/** So many envelopes are delivered before other requests get their turn. */
-const SLICE = 50;
 
 export function createEdit({ store, intake, rooms, notices, now, log }: MessagesNeeds) {
   async function passOn(edit: Envelope): Promise<boolean> {
@@ -46,8 +44,9 @@ export function createEdit({ store, intake, rooms, notices, now, log }: Messages
       intake.records.take(userPays(userId), envelopes);
       const editedAt = now();
       let lost = 0;
-      for (const [index, envelope] of envelopes.entries()) {
-        if (index % SLICE === SLICE - 1) await turnOf([userId]);
+      for (const envelope of envelopes) {
+        // Each looks at all copies that there are of the message.
+        await turnOf([userId]);
         // Silent, like every refusal on the recipient's side.
         if (isBarred(rooms, envelope, userId)) continue;
         if (!(await passOn({ ...envelope, from: userId, msgId, edit: true, editedAt }))) lost++;

@@ -43,6 +43,8 @@ export function fill(store: Store, silentServers: readonly string[]): void {
     );
   });
   store.seq = 2 * COPIES;
+  const large = { from: ANN, to: userAt(1), msgId: 'large', ct: 'c'.repeat(1_000_000) };
+  for (let n = 0; n < 18; n++) store.appendHistory(userAt(1), { envelope: { ...large, toDevice: `d${n}` } });
 
   const members = [ANN, ...Array.from({ length: USERS }, (_, n) => userAt(n + 1))];
   const made = makeRoom({ type: 'group', gk: true, name: 'Room', creator: ANN, domain: DOMAIN, now });

@@ -34,6 +34,7 @@ const fromPeer = { from: BOB, me: BOB, requester: BOB, roomId: '' };
 
 const PARAMETERS: Record<string, (n: number) => Fields> = {
   'admin/delete-user': (n) => ({ userId: userAt(1000 + n) }),
+  edit: (n) => ({ msgId: 'large', envelopes: Array(20).fill({ to: userAt(1), toDevice: 'd1', ct: `${n}` }) }),
   'media/delete': () => ({ mediaId: 'file' }),
   history: () => ({ roomId: '', page: 1 }),
   'rooms/channel/heads': () => ({ all: true }),
@@ -54,7 +55,7 @@ const REFUSED = `
   federation/invite federation/channel-evt federation/delete-request federation/rooms/preview
   federation/room-op /_tarvesk/cluster/msg /_tarvesk/udp/announce register login auth-upgrade seed-backup
   recover-seed key-backup change-password vpn-login federation/vpn-login/verify tovel-key
-  federation/tovel-key bundle federation/bundle devices/publish devices/manifest edit schedule schedule/cancel relay-ticket
+  federation/tovel-key bundle federation/bundle devices/publish devices/manifest schedule schedule/cancel relay-ticket
   self/signal archive/* media/upload media/copy media/federate media/chunk media/finish media/get media/raw
   federation/media-proof federation/media federation/media-recv federation/media-recv-init
   federation/media-recv-chunk federation/media-recv-fin tovels/send tovels/buy tovels/grant drive/manifest

@@ -382,12 +382,17 @@ test('a receipt that the disk refuses is not called done', async (t) => {
   await ok(bob, 'receipt', receipt);
 });
 
-test('countless copies of one message make neither its edits nor its deletion slow', async () => {
-  const body = 'x'.repeat(200);
-  const send = (n: number) => ok(ann, 'send', { to: bob.userId, msgId: 'many', toDevice: `d${n}`, body });
-  for (let n = 0; n < 1000; n += 50) await Promise.all(Array.from({ length: 50 }, (_, at) => send(n + at)));
-  assert.ok(store.copiesOf(bob.userId, 'many').length <= 300);
-  const envelopes = Array.from({ length: 1000 }, () => ({ to: bob.userId, toDevice: 'd1', body }));
-  const took = await cpuMs(() => ok(ann, 'edit', { msgId: 'many', envelopes }));
-  assert.ok(took < 5000, `${took} ms`);
+test('countless or large copies of one message make neither its edits nor its deletion slow', async () => {
+  for (const [msgId, sent, length, most, edits] of [
+    ['many', 1000, 200, 300, 1000],
+    ['large', 40, 1_000_000, 20, 50],
+  ] as const) {
+    const body = 'x'.repeat(length);
+    const send = (n: number) => ok(ann, 'send', { to: bob.userId, msgId, toDevice: `d${n}`, body });
+    for (let n = 0; n < sent; n += 20) await Promise.all(Array.from({ length: 20 }, (_, at) => send(n + at)));
+    assert.ok(store.copiesOf(bob.userId, msgId).length <= most);
+    const envelopes = Array.from({ length: edits }, () => ({ to: bob.userId, toDevice: 'd1', body: 'new' }));
+    const took = await cpuMs(() => ok(ann, 'edit', { msgId, envelopes }));
+    assert.ok(took < 5000, `${took} ms`);
+  }
 });

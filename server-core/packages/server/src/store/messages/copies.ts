@@ -3,7 +3,7 @@ import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import { num, readJson, textOrNull } from '../database/core.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
-import { CHAT_PEER, member, SENDER } from './envelope-fields.ts';
+import { CHAT_PEER, KNOWN_SENDER, member, SENDER } from './envelope-fields.ts';
 
 export interface HistoryEntry {
   /** Position in the order that the whole server shares. */
@@ -48,7 +48,7 @@ export const inChat = (chat: string): Sql =>
  * sender's own devices carry no room.
  */
 export const sameMessage = (sender: string | null | undefined, roomId: string | null | undefined): Sql =>
-  sql`(${raw(SENDER)}) IS ${sender ?? null} AND (roomId IS ${roomId || null} OR ${raw(IS_OWN_COPY)})`;
+  sql`${raw(KNOWN_SENDER)} IS ${sender ?? null} AND (roomId IS ${roomId || null} OR ${raw(IS_OWN_COPY)})`;
 
 /**
  * The user's direct-chat copies that belong to the chat with a peer for certain. Keys that the peer has

@@ -8,7 +8,7 @@ import { firstSince } from '../database/first-since.ts';
 import { readWithin, rowLimit } from '../database/limits.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { COPY, chatOf, forDevice, type HistoryEntry, IS_OWN_COPY, sameMessage, toEntry } from './copies.ts';
-import { member, SENDER } from './envelope-fields.ts';
+import { KNOWN_SENDER, member } from './envelope-fields.ts';
 import { entriesFor, IS_ENTRY } from './purge-journal.ts';
 
 interface NewCopy {
@@ -37,8 +37,9 @@ interface HeldCopies {
   readonly full: boolean;
 }
 
-/** A copy for each device, and some that were sent again. */
+/** A copy for each device, and some that were sent again. Whatever is done to a message reads them all: large ones count more. */
 const MAX_COPIES = 300;
+const COPY_BYTES = 64 * 1024;
 /**
  * Of all senders, so that the share of one is that many. Whoever reads an id can send under it too, and must leave room for the
  * message that bears it.
@@ -50,10 +51,12 @@ const ownerOf = (sender: unknown): Owner => {
   return senderOf(homeOf(userId), userId);
 };
 
-function isFull(senders: readonly unknown[], from: unknown): boolean {
-  if (senders.length < MAX_COPIES) return false;
+const weightOf = ({ bytes }: Row): number => Math.ceil(num(bytes) / COPY_BYTES);
+
+function isFull(copies: readonly Row[], from: unknown): boolean {
+  if (copies.reduce((sum, copy) => sum + weightOf(copy), 0) < MAX_COPIES) return false;
   const held = new OwnerTree();
-  for (const sender of senders) held.add(ownerOf(sender), 1);
+  for (const copy of copies) held.add(ownerOf(copy.sender), weightOf(copy));
   return held.roomFor(ownerOf(from), MAX_OF_ALL - held.weight) < 1;
 }
 
@@ -68,9 +71,9 @@ const copies = (msgId: string | null): Sql =>
   sql`FROM history INDEXED BY idx_hist_msg WHERE msgId = ${msgId}`;
 
 /** Every message asks for it. */
-const HELD = `SELECT toDevice, roomId, ${SENDER} AS sender, 0 AS purged
+const HELD = `SELECT toDevice, roomId, octet_length(envelope) AS bytes, ${KNOWN_SENDER} AS sender, 0 AS purged
     FROM history INDEXED BY idx_hist_msg WHERE msgId = ? AND userId = ?
-  UNION ALL SELECT NULL, NULL, NULL, 1 FROM purged WHERE ${IS_ENTRY} LIMIT ${MAX_OF_ALL}`;
+  UNION ALL SELECT NULL, NULL, 0, NULL, 1 FROM purged WHERE ${IS_ENTRY} LIMIT ${MAX_OF_ALL}`;
 
 const textSize = (row: Row): number => (typeof row.envelope === 'string' ? row.envelope.length : 0);
 const toText = (row: Row): HistoryText => ({
@@ -162,10 +165,7 @@ export function historyOps(core: StoreCore) {
         repeat: same.some((row) => row.toDevice === (toDevice || null)),
         any: same.length > 0,
         purged: rows.some((row) => row.purged),
-        full: isFull(
-          rows.map(({ sender }) => sender),
-          from,
-        ),
+        full: isFull(rows, from),
       };
     },
 
@@ -200,7 +200,7 @@ export function historyOps(core: StoreCore) {
       const ofUser = userId === null ? raw('') : sql`AND userId = ${userId}`;
       const author = from || null;
       const row = core._get`SELECT at ${copies(msgId ?? null)} ${ofUser}
-        AND ((${raw(SENDER)}) IS NULL OR ${author} IS NULL OR (${raw(SENDER)}) = ${author})
+        AND (${raw(KNOWN_SENDER)} IS NULL OR ${author} IS NULL OR ${raw(KNOWN_SENDER)} = ${author})
         AND (roomId IS ${roomId || null} OR ${ownCopy}) ORDER BY seq LIMIT 1`;
       return row ? num(row.at) : null;
     },
@@ -228,11 +228,11 @@ export function historyOps(core: StoreCore) {
     /** Whether anybody but its author has the message in that room: what he sends to himself proves nothing. */
     hasReaders: ({ msgId, roomId, from }: Pick<Envelope, 'msgId' | 'roomId' | 'from'>): boolean =>
       core._has`SELECT 1 ${copies(msgId ?? null)} AND roomId = ${roomId ?? null} AND userId <> ${from}
-        AND (${raw(SENDER)}) = ${from} LIMIT 1`,
+        AND ${raw(KNOWN_SENDER)} = ${from} LIMIT 1`,
 
     /** Who here has copies of the message in its room. */
     holdersOf: (msgId: string, roomId: string, author: string | null): string[] =>
       core._texts`SELECT DISTINCT userId ${copies(msgId)} AND roomId = ${roomId}
-        AND (${raw(SENDER)}) IS ${author}`,
+        AND ${raw(KNOWN_SENDER)} IS ${author}`,
   };
 }
