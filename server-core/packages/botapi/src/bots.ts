@@ -207,11 +207,11 @@ export function createBots(needs: BotsNeeds) {
     /** Its login has ended: the account was closed, or the homeserver doesn't know it. */
     isOver: ({ id }: Bot): boolean => running.get(id)?.isOver() ?? false,
 
-    /** Puts every stored bot to work. They connect on their own, also when the homeserver comes later. */
-    restart(hear: FatherEar) {
+    /** Puts every stored bot to work. They connect on their own, also when the homeserver comes later. Resolves once they have. */
+    restart(hear: FatherEar): Promise<unknown> {
       hearFather = hear;
       const restored = [...store.bots('father'), ...store.bots('bot')].flatMap((bot) => restore(bot) ?? []);
-      void inParallel(restored, CONNECTING, async (bot) => {
+      return inParallel(restored, CONNECTING, async (bot) => {
         await bot.connect();
         // Also repairs a bot whose keys were never published.
         await bot.client.publishDevice().catch(() => {});

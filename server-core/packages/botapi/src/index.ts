@@ -81,7 +81,8 @@ export async function startBotApi(options: BotApiOptions) {
     log,
   });
   const ready = Promise.withResolvers<void>();
-  let usedAt = performance.now();
+  /** It was started for somebody, who may have written to a bot that isn't connected yet. */
+  let usedAt = Number.POSITIVE_INFINITY;
   const noteUse = (): void => {
     usedAt = performance.now();
   };
@@ -136,10 +137,11 @@ export async function startBotApi(options: BotApiOptions) {
     docsUrl: options.docsUrl,
   });
   const father = createFather({ answer, userId: `${FATHER_LOGIN}:${domain}`, log });
-  bots.restart((event, bot) => {
+  const connected = bots.restart((event, bot) => {
     if (event.kind === 'text') noteUse();
     father(event, bot);
   });
+  void connected.then(noteUse);
   ready.resolve();
   await bots.openFather(FATHER);
   return { ...service, db: store.database, clients: bots.running };

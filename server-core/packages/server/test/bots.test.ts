@@ -11,6 +11,7 @@ import type { Service } from '@tarvesk/service';
 import { clientDevice } from '../../../../tests/client-device.ts';
 import { emptyFolder } from '../../../../tests/folder.ts';
 import { eventually, homeserverProcess } from '../../../../tests/homeserver-process.ts';
+import { until } from '../../../../tests/patience.ts';
 import { freePorts } from '../../../../tests/ports.ts';
 import { botsArea } from '../src/bots/area.ts';
 import { addBots, BOTS_FILE, bringBackBots } from '../src/bots/copy.ts';
@@ -72,12 +73,18 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
   await eventually(fault, (text) => text === null);
   await rests(true);
   const headers = { 'x-admin-token': 'secret' };
-  // Between the thread's end and the doorway nobody listens.
-  const answer = await eventually(
-    () => fetch(`http://127.0.0.1:${botapiPort}/admin/bots`, { headers }).catch(() => null),
-    Boolean,
-  );
-  assert.deepEqual(await answer?.json(), { ok: true, result: [] });
+  const admin = async (path: string, body?: object) => {
+    const init = { headers, ...(body && { method: 'POST', body: JSON.stringify(body) }) };
+    // Between the thread's end and the doorway nobody listens.
+    const { result } = await until(() =>
+      fetch(`http://127.0.0.1:${botapiPort}/admin/${path}`, init).then(
+        (response) => response.json() as Promise<{ result: unknown }>,
+        () => null,
+      ),
+    );
+    return result;
+  };
+  assert.deepEqual(await admin('bots'), []);
 
   await rests(true);
   const ann = await clientDevice(t, { userId: 'ann:a.test', deviceId: 'phone', baseUrl: server.base });
@@ -91,14 +98,9 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
     ([text]) => text?.startsWith('У вас пока нет ботов'),
   );
 
-  const admin = async (path: string, body: object) => {
-    const init = { method: 'POST', headers, body: JSON.stringify(body) };
-    const response = await fetch(`http://127.0.0.1:${botapiPort}/admin/${path}`, init);
-    return ((await response.json()) as { result: { id: number } }).result;
-  };
   // A restored homeserver had forgotten the first one, and a person has its name.
   for (const login of ['person', 'helper']) {
-    const { id } = await admin('createBot', { login });
+    const { id } = (await admin('createBot', { login })) as { id: number };
     const userId = `${login}:a.test`;
     const own = (await ann.client.deviceList(userId)).map(({ deviceId }) => deviceId);
     devices.set(userId, login === 'person' ? ['phone'] : own);

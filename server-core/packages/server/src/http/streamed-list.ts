@@ -10,8 +10,8 @@ const PORTION_MS = 10;
 /** Shorter lists fit one packet or two. */
 const PACKED_BYTES = 2048;
 
-/** The JSON text of the reply: the list, then the other fields. */
-function* replyText(name: string, items: Iterable<string>, fields: object): Generator<string> {
+/** The JSON text of the reply: the list, then the other fields. Returns its last portion. */
+function* replyText(name: string, items: Iterable<string>, fields: object): Generator<string, string> {
   let text = `{"${name}":[`;
   let separator = '';
   let began = performance.now();
@@ -24,19 +24,18 @@ function* replyText(name: string, items: Iterable<string>, fields: object): Gene
     began = performance.now();
   }
   const rest = JSON.stringify(fields).slice(1);
-  yield `${text}]${rest === '}' ? rest : `,${rest}`}`;
+  return `${text}]${rest === '}' ? rest : `,${rest}`}`;
 }
 
 /** A fast reader takes every portion at once: without taking turns others would be served only after the last. */
 async function* inTurns(
-  first: string,
-  others: Iterable<string>,
+  first: IteratorResult<string, string>,
+  others: Iterator<string, string>,
   turn: RouteRequest['turn'],
 ): AsyncGenerator<string> {
-  yield first;
-  await turn();
-  for (const portion of others) {
-    yield portion;
+  for (let portion = first; ; portion = others.next()) {
+    yield portion.value;
+    if (portion.done) return;
     await turn();
   }
 }
@@ -50,11 +49,12 @@ export async function writeList(
 ): Promise<typeof WRITTEN> {
   await untilSafe();
   const portions = replyText(name, items, fields);
-  const first = portions.next().value ?? '';
+  const first = portions.next();
   // One portion ahead: the usual sixteen could fill the memory.
   const text = Readable.from(inTurns(first, portions, turn), { highWaterMark: 1 });
   res.setHeader('content-type', 'application/json');
-  if (first.length < PACKED_BYTES || !/\bgzip\b/.test(String(req.headers['accept-encoding']))) {
+  const isShort = first.done && first.value.length < PACKED_BYTES;
+  if (isShort || !/\bgzip\b/.test(String(req.headers['accept-encoding']))) {
     await pipeline(text, res);
     return WRITTEN;
   }

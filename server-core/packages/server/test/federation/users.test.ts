@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { serve } from '../../../../../tests/ports.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
-import { drainOne } from '../store/reading.ts';
 import { createNetwork, START, startHomeserver, until } from './homeserver.ts';
 
 const DAY = 86_400_000;

@@ -13,7 +13,9 @@ const requestOf = (res: PassThrough, headers: object = {}, turn = async () => {}
   turn,
 });
 
-test('a list is compressed for whoever reads that, unless it is short', async () => {
+test('a list is compressed for whoever reads that, unless it is short', async (t) => {
+  // What takes long comes in portions, and counts as long.
+  t.mock.method(performance, 'now', () => 0);
   for (const [encodings, length, isPacked] of [
     ['gzip, deflate, br', 1000, true],
     ['gzip, deflate, br', 10, false],
