@@ -119,7 +119,7 @@ export function createFromPeers(services: Services) {
       const payer = peerPays(origin ?? UNSIGNED, from);
       records.assertRoom(payer);
       const byRoom = Boolean(roomId) && fedFromOk(origin, null, roomId);
-      if (byRoom && rooms.isOutOf(to, String(roomId)))
+      if (byRoom && rooms.turnAway(to, String(roomId)))
         return { status: 200, data: { ok: true, delivered: to } };
       const { isNew, gone } = await delivery.deliverLocal(envelope, byRoom, payer);
       if (gone) return isGone(to, gone);
@@ -179,7 +179,7 @@ export function createFromPeers(services: Services) {
       if (subject !== null && isOvertaken(`${to} ${subject}`, sent)) return DONE;
       // Also of somebody who has left: what he sent is here.
       for (const msgId of goneIn(ev)) storage.removeOfMessage(String(ev.roomId), msgId);
-      if (ev.type !== 'kicked' && rooms.isOutOf(to, String(ev.roomId))) return DONE;
+      if (ev.type !== 'kicked' && rooms.turnAway(to, String(ev.roomId))) return DONE;
       // The number of a queue record here, set by a stranger, would make the client skip what really waits.
       const { qid: _, ...event } = ev;
       if (event.type === 'room-settings') rooms.notePeriod(to, fieldsOf(event.room));

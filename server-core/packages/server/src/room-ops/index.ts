@@ -54,7 +54,7 @@ export function createRoomOps(outside: Needs) {
   const perform = createDispatch(needs);
   const forward = createForwarding(outside.federation);
   const gate = createInviteGate(outside);
-  const { leaveAway, isOutOf } = createLeaving(outside, forward);
+  const { leaveAway, turnAway } = createLeaving(outside, forward);
   const isTooFast = createJoinPace(outside);
 
   const isRoomLocal = (roomId: unknown): boolean => rules.isOurDomain(roomDomainOf(roomId, rules.domain));
@@ -118,7 +118,7 @@ export function createRoomOps(outside: Needs) {
     /** To be called once after the start. */
     remindReaders: () => remindReaders(needs),
     isRoomLocal,
-    isOutOf,
+    turnAway,
     roomOp,
     federateRoomOp,
     notePeriod,

@@ -7,7 +7,7 @@ import type { createForwarding } from './forward.ts';
 const PATIENCE_MS = 5000;
 
 export function createLeaving(
-  { store, live, now }: Pick<RoomOpNeeds, 'store' | 'live' | 'now'>,
+  { store, live }: Pick<RoomOpNeeds, 'store' | 'live'>,
   forward: ReturnType<typeof createForwarding>,
 ) {
   /** A home that comes back sends much at once. */
@@ -26,14 +26,14 @@ export function createLeaving(
     async leaveAway(me: string, roomId: unknown): Promise<RoomOpResult> {
       if (!isRoomId(roomId)) return refuse(404, 'Комната не найдена');
       const wasIn = store.isInAwayRoom(me, roomId);
-      store.enterAwayRoom(me, roomId, now());
+      store.quitAwayRoom(me, roomId);
       // For the other own devices.
       if (wasIn) live.notifyEvent(me, { type: 'kicked', roomId, ban: false });
       await tellHome(me, roomId);
       return ok();
     },
-    /** For whatever a room's home sends him: whether he has left it. Then the home is told so once more. */
-    isOutOf(userId: string, roomId: string): boolean {
+    /** What a room's home sends to who has left has it told so once more. False for everybody else. */
+    turnAway(userId: string, roomId: string): boolean {
       const hasLeft = store.hasLeftAwayRoom(userId, roomId);
       if (hasLeft) void tellHome(userId, roomId);
       return hasLeft;

@@ -21,26 +21,30 @@ function periodIn({ type, gk, retention, keep }: Fields): string | null {
   return text.length <= MAX_PERIOD ? text : null;
 }
 
+function note(core: StoreCore, userId: string, roomId: string, leftAt: number | null): void {
+  core._tx(() => {
+    const isNew = !core._has`SELECT 1 FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId}`;
+    core._run`INSERT INTO away_rooms (userId, roomId, leftAt) VALUES (${userId}, ${roomId}, ${leftAt})
+      ON CONFLICT DO UPDATE SET leftAt = excluded.leftAt`;
+    if (!isNew) return;
+    const excess = core._number`SELECT count(*) FROM away_rooms WHERE userId = ${userId}` - MAX;
+    if (excess <= 0) return;
+    core._run`DELETE FROM away_rooms WHERE rowid IN (
+      SELECT rowid FROM (SELECT rowid, row_number() OVER (
+          PARTITION BY substr(roomId, instr(roomId, ':')) ORDER BY rowid DESC) AS place
+        FROM away_rooms WHERE userId = ${userId})
+      ORDER BY place DESC, rowid LIMIT ${excess} + 0)`;
+  });
+}
+
 export const awayRoomOps = (core: StoreCore) => ({
   awayRoomsOf: (userId: string) =>
     core._texts`SELECT roomId FROM away_rooms WHERE userId = ${userId} AND leftAt IS NULL`,
 
-  /** `leftAt`: he is out of it, whatever its home says. */
-  enterAwayRoom(userId: string, roomId: string, leftAt: number | null = null): void {
-    core._tx(() => {
-      const isNew = !core._has`SELECT 1 FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId}`;
-      core._run`INSERT INTO away_rooms (userId, roomId, leftAt) VALUES (${userId}, ${roomId}, ${leftAt})
-        ON CONFLICT DO UPDATE SET leftAt = excluded.leftAt`;
-      if (!isNew) return;
-      const excess = core._number`SELECT count(*) FROM away_rooms WHERE userId = ${userId}` - MAX;
-      if (excess <= 0) return;
-      core._run`DELETE FROM away_rooms WHERE rowid IN (
-        SELECT rowid FROM (SELECT rowid, row_number() OVER (
-            PARTITION BY substr(roomId, instr(roomId, ':')) ORDER BY rowid DESC) AS place
-          FROM away_rooms WHERE userId = ${userId})
-        ORDER BY place DESC, rowid LIMIT ${excess} + 0)`;
-    });
-  },
+  enterAwayRoom: (userId: string, roomId: string): void => note(core, userId, roomId, null),
+
+  /** He is out of it, whatever its home says. */
+  quitAwayRoom: (userId: string, roomId: string): void => note(core, userId, roomId, core.now()),
 
   isInAwayRoom: (userId: string, roomId: string): boolean =>
     core._has`SELECT 1 FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId} AND leftAt IS NULL`,
