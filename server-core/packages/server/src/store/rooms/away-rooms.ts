@@ -25,7 +25,7 @@ function note(core: StoreCore, userId: string, roomId: string, leftAt: number | 
   core._tx(() => {
     const isNew = !core._has`SELECT 1 FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId}`;
     core._run`INSERT INTO away_rooms (userId, roomId, leftAt) VALUES (${userId}, ${roomId}, ${leftAt})
-      ON CONFLICT DO UPDATE SET leftAt = excluded.leftAt`;
+      ON CONFLICT DO UPDATE SET leftAt = excluded.leftAt WHERE leftAt IS NOT excluded.leftAt`;
     if (!isNew) return;
     const excess = core._number`SELECT count(*) FROM away_rooms WHERE userId = ${userId}` - MAX;
     if (excess <= 0) return;
