@@ -91,6 +91,15 @@ test('a message that came before its key is kept, asked for once and shown when 
   assert.match(bob.epoch.decodeMessage(forged).error ?? '', /^EK: ./);
 });
 
+test('a text from a device that has gone since waits for no timer to ask for its key', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { bob, sent, write } = await annaAndBob();
+  const message = { ...(await write('привет')), fromDevice: 'gone' };
+  bob.epoch.decodeMessage(message);
+  bob.epoch.park(message, 7, 1000);
+  await until(() => sent('ek-request').length > 0);
+});
+
 test('a key that a text waits for is asked for at each connect', async () => {
   const { bob, sent, write } = await annaAndBob();
   bob.epoch.park(await write('привет'), 7, 1000);

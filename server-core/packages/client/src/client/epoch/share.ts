@@ -85,6 +85,7 @@ export function sharing(c: Client) {
       await fetchSenderKey(c, from, fromDevice);
       // The saved ones are older.
       c.epoch.retryParked(from);
+      c.epoch.requestMissing(from);
     } catch {
       // The next envelope of this sender asks again.
     }

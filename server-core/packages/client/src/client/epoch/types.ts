@@ -54,6 +54,7 @@ export interface EpochKeys {
   answerOwn(obj: Fields): Promise<void>;
   park(env: ReceivedEnvelope, seq: number, srvAt?: number | null): void;
   retryParked(owner?: string | null): void;
+  requestMissing(owner?: string | null): void;
   /** Gives the message that no longer waits: it has come once more, or its edit has. */
   takeMessage(message: Pick<ClientEvent, 'msgId' | 'from'>): PendingEnvelope | undefined;
   /** The stored backup was opened, or there is none: only then may one be written. */

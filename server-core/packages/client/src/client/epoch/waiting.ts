@@ -62,13 +62,6 @@ export function waitingEnvelopes(c: Client) {
     return place >= 0;
   }
 
-  function requestMissing(): void {
-    const missing = new Map(
-      c.ek.pending.flatMap(({ env }) => (env.ek ? [[`${env.from}|${env.ek.id}`, env] as const] : [])),
-    );
-    for (const { from, ek } of missing.values()) if (ek) void c.epoch.request(from, ek.id);
-  }
-
   return {
     opened: new Set(),
 
@@ -101,6 +94,14 @@ export function waitingEnvelopes(c: Client) {
       }
     },
 
+    requestMissing(owner = null) {
+      const missing = new Map(
+        c.ek.pending.flatMap(({ env }) => (env.ek ? [[`${env.from}|${env.ek.id}`, env] as const] : [])),
+      );
+      for (const { from, ek } of missing.values())
+        if (ek && (!owner || owner === from)) void c.epoch.request(from, ek.id);
+    },
+
     takeMessage({ msgId, from }) {
       const entry = c.ek.pending.find(
         (waiting) => waiting.env.msgId === msgId && waiting.env.from === from && !isEditOnly(waiting),
@@ -112,7 +113,7 @@ export function waitingEnvelopes(c: Client) {
       if (!c.epoch.isBackupKnown) await c.epoch.restoreBackup();
       await c.epoch.ensure();
       c.epoch.retryParked();
-      requestMissing();
+      c.epoch.requestMissing();
       return c.ek.pending.length + Number(!c.epoch.isBackupKnown);
     },
   } satisfies Partial<EpochKeys>;
