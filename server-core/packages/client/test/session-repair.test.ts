@@ -271,10 +271,10 @@ test('wanted ids of one peer are collected, and answered a hundred at a time', a
   await low.repair.answerRekey(HIGH, ['next']);
   await low.repair.answerRekey(HIGH, ['last']);
   t.mock.timers.tick(15_000);
-  await until(() => resends(office, low).length > 3);
+  await until(() => resends(office, low).length > 2);
   assert.deepEqual(
     resends(office, low).map((event) => event.kind === 'resend' && event.msgIds),
-    [ids.slice(0, 100), [...ids.slice(100), 'late'], ['next'], ['last']],
+    [ids.slice(0, 100), [...ids.slice(100), 'late'], ['next', 'last']],
   );
 });
 

@@ -1,7 +1,6 @@
 /** Signals that ask a peer to start new sessions. They travel in clear, so only their signature protects them. */
 import { pgpSign, pgpVerify, utf8 } from '@tarvesk/crypto';
 import { textOr } from '@tarvesk/wire';
-import { mayRun } from '../../util/throttle.ts';
 import { after } from '../../util/timers.ts';
 import { addressed, postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
@@ -21,10 +20,9 @@ export function rekeySignals(c: Client) {
   /** The last signal of each peer, to be checked. */
   const noted = new Map<string, { ts: number; sig: string | null }>();
   const acceptedTs = new Map<string, number>();
-  const answeredAt = new Map<string, number>();
   const wanted = new Map<string, Set<string>>();
-  /** Peers that get another answer, since more was asked for soon after the last. */
-  const again = new Set<string>();
+  /** Peers that got an answer a moment ago. What they ask for meanwhile comes with the next. */
+  const resting = new Set<string>();
 
   async function signature(peer: string): Promise<Pick<Envelope, 'rkTs' | 'rkSig'>> {
     const rkTs = Date.now();
@@ -35,17 +33,16 @@ export function rekeySignals(c: Client) {
   /** The host answers a limited number at a time; the rest follows. */
   function resendWanted(peer: string): void {
     const waiting = [...(wanted.get(peer) ?? [])];
-    const rest = waiting.slice(ANSWER_MAX);
-    wanted.set(peer, new Set(rest));
+    wanted.set(peer, new Set(waiting.slice(ANSWER_MAX)));
     c.delivery.emit({ kind: 'resend', peer, msgIds: waiting.slice(0, ANSWER_MAX) });
-    if (rest.length > 0) after(ANSWER_EVERY_MS, () => wanted.get(peer)?.size && resendWanted(peer));
+    rest(peer);
   }
 
-  function answerAgain(peer: string, ms: number): void {
-    if (again.has(peer)) return;
-    again.add(peer);
-    after(ms, () => {
-      again.delete(peer);
+  function rest(peer: string): void {
+    if (resting.has(peer)) return;
+    resting.add(peer);
+    after(ANSWER_EVERY_MS, () => {
+      resting.delete(peer);
       if (!wanted.get(peer)?.size) return undefined;
       // A signal that was obeyed may ask for more than one event holds.
       const isObeyed = noted.get(peer)?.ts === acceptedTs.get(peer);
@@ -92,12 +89,8 @@ export function rekeySignals(c: Client) {
       if (!peer || peer === c.userId) return;
       const waiting = new Set([...(wanted.get(peer) ?? []), ...want]);
       wanted.set(peer, new Set([...waiting].slice(-WAITING_MAX)));
-      const answered = answeredAt.get(peer) ?? 0;
-      if (!mayRun(answeredAt, peer, ANSWER_EVERY_MS)) {
-        answerAgain(peer, ANSWER_EVERY_MS - (Date.now() - answered));
-        return;
-      }
-
+      if (resting.has(peer)) return;
+      rest(peer);
       const devices = await c.deviceList(peer, { maxAgeMs: 0 });
       if (!(await c.repair.isSignalGenuine(peer, devices))) {
         wanted.delete(peer);
