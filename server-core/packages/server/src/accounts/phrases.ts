@@ -61,10 +61,10 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
     },
 
     /**
-     * Of the phrase that has just opened the account. Somebody may have photographed it: an older device that has come back
-     * with it has a day to replace it.
+     * The present phrase has just opened the account for this login. Somebody may have photographed it: an older device that
+     * has come back with it has a day to replace it, and for that time this throws for new ones.
      */
-    assertMayOpen(userId: string, token: string): void {
+    noteOpened(userId: string, token: string): void {
       const phrase = store.getSeedCred(userId);
       if (isWithin(DAY_MS, phrase?.cameBackAt))
         assertSettled(needs, userId, token, 'Ещё одна смена пароля по фразе');

@@ -112,7 +112,7 @@ export function createRecovery(needs: AccountNeeds) {
         store.revokeTokens(userId);
         store.putToken(token, userId, former);
         const undone = undoOthers(needs, userId, phrase.hash);
-        phrases.assertMayOpen(userId, token);
+        phrases.noteOpened(userId, token);
         return undone;
       });
       needs.presence.noteAlive(userId);
