@@ -5,6 +5,7 @@ import { setTimeout } from 'node:timers/promises';
 import { createServer } from '@tarvesk/server';
 import { emptyFolder } from '../../../../tests/folder.ts';
 import { keepMessage, makeRoom } from '../src/rooms/index.ts';
+import { foreignId } from '../src/storage/index.ts';
 import { DOMAIN, startFixture } from './http/fixture.ts';
 import { historyOf } from './store/reading.ts';
 
@@ -198,4 +199,29 @@ test('a group that everybody has left goes after half a year, unless its owner h
     ],
   );
   assert.deepEqual([...storage.index.keys()], ['opened']);
+});
+
+test('files of direct chats go when those who read them here have ended their accounts', async (t) => {
+  const server = await startFixture(() => []);
+  t.after(() => server.close());
+  const { store, storage, clock, pruning } = server;
+  const [ann, bob, eve, kim] = ['ann', 'bob', 'eve', 'kim'].map((name) => server.user(name).userId);
+  const abe = 'abe:away';
+  const sent = foreignId('sent', 'away');
+  for (const [id, dm] of [
+    ['both', [ann, bob]],
+    ['one', [ann, eve]],
+    ['heir', [ann, kim]],
+    ['own', [abe, ann]],
+    [sent, [abe, ann]],
+    [foreignId('read', 'away'), [abe, eve]],
+  ] as const)
+    storage.putRaw(id, Buffer.from('x'), { dm });
+  for (const userId of [ann, bob, kim]) {
+    store.endAccount(String(userId));
+    store.putTombstone(String(userId), userId === kim ? { heir: eve } : {});
+  }
+  clock.now += 10_000;
+  assert.equal((await pruning.pruneAll()).dmMedia, 2);
+  assert.deepEqual([storage.has('both'), storage.has(sent)], [false, false]);
 });

@@ -47,9 +47,21 @@ export function createPruneAll(needs: PruneNeeds) {
     return { seconds: periods.secondsOf(room.retention), keep: keepSet(room), keepsFile };
   }
 
+  function hasEnded(userId: string): boolean {
+    const end = store.getTombstone(userId);
+    // An heir may still open what was left to him.
+    return end?.state === 'deleted' && end.heir === undefined;
+  }
+
+  /** Whether this person and the other can't read what they had here. Of a copy the other homeserver has the original. */
+  const isUnread = (gone: string, other: string, isCopy: boolean): boolean =>
+    hasEnded(gone) && (hasEnded(other) || (isCopy && !store.hasAccount(other)));
+
   /** The seconds after which a direct chat's files go. Of the two, one may live elsewhere, or have ended his account. */
-  const dmMediaTtl = ([a, b]: readonly [string, string]): number =>
-    periods.secondsOf((store.dmRetention(a, b) ?? store.dmRetention(b, a))?.ttl);
+  function dmMediaTtl([a, b]: readonly [string, string], isCopy: boolean): number {
+    if (isUnread(a, b, isCopy) || isUnread(b, a, isCopy)) return 1;
+    return periods.secondsOf((store.dmRetention(a, b) ?? store.dmRetention(b, a))?.ttl);
+  }
 
   /** By the room's id; of every other room nothing is deleted. */
   const timedRooms = (): Map<string, number> =>

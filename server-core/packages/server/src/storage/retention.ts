@@ -1,6 +1,6 @@
 /** Removing media whose room's or direct chat's auto-delete period is over. */
 import type { StorageCore } from './core.ts';
-import { sharedName } from './foreign.ts';
+import { isForeign, sharedName } from './foreign.ts';
 import type { Sendings } from './sendings.ts';
 import type { Sending } from './tags.ts';
 
@@ -38,8 +38,13 @@ export const retentionOps = (core: StorageCore, { withdraw }: Pick<Sendings, 'wi
         false,
       ),
 
-    pruneDmMedia: (secondsOf: (pair: [string, string]) => number): Generator<number> =>
-      prune(({ dm, at }) => dm !== undefined && isOver({ at }, () => secondsOf(dm), core.now()), true),
+    /** `isCopy`: of another homeserver's file. */
+    pruneDmMedia: (secondsOf: (pair: [string, string], isCopy: boolean) => number): Generator<number> =>
+      prune(
+        ({ dm, at }, id) =>
+          dm !== undefined && isOver({ at }, () => secondsOf(dm, isForeign(id)), core.now()),
+        true,
+      ),
   };
 };
 
