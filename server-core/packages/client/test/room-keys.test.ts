@@ -147,7 +147,7 @@ test('a key is wrapped only for an identity key that the user has signed', async
 test('a room that changes its key again soon asks for nobody’s identity again, unless that changed', async (t) => {
   t.mock.timers.enable({ apis: ['Date'] });
   const [client, friend, renewed] = await Promise.all([person('ann'), person('friend'), person('friend')]);
-  const identityNow = async () => (await client.rooms.recentTarget(friend.userId)).identityKey;
+  const identityNow = async () => (await client.rooms.wrapTarget(friend.userId, 600_000)).identityKey;
   let served = friend;
   client._get = async () => ({ ...served.preKeys?.publicBundle });
   assert.equal(await identityNow(), identityKeyOf(friend));

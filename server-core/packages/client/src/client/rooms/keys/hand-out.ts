@@ -15,6 +15,8 @@ const WORKERS = 8;
 /** The homeserver takes no more than 1000 from one request. */
 const BATCH = 500;
 
+/** Whoever has new keys since then can't open what he gets, and asks for the key himself. */
+const RECENT_MS = 600_000;
 /** A large room must not ask for the key backup with each of its members. */
 const BACKUP_EVERY_MS = 5000;
 /** Within this time those who are asked take turns, so that the others see the key changed already. */
@@ -159,7 +161,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       // The homeserver may name an old epoch as the present one.
       if (!sec && epoch < c.rooms.readsSince(room, userId)) return [];
       try {
-        const target = await (opened?.isRenewal ? c.rooms.wrapTarget(userId) : c.rooms.recentTarget(userId));
+        const target = await c.rooms.wrapTarget(userId, opened?.isRenewal ? 0 : RECENT_MS);
         // Only channels have readers from before identity keys.
         if (!target.identityKey && !isChannel) throw new AppError(NO_IDENTITY, { code: 'no-keys' });
         return await wrapAll(circle, userId, target, keys, opened && epoch);

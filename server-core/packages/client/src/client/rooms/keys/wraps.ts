@@ -13,7 +13,6 @@ import { unprovenWrapper } from './held-key.ts';
 const UNKNOWN_FORMAT = 'неизвестный формат обёртки';
 const OTHER_PLACE = 'это ключ другой комнаты или эпохи';
 export const NO_IDENTITY = 'нет ключа личности';
-const RECENT_MS = 600_000;
 
 /**
  * A key that was changed for a member with a new root counts as new for this long: where many members get new keys, one
@@ -47,12 +46,7 @@ export interface KeyWraps {
 
   wrapToIdentity(identityKey: string, key: Uint8Array, place?: Place): string;
 
-  wrapTarget(userId: string): Promise<WrapTarget>;
-  /**
-   * The same, up to ten minutes old: for a key that goes to a whole room. Whoever has new keys since then cannot open the
-   * wrap, and gets a fresh one by asking for it.
-   */
-  recentTarget(userId: string): Promise<WrapTarget>;
+  wrapTarget(userId: string, maxAgeMs?: number): Promise<WrapTarget>;
   /** What was found at the last time; null when the user was never asked about. */
   lastTarget(userId: string): WrapTarget | null;
   /** In the newest form that the user can open. */
@@ -144,24 +138,20 @@ export function keyWraps(c: Client): KeyWraps {
       return JSON.stringify({ x1: 1, s: bytesToHex(pub), box });
     },
 
-    async wrapTarget(userId) {
+    async wrapTarget(userId, maxAgeMs = 0) {
       if (userId === c.userId) {
         const { identityKey, pgp } = ownIdentity();
         return { identityKey: bytesToHex(identityKey.pub), pgpPublicKey: pgp.publicKey };
       }
-      return targetIn(await c.fetchBundle(userId));
+      const { account } = c.devices.learnt(userId);
+      return targetIn(
+        account && isRecent(account.at, maxAgeMs) ? account.bundle : await c.fetchBundle(userId),
+      );
     },
 
     lastTarget(userId) {
       const { account } = c.devices.learnt(userId);
       return account ? targetIn(account.bundle) : null;
-    },
-
-    async recentTarget(userId) {
-      const { account } = c.devices.learnt(userId);
-      return account && isRecent(account.at, RECENT_MS)
-        ? targetIn(account.bundle)
-        : c.rooms.wrapTarget(userId);
     },
 
     async wrapTo({ identityKey, pgpPublicKey }, key, place) {
