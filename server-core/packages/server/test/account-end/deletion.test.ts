@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { request } from 'node:http';
 import { after, test } from 'node:test';
+import { until } from '../../../../../tests/patience.ts';
 import { type AccountEnd, createAccountEnd } from '../../src/account-end/index.ts';
 import { accountEndRoutes } from '../../src/http/account-end/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
@@ -170,8 +171,8 @@ test('a server that takes for ever over its rooms holds up only those who leave 
   t.mock.timers.enable({ apis: ['setTimeout'] });
   void createAccountEnd({ ...services, rooms }).runAccountDeletions();
   t.mock.timers.tick(30_000);
-  for (let turn = 0; turn < 10; turn++) await new Promise((done) => setImmediate(done));
-  assert.deepEqual([store.getTombstone(slow), store.getTombstone(next)?.reason], [null, 'self']);
+  await until(() => store.getTombstone(next)?.reason === 'self');
+  assert.equal(store.getTombstone(slow), null);
   server.accountEnd.cancel(slow);
 });
 
@@ -241,8 +242,8 @@ test('whom an administrator removes is out at once, and silent servers get a min
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const ending = createAccountEnd({ ...services, rooms }).deleteNow(busy.userId, root.userId);
   assert.equal(store.getToken(busy.token), null);
-  for (let turn = 0; turn < 10; turn++) await new Promise((done) => setImmediate(done));
-  assert.deepEqual(left, ['get', 'leave'], 'another server is not held up');
+  await until(() => left.length === 2, 'the room of another server, which is not held up');
+  assert.deepEqual(left, ['get', 'leave']);
   t.mock.timers.tick(60_000);
   assert.equal((await ending).ok, true);
   assert.equal(store.getTombstone(busy.userId)?.reason, 'admin');

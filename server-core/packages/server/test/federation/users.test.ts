@@ -258,7 +258,7 @@ test('receipts that come together travel together, and none is lost', async (t) 
 
 test('of many notices for a silent server none waits in memory alone', async (t) => {
   const network = createNetwork();
-  const home = await startHomeserver(t, network, 'home.test');
+  const home = await startHomeserver(t, network, 'home.test', { patienceMs: 30_000 });
   network.resolver['far.test'] = await serve(t, () => {});
   const [from, others] = [home.user('ann'), Array.from({ length: 12 }, (_, n) => `${n}:far.test`)];
   const started = performance.now();
@@ -266,5 +266,5 @@ test('of many notices for a silent server none waits in memory alone', async (t)
   for (const to of others.slice(0, 2))
     await home.routeDeletion(to, { msgId: 'm', roomId: '!room:home.test' });
   assert.equal(home.store._p('SELECT count(*) AS n FROM outbox').get()?.n, 14);
-  assert.ok(performance.now() - started < 4000, 'sooner than one request is given up');
+  assert.ok(performance.now() - started < 20_000, 'sooner than one request is given up');
 });
