@@ -6,7 +6,6 @@ import { CLIENT, isFields, listOf, mayPassLater, nonEmpty, numberOr, textOr } fr
 import { whySealedForNobody } from '../messages/send.ts';
 import { type TextParts, textInner } from '../messages/text-inner.ts';
 import type { Client } from '../types/client.ts';
-import type { Envelope } from '../types/envelope.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
 
 const CANCEL_PATH = `${CLIENT}schedule/cancel`;
@@ -46,13 +45,22 @@ export interface ScheduledMembers {
   cancelScheduled(id: string): Promise<boolean>;
 }
 
-/** What the homeserver holds for one message: the peer's envelopes, and the copy for the own devices. */
-export async function heldEnvelopes(
+interface Held {
+  readonly id: string;
+  readonly at: number;
+  readonly mode: ScheduleMode;
+  readonly [field: string]: unknown;
+}
+
+/** Gives the homeserver a message to send later: the peer's envelopes, and the copy for the own devices. */
+export async function sendLater(
   c: Client,
   peerId: string,
   inner: Inner,
-  unstamped = false,
-): Promise<{ msgId: string; envelopes: Envelope[] }> {
+  request: Held,
+): Promise<{ id: string; at: number; mode: string }> {
+  // The time of writing would put it among messages that are weeks old by then.
+  const unstamped = request.mode === 'online';
   const { msgId, envs } = await c.messages.envelopesFor(peerId, inner, 'message', { unstamped });
   if (envs.length === 0)
     throw new AppError('не удалось зашифровать', { code: whySealedForNobody(c, peerId) });
@@ -60,13 +68,13 @@ export async function heldEnvelopes(
     { t: 'sync-sent', to: peerId, sched: true, inner },
     { ...c.sync.spOf(peerId), msgId },
   );
-  return { msgId, envelopes: own ? [...envs, { ...own, sched: 1 }] : envs };
-}
-
-/** Nobody knows when these are opened: their keys outlive the others. */
-export function holdKeys(c: Client, peerId: string, envelopes: readonly Envelope[], at: number): void {
-  for (const id of new Set(envelopes.map(({ ek }) => ek?.id))) if (id) c.epoch.hold(c.userId, id, at, peerId);
+  const envelopes = own ? [...envs, { ...own, sched: 1 }] : envs;
+  const held = await c._post(`${CLIENT}schedule`, { peer: peerId, msgId, envelopes, ...request });
+  const at = numberOr(held.at, request.at);
+  // Nobody knows when these are opened: their keys outlive the others.
+  for (const id of new Set(envs.map(({ ek }) => ek?.id))) if (id) c.epoch.hold(c.userId, id, at, peerId);
   c.delivery.track({});
+  return { id: textOr(held.id, ''), at, mode: textOr(held.mode, request.mode) };
 }
 
 /** What the user was told to have failed must not be sent. Only the answer may have been lost. */
@@ -81,39 +89,27 @@ export async function withdrawHeld(c: Client, id: string): Promise<void> {
 export function scheduledTexts(c: Client): ScheduledMembers {
   return {
     async scheduleText(peerId, text, options = {}) {
-      const { at, mode = 'time', silent = false, preview, msgId: chosen, id, reply } = options;
+      const { at, mode = 'time', silent = false, preview, id, reply } = options;
+      const msgId = options.msgId || randomHex(8);
       const when = Number(at) || 0;
       const isTimed = mode === 'time';
       if (isTimed && when <= c.nowMs())
         throw new AppError('время отправки должно быть в будущем', { code: 'bad-time' });
       const inner: TextInner = {
         ...textInner(text, { preview, silent, reply }),
-        ...(chosen && { msgId: chosen }),
+        msgId,
         ...(isTimed && { sts: when }),
       };
-      // The time of writing would put it among messages that are weeks old by then.
-      const { msgId, envelopes } = await heldEnvelopes(c, peerId, inner, !isTimed);
       const key = c.sync.key();
       const note = { kind: 'text', text, peer: peerId, at: when, mode, silent, msgId };
-      const ownId = id || randomHex(8);
-      const held = await c
-        ._post(`${CLIENT}schedule`, {
-          id: ownId,
-          at: when,
-          mode,
-          peer: peerId,
-          msgId,
-          envelopes,
-          selfBlob: key ? sealJSON(key, note) : '',
-        })
-        .catch(async (error: unknown) => {
-          // Scheduled again it would go out twice, unless it replaces the text that it was to replace before.
-          if (!id && mayPassLater(error)) await withdrawHeld(c, ownId);
-          throw error;
-        });
-      const sendAt = numberOr(held.at, when);
-      holdKeys(c, peerId, envelopes, sendAt);
-      return { id: textOr(held.id, ''), msgId, at: sendAt, mode: textOr(held.mode, mode) };
+      const request = { id: id || randomHex(8), at: when, mode, selfBlob: key ? sealJSON(key, note) : '' };
+      try {
+        return { ...(await sendLater(c, peerId, inner, request)), msgId };
+      } catch (error) {
+        // Scheduled again it would go out twice, unless it replaces the text that it was to replace before.
+        if (!id && mayPassLater(error)) await withdrawHeld(c, request.id);
+        throw error;
+      }
     },
 
     async listScheduled() {

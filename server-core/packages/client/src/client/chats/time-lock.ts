@@ -1,12 +1,11 @@
 /** Messages that nobody can open before their time: until then the text lies sealed at the sender's homeserver. */
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { CLIENT, textOr } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
 import { sendOrRaise } from '../messages/send.ts';
 import type { Client } from '../types/client.ts';
 import type { Inner, LinkPreviewCard } from '../types/inner.ts';
-import { heldEnvelopes, holdKeys, withdrawHeld } from './scheduled.ts';
+import { sendLater, withdrawHeld } from './scheduled.ts';
 
 export interface TimeLockMembers {
   /** The peer sees at once that a message waits, and its text at `unlockAt` by the homeserver's clock. */
@@ -37,23 +36,13 @@ export function timeLocks(c: Client): TimeLockMembers {
       const createdAt = c.nowMs();
       const preview = options?.preview as LinkPreviewCard | undefined;
       const opening: Inner = { t: 'tl-open', ref: msgId, body: text, ...(preview && { preview }) };
-      const { envelopes } = await heldEnvelopes(c, peerId, opening);
       const id = scheduleId(msgId);
       try {
-        const held = await c._post(`${CLIENT}schedule`, {
-          id,
-          at: when,
-          mode: 'time',
-          peer: peerId,
-          msgId,
-          timelock: 1,
-          envelopes,
-          selfBlob: '',
-        });
-        holdKeys(c, peerId, envelopes, when);
+        const request = { id, at: when, mode: 'time', msgId, timelock: 1, selfBlob: '' } as const;
+        const held = await sendLater(c, peerId, opening, request);
         // Only now: the peer must not see a message that nothing will ever open.
         await sendOrRaise(c, peerId, { t: 'text', body: '', msgId, tl: { u: when, c: createdAt } });
-        return { msgId, unlockAt: when, createdAt, schedId: textOr(held.id, '') || id };
+        return { msgId, unlockAt: when, createdAt, schedId: held.id || id };
       } catch (error) {
         // Otherwise the peer would get the text of a message that it never saw.
         await withdrawHeld(c, id);
