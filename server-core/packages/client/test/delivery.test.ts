@@ -501,6 +501,17 @@ test('who reads the inbox by himself confirms texts after a backlog, too', async
   assert.equal(told.length, 400);
 });
 
+test('who reads the inbox by himself gets no edit of a message behind its deletion', async (t) => {
+  const { client } = device(t);
+  const edits = [{ qid: 1, envelope: envelope('m', 'new') }];
+  client._get = async () => ({ messages: [], deletions: [{ qid: 2, msgId: 'm', peer: BORIS }], edits });
+  const events = await client.receive();
+  assert.deepEqual(
+    events.flatMap(({ kind, _ignore }) => (_ignore ? [] : [kind])),
+    ['delete'],
+  );
+});
+
 test('on a homeserver that was set back, the inbox is read from what it knows as confirmed', async (t) => {
   const { client } = device(t);
   const feed = { messages: [], head: 80, ack: 75 };

@@ -42,7 +42,7 @@ const isSpentRoomRow = ({ roomId, error, _ek, _ekBad }: ClientEvent): boolean =>
 /** Own devices also name the message that they change: only the copy of a sent one stands for it. */
 const isMessageItself = ({ _self, kind }: ClientEvent): boolean => !_self || kind === 'sync-sent';
 
-export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest' | 'repeatUnhandled'> {
+export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest' | 'repeatUnhandled'> {
   let purgedEvents = 0;
 
   /** The homeserver forgets what was confirmed, and its key is spent: only the saved state can still have the event. */
@@ -69,15 +69,17 @@ export function emitting(c: Client): Pick<Delivery, 'emit' | 'ingest' | 'repeatU
   }
 
   return {
+    isGone(event) {
+      const isPurged = c.isPurgedEvent(event);
+      if (isPurged) logPurged(event);
+      else if (event.kind === 'delete' && event.msgId) c.delivery.deleted.forget(event.msgId, event);
+      return isPurged || c.delivery.deleted.brings(event) || c.rooms.isOutdated(event);
+    },
+
     emit(event) {
       if (event) c.calls.judge(event);
       if (!event || !c.link.onEvent || event._ignore) return null;
-      if (c.isPurgedEvent(event)) {
-        logPurged(event);
-        return null;
-      }
-      if (event.kind === 'delete' && event.msgId) c.delivery.deleted.forget(event.msgId, event);
-      if (c.delivery.deleted.brings(event) || c.rooms.isOutdated(event)) return null;
+      if (c.delivery.isGone(event)) return null;
       correctTime(event);
       delete event._env;
       delete event._q;

@@ -73,6 +73,8 @@ export interface Delivery {
   /** Feed positions of envelopes that nothing can open. Another try would break the session that was made since. */
   givenUp: BoundedMap<number, true>;
 
+  /** It was deleted, erased or replaced meanwhile: not for the host. */
+  isGone(event: ClientEvent): boolean;
   /** The only way to the host's callback. */
   emit(event: ClientEvent | null): unknown;
   /** With each connection: the host may be mended by then. */

@@ -113,7 +113,10 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
           return [event];
         }),
       );
-      return [...processed.map(({ item }) => item), ...queued];
+      const events = [...processed.map(({ item }) => item), ...queued];
+      // The edits of a deleted message come behind its deletion.
+      for (const event of events) if (!event._ignore && c.delivery.isGone(event)) event._ignore = true;
+      return events;
     },
 
     delivery: {
