@@ -44,6 +44,12 @@ export function correctTime(event: ClientEvent): void {
   if (event.sts && event.at && event.sts > event.at + CLOCKS_MS) event.sts = event.at;
 }
 
+/** For a row that nothing opens: repeated by the homeserver, it would break the session that was made since. */
+export const rowOf = (env: ReceivedEnvelope, seq: number) => ({
+  msgId: `#${seq} ${env.msgId}`,
+  from: env.from,
+});
+
 /** A row that has been taken before: only its position counts. */
 export const repeated = (seq: number): ClientEvent => ({ kind: 'dup', seq, _ignore: true, _seq: seq });
 
@@ -66,7 +72,7 @@ export function feedItems(c: Client): Pick<Delivery, 'takeRow' | 'takeEdit'> {
     takeRow(row, { history = false, inOrder = true, isOutlived = () => false } = {}) {
       const { envelope, seq } = row;
       if (inOrder) c.delivery.position.advance(seq);
-      if (c.envelopes.isSeen(envelope) || c.delivery.givenUp.has(seq)) {
+      if (c.envelopes.isSeen(envelope) || c.envelopes.isSeen(rowOf(envelope, seq))) {
         if (inOrder) c.delivery.track({ seq });
         return repeated(seq);
       }

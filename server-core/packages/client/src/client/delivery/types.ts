@@ -1,6 +1,5 @@
 /** From the decoder to the host's storage, and only then back to the homeserver as an acknowledgement. */
 
-import type { BoundedMap } from '@tarvesk/basics';
 import type { Fields, QueueKind } from '@tarvesk/wire';
 import type { Timer } from '../../util/timers.ts';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
@@ -70,8 +69,6 @@ export interface Delivery {
   deferredSignals: Map<string, DeferredSignal>;
   undecrypted: Map<string, Undecrypted>;
   retryTimer?: Timer | null;
-  /** Feed positions of envelopes that nothing can open. Another try would break the session that was made since. */
-  givenUp: BoundedMap<number, true>;
 
   /** It was deleted, erased or replaced meanwhile: not for the host. */
   isGone(event: ClientEvent): boolean;

@@ -1,11 +1,10 @@
 /** Keeps envelopes that their session doesn't open yet: most are only early, and a shown error would stay for good. */
-import { BoundedMap } from '@tarvesk/basics';
 import { repeat } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { isMessageLike } from './emit.ts';
-import { asEdit } from './rows.ts';
+import { asEdit, rowOf } from './rows.ts';
 import type { Delivery, Undecrypted } from './types.ts';
 
 const MAX = 200;
@@ -13,8 +12,6 @@ const TICK_MS = 2000;
 const ATTEMPTS_PER_TICK = 40;
 /** Eight seconds at least. Not counted in attempts, which come faster when others' keys arrive, nor by a clock that may be set. */
 const GRACE_TICKS = 5;
-/** The homeserver sends a row again until everything before it is acknowledged. */
-const GIVEN_UP_MAX = 1000;
 
 /** Message ids are the sender's choice: without its name one sender could clear another's message. */
 const keyOf = ({ msgId, from }: Pick<ClientEvent, 'msgId' | 'from'>): string => `${msgId}|${from ?? ''}`;
@@ -50,7 +47,7 @@ export function undecrypted(c: Client) {
   }
 
   function giveUp(entry: Undecrypted, failure: ClientEvent): void {
-    if (entry.seq > 0) c.delivery.givenUp.set(entry.seq, true);
+    if (entry.seq > 0) c.envelopes.markSeen(rowOf(entry.env, entry.seq));
     const { env } = entry;
     const { from, fromDevice, msgId, kind } = env;
     unreadable.set(c.messages.addressOf(from, fromDevice), env);
@@ -74,7 +71,6 @@ export function undecrypted(c: Client) {
 
   return {
     undecrypted: new Map(),
-    givenUp: new BoundedMap({ max: GIVEN_UP_MAX }),
 
     keepUndecrypted(late) {
       const { env, srvAt, seq } = late;
