@@ -81,7 +81,7 @@ export function createRoomMarks({
   }
 
   /** Of these rooms, which live here, those that the user is in. */
-  async function marksOf(me: string, roomIds: Iterable<string>): Promise<Map<string, RoomMark>> {
+  async function marksOf(me: string, roomIds: ReadonlySet<string>): Promise<Map<string, RoomMark>> {
     const ours = roomsHere(me);
     const marks = new Map<string, RoomMark>();
     for (const id of roomIds) {
@@ -95,7 +95,7 @@ export function createRoomMarks({
   return {
     /** For the user's homeserver. */
     marksHere: async (me: string, roomIds: unknown): Promise<Record<string, RoomMark>> =>
-      Object.fromEntries(await marksOf(me, textsOf(roomIds, MAX_OF_PEER))),
+      Object.fromEntries(await marksOf(me, new Set(textsOf(roomIds, MAX_OF_PEER)))),
 
     /** Of the rooms asked for, and with `all` of every other one that the user is known to be in. */
     async roomMarks(me: string, { roomIds, all }: { roomIds?: unknown; all?: unknown }): Promise<RoomMarks> {

@@ -41,3 +41,20 @@ test('nobody hears of a commit before it is safe, nor of one that the disk refus
     /disk/,
   );
 });
+
+test('others have their turn between the commits of what takes long', async () => {
+  let commits = 0;
+  const transaction = <T>(work: () => T): T => {
+    commits++;
+    return work();
+  };
+  const together = createSharedCommit({ transaction, safe: async () => {} });
+  const write = (n: number) =>
+    together(() => {
+      const end = performance.now() + 25;
+      while (performance.now() < end);
+      return n;
+    });
+  assert.deepEqual(await Promise.all([1, 2, 3].map(write)), [1, 2, 3]);
+  assert.equal(commits, 3);
+});

@@ -6,6 +6,9 @@ interface Waiting {
   failed(error: unknown): void;
 }
 
+/** Then others have their turn, and the rest is for the next: another homeserver sends thousands of messages at once. */
+const LONGEST_MS = 20;
+
 export type SharedCommit = <T>(work: () => T) => Promise<T>;
 
 interface SharedCommitOptions {
@@ -25,30 +28,34 @@ export function createSharedCommit({
   safe,
   begin = () => () => {},
 }: SharedCommitOptions): SharedCommit {
-  let waiting: Waiting[] = [];
+  const waiting: Waiting[] = [];
 
-  /** Gives what tells each caller its result. */
+  /** Gives what tells each caller its result, of as many as there was time for. */
   function run(batch: readonly Waiting[]): (() => void)[] {
+    const until = performance.now() + LONGEST_MS;
+    const hasTime = (done: readonly unknown[]) => done.length === 0 || performance.now() < until;
     try {
-      const results = transaction(() => batch.map(({ work }) => work()));
-      return batch.map(
-        ({ done }, index) =>
-          () =>
-            done(results[index]),
-      );
+      const results = transaction(() => {
+        const results: unknown[] = [];
+        for (const { work } of batch) if (hasTime(results)) results.push(work());
+        return results;
+      });
+      return results.map((result, index) => () => batch[index]?.done(result));
     } catch (error) {
       const [first] = batch;
       if (first && batch.length === 1) return [() => first.failed(error)];
       // One that fails must not take the others with it: each gets a transaction of its own, and its own error.
-      return batch.flatMap((one) => run([one]));
+      const answers: (() => void)[] = [];
+      for (const one of batch) if (hasTime(answers)) answers.push(...run([one]));
+      return answers;
     }
   }
 
   async function commit(): Promise<void> {
-    const batch = waiting;
-    waiting = [];
     const end = begin();
-    const answers = run(batch);
+    const answers = run([...waiting]);
+    const batch = waiting.splice(0, answers.length);
+    if (waiting.length > 0) setImmediate(commit);
     try {
       await safe().finally(end);
       for (const answer of answers) answer();

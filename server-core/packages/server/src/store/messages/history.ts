@@ -56,7 +56,11 @@ const weightOf = ({ bytes }: Row): number => Math.ceil(num(bytes) / COPY_BYTES);
 function isFull(copies: readonly Row[], from: unknown): boolean {
   if (copies.reduce((sum, copy) => sum + weightOf(copy), 0) < MAX_COPIES) return false;
   const held = new OwnerTree();
-  for (const copy of copies) held.add(ownerOf(copy.sender), weightOf(copy));
+  for (const [sender, sent] of Map.groupBy(copies, ({ sender }) => sender))
+    held.add(
+      ownerOf(sender),
+      sent.reduce((sum, copy) => sum + weightOf(copy), 0),
+    );
   return held.roomFor(ownerOf(from), MAX_OF_ALL - held.weight) < 1;
 }
 
