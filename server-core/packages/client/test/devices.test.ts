@@ -161,6 +161,23 @@ test('staleness of the signed list', () => {
   }
 });
 
+test('a homeserver that is down is asked once for many texts to a group, and again at once after a broken line', async () => {
+  const { server, bob } = await annaAndBob();
+  let asked = 0;
+  for (const [error, expected] of [
+    [refused(), 2],
+    [refused(502, 'server-unreachable'), 3],
+  ] as const) {
+    server.lie = () => {
+      asked++;
+      throw error;
+    };
+    for (let text = 0; text < 2; text++)
+      assert.deepEqual(await bob.deviceList(ANNA, { maxAgeMs: 60_000 }), []);
+    assert.equal(asked, expected);
+  }
+});
+
 test('nothing is signed after a failed registry read; a device that fell out repairs itself', async () => {
   const { server, anna, seen } = await annaAndBob();
   assert.equal(await anna.ensureDeviceListed(), false);

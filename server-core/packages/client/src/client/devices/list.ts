@@ -4,6 +4,7 @@ import { fingerprintOf, hasSignedIdentity } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, mayPassLater, numberOr, textOr } from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
 import { registryPath } from '../net/paths.ts';
+import { codeOf } from '../net/request-error.ts';
 import { readDevices } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import { KEY_CHANGED } from './contacts/index.ts';
@@ -16,15 +17,16 @@ import type { Devices, DevicesMembers } from './types.ts';
 export const DEVICES_MAX_AGE_MS = 60_000;
 
 export function deviceLists(c: Client) {
-  /** Null: no answer. Older homeservers say so by an empty list without the signed one when another is down. */
-  async function ask(userId: string): Promise<Fields | null> {
+  /** "silent": his homeserver is. Older ones say so of another by an empty list without the signed one. */
+  async function ask(userId: string): Promise<Fields | 'silent' | 'offline'> {
     try {
       const reply = await c._get(registryPath(userId));
       const isAnswer = listOf(reply.devices).length > 0 || reply.manifest !== undefined;
-      return isAnswer ? reply : null;
+      return isAnswer ? reply : 'silent';
     } catch (error) {
       // A homeserver without a registry, or without that user.
-      return mayPassLater(error) ? null : {};
+      if (!mayPassLater(error)) return {};
+      return codeOf(error) === 'server-unreachable' ? 'silent' : 'offline';
     }
   }
 
@@ -34,9 +36,11 @@ export function deviceLists(c: Client) {
       if (cached && isRecent(cached.at, maxAgeMs)) return cached.devs;
 
       const reply = await ask(userId);
-      if (!reply) {
+      if (typeof reply === 'string') {
+        // Another's homeserver that is down is not waited for with each text.
+        const at = reply === 'silent' ? Date.now() : 0;
         if (cached && !cached.isUnknown) cached.at = Date.now();
-        else c.devices.learnt(userId).devices = { devs: [], at: 0, isUnknown: true };
+        else c.devices.learnt(userId).devices = { devs: [], at, isUnknown: true };
         return cached?.devs ?? [];
       }
       const signed = await signedDevices(c, userId, readDevices(reply.devices), cached?.devs);

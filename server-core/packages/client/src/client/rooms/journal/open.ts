@@ -2,7 +2,6 @@
 import { AppError, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { CLIENT, type Fields, fieldsOf, isFields, listOf, numberOr, textOr, withQuery } from '@tarvesk/wire';
 import { mentionsRef } from '../../../mentions.ts';
-import { mayRun } from '../../../util/throttle.ts';
 import { correctTime } from '../../delivery/rows.ts';
 import { DEVICES_MAX_AGE_MS } from '../../devices/list.ts';
 import { misplaced } from '../../inbound/binding.ts';
@@ -54,8 +53,6 @@ const COMMENT_WAY_MS = 11 * 60_000;
 const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
 
 export function postOpening(c: Client): PostOpening {
-  const askedAt = new Map<string, number>();
-
   /** There is none, or none that has ever opened anything. */
   const isUseless = (keyRoom: string, epoch: number): boolean =>
     (c.rooms.keys.held(keyRoom, epoch)?.state ?? 'doubtful') === 'doubtful';
@@ -92,8 +89,6 @@ export function postOpening(c: Client): PostOpening {
     const { from, seq } = post;
     if (!seq || object.editedAt || !isBeforeSigning(roomId, post)) return;
     const isUnknown = (): boolean => c.devices.learnt(from).devices?.isUnknown ?? false;
-    // A long page must not wait for a homeserver that is down with each of its posts.
-    if (isUnknown() && !mayRun(askedAt, from, DEVICES_MAX_AGE_MS)) return;
     const devices = await c.deviceList(from, { maxAgeMs: DEVICES_MAX_AGE_MS });
     const isOnlyDevice = devices.length <= 1 && !isUnknown();
     if (!isOnlyDevice || numberOr(object.sts, 0) < (c.devices.learnt(from).list?.ts ?? 0)) return;
