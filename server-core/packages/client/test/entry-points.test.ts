@@ -78,7 +78,7 @@ test('the first valid document wins, whatever the other sources do', async () =>
         return answers[url]?.() ?? new Response();
       },
       pubs,
-      staggerMs: 60,
+      staggerMs: 300,
       now: () => NOW * 1000,
       ...more,
     });

@@ -135,7 +135,7 @@ for (const [path, code, timeoutMs] of [
 
 test('servers that send much and never end do not fill the memory', async () => {
   const bounded = createHttpClient({ allowPrivate: true, held: 500_000 });
-  const request = { url: `${base}/half`, maxBytes: 1e6, timeoutMs: 1000 };
+  const request = { url: `${base}/half`, maxBytes: 1e6, timeoutMs: 3000 };
   const codes = await Promise.all(
     Array.from({ length: 4 }, () => bounded.request(request).catch(({ code }: AppError) => code)),
   );

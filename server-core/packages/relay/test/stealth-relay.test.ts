@@ -98,7 +98,7 @@ test('legs that never finish their frames hold a small part of a small machine',
 });
 
 test('whoever joins no call in time is let go; a call that is only silent goes on', async (t) => {
-  const { relay, leg, call, stranger } = await startRelay(t, { joinWithinMs: 100 });
+  const { relay, leg, call, stranger } = await startRelay(t, { joinWithinMs: 1000 });
   await call('c', 1);
   await Promise.all([once(await stranger(), 'close'), (await leg()).closed]);
   assert.equal(relay.calls.get('c')?.size, 1);

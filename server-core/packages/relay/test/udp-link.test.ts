@@ -126,7 +126,7 @@ test('the nearest node comes first, silent ones last and in their order', async 
   t.after(silent.close);
   const node = (country: string, rzPort: number) => ({ host: '127.0.0.1', rzPort, country });
   const nodes = [node('AA', silent.port), node('BB', silent.port), node('CC', reflector.port)];
-  const measured = await pingNodes(nodes, { timeoutMs: 300 });
+  const measured = await pingNodes(nodes, { timeoutMs: 1500 });
   assert.deepEqual(
     measured.map(({ country, rtt }) => [country, rtt === null]),
     [

@@ -145,26 +145,29 @@ test('packets that hold too much are refused, and what was held is free afterwar
   assert.deepEqual((await send(200_000)).body, { size: 200_000 });
 });
 
-test('whoever leaves before his turn has done nothing', async () => {
+test('whoever leaves before his turn has done nothing', async (t) => {
+  // By this clock each piece of work is so long that all others have several turns of the event loop after it.
+  let ms = performance.now();
+  t.mock.method(performance, 'now', () => ms);
+  const work = async () => {
+    await turnOf(['busy']);
+    ms += 15;
+  };
   const done: unknown[] = [];
   const handle = createHandler<TestRequest, Access>({
     routes: [route('POST', '/forget', async ({ body }) => done.push(await body()) && {})],
     request: (arrival) => new TestRequest(arrival),
   });
-  const server = createServer(handle);
+  const server = createServer((...arrival) => {
+    void work();
+    socket.destroy();
+    handle(...arrival);
+  });
   const port = await listen(server);
   const socket = connect(port, '127.0.0.1');
-  const others = Promise.all(
-    Array.from({ length: 20 }, async () => {
-      await turnOf(['busy']);
-      for (const end = performance.now() + 15; performance.now() < end; );
-    }),
-  );
   socket.write('POST /forget HTTP/1.1\r\nhost: x\r\ncontent-length: 9\r\n\r\n{"all":1}');
   await once(server, 'request');
-  socket.destroy();
-  await others;
-  await turnOf(['last']);
+  for (let pieces = 0; pieces < 5; pieces++) await work();
   server.close();
   assert.deepEqual(done, []);
 });

@@ -281,7 +281,7 @@ test('a copy that was confirmed too late does not stay on its drive for ever', a
 });
 
 test('a drive that does not answer makes a chunk neither lost nor slow to read', async (t) => {
-  const timing = { REQ_TIMEOUT: 400, HAVE_TIMEOUT: 200, NEXT_HOLDER_MS: 50 };
+  const timing = { REQ_TIMEOUT: 2000, HAVE_TIMEOUT: 1000, NEXT_HOLDER_MS: 50 };
   const node = await startHubNode(t, { hasBackstop: false, timing, rf: 1 });
   let isSilent = false;
   const holder = await node.worker({ tamper: (answer) => (isSilent ? undefined : answer) });

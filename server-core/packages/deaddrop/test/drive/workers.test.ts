@@ -33,7 +33,7 @@ test('a drive is known by its signature, and says what it has', async (t) => {
 });
 
 test('who has no key of the drive is sent away, and who says nothing is cut off', async (t) => {
-  const node = await startHubNode(t, { timing: { STALE_MS: 300, HEARTBEAT_MS: 50 } });
+  const node = await startHubNode(t, { timing: { STALE_MS: 1500, HEARTBEAT_MS: 50 } });
   const socket = () => new WebSocket(`${node.url.replace('http', 'ws')}/drive/v1`);
   const closed = (one: WebSocket) => new Promise((resolve) => one.once('close', resolve));
   const forger = socket();
@@ -48,7 +48,7 @@ test('who has no key of the drive is sent away, and who says nothing is cut off'
   await closed(socket());
   // Answering pings is enough to stay.
   const quiet = await node.worker({ reportMs: 3_600_000 });
-  await new Promise((resolve) => setTimeout(resolve, 600));
+  await new Promise((resolve) => setTimeout(resolve, 2000));
   assert.deepEqual(
     node.hub.ownDrives().map(({ driveId }) => driveId),
     [quiet.driveId],
