@@ -1,11 +1,10 @@
-/** The way of every decoded item: to the host, to the undecrypted buffer, or folded with others of its kind. */
+/** The way of every decoded item: to the host, to those that can't be opened yet, or folded with others of its kind. */
 import { errorMessage } from '@tarvesk/basics';
 import { lacksKey } from '../epoch/waiting-list.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { shownId } from './deleted.ts';
-import { PARKED } from './parked.ts';
-import { correctTime } from './rows.ts';
+import { correctTime, PARKED } from './rows.ts';
 import { isDeferred } from './service-signals.ts';
 import type { Delivery } from './types.ts';
 

@@ -6,7 +6,6 @@ import { CLOCKS_MS } from '../net/server-clock.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
-import { PARKED } from './parked.ts';
 import { spendsKey } from './storing/spent-keys.ts';
 import type { Delivery } from './types.ts';
 
@@ -29,6 +28,9 @@ export function decodeEdit(c: Client, envelope: ReceivedEnvelope, qid: number): 
   const kept = event.error ? { _env: envelope } : {};
   return Object.assign(asEdit(c, event), { _q, ...kept });
 }
+
+/** What `ingest` returns when an item waits in memory: its position must not be registered yet. */
+export const PARKED: unique symbol = Symbol('parked');
 
 /** More than the homeserver repeats at once. */
 const EDITS_MAX = 5000;

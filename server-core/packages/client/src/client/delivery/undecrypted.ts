@@ -10,11 +10,24 @@ import type { Delivery, Undecrypted } from './types.ts';
 const MAX = 200;
 const TICK_MS = 2000;
 const ATTEMPTS_PER_TICK = 40;
-/** Eight seconds at least. Not counted in attempts, which come faster when others' keys arrive, nor by a clock that may be set. */
+/** Eight seconds at least. Not counted in attempts, which come faster when a sender is found out about, nor by a clock that may be set. */
 const GRACE_TICKS = 5;
 
 /** Message ids are the sender's choice: without its name one sender could clear another's message. */
 const keyOf = ({ msgId, from }: Pick<ClientEvent, 'msgId' | 'from'>): string => `${msgId}|${from ?? ''}`;
+
+/** What opened, or was given up, after it had waited. */
+export function lateEvent(
+  c: Client,
+  event: ClientEvent,
+  { seq, srvAt, isMissed }: { seq: number; srvAt: number | null; isMissed?: boolean },
+  isEdit: boolean,
+): ClientEvent {
+  const late = Object.assign(isEdit ? asEdit(c, event) : event, seq > 0 && { seq }) as ClientEvent;
+  late.at = srvAt ?? late.at;
+  if (isMissed && isMessageLike(late)) late._catchup = true;
+  return late;
+}
 
 export function undecrypted(c: Client) {
   let ticks = 0;
@@ -31,17 +44,9 @@ export function undecrypted(c: Client) {
     c.delivery.retryTimer = null;
   }
 
-  function dress(event: ClientEvent, { isEdit, seq, isMissed }: Undecrypted): ClientEvent {
-    const dressed = Object.assign(isEdit ? asEdit(c, event) : event, seq > 0 && { seq }) as ClientEvent;
-    if (isMissed && isMessageLike(dressed)) dressed._catchup = true;
-    return dressed;
-  }
-
   function open(entry: Undecrypted, event: ClientEvent): void {
-    const { env, isEdit, srvAt } = entry;
-    const shown = dress(event, entry);
-    shown.at ??= srvAt;
-    if (!isEdit) c.envelopes.markSeen(env);
+    const shown = lateEvent(c, event, entry, entry.isEdit);
+    if (!entry.isEdit) c.envelopes.markSeen(entry.env);
     register(entry, c.delivery.emit(shown));
     c.messages.confirm(shown);
   }
@@ -55,7 +60,7 @@ export function undecrypted(c: Client) {
     const isMissed = kind !== 'hs';
     // Another copy of the same envelope cannot help.
     if (isMissed && msgId) c.repair.noteLost(from, msgId);
-    register(entry, isMissed ? c.delivery.emit(dress(failure, entry)) : null);
+    register(entry, isMissed ? c.delivery.emit(lateEvent(c, failure, entry, entry.isEdit)) : null);
   }
 
   /** Shown as it is now. */

@@ -1,8 +1,8 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
 import { isRecent } from '../../util/throttle.ts';
 import { DAY_MS } from '../../util/timers.ts';
-import { isMessageLike } from '../delivery/emit.ts';
-import { asEdit } from '../delivery/rows.ts';
+import { lateEvent } from '../delivery/undecrypted.ts';
+import { unreadable } from '../inbound/ratchet.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
@@ -22,29 +22,25 @@ export function waitingEnvelopes(c: Client) {
   let fullSince = 0;
 
   /** Shown as unreadable, and the sender is asked to send it again. */
-  function giveUp(entry: PendingEnvelope, error = 'нет ключа эпохи'): void {
-    const { env, seq, srvAt } = entry;
-    const { from, fromDevice = null, roomId = null, msgId = null, kind } = env;
+  function giveUp(
+    entry: PendingEnvelope,
+    failure: ClientEvent = unreadable(entry.env, 'нет ключа эпохи'),
+  ): void {
+    const { from, fromDevice = null, roomId = null, msgId, kind } = entry.env;
     if (kind === 'ek-share') return;
     c.repair.renewSession(from, fromDevice, roomId);
     // Nobody misses a greeting.
     if (kind === 'hs') return;
     if (msgId) c.repair.noteLost(from, msgId);
-    const failure = { from, roomId, msgId, at: srvAt, error, ...(seq && { seq }) };
-    c.delivery.track({ p: c.delivery.emit(isEditOnly(entry) ? { ...failure, kind: 'edit' } : failure) });
+    c.delivery.track({ p: c.delivery.emit(lateEvent(c, failure, entry, isEditOnly(entry))) });
   }
 
   function show(event: ClientEvent, entry: PendingEnvelope): void {
-    const { env, seq, at, srvAt, isMissed = c.epoch.now() - at > LATE_MS } = entry;
+    const { env, seq, at, isMissed = c.epoch.now() - at > LATE_MS } = entry;
     const isEdit = isEditOnly(entry) || Boolean(env.edit && c.envelopes.isSeen(env));
     // An edit bears its message's id, which may itself be still to come.
     if (!isEdit) c.envelopes.markSeen(env);
-    const shown = {
-      ...(isEdit ? asEdit(c, event) : event),
-      ...(seq && { seq }),
-      at: srvAt,
-      ...(isMissed && isMessageLike(event) && { _catchup: true }),
-    } as ClientEvent;
+    const shown = lateEvent(c, event, { ...entry, isMissed }, isEdit);
     // The homeserver has forgotten it, so the state keeps it until the host has stored the text.
     c.epoch.opened.add(entry);
     const stored = () => {
@@ -89,7 +85,7 @@ export function waitingEnvelopes(c: Client) {
         const event = c.inbound.decode(entry.env, true, { at: entry.srvAt });
         const mayOpenLater = lacksKey(event, entry.env) && now - entry.at < GIVE_UP_MS;
         if ((event.error && mayOpenLater) || !take(entry) || event._ignore) continue;
-        if (event.error) giveUp(entry, event.error);
+        if (event.error) giveUp(entry, event);
         else show(event, entry);
       }
     },
