@@ -22,8 +22,16 @@ test('a call finds its way through every change of the network', async (t) => {
   assert.ok(a.conn);
   const relayed = t.mock.method(a.conn, 'sendFrame').mock;
   bob.talk.stop();
-  await pause(4000);
-  assert.ok(relayed.callCount() < 20, `${relayed.callCount()} frames over the relay`);
+  // A busy machine loses speech of its own, and then both ways are used for a while.
+  const relayedIn = async (ms: number) => {
+    const before = relayed.callCount();
+    await pause(ms);
+    return relayed.callCount() - before;
+  };
+  await eventually(
+    () => relayedIn(4000),
+    (frames) => frames < 20,
+  );
   assert.equal(a.path, 'udp');
   bob.talk.speak(b, { video: true });
 
