@@ -54,7 +54,7 @@ export function createRoomOps(outside: Needs) {
   const perform = createDispatch(needs);
   const forward = createForwarding(outside.federation);
   const gate = createInviteGate(outside);
-  const { leaveAway, turnAway } = createLeaving(outside, forward);
+  const { leaveAway, leftBefore, turnAway } = createLeaving(outside, forward);
   const isTooFast = createJoinPace(outside);
 
   const isRoomLocal = (roomId: unknown): boolean => rules.isOurDomain(roomDomainOf(roomId, rules.domain));
@@ -97,6 +97,7 @@ export function createRoomOps(outside: Needs) {
     if (isUnwanted(op, me, params)) return NOT_INVITABLE;
     if (op === 'leave') return leaveAway(me, params.roomId);
     const roomId = asText(params.roomId);
+    if (op === 'join') await leftBefore(me, splitJoin(roomId).roomId);
     if (op === 'invite') gate.noteInvitation(me, asText(params.userId), splitJoin(roomId).roomId);
     return federateRoomOp(roomId, { ...params, op, me });
   }

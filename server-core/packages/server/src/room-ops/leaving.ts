@@ -14,7 +14,8 @@ export function createLeaving(
   const once = joinedByName<void>();
 
   async function askOut(me: string, roomId: string): Promise<void> {
-    const { status, data } = await forward(homeOf(roomId), { op: 'leave', me, roomId }, PATIENCE_MS);
+    const request = { op: 'leave', me, roomId, devicesKnow: true };
+    const { status, data } = await forward(homeOf(roomId), request, PATIENCE_MS);
     const { ok, error } = fieldsOf(data);
     // Anything else may come from a page that stands at its address.
     const isKnown = (status === 200 && ok === true) || (status === 404 && typeof error === 'string');
@@ -31,6 +32,10 @@ export function createLeaving(
       if (wasIn) live.notifyEvent(me, { type: 'kicked', roomId, ban: false });
       await tellHome(me, roomId);
       return ok();
+    },
+    /** To be awaited before he enters a room again: a leaving that is still on its way would take him out once more. */
+    async leftBefore(me: string, roomId: string): Promise<void> {
+      if (store.hasLeftAwayRoom(me, roomId)) await tellHome(me, roomId);
     },
     /** What a room's home sends to who has left has it told so once more. False for everybody else. */
     turnAway(userId: string, roomId: string): boolean {
