@@ -68,9 +68,6 @@ export const deletedMessages = (c: Client): Pick<Delivery, 'deleted'> => {
           return isUnnamed || isThere({ roomId: nonEmpty(env.roomId), peer: nonEmpty(other) });
         };
         for (const [sender, lost] of c._lost) if (isThere({ peer: sender })) lost.delete(msgId);
-        // Opened already, but not stored by the host: a restart would open them again.
-        for (const opened of c.epoch.opened)
-          if (opened.env.msgId === msgId && isGone({ ...opened.env })) c.epoch.opened.delete(opened);
         c.unhandled = c.unhandled.filter((event) => !c.delivery.deleted.brings(event));
         const found = [
           c.delivery.dropWaiting(({ env }) => env.msgId === msgId && isGone({ ...env })),

@@ -136,6 +136,8 @@ export function undecrypted(c: Client) {
         remove(key);
         register(entry);
       }
+      // Opened already, but not stored by the host: a restart would open them again.
+      for (const entry of c.epoch.opened) if (isGone(entry)) c.epoch.opened.delete(entry);
       const left = c.ek.pending.filter((entry) => !isGone(entry));
       const found = gone.length > 0 || left.length < c.ek.pending.length;
       c.ek.pending = left;
