@@ -7,6 +7,7 @@ export * from './files/copy-database.ts';
 export * from './files/data-folder-lock.ts';
 export * from './files/log-sync.ts';
 export * from './files/record-table.ts';
+export * from './files/reserve.ts';
 export * from './files/sqlite.ts';
 export * from './http/client.ts';
 export * from './http/crumbs.ts';

@@ -1,14 +1,16 @@
 /** Files that also live on the drive fleet: letting their local copies go, and choosing the next ones. */
+import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { DAY_MS } from '@tarvesk/basics';
-import { blobFile, isLocalEntry, readAt, type StorageCore } from './core.ts';
+import { createReserve } from '@tarvesk/platform';
+import { blobFile, incomingFolder, isLocalEntry, readAt, type StorageCore } from './core.ts';
 import type { ColdDescriptor, MediaIndexEntry } from './media-index.ts';
 import { createOldest } from './oldest.ts';
-import type { Reserve } from './reserve.ts';
 import { deleteFile } from './space.ts';
 import { DRIVE_DAYS_MAX } from './tags.ts';
 
 const FILES_A_TURN = 500;
+const RESERVE_BYTES = 1024 ** 2;
 
 interface DriveCandidates {
   daysOf?: (entry: MediaIndexEntry) => number;
@@ -49,7 +51,19 @@ function driveDelayMs(entry: MediaIndexEntry, { delayMsOf, daysOf }: DriveCandid
   return Math.min(DRIVE_DAYS_MAX, Math.max(1, days)) * DAY_MS;
 }
 
-export const coldOps = (core: StorageCore, reserve: Reserve) => {
+export const coldOps = (core: StorageCore) => {
+  /** A file may leave the disk only after the index there has said where it is now, and even that one line needs room. */
+  const reserve = createReserve(join(incomingFolder(core.paths[0] ?? ''), 'reserve'), RESERVE_BYTES);
+
+  function commit(): void {
+    try {
+      core.media.commit();
+    } catch (error) {
+      if (!reserve.freeReserve()) throw error;
+      core.media.commit();
+    }
+  }
+
   function isUnread(entry: MediaIndexEntry, { olderThanMs, minBytes = 0 }: ColdCandidates): boolean {
     return readAt(entry) < core.now() - olderThanMs && entry.bytes >= minBytes && isLocalEntry(entry);
   }
@@ -63,6 +77,8 @@ export const coldOps = (core: StorageCore, reserve: Reserve) => {
   }
 
   return {
+    keepReserve: reserve.keepReserve,
+
     /** The index is saved first: a crash leaves a stray file, never an entry whose file is gone. */
     dropLocal(id: string): boolean {
       const entry = core.index.get(id);
@@ -90,7 +106,7 @@ export const coldOps = (core: StorageCore, reserve: Reserve) => {
         });
       }
       try {
-        reserve.commitOnFullDisk();
+        commit();
       } catch (error) {
         for (const [index, { id, entry }] of settled.entries()) core.update(id, entry, before[index] ?? {});
         throw error;

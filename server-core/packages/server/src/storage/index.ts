@@ -6,7 +6,6 @@ import { blobOps } from './blobs.ts';
 import { coldOps } from './cold.ts';
 import { blobFile, isLocalEntry, makeFolder, StorageCore, type StorageOptions } from './core.ts';
 import { foreignId } from './foreign.ts';
-import { reserveOps } from './reserve.ts';
 import { retentionOps } from './retention.ts';
 import { sendingOps } from './sendings.ts';
 import { spaceOps } from './space.ts';
@@ -29,15 +28,13 @@ const EXPIRE_UPLOADS_MS = 12 * 3_600_000;
 function storageOps(core: StorageCore) {
   const space = spaceOps(core);
   const blobs = blobOps(core, space);
-  const reserve = reserveOps(core);
   const sendings = sendingOps(core, blobs);
   return {
     ...space,
     ...uploadOps(core, space, blobs),
     ...streamOps(core, space, blobs),
     ...arrivalOps(core, space, blobs),
-    ...reserve,
-    ...coldOps(core, reserve),
+    ...coldOps(core),
     ...sendings,
     ...retentionOps(core, sendings),
     requireRoomAhead: blobs.requireRoomAhead,
