@@ -125,11 +125,11 @@ export function createRoomOps(outside: Needs) {
     notePeriod,
     /** For a user of this server: runs the operation here, or on the room's home server. */
     async clientRoomOp(op: string, me: string, params: Fields): Promise<RoomOpResult> {
+      const { roomId } = splitJoin(params.roomId);
+      // What still waits for his devices would tell them the contrary. Whoever invites him from now on means it anew.
+      if (op === 'leave') outside.store.forgetInvite(me, roomId);
       const result = await runAnywhere(op, me, params);
       if (result.status !== 200) return result;
-      const { roomId } = splitJoin(params.roomId);
-      // What still waits for his devices would tell them the contrary.
-      if (op === 'leave') outside.store.forgetInvite(me, roomId);
       if (isRoomLocal(roomId)) return result;
       if (op === 'join') outside.store.enterAwayRoom(me, roomId);
       const data = fieldsOf(result.data);

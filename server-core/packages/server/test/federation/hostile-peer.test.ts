@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { serve } from '../../../../../tests/ports.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
-import { drainOne, historyOf } from '../store/reading.ts';
+import { drainOne, historyOf, queuedFor } from '../store/reading.ts';
 import { createNetwork, FED, START, startHomeserver, twoServers, until } from './homeserver.ts';
 
 /** "evil.test" signs everything correctly, and lies in every field that it controls. */
@@ -180,12 +180,23 @@ test('a blocked stranger comes to nobody by an invitation in the name of a frien
     makeRoom({ type: 'group', creator: eve, domain: 'evil.test', gk: true, now: START }),
   );
   evil.store.saveRoom({ ...room, members: [eve, dan] });
+  const answered = Promise.withResolvers<void>();
+  const { roomOp } = evil.rooms;
+  evil.rooms.roomOp = async (op, ...deed) => {
+    const result = await roomOp(op, ...deed);
+    if (op === 'leave') await answered.promise;
+    return result;
+  };
   await evil.rooms.clientRoomOp('invite', eve, { roomId: room.id, userId: ann });
   const members = () => evil.store.getRoom(room.id)?.members;
   await until(() => members()?.length === 2);
   assert.deepEqual(members(), [eve, dan], 'an invitation that is not wanted makes no member');
   await home.rooms.clientRoomOp('invite', dan, { roomId: room.id, userId: ann });
-  await until(() => drainOne(home.store, 'invite', ann).length === 1);
+  const isInvited = () => queuedFor(home.store, 'invite', ann).length === 1;
+  await until(isInvited);
+  answered.resolve();
+  await home.rooms.clientRoomOp('leave', ann, { roomId: '!none:evil.test' });
+  assert.ok(isInvited(), 'also when the answer to her leaving comes later');
 });
 
 test('invented partners fill no lists of a user, and his own chats keep their places', async (t) => {

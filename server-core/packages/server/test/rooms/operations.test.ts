@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { addParticipant, makeRoom, type RoomRecord } from '../../src/rooms/index.ts';
-import { createNetwork, startHomeserver } from '../federation/homeserver.ts';
+import { createNetwork, startHomeserver, until } from '../federation/homeserver.ts';
 import { drainOne, outboxOf, queuedFor } from '../store/reading.ts';
 
 const HOUR = 3_600_000;
@@ -154,6 +154,7 @@ test('an invitation that is over waits for no device', async (t) => {
       // On a busy machine it may still be on its way to another homeserver.
       const kept = [...queuedFor(home.store, 'invite', user), ...outboxOf(server.store)];
       assert.ok(kept.length > 0, 'on a disk before the answer');
+      await until(() => queuedFor(home.store, 'invite', user).length === 1);
       await end();
       assert.equal(await waiting(), 0);
     }
