@@ -84,7 +84,7 @@ async function world(t: TestContext) {
     const posted = (route: string, from = 0): Json[] =>
       liar.requests
         .slice(from)
-        .flatMap((request) => (request.route === route ? [JSON.parse(request.body)] : []));
+        .flatMap((request) => (request.route === route && request.body ? [JSON.parse(request.body)] : []));
     async function sent(act: () => Promise<unknown>): Promise<Json[]> {
       const from = liar.requests.length;
       await act();
@@ -202,7 +202,7 @@ for (const [name, play, expected] of [
     { read: [], resent: 'key-changed', archive: 'key-changed' },
   ],
   [
-    'a new laptop that was told of no key backup gives nothing older after it has made its own',
+    'new devices that were shown no key backup but their own give nothing older',
     async ({ alice, device, inPlace, reads, chat }) => {
       const { epoch, ek } = alice.client;
       const { now } = epoch;
@@ -211,27 +211,28 @@ for (const [name, play, expected] of [
       const old = await alice.sent(() => alice.client.send(BOB, 'old secret'));
       epoch.now = now;
       await chat();
-      const written = (): unknown => {
-        const posts = laptop?.liar.requests.filter(({ route, body }) => route === 'self/settings' && body);
-        return JSON.parse(posts?.at(-1)?.body ?? '{}').settings ?? null;
-      };
-      let laptop: Awaited<ReturnType<typeof device>> | null = null;
-      laptop = await device(ALICE, 'a2', (route, ...rest) =>
-        route === 'self/settings' ? { settings: written() } : inPlace(route, ...rest),
-      );
-      const { client, shows, sent, look } = laptop;
-      await look();
       const keys = await alice.sent(() => alice.client.epoch.answerOwn({ owner: ALICE }));
-      await shows(keys.filter(({ selfsync }) => selfsync));
-      await client.send(BOB, 'new');
-      for (const _ of [1, 2]) await client.epoch.backupNow();
-      const asks = { type: 'message', kind: 'ek-request', from: BOB, fromDevice: 'b1', to: ALICE };
       const ids = old.flatMap(({ ek }) => (ek ? [Object(ek).id] : []));
-      const given = await sent(async () => {
-        await shows([{ ...asks, msgId: 'r', req: { owner: ALICE, ids } }]);
-        await pause(1500);
-      });
-      await reads(given);
+      const asks = { type: 'message', kind: 'ek-request', from: BOB, fromDevice: 'b1', to: ALICE };
+      const devices: Awaited<ReturnType<typeof device>>[] = [];
+      const settings = (): unknown =>
+        devices.flatMap(({ posted }) => posted('self/settings')).at(-1)?.settings ?? null;
+      for (const deviceId of ['a2', 'a3']) {
+        const newest = await device(ALICE, deviceId, (route, ...rest) =>
+          route === 'self/settings' ? { settings: settings() } : inPlace(route, ...rest),
+        );
+        devices.push(newest);
+        const { client, shows, sent, look } = newest;
+        await look();
+        await shows(keys.filter(({ selfsync }) => selfsync));
+        await client.send(BOB, 'new');
+        for (const _ of [1, 2]) await client.epoch.backupNow();
+        const given = await sent(async () => {
+          await shows([{ ...asks, msgId: deviceId, req: { owner: ALICE, ids } }]);
+          await pause(1500);
+        });
+        await reads(given);
+      }
       return reads(old);
     },
     [],

@@ -5,7 +5,6 @@ import {
   type Change,
   type Contact,
   compare,
-  DEVICE_BEGAN,
   hear,
   mayStillCount,
   meet,
@@ -17,9 +16,9 @@ import { addAuthors, loadContacts, saveContacts } from '../src/client/devices/co
 const NOW = 100;
 type Verb = (contact: Contact) => Change;
 const told =
-  (by: Contact['by'], root: string, at: number, since = 0): Verb =>
+  (by: Contact['by'], root: string, at: number, since = 0, knownSince = 0): Verb =>
   (contact) =>
-    hear(contact, { root, by, at, since, former: [] }, NOW);
+    hear(contact, { root, by, at, since, knownSince, former: [] }, NOW);
 const after = (...verbs: Verb[]): Contact =>
   verbs.reduce((contact, verb) => verb(contact).contact, unknownContact());
 const shown =
@@ -44,17 +43,17 @@ const BEFORE: Record<string, Contact> = {
 };
 
 /** The root, how it is known, since when he may read if not everything, and what the user is told. */
-function outcome({ contact: { root, by, since }, tell }: Change): string {
-  const limit = since === DEVICE_BEGAN ? 'here' : since || '';
-  return [root, root && by, limit, tell && `(${tell})`].filter(Boolean).join(' ');
+function outcome({ contact: { root, by, since, knownSince, isNewcomer }, tell }: Change): string {
+  const met = knownSince > 0 && `${isNewcomer ? 'here' : 'met'} ${knownSince}`;
+  return [root, root && by, since || met, tell && `(${tell})`].filter(Boolean).join(' ');
 }
 
 for (const [name, verb, ...expected] of [
   [
     'is shown the same root',
     shown('R'),
-    'R shown here',
-    'R shown here',
+    'R shown here 100',
+    'R shown here 100',
     'R shown',
     'R accepted',
     'R compared',
@@ -62,13 +61,18 @@ for (const [name, verb, ...expected] of [
   [
     'is shown another root',
     shown('M'),
-    ...['M shown here', 'M shown 100 (moved)', 'M shown 100 (moved)'],
+    ...['M shown here 100', 'M shown 100 (moved)', 'M shown 100 (moved)'],
     ...['M shown 100 (moved)', 'R compared (blocked)'],
   ],
   [
     'reads the same root in the key backup',
     told('shown', 'R', 0, 7),
     ...['R shown 7', 'R shown 7', 'R shown', 'R accepted', 'R compared'],
+  ],
+  [
+    'reads there that another device met him earlier',
+    told('shown', 'R', 0, 0, 30),
+    ...['R shown met 30', 'R shown met 30', 'R shown', 'R accepted', 'R compared'],
   ],
   [
     'reads another root in the key backup',
@@ -119,7 +123,7 @@ for (const [name, verb, ...expected] of [
   [
     'is told that nothing was compared',
     (contact) => unverify(contact, NOW),
-    ...['', 'R shown here', 'R shown', 'R accepted', 'R accepted'],
+    ...['', 'R shown here 100', 'R shown', 'R accepted', 'R accepted'],
   ],
 ] satisfies [string, Verb, ...string[]][])
   test(`a device that ${name}`, () => {
@@ -163,6 +167,11 @@ for (const [name, verbs, expected] of [
     [(contact) => hear(contact, word('M'), NOW + 2), told('compared', 'O', 10)],
     'M compared',
   ],
+  [
+    'one device after the other tells since when it knows him',
+    [told('shown', 'R', 0, 0, 60), told('shown', 'R', 0, 0, 80), told('shown', 'R', 0, 0, 30)],
+    'R shown met 30',
+  ],
   ['a refused root is compared', [compared('R'), shown('M'), compared('M')], 'M compared'],
 ] satisfies [string, Verb[], string][])
   test(`what stands when ${name}`, () => {
@@ -171,7 +180,7 @@ for (const [name, verbs, expected] of [
   });
 
 function word(root: string) {
-  return { root, by: 'compared', at: NOW + 1, since: 0, former: ['O'] } as const;
+  return { root, by: 'compared', at: NOW + 1, since: 0, knownSince: 0, former: ['O'] } as const;
 }
 
 test('what was learnt under a root goes with it, and keys of others open what is older than the user’s word', () => {
@@ -205,12 +214,13 @@ test('what is heard or shown once more changes nothing', () => {
 
 test('contacts survive a restart, and an earlier release that ran meanwhile', () => {
   const contacts = new Map(Object.entries({ ...BEFORE, blocked: after(compared('R'), shown('M')) }));
+  contacts.set('told of', after(told('shown', 'R', 0, 0, 30)));
   contacts.set('moved', after(shown('R'), shown('M')));
   contacts.set('renewed', after(compared('R'), accepted('M', 200), compared('M', 300)));
   addAuthors(contacts, ['compared|key|R', 'renewed|key', 'only in rooms|key']);
   contacts.delete('unknown');
   const saved = JSON.parse(JSON.stringify(saveContacts(contacts)));
-  assert.deepEqual(loadContacts(saved), contacts);
+  assert.deepEqual(loadContacts({ ...saved, ek: { v2At: NOW } }), contacts);
   assert.deepEqual(saved.verified, { compared: 'R', blocked: 'R', renewed: 'M' });
 
   saved.pins.moved = 'X';

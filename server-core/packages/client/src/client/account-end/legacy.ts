@@ -31,15 +31,16 @@ export function legacy(c: Client) {
   /** Empty: the user has not accepted the key that the owner's homeserver shows now. */
   async function rootOf(owner: string): Promise<string> {
     if (!c.devices.rootOf(owner)) await c.fetchBundle(owner).catch(() => null);
-    const hasNewRoot = !c.devices.isNewcomer(owner) && c.devices.sharedSince(owner) > 0;
-    return hasNewRoot ? '' : c.devices.rootOf(owner);
+    return c.devices.movedAt(owner) > 0 ? '' : c.devices.rootOf(owner);
   }
 
   /** The archive's key opens all that was ever written, and somebody else may have taken the heir's place. */
   async function mayHaveArchive(heir: string, pgpPublicKey: string): Promise<boolean> {
     // To whom only the homeserver has shown here, other own devices may have written: the backup says whom they know.
     if (c.devices.isNewcomer(heir)) await c.epoch.restoreBackup();
-    return c.devices.sharedSince(heir) === 0 && c.devices.isRootOf(heir, pgpPublicKey);
+    const isFirst = c.epoch.isBackupKnown && c.ek.mine.every(({ createdAt }) => createdAt >= c.ek.v2At);
+    const isKnown = isFirst || !c.devices.isNewcomer(heir);
+    return isKnown && c.devices.movedAt(heir) === 0 && c.devices.isRootOf(heir, pgpPublicKey);
   }
 
   return {

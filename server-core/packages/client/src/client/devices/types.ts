@@ -62,7 +62,9 @@ export interface Devices {
   isNewcomer(userId: string): boolean;
   /** The homeserver shows another root than the compared one. */
   isBlocked(userId: string): boolean;
-  /** From when on he may read what was written to him, ms; 0: everything. `slackMs`: before this device, where that is the limit. */
+  /** When his root took the place of another, as far as the user hasn't accepted that; 0: it didn't. */
+  movedAt(userId: string): number;
+  /** From when on he may read what was written to him, ms; 0: everything. `slackMs`: before `knownSince`, where that is the limit. */
   sharedSince(userId: string, slackMs?: number): number;
   /** Until when somebody else had what the user got, as far as the user has settled that; 0: nobody had. */
   replacedAt(userId: string): number;

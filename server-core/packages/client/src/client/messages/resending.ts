@@ -62,15 +62,15 @@ const sentAt = (options: ResendOptions | null): { sts?: number } =>
   Number(options?.sts) > 0 ? { sts: Number(options?.sts) } : {};
 
 /**
- * False for what was written before the peer's keys changed: the homeserver may have replaced them. To a stranger other own
- * devices have written what is older than this one.
+ * False for what was written before the peer's keys changed, or before any own device that knows them: they may be the
+ * homeserver's.
  */
 export async function mayHave(c: Client, peerId: string, { sts = 0 }: Inner): Promise<boolean> {
   await c.messages.targetsFor(peerId);
   const since = c.devices.sharedSince(peerId, CLOCKS_MS);
   // The change was noted by the device's clock, the message by the homeserver's, which can be set far ahead.
   const writtenAt = sts - c.clockSkewMs();
-  if (sts === 0 && c.devices.isNewcomer(peerId)) return true;
+  if (sts === 0) return c.devices.movedAt(peerId) === 0;
   return since === 0 || (writtenAt >= since && writtenAt <= Date.now() + CLOCKS_MS);
 }
 

@@ -11,7 +11,6 @@ import {
   type Change,
   type Contact,
   compare,
-  DEVICE_BEGAN,
   hear,
   mayStillCount,
   meet,
@@ -119,16 +118,16 @@ export function contacts(c: Client) {
     devices: {
       rootOf: (userId) => (userId === c.userId ? c.fingerprint : contactOf(userId).root) ?? '',
       isCompared: (userId) => contactOf(userId).by === 'compared',
-      isNewcomer: (userId) => contactOf(userId).since === DEVICE_BEGAN,
+      isNewcomer: (userId) => contactOf(userId).isNewcomer,
       isBlocked: (userId) => contactOf(userId).refused.length > 0,
 
+      movedAt: (userId) => contactOf(userId).since,
+
       sharedSince(userId, slackMs = EK_ACTIVE_MS) {
-        const { since } = contactOf(userId);
-        if (since !== DEVICE_BEGAN) return since;
-        // On the account's first device there is nothing older.
-        const isFirst = c.epoch.isBackupKnown && c.ek.mine.every(({ createdAt }) => createdAt >= c.ek.v2At);
+        const { since, knownSince } = contactOf(userId);
+        if (since > 0 || knownSince === 0) return since;
         // The clock may have been ahead on that day.
-        return isFirst ? 0 : Math.max(1, Math.min(c.ek.v2At, Date.now()) - slackMs);
+        return Math.max(1, Math.min(knownSince, Date.now()) - slackMs);
       },
 
       ensureKeyFor(userId) {
@@ -154,7 +153,7 @@ export function contacts(c: Client) {
 
       meet(userId, root, deviceId = null) {
         if (userId !== c.userId) {
-          take(userId, (contact, now) => meet(contact, root, now), root, deviceId);
+          take(userId, (contact, now) => meet(contact, root, now, c.ek.v2At), root, deviceId);
           return contactOf(userId).root === root;
         }
         const oldFp = c.fingerprint ?? '';

@@ -7,8 +7,9 @@
  * change, `contacts/index` does in one place. Nobody else writes here.
  *
  * A compared root stays until the user says otherwise. Any other one moves with what the homeserver shows, and then the
- * contact gets nothing older (`since`): whoever restores his account keeps his root, so this may be somebody else. The newest
- * word of the user counts, from whichever of his devices.
+ * contact gets nothing older (`since`): whoever restores his account keeps his root, so this may be somebody else. Nor does
+ * anybody get what is older than the first own device that was shown him (`knownSince`): others have written that, perhaps to
+ * somebody else. The newest word of the user counts, from whichever of his devices.
  *
  * What came under another root counts while the present one is only shown: friends change their phones. After that it opens
  * what was stored before the user's word, and nothing newer (`mayStillCount`).
@@ -40,8 +41,12 @@ export interface Contact {
   readonly settledAt: number;
   /** When the root took the place of another, by this device's own clock; 0: it is the first. */
   readonly cameAt: number;
-  /** He gets nothing that is older; 0: everything. */
+  /** When a root that the user hasn't spoken for took the place of another: he gets nothing that is older. 0: none did. */
   readonly since: number;
+  /** When the first own device began that was shown the root, while the user hasn't spoken for it; 0: before that was noted. */
+  readonly knownSince: number;
+  /** Only the homeserver has shown him, and only to this device. */
+  readonly isNewcomer: boolean;
   /** Roots that were shown instead of the compared one. */
   readonly refused: readonly string[];
   /** Roots that stood here before. */
@@ -51,14 +56,12 @@ export interface Contact {
   readonly learnt: Learnt;
 }
 
-/** Only the homeserver has shown him, to this device: what is older than it others have written, perhaps to somebody else. */
-export const DEVICE_BEGAN = -1;
 /** Stands for the time of a word that devices of earlier releases have not noted. */
 export const UNDATED = 1;
 const ROOTS_MAX = 10;
 
 /** With the roots that it has replaced: the older word of a device that slept alarms nobody then. */
-export type Word = Pick<Contact, 'root' | 'by' | 'at' | 'since' | 'former'>;
+export type Word = Pick<Contact, 'root' | 'by' | 'at' | 'since' | 'knownSince' | 'former'>;
 
 /** `moved`: another root is in use. `blocked`: one was refused. `doubted`: an own device knows another one. */
 export interface Change {
@@ -75,6 +78,8 @@ export const unknownContact = (): Contact => ({
   settledAt: 0,
   cameAt: 0,
   since: 0,
+  knownSince: 0,
+  isNewcomer: false,
   refused: [],
   former: [],
   authors: new Map(),
@@ -95,31 +100,39 @@ function become(contact: Contact, root: string, news: Partial<Contact>): Contact
   };
 }
 
+const NO_DOUBT = { since: 0, knownSince: 0, isNewcomer: false };
+
 function settled(contact: Contact, root: string, by: Contact['by'], at: number, now: number): Contact {
   const isKnown = root === contact.root && contact.by !== 'shown';
   const settledAt = isKnown ? contact.settledAt : at > UNDATED ? at : now;
-  return become(contact, root, { by, at, settledAt, since: 0, refused: [] });
+  return become(contact, root, { by, at, settledAt, ...NO_DOUBT, refused: [] });
 }
 
 const isOther = (contact: Contact, root: string): boolean => contact.root !== '' && contact.root !== root;
 
-export function meet(contact: Contact, root: string, now: number): Change {
-  if (!contact.root) return { contact: become(contact, root, { since: DEVICE_BEGAN }) };
+export function meet(contact: Contact, root: string, now: number, knownSince = now): Change {
+  if (!contact.root) return { contact: become(contact, root, { knownSince, isNewcomer: true }) };
   if (root === contact.root) return { contact };
   if (contact.by === 'compared') {
     const isKnown = contact.refused.includes(root);
     const refused = isKnown ? contact.refused : withRoot(contact.refused, root);
     return { contact: isKnown ? contact : { ...contact, refused }, tell: 'blocked' };
   }
-  return { contact: become(contact, root, { by: 'shown', since: now }), tell: 'moved' };
+  return { contact: become(contact, root, { ...NO_DOUBT, by: 'shown', since: now }), tell: 'moved' };
 }
 
 /** Another own device was shown this root. */
-function hearShown(contact: Contact, { root, since }: Word, now: number): Change {
-  if (!contact.root) return { contact: become(contact, root, { since }) };
-  if (contact.since !== DEVICE_BEGAN) return { contact };
-  if (root === contact.root) return { contact: { ...contact, since } };
-  return { contact: { ...contact, since: now, former: withRoot(contact.former, root) }, tell: 'moved' };
+function hearShown(contact: Contact, word: Word, now: number): Change {
+  const { root, since } = word;
+  if (!contact.root) return { contact: become(contact, root, { since, knownSince: word.knownSince }) };
+  const knownSince = Math.min(contact.knownSince, word.knownSince);
+  if (root === contact.root && contact.isNewcomer)
+    return { contact: { ...contact, since, knownSince, isNewcomer: false } };
+  if (root === contact.root)
+    return { contact: knownSince < contact.knownSince ? { ...contact, knownSince } : contact };
+  if (!contact.isNewcomer) return { contact };
+  const former = withRoot(contact.former, root);
+  return { contact: { ...contact, ...NO_DOUBT, since: now, former }, tell: 'moved' };
 }
 
 export function hear(contact: Contact, word: Word, now: number): Change {

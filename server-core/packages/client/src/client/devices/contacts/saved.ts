@@ -1,8 +1,8 @@
 /** Contacts in the saved state: in the fields of earlier releases, so that an update can be undone without losing a comparison. */
 import { setNewest } from '../../../util/newest.ts';
-import type { DeviceManifest } from '../../types/state.ts';
+import type { ClientState, DeviceManifest } from '../../types/state.ts';
 import { loadDevices, type SavedDevices, saveDevices } from '../known.ts';
-import { type Contact, DEVICE_BEGAN, unknownContact } from './record.ts';
+import { type Contact, unknownContact } from './record.ts';
 
 /** One for each device of a user, and for those that he had. */
 const MAX_AUTHORS = 50;
@@ -22,6 +22,8 @@ export interface SavedContacts {
   newRoots?: Record<string, number>;
   /** Whom only the homeserver has shown, to this device. */
   strangers?: string[];
+  /** Of whom another own device has told: when the first of them began that was shown him. */
+  knownSince?: Record<string, number>;
   devices?: SavedDevices;
   /** Signed lists of devices. */
   devMan: Record<string, DeviceManifest>;
@@ -62,13 +64,14 @@ export function saveContacts(contacts: ReadonlyMap<string, Contact>): SavedConta
     keyWarnings: {} as Record<string, string[]>,
     newRoots: {} as Record<string, number>,
     strangers: [] as string[],
+    knownSince: {} as Record<string, number>,
     devMan: {} as SavedContacts['devMan'],
     certified: authorsIn(contacts).slice(-MAX_SAVED_AUTHORS),
     comparedAuthors: [] as string[],
     rootPasts: {} as Record<string, RootPast>,
   };
   for (const [userId, { root, by, at, settledAt, cameAt, since, refused, former, ...known }] of contacts) {
-    const { authors, learnt } = known;
+    const { knownSince, isNewcomer, authors, learnt } = known;
     if (learnt.list) saved.devMan[userId] = learnt.list;
     if (!root) continue;
     saved.pins[userId] = root;
@@ -76,7 +79,8 @@ export function saveContacts(contacts: ReadonlyMap<string, Contact>): SavedConta
     if (at > 0) saved.comparedAt[userId] = at;
     if (refused.length > 0) saved.keyWarnings[userId] = [...refused];
     if (since > 0) saved.newRoots[userId] = since;
-    if (since === DEVICE_BEGAN) saved.strangers.push(userId);
+    if (isNewcomer) saved.strangers.push(userId);
+    else if (knownSince > 0) saved.knownSince[userId] = knownSince;
     for (const [key, maker] of authors)
       if (by !== 'shown' && maker === root) saved.comparedAuthors.push(`${userId}|${key}|${root}`);
     if (former.length > 0 || settledAt !== at) saved.rootPasts[userId] = { root, settledAt, cameAt, former };
@@ -87,16 +91,19 @@ export function saveContacts(contacts: ReadonlyMap<string, Contact>): SavedConta
 }
 
 /** States of earlier versions may lack any field. */
-export function loadContacts(state: Partial<SavedContacts>): Map<string, Contact> {
+export function loadContacts(state: Partial<SavedContacts & Pick<ClientState, 'ek'>>): Map<string, Contact> {
   const { pins = {}, verified = {}, comparedAt = {}, keyWarnings = {}, newRoots = {}, devMan = {} } = state;
   const strangers = new Set(state.strangers);
+  const began = state.ek?.v2At || 1;
   const devices = loadDevices(state.devices);
   const contacts = new Map<string, Contact>();
   for (const userId of new Set([devMan, pins, verified, state.devices ?? {}].flatMap(Object.keys))) {
     const isCompared = userId in verified;
     const root = verified[userId] ?? pins[userId] ?? '';
     const at = comparedAt[userId] ?? 0;
-    const since = isCompared ? 0 : (newRoots[userId] ?? (strangers.has(userId) ? DEVICE_BEGAN : 0));
+    const since = isCompared ? 0 : (newRoots[userId] ?? 0);
+    const isShown = !isCompared && since === 0;
+    const isNewcomer = isShown && strangers.has(userId);
     const past = state.rootPasts?.[userId];
     const isSame = past?.root === root;
     const unknown = unknownContact();
@@ -106,8 +113,10 @@ export function loadContacts(state: Partial<SavedContacts>): Map<string, Contact
       by: isCompared ? 'compared' : at > 0 && since === 0 ? 'accepted' : 'shown',
       at,
       settledAt: isSame ? past.settledAt : at || (isCompared ? Date.now() : 0),
-      cameAt: isSame ? past.cameAt : Math.max(since, 0),
+      cameAt: isSame ? past.cameAt : since,
       since,
+      knownSince: isNewcomer ? began : (isShown && state.knownSince?.[userId]) || 0,
+      isNewcomer,
       refused: keyWarnings[userId] ?? [],
       former: isSame ? past.former : [],
       authors: unknown.authors,

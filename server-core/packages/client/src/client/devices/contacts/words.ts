@@ -8,15 +8,15 @@ type Said = readonly [root: string, at: number, ...former: string[]];
 export type OwnWords = Record<'compared' | 'accepted', Record<string, Said>>;
 type Words = [userId: string, word: Word][];
 
-/** Users to root, `since`, and for whom the user himself has spoken also `by` and `at`. Older devices read the first two. */
+/** Users to root, `since`, and `knownSince` or the user's own word: `by`, `at` and `former`. Older devices pass over `knownSince`. */
 export function backupOf(contacts: Contacts, peers: ReadonlySet<string>): Record<string, unknown[]> {
   const isKnown = (user: string, { root, by, since }: Contact): boolean =>
     root !== '' && (by !== 'shown' || since > 0 || peers.has(user));
   return Object.fromEntries(
     [...contacts].flatMap(([user, contact]) => {
-      const { root, by, at, since, former } = contact;
-      const said = by === 'shown' ? [] : [by, at, ...former];
-      return isKnown(user, contact) ? [[user, [root, Math.max(since, 0), ...said]]] : [];
+      const { root, by, at, since, knownSince, former } = contact;
+      const said = by === 'shown' ? [knownSince] : [by, at, ...former];
+      return isKnown(user, contact) ? [[user, [root, since, ...said]]] : [];
     }),
   );
 }
@@ -26,9 +26,8 @@ export const backupWords = (roots: unknown): Words =>
     const [value, since, said, at, ...former] = listOf(entry);
     const root = nonEmpty(value);
     const by = said === 'accepted' || said === 'compared' ? said : 'shown';
-    return root
-      ? [[user, { root, since: numberOr(since, 0), by, at: numberOr(at, 0), former: textsOf(former) }]]
-      : [];
+    const known = { since: numberOr(since, 0), knownSince: numberOr(said, 0), former: textsOf(former) };
+    return root ? [[user, { root, by, at: numberOr(at, 0), ...known }]] : [];
   });
 
 /** Devices of earlier releases take all that stands in `compared` for a comparison. */
@@ -49,6 +48,7 @@ export const wordsIn = (said: { compared?: unknown; accepted?: unknown }): Words
     Object.entries(fieldsOf(said[by])).flatMap(([user, entry]): Words => {
       const [value, at, ...former] = listOf(entry);
       const root = nonEmpty(value);
-      return root ? [[user, { root, by, at: numberOr(at, 0), since: 0, former: textsOf(former) }]] : [];
+      const known = { since: 0, knownSince: 0, former: textsOf(former) };
+      return root ? [[user, { root, by, at: numberOr(at, 0), ...known }]] : [];
     }),
   );

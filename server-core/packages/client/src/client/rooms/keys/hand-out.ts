@@ -77,8 +77,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
   /** Whoever has a new root, which the user has not accepted, may be the homeserver: he reads nothing older than that. */
   function barredBefore(userId: string): number {
     // Whom the other own devices don't know either is a newcomer like any other.
-    if (c.epoch.isBackupKnown && c.devices.isNewcomer(userId)) return 0;
-    return Math.min(c.devices.sharedSince(userId, 0), Date.now());
+    const isUnsure = !c.epoch.isBackupKnown && c.devices.isNewcomer(userId);
+    return Math.min(isUnsure ? c.ek.v2At : c.devices.movedAt(userId), Date.now());
   }
   const mayHave = (userId: string, keyRoom: string, epoch: number): boolean =>
     (c.rooms.keys.held(keyRoom, epoch)?.newUntil ?? 0) >= barredBefore(userId);
