@@ -278,6 +278,23 @@ test('wanted ids of one peer are collected, and answered a hundred at a time', a
   );
 });
 
+test('a signal is answered once, however slow the line is', async (t) => {
+  const { office, low, high } = await pair(t);
+  t.mock.timers.reset();
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: NOW });
+  await high.repair.requestRekey(LOW, ['m1']);
+  const [signal] = office.read(low);
+  assert.ok(signal?.kind === 'rekey');
+  const { deviceList } = low;
+  low.deviceList = async (...question) => {
+    await new Promise((done) => setTimeout(done, 20_000));
+    return deviceList(...question);
+  };
+  low.delivery.emit(signal);
+  await pass(t, 60_000);
+  assert.deepEqual(office.events.get(low)?.slice(1), [{ kind: 'resend', peer: HIGH, msgIds: ['m1'] }]);
+});
+
 test('failures of a backlog lead to one repair a peer, after it', async (t) => {
   const { low } = await pair(t);
   const repaired: unknown[] = [];

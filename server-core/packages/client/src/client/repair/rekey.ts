@@ -21,7 +21,7 @@ export function rekeySignals(c: Client) {
   const noted = new Map<string, { ts: number; sig: string | null }>();
   const acceptedTs = new Map<string, number>();
   const wanted = new Map<string, Set<string>>();
-  /** Peers that got an answer a moment ago. What they ask for meanwhile comes with the next. */
+  /** Peers that are being answered, or were a moment ago. What they ask for meanwhile comes with the next answer. */
   const resting = new Set<string>();
 
   async function signature(peer: string): Promise<Pick<Envelope, 'rkTs' | 'rkSig'>> {
@@ -35,19 +35,33 @@ export function rekeySignals(c: Client) {
     const waiting = [...(wanted.get(peer) ?? [])];
     wanted.set(peer, new Set(waiting.slice(ANSWER_MAX)));
     c.delivery.emit({ kind: 'resend', peer, msgIds: waiting.slice(0, ANSWER_MAX) });
-    rest(peer);
   }
 
-  function rest(peer: string): void {
-    if (resting.has(peer)) return;
+  async function answer(peer: string): Promise<void> {
+    const devices = await c.deviceList(peer, { maxAgeMs: 0 });
+    if (!(await c.repair.isSignalGenuine(peer, devices))) {
+      wanted.delete(peer);
+      c.delivery.emit({ kind: 'rekey-rejected', peer });
+      return;
+    }
+    dropPeerSessions(c, peer, devices);
+    await c.repair.ask(peer, true).catch(() => {});
+    resendWanted(peer);
+  }
+
+  async function answerAndRest(peer: string, work: (peer: string) => unknown): Promise<void> {
     resting.add(peer);
-    after(ANSWER_EVERY_MS, () => {
-      resting.delete(peer);
-      if (!wanted.get(peer)?.size) return undefined;
-      // A signal that was obeyed may ask for more than one event holds.
-      const isObeyed = noted.get(peer)?.ts === acceptedTs.get(peer);
-      return isObeyed ? resendWanted(peer) : c.repair.answerRekey(peer);
-    });
+    try {
+      await work(peer);
+    } finally {
+      after(ANSWER_EVERY_MS, () => {
+        resting.delete(peer);
+        if (!wanted.get(peer)?.size) return undefined;
+        // A signal that was obeyed may ask for more than one event holds.
+        const isObeyed = noted.get(peer)?.ts === acceptedTs.get(peer);
+        return answerAndRest(peer, isObeyed ? resendWanted : answer);
+      });
+    }
   }
 
   return {
@@ -89,17 +103,7 @@ export function rekeySignals(c: Client) {
       if (!peer || peer === c.userId) return;
       const waiting = new Set([...(wanted.get(peer) ?? []), ...want]);
       wanted.set(peer, new Set([...waiting].slice(-WAITING_MAX)));
-      if (resting.has(peer)) return;
-      rest(peer);
-      const devices = await c.deviceList(peer, { maxAgeMs: 0 });
-      if (!(await c.repair.isSignalGenuine(peer, devices))) {
-        wanted.delete(peer);
-        c.delivery.emit({ kind: 'rekey-rejected', peer });
-        return;
-      }
-      dropPeerSessions(c, peer, devices);
-      await c.repair.ask(peer, true).catch(() => {});
-      resendWanted(peer);
+      if (!resting.has(peer)) await answerAndRest(peer, answer);
     },
   } satisfies Partial<SessionRepair>;
 }
