@@ -23,6 +23,8 @@ interface Asked {
   ids: Set<string>;
 }
 
+const nothingAsked = (): Asked => ({ devices: new Set(), ids: new Set() });
+
 export function keyRequests(c: Client) {
   const askedAt = new Map<string, number>();
   const waiting = new Map<string, Asked>();
@@ -79,16 +81,15 @@ export function keyRequests(c: Client) {
     await c.epoch.shareTo(peer, targets, { force: true, only: keysFor(peer, ids) });
   }
 
-  /** One answer in a span, however often a peer asks; what came meanwhile is answered together. */
-  function answerLater(peer: string): void {
+  /** One answer in a span, however often a peer asks; what comes meanwhile is answered together. */
+  function answerInTurn(peer: string, asked: Asked): Promise<void> {
+    const next = nothingAsked();
+    waiting.set(peer, next);
     after(ANSWER_EVERY_MS, () => {
-      const asked = waiting.get(peer);
       waiting.delete(peer);
-      if (!asked?.devices.size) return;
-      waiting.set(peer, { devices: new Set(), ids: new Set() });
-      answerLater(peer);
-      return answer(peer, asked);
+      return next.devices.size > 0 && answerInTurn(peer, next);
     });
+    return answer(peer, asked);
   }
 
   return {
@@ -113,17 +114,10 @@ export function keyRequests(c: Client) {
       const { owner, ids } = fieldsOf(req);
       // Keys of third parties are never passed on.
       if (owner !== c.userId || from === c.userId) return;
-      const wanted = textsOf(ids).slice(0, ASKED_MAX);
-
-      const later = waiting.get(from);
-      if (later) {
-        if (later.devices.size < ASKED_MAX) later.devices.add(fromDevice);
-        for (const id of wanted) if (later.ids.size < ASKED_MAX) later.ids.add(id);
-        return;
-      }
-      waiting.set(from, { devices: new Set(), ids: new Set() });
-      answerLater(from);
-      await answer(from, { devices: new Set([fromDevice]), ids: new Set(wanted) });
+      const asked = waiting.get(from) ?? nothingAsked();
+      if (asked.devices.size < ASKED_MAX) asked.devices.add(fromDevice);
+      for (const id of textsOf(ids)) if (asked.ids.size < ASKED_MAX) asked.ids.add(id);
+      if (!waiting.has(from)) await answerInTurn(from, asked);
     },
 
     tellMine: (keys, contacts = c.contacts) => c.sync.broadcast({ t: 'ek-mine', keys, ...wordsOf(contacts) }),
