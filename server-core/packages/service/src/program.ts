@@ -1,6 +1,7 @@
 /** What every program does around its work: help, ports, faults, signals. */
 import { parseArgs } from 'node:util';
 import { errorMessage } from '@tarvesk/basics';
+import { isDiskFull } from '@tarvesk/platform';
 import { outliveLog } from '@tarvesk/platform/outlive-log';
 import type { Service } from './service.ts';
 
@@ -75,12 +76,7 @@ const isAboutPort = (error: unknown): boolean =>
   ['EADDRINUSE', 'EACCES'].includes(String(error.code)) &&
   'port' in error;
 
-/** Of the database engine. */
-const SQLITE_FULL = 13;
 const NO_ROOM = 'на диске нет места: ';
-const isDiskFull = (error: unknown): boolean =>
-  error instanceof Error &&
-  (('code' in error && error.code === 'ENOSPC') || ('errcode' in error && error.errcode === SQLITE_FULL));
 
 function asksForHelp(fail: (reason: string) => never): boolean {
   try {

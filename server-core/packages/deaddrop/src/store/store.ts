@@ -2,7 +2,7 @@
 import { getHeapStatistics } from 'node:v8';
 import { BoundedMap, DAY_MS } from '@tarvesk/basics';
 import { isMsgId, mailboxOf, msgIdOf, verifyAck, verifyReturn } from '@tarvesk/network';
-import { runPaced } from '@tarvesk/platform';
+import { isDiskFull, runPaced } from '@tarvesk/platform';
 import { BlobFiles } from './files.ts';
 import { Holdings } from './holdings.ts';
 import { Mailboxes } from './mailboxes.ts';
@@ -62,8 +62,7 @@ function oldestFirst<Record extends { at: number }>(
 /** Strangers may read it: without the paths that the system names. */
 function diskFault(error: unknown): string {
   const { code = 'EIO' } = error as NodeJS.ErrnoException;
-  const isFull = ['ENOSPC', 'EDQUOT'].includes(code);
-  return `узел ничего не хранит: ${isFull ? 'на диске нет места' : `диск не пишется, ${code}`}`;
+  return `узел ничего не хранит: ${isDiskFull(error) ? 'на диске нет места' : `диск не пишется, ${code}`}`;
 }
 
 const numberOr0 = (value: number): number => (Number.isFinite(value) ? value : 0);

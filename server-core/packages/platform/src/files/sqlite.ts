@@ -42,7 +42,7 @@ export function loadEngine(): typeof import('node:sqlite') {
   }
 }
 
-function isDiskFull(path: string): boolean {
+function hasNoRoom(path: string): boolean {
   try {
     const { bavail, bsize } = statfsSync(dirname(path));
     return bavail * bsize < LEAST_BYTES;
@@ -74,7 +74,7 @@ export class Database {
     } catch (cause) {
       this.db.close();
       // The engine speaks of a fault of input and output, and its reader would give up a sound database.
-      const reason = path && isDiskFull(path) ? 'на диске нет места' : errorMessage(cause);
+      const reason = path && hasNoRoom(path) ? 'на диске нет места' : errorMessage(cause);
       throw new AppError(`База данных ${path} не открывается: ${reason}`, { cause });
     }
   }

@@ -1,6 +1,6 @@
 /** The changes since the media index was last written whole, one line each. */
 import { closeSync, fstatSync, fsyncSync, ftruncateSync, openSync, writeFileSync } from 'node:fs';
-import { readIfPresent } from '@tarvesk/platform';
+import { isDiskFull, readIfPresent } from '@tarvesk/platform';
 
 type Change<T> = [id: string, entry: T | null];
 
@@ -13,11 +13,9 @@ interface ChangeLog<T> {
 }
 
 /** The disk is full, and the log is as it was before. */
-export class NothingAppended extends Error {}
-
-export const isDiskFull = (error: unknown): error is Error =>
-  error instanceof NothingAppended ||
-  (error instanceof Error && 'code' in error && (error.code === 'ENOSPC' || error.code === 'EDQUOT'));
+export class NothingAppended extends Error {
+  readonly code = 'ENOSPC';
+}
 
 /** Takes back what a full disk has cut off. */
 function cutBack(log: number, length: number, error: unknown): unknown {

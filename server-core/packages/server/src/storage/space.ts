@@ -2,8 +2,8 @@
 import { unlinkSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { AppError, DAY_MS } from '@tarvesk/basics';
+import { isDiskFull } from '@tarvesk/platform';
 import { type Payer, userPays } from '../accounts/intake.ts';
-import { isDiskFull } from './change-log.ts';
 import { blobFile, isCachedCopy, limitOf, readAt, type StorageCore } from './core.ts';
 import { uploaderMark } from './foreign.ts';
 import type { MediaIndexEntry } from './media-index.ts';

@@ -3,6 +3,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorMessage } from '@tarvesk/basics';
+import { isDiskFull } from '@tarvesk/platform';
 import type { Fetch } from '../fetch-limited.ts';
 import { fetchPackage } from '../fetch-package.ts';
 import { unpackRelease } from '../staged-root.ts';
@@ -22,8 +23,6 @@ export interface Workshop {
   readonly log: (line: string) => void;
 }
 
-const FULL: ReadonlySet<unknown> = new Set(['ENOSPC', 'EDQUOT']);
-
 async function proveWritable(app: string, folder: string): Promise<void> {
   const probe = join(folder, '.w');
   try {
@@ -31,7 +30,7 @@ async function proveWritable(app: string, folder: string): Promise<void> {
     await writeFile(probe, '1');
     await rm(probe);
   } catch (error) {
-    if (FULL.has(Object(error).code)) throw new Error(`на диске нет места: ${errorMessage(error)}`);
+    if (isDiskFull(error)) throw new Error(`на диске нет места: ${errorMessage(error)}`);
     const user = process.env.USER || (process.getuid?.() ?? '?');
     throw new Error(
       `нет прав на запись в ${app} (сервис запущен от ${user}) — chown каталог пользователю сервиса или ReadWritePaths в unit: ${errorMessage(error)}`,

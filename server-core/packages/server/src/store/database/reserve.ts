@@ -1,11 +1,8 @@
 /** What takes something away goes on when the disk is full. */
-import { createReserve } from '@tarvesk/platform';
+import { createReserve, isDiskFull } from '@tarvesk/platform';
 import type { StoreCore } from './core.ts';
 
 const BYTES = 4 * 1024 ** 2;
-const SQLITE_FULL = 13;
-
-const isDiskFull = (error: unknown): boolean => (Object(error).errcode & 0xff) === SQLITE_FULL;
 
 export function reserveOps({ path, dbPath }: StoreCore) {
   const { keepReserve, freeReserve } = createReserve(`${dbPath}-reserve`, BYTES);

@@ -1,6 +1,16 @@
-/** A little room for the moment when the disk is full: whoever takes something away has to write that down first. */
+/** What is known of a full disk, and a little room for that moment. */
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 
+/** Of files, and of the database engine in its last byte. */
+const FULL: ReadonlySet<unknown> = new Set(['ENOSPC', 'EDQUOT']);
+const SQLITE_FULL = 13;
+
+export function isDiskFull(error: unknown): error is Error {
+  const { code, errcode } = Object(error);
+  return error instanceof Error && (FULL.has(code) || (errcode & 0xff) === SQLITE_FULL);
+}
+
+/** Whoever takes something away has to write that down first. */
 export const createReserve = (file: string, bytes: number) => ({
   keepReserve(): void {
     try {
