@@ -4,9 +4,14 @@ import { join } from 'node:path';
 import { createIntake, diskOf, type Intake } from '../accounts/intake.ts';
 import { ChatFiles } from './chat-files.ts';
 import { ForeignFiles, isForeign } from './foreign.ts';
-import { type ColdDescriptor, MediaIndex, type MediaIndexEntry, sendingsOf } from './media-index.ts';
+import {
+  type ColdDescriptor,
+  MediaIndex,
+  type MediaIndexEntry,
+  type Sent,
+  sendingsOf,
+} from './media-index.ts';
 import { Removals } from './removals.ts';
-import type { Sending } from './tags.ts';
 import { createPieceTurns } from './turns.ts';
 
 export interface StorageOptions {
@@ -120,12 +125,10 @@ export class StorageCore {
   }
 
   /** Gives a file other chats. */
-  resend(id: string, entry: MediaIndexEntry, sendings: readonly (Sending & { at?: number })[]): void {
-    const [first = {}] = sendings.filter(({ at }) => at === undefined);
-    const also = sendings.flatMap(({ at, ...sending }) => (at === undefined ? [] : [{ ...sending, at }]));
+  resend(id: string, entry: MediaIndexEntry, [first, ...also]: readonly Sent[]): void {
     this.chats.delete(id, sendingsOf(entry));
-    const { room, dm, own, msg } = first;
-    this.update(id, entry, { room, dm, own, msg, also: also.length > 0 ? also : undefined });
+    const { room, dm, own, msg, at: sent } = first ?? {};
+    this.update(id, entry, { room, dm, own, msg, sent, also: also.length > 0 ? also : undefined });
     this.chats.add(id, sendingsOf(entry));
   }
 }

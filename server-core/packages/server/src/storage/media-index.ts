@@ -38,8 +38,10 @@ export interface MediaIndexEntry extends MediaTags {
   /** The folder that holds, or last held, the local file. */
   path: string;
   bytes: number;
-  /** When the file was stored. */
+  /** When the file was stored. Until it lies in its place for good, a start knows it by this. */
   at: number;
+  /** When it was sent to its first chat; older releases have noted none. */
+  sent?: number | undefined;
   mime?: string;
   nonce?: string;
   /** Last access; absent until the first one. */
@@ -53,19 +55,18 @@ export interface MediaIndexEntry extends MediaTags {
   by?: string;
   /** Which upload became this file. */
   up?: string;
-  /** The other chats, with the time when it was sent there. */
-  also?: (Sending & { at: number })[] | undefined;
+  /** The other chats. */
+  also?: Sent[] | undefined;
 }
 
-/** All chats of a file; only the others have a time of their own. */
-export const sendingsOf = ({
-  room,
-  dm,
-  own,
-  msg,
-  also = [],
-}: MediaIndexEntry): (Sending & { at?: number })[] =>
-  room || dm || own ? [{ room, dm, own, msg }, ...also] : also;
+export interface Sent extends Sending {
+  /** Since when it is in that chat. */
+  readonly at: number;
+}
+
+/** All chats of a file. */
+export const sendingsOf = ({ room, dm, own, msg, at, sent = at, also = [] }: MediaIndexEntry): Sent[] =>
+  room || dm || own ? [{ room, dm, own, msg, at: sent }, ...also] : also;
 
 type Entries = Map<string, MediaIndexEntry>;
 

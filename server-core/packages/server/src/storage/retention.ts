@@ -1,14 +1,10 @@
 /** Removing media whose room's or direct chat's auto-delete period is over. */
 import type { StorageCore } from './core.ts';
 import { isForeign, sharedName } from './foreign.ts';
+import type { Sent } from './media-index.ts';
 import type { Sendings } from './sendings.ts';
-import type { Sending } from './tags.ts';
 
 const ENTRIES_A_STEP = 200;
-
-interface Sent extends Sending {
-  readonly at: number;
-}
 
 export const retentionOps = (core: StorageCore, { withdraw }: Pick<Sendings, 'withdraw'>) => {
   /** Gives the number of files that each step removed; between two steps everything else may run. */
@@ -16,10 +12,8 @@ export const retentionOps = (core: StorageCore, { withdraw }: Pick<Sendings, 'wi
     let seen = 0;
     let removed = 0;
     for (const [id, { room, dm, also, keep }] of core.index) {
-      const isMeant = (sending: Sending & { at?: number }, { at }: { at: number }) =>
-        isExpired({ at, ...sending }, id);
       const hasChat = room || dm || also;
-      if (hasChat && !(sparesKept && keep) && withdraw(id, isMeant)) removed++;
+      if (hasChat && !(sparesKept && keep) && withdraw(id, (sent) => isExpired(sent, id))) removed++;
       if (++seen % ENTRIES_A_STEP !== 0) continue;
       if (removed) core.media.commitLater();
       yield removed;

@@ -5,7 +5,7 @@ import { homeOf } from '@tarvesk/wire';
 import type { Blobs } from './blobs.ts';
 import type { StorageCore } from './core.ts';
 import { originMark, originOfFile, uploaderMark } from './foreign.ts';
-import { type MediaIndexEntry, sendingsOf } from './media-index.ts';
+import { type MediaIndexEntry, type Sent, sendingsOf } from './media-index.ts';
 import { chatOf, type Sending, type Told, tagOf } from './tags.ts';
 
 const FILES_A_TURN = 100;
@@ -28,7 +28,7 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
   /** Takes the file out of the chats that are meant. True when it is gone with the last one; the caller saves the index. */
   function withdraw(
     id: string,
-    isMeant: (sending: Sending & { at?: number }, entry: MediaIndexEntry) => boolean,
+    isMeant: (sending: Sent, entry: MediaIndexEntry) => boolean,
     { sparesKept = false } = {},
   ): boolean {
     const entry = core.index.get(id);
@@ -91,8 +91,7 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
       core.removals.noteChat(chat);
       let [removed, looked] = [0, 0];
       for (const id of core.chats.ofChat(chat)) {
-        const isMeant = (sending: Sending & { at?: number }, { at }: MediaIndexEntry) =>
-          chatOf(sending) === chat && (sending.at ?? at) <= until;
+        const isMeant = (sending: Sent) => chatOf(sending) === chat && sending.at <= until;
         if (withdraw(id, isMeant, { sparesKept: true })) removed++;
         if (++looked % FILES_A_TURN !== 0) continue;
         core.media.commitLater();
@@ -114,12 +113,8 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
         const isKnown = (other: Sending) => isSame(other) && (other.msg === sending.msg || !sending.msg);
         if (!chatOf(sending) || sendings.some(isKnown)) continue;
         const unnamed = sendings.find((other) => isSame(other) && other.msg === undefined);
-        const others = sendings.filter((other) => other !== unnamed);
-        const at = core.now();
-        // Its time begins when it is sent, which may be days after the upload. The first chat's stands in the entry.
-        const isFirst = others.every((other) => other.at !== undefined);
-        if (isFirst) core.update(id, entry, { at });
-        sendings = [...others, { ...sending, ...(!isFirst && { at }) }];
+        // Its time begins when it is sent, which may be days after the upload.
+        sendings = [...sendings.filter((other) => other !== unnamed), { ...sending, at: core.now() }];
         if (rdd && !entry.rdd) core.update(id, entry, { rdd });
       }
       if (sendings === before) return;

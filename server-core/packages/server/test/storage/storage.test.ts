@@ -438,8 +438,10 @@ test('a crash while a blob is replaced leaves the old one or the new one whole',
 test('files are found after their folder was moved or copied, whole ones and one on its last step', () => {
   const storage = open({ paths: [join(root, 'a'), join(root, 'b')] });
   for (const id of ['m1', 'm2', 'm3']) storage.putRaw(id, bytes(id));
-  storage.close();
   const staged = `m3.${storage.index.get('m3')?.at}.new`;
+  clock++;
+  storage.addChats('m3', [{ room: '!abcd:x.org', msg: 'm' }]);
+  storage.close();
   renameSync(join(root, 'a', 'm3.blob'), join(root, 'a', 'tmp', staged));
   cpSync(join(root, 'a'), join(root, 'new'), { recursive: true });
   const moved = open({ paths: [join(root, 'new'), join(root, 'b')] });
