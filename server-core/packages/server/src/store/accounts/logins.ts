@@ -1,7 +1,7 @@
 /** Login tokens, kept only as hashes. */
-import { BoundedMap, DAY_MS } from '@tarvesk/basics';
-import { watchChanges } from '../database/change-watch.ts';
+import { DAY_MS } from '@tarvesk/basics';
 import { num, readList, type StoreCore, textOrNull } from '../database/core.ts';
+import { remembering } from '../database/remembering.ts';
 import { sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { heardBy, lastWarning } from '../events/cursor-row.ts';
@@ -50,41 +50,33 @@ const others = (userId: string, own: string, device: string | null) =>
   sql`userId = ${userId} AND token <> ${tokHash(own)} AND coalesce(${device}, deviceId) IS deviceId`;
 
 export const loginOps = (core: StoreCore) => {
-  /** Every request asks for its login, and logins hardly ever change. */
-  const known = new BoundedMap<string, Login>({ max: MAX_KNOWN });
-  watchChanges(core, 'logins_changed', ['tokens', 'devices'], () => known.clear());
-
-  function readLogin(key: string): Login | undefined {
-    const row = core._get`SELECT userId, createdAt, deviceId,
-        (SELECT revoked FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId) AS revoked
-      FROM tokens WHERE token = ${key}`;
-    return (
-      row && {
-        userId: String(row.userId),
-        createdAt: num(row.createdAt),
-        deviceId: textOrNull(row.deviceId),
-        isRevoked: row.revoked === 1,
-      }
-    );
-  }
-
-  function loginOf(key: string): Login | undefined {
-    const held = known.get(key);
-    if (held) return held;
-    const login = readLogin(key);
-    // What a running transaction shows may still be taken back.
-    if (login && !core.database.db.isTransaction) known.set(key, login);
-    return login;
-  }
+  const loginOf = remembering(core, {
+    name: 'logins_changed',
+    tables: ['tokens', 'devices'],
+    max: MAX_KNOWN,
+    read(key: string): Login | null {
+      const row = core._get`SELECT userId, createdAt, deviceId,
+          (SELECT revoked FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId) AS revoked
+        FROM tokens WHERE token = ${key}`;
+      return row
+        ? {
+            userId: String(row.userId),
+            createdAt: num(row.createdAt),
+            deviceId: textOrNull(row.deviceId),
+            isRevoked: row.revoked === 1,
+          }
+        : null;
+    },
+  });
 
   const deleteRow = (key: string): void => {
     core._run`DELETE FROM tokens WHERE token = ${key}`;
   };
 
   /** A row that an older version wrote in the clear, rewritten as its hash on the way. */
-  function plainLoginOf(token: string): Login | undefined {
-    const login = isStoredForm(token) ? undefined : loginOf(token);
-    if (!login) return undefined;
+  function plainLoginOf(token: string): Login | null {
+    const login = isStoredForm(token) ? null : loginOf(token);
+    if (!login) return null;
     try {
       core._run`UPDATE OR REPLACE tokens SET token = ${tokHash(token)} WHERE token = ${token}`;
     } catch {

@@ -1,8 +1,8 @@
 /** Room records as they were last read: every post asks for its room's, which may hold a picture and thousands of names. */
 import { isFields } from '@tarvesk/wire';
 import type { RoomRecord } from '../../rooms/index.ts';
-import { watchChanges } from '../database/change-watch.ts';
 import { readJson, type StoreCore } from '../database/core.ts';
+import { remembering } from '../database/remembering.ts';
 
 const MAX_LENGTH = 64 * 1024 * 1024;
 
@@ -27,38 +27,19 @@ const roomCopyOf = (room: RoomRecord): RoomRecord =>
 
 /** Gives the room with this id; callers may change what they get. */
 export function createKnownRooms(core: StoreCore): (roomId: string) => RoomRecord | null {
-  const known = new Map<string, { room: RoomRecord; length: number }>();
-  let total = 0;
-  let isChanging = false;
-
-  watchChanges(core, 'rooms_changed', ['rooms'], () => {
-    known.clear();
-    total = 0;
-    if (isChanging) return;
-    isChanging = true;
-    // Until the running transaction has ended, what it shows may still be taken back.
-    queueMicrotask(() => {
-      isChanging = false;
-    });
+  const find = remembering(core, {
+    name: 'rooms_changed',
+    tables: ['rooms'],
+    max: MAX_LENGTH,
+    sizeOf: ({ length }) => length,
+    read(roomId: string) {
+      const text = core._get`SELECT data FROM rooms WHERE id = ${roomId}`?.data;
+      const room = readJson<RoomRecord | null>(text, null);
+      return room && { room, length: String(text).length };
+    },
   });
-
-  function remember(roomId: string, room: RoomRecord, length: number): void {
-    known.set(roomId, { room, length });
-    total += length;
-    for (const [oldest, entry] of known) {
-      if (total <= MAX_LENGTH) break;
-      known.delete(oldest);
-      total -= entry.length;
-    }
-  }
-
   return (roomId) => {
-    const held = known.get(roomId);
-    if (held) return roomCopyOf(held.room);
-    const text = core._get`SELECT data FROM rooms WHERE id = ${roomId}`?.data;
-    const room = readJson<RoomRecord | null>(text, null);
-    if (!room || isChanging) return room;
-    remember(roomId, room, String(text).length);
-    return roomCopyOf(room);
+    const found = find(roomId);
+    return found && roomCopyOf(found.room);
   };
 }
