@@ -1,7 +1,7 @@
 /** One round of talk between nodes: each tells the others about itself and asks whom they know. */
 import { inParallel } from '@tarvesk/basics';
 import type { NodeRecord } from '@tarvesk/network';
-import { PEER_ANSWER, type PeerClient } from '@tarvesk/platform';
+import { jsonPost, PEER_ANSWER, type PeerClient } from '@tarvesk/platform';
 import type { Directory } from './records/directory.ts';
 import type { Registry } from './records/registry.ts';
 
@@ -31,9 +31,7 @@ export function createGossip({ registry, directory, peers, seeds, ownUrl, ownRec
     await peers.ask({
       endpoint,
       path: '/registry/announce',
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ records: [own] }),
+      ...jsonPost({ records: [own] }),
       timeoutMs: TIMEOUT_MS,
       maxBytes: PEER_ANSWER.health,
     });

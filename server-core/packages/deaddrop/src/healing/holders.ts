@@ -1,6 +1,6 @@
 /** What the other nodes say about the packets that this one holds. */
 import { AppError, inChunks, inParallel } from '@tarvesk/basics';
-import { PEER_ANSWER, type PeerClient } from '@tarvesk/platform';
+import { jsonPost, PEER_ANSWER, type PeerClient } from '@tarvesk/platform';
 import type { LiveNode } from '../records/registry.ts';
 import type { AckRecord } from '../store/types.ts';
 
@@ -52,9 +52,7 @@ export async function askHolders(
       return await peers.askJson({
         endpoint,
         path: '/dd/have',
-        method: 'POST',
-        headers: { 'content-type': 'application/json' },
-        body: JSON.stringify({ msgIds }),
+        ...jsonPost({ msgIds }),
         timeoutMs,
         maxBytes: PEER_ANSWER.list,
       });

@@ -136,6 +136,13 @@ export function createHttpClient({
   return { request, open, close };
 }
 
+/** What makes a request the post of a JSON value. */
+export const jsonPost = (value: unknown, headers: OutgoingHttpHeaders = {}) => ({
+  method: 'POST',
+  headers: { 'content-type': 'application/json', ...headers },
+  body: JSON.stringify(value),
+});
+
 function webUrl(address: string | URL): URL {
   const url = URL.canParse(String(address)) ? new URL(address) : undefined;
   if (url?.protocol === 'http:' || url?.protocol === 'https:') return url;

@@ -1,6 +1,6 @@
 /** Tells homeservers that a UDP node is there; they forget it when it falls silent. */
 import { errorMessage } from '@tarvesk/basics';
-import { createHostLookup, createHttpClient, type HostLookup, isSuccess } from '@tarvesk/platform';
+import { createHostLookup, createHttpClient, type HostLookup, isSuccess, jsonPost } from '@tarvesk/platform';
 import { UDP_ANNOUNCE_PATH } from '@tarvesk/wire';
 import type { Target } from './targets.ts';
 
@@ -38,9 +38,7 @@ export function createAnnouncer(targets: readonly Target[], facts: NodeFacts, lo
     try {
       const { status, body } = await http.request({
         url: url + UDP_ANNOUNCE_PATH,
-        method: 'POST',
-        headers: { 'content-type': 'application/json' },
-        body: JSON.stringify({ token, ...facts }),
+        ...jsonPost({ token, ...facts }),
         timeoutMs: TIMEOUT_MS,
         maxBytes: 4 * REFUSAL_LETTERS,
         truncate: true,

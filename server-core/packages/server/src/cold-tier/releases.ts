@@ -1,5 +1,4 @@
 /** Chunks that the server needs no longer, until every node has been told. */
-import { DRIVE_TARGET } from '@tarvesk/network';
 import type { DriveNodes } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
 import type { MediaStore } from '../store/index.ts';
@@ -8,7 +7,6 @@ const BATCH = 5000;
 const TIMEOUT_MS = 30_000;
 /** A node that was silent for so long has left its chunks to others. */
 const PATIENCE_MS = 7 * 86_400_000;
-const PATH = '/drive/delete';
 
 interface Batch {
   readonly ids: readonly string[];
@@ -83,13 +81,8 @@ export function createReleases(needs: ReleaseNeeds) {
   /** Tells the nodes that have not answered yet, but none that is silent today. Gives whether anybody heard. */
   async function send({ ids, told }: Batch, silent: Set<string>): Promise<boolean> {
     const open = nodes.fleet.all().filter((endpoint) => !told.has(endpoint) && !silent.has(endpoint));
-    const answers = await nodes.chunks.tellAll(open, {
-      method: 'POST',
-      path: PATH,
-      headers: { 'content-type': 'application/json', 'x-drive-owner': owner },
-      body: JSON.stringify(federation.signFed(DRIVE_TARGET, PATH, { ids, owner }, owner)),
-      timeoutMs: TIMEOUT_MS,
-    });
+    const order = { path: '/drive/delete', owner, body: { ids }, timeoutMs: TIMEOUT_MS };
+    const answers = await nodes.chunks.tellAll(open, order, federation);
     for (const [endpoint, answer] of answers) (answer ? told : silent).add(endpoint);
     return told.size > 0;
   }

@@ -2,7 +2,7 @@
 
 import { BoundedMap } from '@tarvesk/basics';
 import { isMsgId, type ServerRecord } from '@tarvesk/network';
-import { isSuccess, PEER_ANSWER, type PeerClient, type PeerRequest } from '@tarvesk/platform';
+import { isSuccess, jsonPost, PEER_ANSWER, type PeerClient, type PeerRequest } from '@tarvesk/platform';
 import { asText, fieldsOf, isFields, listOf } from '@tarvesk/wire';
 
 const SHORT_MS = 5000;
@@ -73,9 +73,7 @@ export function createNodeApi({ peers, now }: NodeApiNeeds) {
     ask({
       endpoint,
       path,
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify(body),
+      ...jsonPost(body),
       maxBytes,
     });
 

@@ -3,9 +3,11 @@
 import { AppError, errorMessage, firstOf } from '@tarvesk/basics';
 import { blake3 } from '@tarvesk/crypto/blake3';
 import { bytesToHex, isHex64 } from '@tarvesk/crypto/bytes';
-import { type HttpReply, isSuccess } from '@tarvesk/platform';
+import { DRIVE_TARGET } from '@tarvesk/network';
+import { type HttpReply, isSuccess, jsonPost } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
-import type { NodeRequest, NodeRequests } from './node-requests.ts';
+import type { Services } from '../services.ts';
+import type { NodeRequests } from './node-requests.ts';
 import type { ResolvedPin } from './pins.ts';
 
 /** What a node takes and gives. */
@@ -40,6 +42,13 @@ export interface Search {
   /** The node that is known to hold it. */
   holder?: string | undefined;
   timeoutMs: number;
+}
+
+interface Order {
+  readonly owner: string;
+  readonly path: string;
+  readonly body: object;
+  readonly timeoutMs: number;
 }
 
 export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeRequests) {
@@ -133,8 +142,17 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
       return most < ENOUGH_COPIES && told.includes(undefined) ? undefined : most;
     },
 
-    /** Posts to all at once; null stands for a node that did not answer. */
-    async tellAll(nodes: readonly string[], request: NodeRequest): Promise<Map<string, Fields | null>> {
+    /**
+     * Says to all at once what only the owner's homeserver may say: they check its signature. Null stands for a node that did
+     * not answer.
+     */
+    async tellAll(
+      nodes: readonly string[],
+      { owner, path, body, timeoutMs }: Order,
+      { signFed }: Pick<Services['federation'], 'signFed'>,
+    ): Promise<Map<string, Fields | null>> {
+      const signed = signFed(DRIVE_TARGET, path, { ...body, owner }, owner);
+      const request = { path, timeoutMs, ...jsonPost(signed, { 'x-drive-owner': owner }) };
       const answers = inOrder(nodes).map(
         async (endpoint): Promise<[string, Fields | null]> => [
           endpoint,

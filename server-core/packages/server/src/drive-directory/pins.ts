@@ -3,7 +3,7 @@
 import { BoundedMap, joined } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { type DriveHome, homeAfter, placeSignedAt, webEndpoint } from '@tarvesk/network';
-import { isLocalUrl } from '@tarvesk/platform';
+import { isLocalUrl, jsonPost } from '@tarvesk/platform';
 import { asText, isFields, listOf } from '@tarvesk/wire';
 import type { Fleet, KnownNodes } from './fleet.ts';
 import type { NodeRequests } from './node-requests.ts';
@@ -77,10 +77,8 @@ export function createPins({ fleet, known, requests, now }: PinNeeds) {
     const nodeId = await askNode(asked);
     try {
       const answer = await requests.askJson(asked, {
-        method: 'POST',
         path: '/drive/gossip',
-        headers: { 'content-type': 'application/json' },
-        body: '{}',
+        ...jsonPost({}),
         timeoutMs: GOSSIP_MS,
         maxBytes: GOSSIP_BYTES,
       });

@@ -2,7 +2,6 @@
 
 import { AppError, createTurns } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
-import { DRIVE_TARGET } from '@tarvesk/network';
 import { asText, type Fields, listOf } from '@tarvesk/wire';
 import { isChunkId } from './chunks.ts';
 import type { DirectoryNeeds } from './index.ts';
@@ -38,18 +37,12 @@ export function createChunkRelay({ nodes, federation }: DirectoryNeeds, tariff: 
   // Nodes read long lists slowly.
   const inTurn = createTurns({ places: 8, isLong: true, maxWaiting: 1000 });
 
-  /** Only the owner's homeserver may say this: the nodes check its signature. */
   const tellNodes = (path: string, userId: string, body: object): Promise<Release> =>
     inTurn([userId], () => tellNodesNow(path, userId, body));
 
   async function tellNodesNow(path: string, userId: string, body: object): Promise<Release> {
-    const answers = await chunks.tellAll(fleet.nodes(), {
-      method: 'POST',
-      path,
-      headers: { 'content-type': 'application/json', 'x-drive-owner': userId },
-      body: JSON.stringify(federation.signFed(DRIVE_TARGET, path, { ...body, owner: userId }, userId)),
-      timeoutMs: CHUNK_MS,
-    });
+    const order = { path, owner: userId, body, timeoutMs: CHUNK_MS };
+    const answers = await chunks.tellAll(fleet.nodes(), order, federation);
     const given = [...answers.values()].filter((answer) => answer !== null);
     const sum = (name: string) => given.reduce((total, answer) => total + (Number(answer[name]) || 0), 0);
     return { deleted: sum('deleted'), freed: sum('freed'), nodes: given.length, asked: answers.size };

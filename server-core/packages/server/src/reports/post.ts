@@ -1,5 +1,5 @@
 /** Sends one report to the address that the operator has chosen. */
-import type { HttpClient } from '@tarvesk/platform';
+import { type HttpClient, jsonPost } from '@tarvesk/platform';
 
 const REPORT_MS = 8000;
 /** Nobody reads the answer. */
@@ -13,9 +13,7 @@ export const postReport = (
 ): Promise<unknown> =>
   http.request({
     url,
-    method: 'POST',
-    headers: { 'content-type': 'application/json', ...headers },
-    body: JSON.stringify(report),
+    ...jsonPost(report, headers),
     timeoutMs: REPORT_MS,
     maxBytes: ANSWER_BYTES,
     truncate: true,

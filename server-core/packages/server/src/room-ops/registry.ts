@@ -2,7 +2,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { errorMessage } from '@tarvesk/basics';
 import { makeGroupRecord } from '@tarvesk/network';
-import { type HttpClient, isSuccess } from '@tarvesk/platform';
+import { type HttpClient, isSuccess, jsonPost } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import type { ServerIdentity } from '../identity.ts';
 import { participantsOf, type RoomRecord } from '../rooms/index.ts';
@@ -52,10 +52,8 @@ export function createRoomRegistry(needs: RegistryNeeds) {
     // Noted before the request: an answer that is lost may have been a yes.
     store.setListed(roomId, true);
     const { status } = await http.request({
-      method: 'POST',
       url: `${cfg.registryUrl}/api/${del ? 'unpublish' : 'publish'}`,
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify(published),
+      ...jsonPost(published),
       timeoutMs: TIMEOUT_MS,
       maxBytes: ANSWER_BYTES,
       // The administrator named this address.

@@ -18,8 +18,7 @@ test('chunks stay in the queue until every node has heard of them, or was silent
     fleet: { all: () => ['a', 'b'] },
     requests: { inOrder: (all: string[]) => all },
     chunks: {
-      async tellAll(asked: string[], { body }: { body: string }) {
-        const { ids } = JSON.parse(body) as { ids: string[] };
+      async tellAll(asked: string[], { body: { ids } }: { body: { ids: string[] } }) {
         const answering = asked.filter((node) => !silent.has(node));
         heard.push(...answering.map((node) => `${node} ${ids.length}`));
         return new Map(asked.map((node) => [node, silent.has(node) ? null : {}]));
@@ -30,7 +29,7 @@ test('chunks stay in the queue until every node has heard of them, or was silent
     store,
     nodes,
     owner: 'srv:x.org',
-    federation: { signFed: (_target, _path, body = {}) => ({ ...body }) },
+    federation: { signFed: () => ({}) },
     confirmIndex: () => {},
     named: (ids) => new Set(named.filter((id) => ids.has(id))),
     backupTimes: () => backups,

@@ -9,6 +9,7 @@ import {
   type HttpClient,
   type HttpReply,
   isSuccess,
+  jsonPost,
   type PeerClientOptions,
   type PeerRequest,
   parseOutsideJson,
@@ -110,9 +111,7 @@ export function createDrivePeers({
 
   const post = (endpoint: string, path: string, body: Fields, options = {}) =>
     ask(endpoint, path, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify(body),
+      ...jsonPost(body),
       ...options,
     });
 
