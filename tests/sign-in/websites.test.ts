@@ -105,6 +105,40 @@ test('an independent library signs people of two homeservers in to a public and 
   }
 });
 
+test('whoever is thrown out of an account is signed out of the websites, too', async (t) => {
+  const { issuer, provider, home } = await signInNetwork(t);
+  for (const server of [provider, home]) {
+    const [oldAuthKey, newAuthKey] = ['a'.repeat(64), 'b'.repeat(64)];
+    const owner = await server.enter('register', 'owner', { authKey: oldAuthKey });
+    const thief = await server.enter('login', 'owner', { authKey: oldAuthKey });
+    const site = await owner.call('oauth/sites', {
+      op: 'create',
+      name: 'Shop',
+      domain: 'a.example',
+      redirect_uris: [BACK],
+    });
+    const client = { client_id: String(site.client_id), client_secret: String(site.client_secret) };
+    const query = { client_id: client.client_id, redirect_uri: BACK, response_type: 'code', scope: SCOPE };
+    const address = new URL(`${issuer}/oauth/authorize?${new URLSearchParams(query)}`);
+    const code = (await visit(issuer, address, thief)).searchParams.get('code') ?? '';
+    const exchange = async (form: Record<string, string>): Promise<Json> => {
+      const body = new URLSearchParams({ ...client, ...form });
+      return (await fetch(`${issuer}/oauth/token`, { method: 'POST', body })).json();
+    };
+    const tokens = await exchange({ grant_type: 'authorization_code', code, redirect_uri: BACK });
+    const isIn = async () => {
+      const headers = { authorization: `Bearer ${tokens.access_token}` };
+      return (await fetch(`${issuer}/oauth/userinfo`, { headers })).ok;
+    };
+    assert.ok(await isIn());
+    await owner.call('change-password', { oldAuthKey, newAuthKey, revokeOthers: true });
+    await eventually(isIn, (still) => !still);
+    const refresh = { grant_type: 'refresh_token', refresh_token: String(tokens.refresh_token) };
+    assert.equal((await exchange(refresh)).error, 'invalid_grant');
+    assert.equal(((await owner.call('oauth/grants', {})).grants as Json[]).length, 1, 'he sees where it was');
+  }
+});
+
 test('the client library shows a login as it comes and answers it', async (t) => {
   const { issuer, home } = await signInNetwork(t);
   const { client, events } = await clientDevice(t, {

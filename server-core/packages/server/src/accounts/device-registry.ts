@@ -3,6 +3,7 @@ import { AppError, textOr } from '@tarvesk/basics';
 import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf } from '@tarvesk/wire';
 import { wasUndone } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
+import { endOthers } from './end-others.ts';
 import type { AccountNeeds } from './needs.ts';
 import { assertSettled, isSettled } from './settled-login.ts';
 import { noteWarning } from './warn-devices.ts';
@@ -38,7 +39,7 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     now,
     delivery: { devManifestOf },
     live: { closeDeadLogins },
-    pushWake: { forgetPush, forgetOtherPush },
+    pushWake: { forgetPush },
   } = needs;
 
   /**
@@ -78,9 +79,7 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     endOtherLogins(userId: string, token: string): void {
       assertMayEnd(userId, token);
       if (!isSettled(needs, userId, token)) store.keepThrownOut(userId, token);
-      store.revokeTokens(userId, token);
-      closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
-      forgetOtherPush(userId, store.getToken(token)?.deviceId ?? null);
+      endOthers(needs, userId, token)();
     },
 
     publish(userId: string, token: string, fields: Publication) {

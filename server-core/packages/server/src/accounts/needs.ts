@@ -3,5 +3,15 @@ import type { Services } from '../services.ts';
 
 export type AccountNeeds = Pick<
   Services,
-  'cfg' | 'store' | 'intake' | 'rules' | 'lockout' | 'delivery' | 'presence' | 'live' | 'pushWake' | 'now'
+  | 'cfg'
+  | 'store'
+  | 'intake'
+  | 'rules'
+  | 'lockout'
+  | 'delivery'
+  | 'presence'
+  | 'live'
+  | 'pushWake'
+  | 'federation'
+  | 'now'
 >;

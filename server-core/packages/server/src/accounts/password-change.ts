@@ -9,6 +9,7 @@ import {
   secretOf,
   upgradeRequired,
 } from './credentials.ts';
+import { endOthers } from './end-others.ts';
 import { loginPath } from './lockout.ts';
 import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
@@ -23,7 +24,7 @@ const TEXTS = {
 };
 
 export function createPasswordChange(needs: AccountNeeds) {
-  const { store, live, lockout, pushWake, now } = needs;
+  const { store, lockout } = needs;
   const credentials = createCredentials(needs);
 
   /** The same request once more, since its answer was lost: the old password is wrong by now, and the new one in force. */
@@ -56,13 +57,13 @@ export function createPasswordChange(needs: AccountNeeds) {
 
       const credential = await lockout.inTurn(loginPath(userId, token), () => hashPasswordAsync(secret));
       assertStillOwner(needs, { userId, token, hash, wrong: TEXTS.wrong });
-      const endOthers = sent.revokeOthers === true;
+      const isAlone = sent.revokeOthers === true;
       const { deviceId = null, createdAt = 0 } = store.getToken(token) ?? {};
-      const { undone, warnings } = store._tx(() => {
+      const { undone, tell } = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         if (sent.keyBackup) store.putKeyBackup(userId, sent.keyBackup);
-        if (endOthers) store.revokeTokens(userId, token);
-        const undone = endOthers ? undoOthers(needs, userId, createdAt) : [];
+        const tellOthers = isAlone ? endOthers(needs, userId, token) : () => {};
+        const undone = isAlone ? undoOthers(needs, userId, createdAt) : [];
         store._updateAccount(userId, {
           undone,
           ...(sent.keyBackup ? { isKeyBackupStale: false } : undefined),
@@ -72,13 +73,9 @@ export function createPasswordChange(needs: AccountNeeds) {
           { event: 'password-changed', deviceId } as const,
           ...(undone.includes('phrase') ? [{ event: 'phrase-refused' } as const] : []),
         ];
-        return { undone, warnings: events.map((event) => noteWarning(needs, userId, event)) };
+        return { undone, tell: [tellOthers, ...events.map((event) => noteWarning(needs, userId, event))] };
       });
-      if (endOthers) {
-        live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
-        pushWake.forgetOtherPush(userId, deviceId);
-      }
-      for (const tell of warnings) tell();
+      for (const each of tell) each();
       return undone;
     },
   };

@@ -1,6 +1,7 @@
 /** The copies of an account's keys that only its owner can open, and the way back in with the recovery phrase. */
 import { AppError } from '@tarvesk/basics';
 import { assertLoginAlive, createCredentials, readNewSecret, type Secrets } from './credentials.ts';
+import { endOthers } from './end-others.ts';
 import { guessFrom, loginPath } from './lockout.ts';
 import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
@@ -38,11 +39,8 @@ const wrongPassword = () => new AppError('Неверный пароль', { stat
 export function createRecovery(needs: AccountNeeds) {
   const {
     store,
-    now,
     lockout: { inTurn },
     rules: { isOurDomain },
-    live: { closeDeadLogins },
-    pushWake: { forgetPush },
   } = needs;
   const credentials = createCredentials(needs);
   const phrases = createPhrases(needs);
@@ -104,20 +102,19 @@ export function createRecovery(needs: AccountNeeds) {
       assertNotEnded(userId);
       if (!opening().some(({ hash }) => hash === phrase.hash)) throw wrongPhrase();
       const token = newToken();
-      const undone = store._tx(() => {
+      const { undone, tellOthers } = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         store._updateAccount(userId, { isKeyBackupStale: true });
         const former = store.formerLogin(userId, formerToken);
         store.keepThrownOut(userId, token);
-        store.revokeTokens(userId);
+        const tellOthers = endOthers(needs, userId, null);
         store.putToken(token, userId, former);
         const undone = undoOthers(needs, userId, phrase.hash);
         phrases.noteOpened(userId, token);
-        return undone;
+        return { undone, tellOthers };
       });
       needs.presence.noteAlive(userId);
-      closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
-      forgetPush(userId);
+      tellOthers();
       const isAdmin = Boolean(store.getAccount(userId)?.isAdmin);
       return { userId, token, isAdmin, seedBackup, authV, ...(undone.length > 0 && { undone }) };
     },

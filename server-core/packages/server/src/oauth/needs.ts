@@ -17,6 +17,7 @@ export interface OAuthNeeds {
     | 'oauthList'
     | 'oauthPrune'
     | 'oauthDelOfClient'
+    | 'endSiteLogins'
     | 'getProfile'
     | 'getPrivacy'
     | 'forgetLogin'

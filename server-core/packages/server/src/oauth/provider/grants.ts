@@ -35,6 +35,7 @@ export function createGrants({ store, tables }: OAuthParts) {
     const { op = 'list', client_id } = body;
     if (op === 'list') return { grants: list(user) };
     if (op === 'revoke' && client_id) return { ok: true, revokedTokens: revoke(user, asText(client_id)) };
+    if (op === 'sign-out') return { ok: true, revokedTokens: store.endSiteLogins(user) };
     throw new AppError('Неизвестная операция', { status: 400 });
   };
 }
