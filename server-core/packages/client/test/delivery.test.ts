@@ -268,17 +268,22 @@ test('the user is asked once about a login that comes live and in the inbox', as
   assert.deepEqual(acks, [[0, { account: 7 }]]);
 });
 
-test('a message from the future has the time at which it was stored', async (t) => {
+test('a message has the time of its writing, or of its storing if that is still to come', async (t) => {
   const { client, events } = device(t);
   const now = Date.now();
   const decode = client.inbound.decode;
   client.inbound.decode = (env) => Object.assign(decode(env), { sts: Number(env.msgId) });
-  for (const [seq, sts] of [now - 1000, now + 20_000, now + 3_600_000].entries()) {
-    push(client, { type: 'message', envelope: envelope(`${sts}`, 'раз'), seq: seq + 1, at: now });
+  for (const [index, [sts, at]] of [
+    [now - 1000, now],
+    [now + 20_000, now],
+    [now + 3_600_000, now],
+    [now - 2000, now - 3_600_000],
+  ].entries()) {
+    push(client, { type: 'message', envelope: envelope(`${sts}`, 'раз'), seq: index + 1, at });
   }
   assert.deepEqual(
     events.map((event) => event.sts),
-    [now - 1000, now + 20_000, now],
+    [now - 1000, now + 20_000, now, now - 2000],
   );
 });
 

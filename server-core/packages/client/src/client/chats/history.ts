@@ -39,7 +39,7 @@ export function history(c: Client) {
     const isOutlived = await c.rooms.outlivedIn(rows);
     return rows.map((row) => {
       const event = { ...open(row, quiet), at: row.at };
-      correctTime(event);
+      correctTime(c, event);
       return c.isPurgedEvent(event) || isOutlived(event) ? { ...event, _ignore: true } : event;
     });
   }

@@ -79,7 +79,7 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
       if (event) c.calls.judge(event);
       if (!event || !c.link.onEvent || event._ignore) return null;
       if (c.delivery.isGone(event)) return null;
-      correctTime(event);
+      correctTime(c, event);
       delete event._env;
       delete event._q;
       if (isMessageLike(event)) {

@@ -39,11 +39,13 @@ const TIMED: ReadonlySet<unknown> = new Set(['text', 'attachment', 'gift']);
 
 /**
  * A message from the future would stay below all newer ones: it counts as written when it was stored. So does one that
- * was edited before it was read, since edits of older clients don't tell when their message was written.
+ * was edited before it was read, since edits of older clients don't tell when their message was written. Any other time is the
+ * author's word: the homeserver could have stored the message years ago.
  */
-export function correctTime(event: ClientEvent): void {
+export function correctTime(c: Client, event: ClientEvent): void {
   if (TIMED.has(event.kind) && !event.sts && event.at) event.sts = event.at;
-  if (event.sts && event.at && event.sts > event.at + CLOCKS_MS) event.sts = event.at;
+  const latest = Math.max(c.nowMs(), Date.now()) + CLOCKS_MS;
+  if (event.sts && event.at && event.sts > latest) event.sts = event.at;
 }
 
 /** For a row that nothing opens: repeated by the homeserver, it would break the session that was made since. */
@@ -62,7 +64,7 @@ export function decodeRow(
 ): ClientEvent {
   const item = Object.assign(c.inbound.decode(envelope, false, { ...options, at }), { seq, at });
   if (item.error) item._env = envelope;
-  correctTime(item);
+  correctTime(c, item);
   return item;
 }
 

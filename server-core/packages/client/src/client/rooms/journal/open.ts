@@ -212,7 +212,7 @@ export function postOpening(c: Client): PostOpening {
         return { from, roomId, seq, at, sec, ...(msgId && { msgId }), ...opened } as ClientEvent;
       const { object } = opened;
       const event = object.a ? signedEvent(roomId, post, object) : plainEvent(roomId, post, object);
-      correctTime(event);
+      correctTime(c, event);
       return event;
     },
 
