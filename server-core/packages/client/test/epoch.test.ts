@@ -20,6 +20,7 @@ function readOnly(c: TarveskClient, events: ClientEvent[] = []) {
   c.inbound.toEvent = ({ body }, { from }) => ({ kind: 'text', text: String(body), from });
   c.delivery.retryUndecrypted = () => {};
   c.sync.broadcast = async () => {};
+  c.link.onEvent = () => {};
   c.delivery.emit = (event) => event && events.push(event);
   c.delivery.track = () => {};
   return events;
@@ -109,6 +110,22 @@ test('a key that a text waits for is asked for at each connect', async () => {
     const later = bob.epoch.now() + 31_000;
     bob.epoch.now = () => later;
   }
+});
+
+test('a text whose key comes before the host takes events waits for that', async () => {
+  const { anna, bob, write } = await annaAndBob();
+  bob.epoch.park(await write('привет', { t: 'text' }), 7, 1000);
+  const restarted = TarveskClient.fromState(JSON.parse(JSON.stringify(bob.serializeState())));
+  restarted._get = bob._get;
+  restarted._post = bob._post;
+  // As from the key backup, which each change of the settings reads.
+  restarted.epoch.addPeer(ANNA, [ekDeriveFor(anna.epoch.current() as EpochKey, BOB)]);
+  await restarted.commit({ force: true });
+
+  const texts: unknown[] = [];
+  restarted.link.onEvent = (event) => event.kind === 'text' && texts.push(event.text);
+  await restarted.epoch.start();
+  assert.deepEqual(texts, ['привет']);
 });
 
 test('long messages whose keys never come leave room for the rest of the saved state', async () => {

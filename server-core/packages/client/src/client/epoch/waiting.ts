@@ -78,6 +78,8 @@ export function waitingEnvelopes(c: Client) {
     },
 
     retryParked(owner = null) {
+      // Opened before the host takes it, a text would be shown to nobody.
+      if (!c.link.onEvent) return;
       const now = c.epoch.now();
       for (const entry of [...c.ek.pending]) {
         // A share that opens retries the list itself, and the key of a ratchet message opens it once.
