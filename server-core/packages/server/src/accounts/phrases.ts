@@ -22,6 +22,8 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
   /** In a new account everything is the owner's. */
   const isOnTrial = ({ by, at }: PhraseCredential) => by !== undefined && isWithin(WEEK_MS, at);
 
+  const isOfNewLogin = ({ by = 0, at = 0 }: PhraseCredential) => Math.abs(at - by) < WEEK_MS;
+
   /** The present one, and those before it back to the last that is on trial no more. */
   function phrasesOf(userId: string): Phrase[] {
     const present = store.getSeedCred(userId);
@@ -44,19 +46,16 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
   return {
     /** Call it in a transaction. */
     set(userId: string, token: string, phrase: CredentialRecord & { backup: unknown }): void {
-      const { createdAt: by } = store.getToken(token) ?? {};
+      const { createdAt } = store.getToken(token) ?? {};
       const isNewAccount = isWithin(DAY_MS, store.getAccount(userId)?.createdAt);
-      const setBy = isNewAccount
-        ? undefined
-        : { by, ...(isWithin(WEEK_MS, by) && { isNewLogin: true as const }) };
-      const before = phrasesOf(userId).filter((other) => !isOnTrial(other) || other.by !== by);
-      save(userId, [{ ...phrase, at: now(), ...setBy }, ...before]);
+      const before = phrasesOf(userId).filter((other) => !isOnTrial(other) || other.by !== createdAt);
+      save(userId, [{ ...phrase, at: now(), by: isNewAccount ? undefined : createdAt }, ...before]);
     },
 
     /** Those that open the account: behind a phrase that a new login has set this week also the one before it. */
     opening(userId: string): Phrase[] {
       const phrases = phrasesOf(userId);
-      const last = phrases.findIndex((phrase) => !isOnTrial(phrase) || !phrase.isNewLogin);
+      const last = phrases.findIndex((phrase) => !isOnTrial(phrase) || !isOfNewLogin(phrase));
       return last < 0 ? phrases : phrases.slice(0, last + 1);
     },
 

@@ -9,9 +9,7 @@ export interface Credential {
 export interface PhraseCredential extends Credential {
   at?: number;
   /** Since when the login was there that set it: a device that signs in again goes on with that time. */
-  by?: number;
-  /** That login was less than a week old. */
-  isNewLogin?: true;
+  by?: number | undefined;
   /** When a device that was there for long has recovered the account with it. */
   cameBackAt?: number;
 }
