@@ -381,6 +381,17 @@ test('a new device restores the backup and never writes over one that it has not
   assert.equal(stranger.epoch.backupBlob(), null, 'no key of the account would ever open it');
 });
 
+test('a comparison comes back to an older copy of the state, also of the account’s only device', async () => {
+  const { anna } = await annaAndBob();
+  await anna.epoch.start();
+  anna.devices.meet(BOB, 'root');
+  const copy = JSON.parse(JSON.stringify(anna.serializeState()));
+  anna.devices.compare(BOB, 'root');
+  const restored = TarveskClient.fromState(copy);
+  restored.epoch.mergeBackup({ ekBackup: anna.epoch.backupBlob() });
+  assert.equal(restored.devices.isCompared(BOB), true);
+});
+
 for (const [name, isWritten, events] of [
   ['the host hears of whoever asks for older keys and is known to no own device', false, ['a2 key-changed']],
   ['whom another own device has met just now gets the key, and nobody is alarmed', true, []],

@@ -130,10 +130,10 @@ export function backup(c: Client) {
       takeRules(c.closedSections, keys.sections);
       takeRules(c.pastRules, keys.past);
       addKeys(c, { ...keys, peers: withRoots(keys) });
-      // The homeserver may show nothing but what this device has written: that makes nobody better known to it.
+      // The homeserver may show nothing but what this device has written: by that only the user's word makes a contact better known.
       const isOwn = keys.device === c.deviceId;
       for (const [userId, word] of backupWords(keys.roots))
-        if (!isOwn || !c.devices.isNewcomer(userId)) c.devices.hear(userId, word);
+        if (!isOwn || word.by !== 'shown' || !c.devices.isNewcomer(userId)) c.devices.hear(userId, word);
       return true;
     },
 
