@@ -1,12 +1,11 @@
-/** A room's profile, the link into it, and whom its messages reach. */
+/** The link into a room, and whom its messages reach. */
 import { asText, fieldsOf, nonEmpty } from '@tarvesk/wire';
 import { displayRoomName, type RoomRecord, splitJoin } from '../../rooms/index.ts';
 import { shareLink } from '../messages/share-links.ts';
-import { get, post, type Routes, refuse } from '../route.ts';
-import { only, toReply } from './operations.ts';
+import { get, type Routes, refuse } from '../route.ts';
+import { toReply } from './operations.ts';
 
 const MAX_LINK_NAME = 80;
-const profileFields = only('roomId', 'name', 'description', 'avatar', 'bg');
 
 export const aboutRoutes: Routes = ({ rooms, store, cfg }) => {
   /** A room of another server is asked for there. */
@@ -26,9 +25,6 @@ export const aboutRoutes: Routes = ({ rooms, store, cfg }) => {
   }
 
   return [
-    post('rooms/profile', 'user', async ({ userId, body }) =>
-      toReply(await rooms.clientRoomOp('profile', userId, profileFields(await body()))),
-    ),
     get('rooms/share', 'user', async ({ userId: me, query }) => {
       const roomId = query.get('roomId') ?? '';
       const room = await look(me, roomId);

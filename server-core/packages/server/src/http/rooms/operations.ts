@@ -22,9 +22,10 @@ const READS: readonly (readonly [path: string, op: string])[] = [
   ['gk-missing', 'gk-missing'],
 ];
 
-const CHANGES: readonly (readonly [path: string, op: string, parameters: Parameters])[] = [
-  ['invite', 'invite', only('roomId', 'userId')],
-  ['join', 'join', only('roomId')],
+/** Without parameters of its own a row hands on what the client sent. */
+const CHANGES: readonly (readonly [path: string, op: string, parameters?: Parameters])[] = [
+  ['invite', 'invite'],
+  ['join', 'join'],
   [
     'keep',
     'keep',
@@ -32,8 +33,8 @@ const CHANGES: readonly (readonly [path: string, op: string, parameters: Paramet
   ],
   ['sec-off', 'sec-off', ({ roomId, secId, off }) => ({ roomId, secId, off: Boolean(off) })],
   ['pin', 'pin', ({ roomId, msgId, unpin, from = null }) => ({ roomId, msgId, unpin: Boolean(unpin), from })],
-  ['leave', 'leave', only('roomId')],
-  ['send', 'send', only('roomId', 'envelopes')],
+  ['leave', 'leave'],
+  ['send', 'send'],
   [
     'edit',
     'channel-edit',
@@ -42,17 +43,18 @@ const CHANGES: readonly (readonly [path: string, op: string, parameters: Paramet
       ...(body.sk ? { sk: 1, ...only('sec')(body) } : undefined),
     }),
   ],
-  ['retention', 'retention', only('roomId', 'retention')],
-  ['settings', 'settings', only('roomId', 'settings')],
-  ['role', 'role', only('roomId', 'userId', 'role')],
-  ['transfer', 'transfer', only('roomId', 'newOwner')],
-  ['kick', 'kick', only('roomId', 'userId')],
-  ['ban', 'ban', only('roomId', 'userId')],
-  ['removal-undone', 'removal-undone', only('roomId', 'userId', 'at')],
-  ['unban', 'unban', only('roomId', 'userId')],
-  ['readonly', 'readonly', only('roomId', 'readOnly')],
-  ['channel/grant', 'channel-grant', only('roomId', 'grants')],
-  ['channel/set-secret', 'channel-set-secret', only('roomId', 'secrets')],
+  ['retention', 'retention'],
+  ['settings', 'settings'],
+  ['role', 'role'],
+  ['transfer', 'transfer'],
+  ['kick', 'kick'],
+  ['ban', 'ban'],
+  ['removal-undone', 'removal-undone'],
+  ['unban', 'unban'],
+  ['readonly', 'readonly'],
+  ['profile', 'profile'],
+  ['channel/grant', 'channel-grant'],
+  ['channel/set-secret', 'channel-set-secret'],
   [
     'channel/post',
     'channel-post',
@@ -61,16 +63,12 @@ const CHANGES: readonly (readonly [path: string, op: string, parameters: Paramet
       ...(body.sec ? { sec: body.sec, sk: body.sk ? 1 : 0 } : undefined),
     }),
   ],
-  [
-    'reactions/settings',
-    'reactions-settings',
-    only('roomId', 'reactionsEnabled', 'paidReactionsEnabled', 'reactionEmojis', 'maxReactions'),
-  ],
-  ['channel/react', 'channel-react', only('roomId', 'msgId', 'emoji')],
-  ['channel/react-paid', 'channel-react-paid', only('roomId', 'msgId', 'id', 'amount')],
-  ['channel/request-keys', 'request-keys', only('roomId', 'renewed')],
-  ['gk-convert', 'gk-convert', only('roomId')],
-  ['channel/rotate', 'channel-rotate', only('roomId', 'expect')],
+  ['reactions/settings', 'reactions-settings'],
+  ['channel/react', 'channel-react'],
+  ['channel/react-paid', 'channel-react-paid'],
+  ['channel/request-keys', 'request-keys'],
+  ['gk-convert', 'gk-convert'],
+  ['channel/rotate', 'channel-rotate'],
 ];
 
 export const operationRoutes: Routes = ({ rooms }) => {
@@ -83,7 +81,7 @@ export const operationRoutes: Routes = ({ rooms }) => {
         run(op, userId, only('roomId', 'msgId')(Object.fromEntries(query))),
       ),
     ),
-    ...CHANGES.map(([path, op, parameters]) =>
+    ...CHANGES.map(([path, op, parameters = (body) => body]) =>
       post(`rooms/${path}`, 'user', async ({ userId, body }) => run(op, userId, parameters(await body()))),
     ),
     post('rooms/tag', 'user', async ({ userId: me, body }) => {
