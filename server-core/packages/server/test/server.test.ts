@@ -259,7 +259,10 @@ test('a headless start that fails says why in one line and exits with 1', async 
   const elsewhere = join(emptyFolder(t), 'store.json');
 
   const unready = join(emptyFolder(t), 'store.json');
-  writeFileSync(join(dirname(unready), 'server-identity.json'), '{"edPriv":');
+  writeFileSync(unready, '{}');
+  const lost = join(emptyFolder(t), 'store.json');
+  for (const path of [unready, lost])
+    writeFileSync(join(dirname(path), 'server-identity.json'), '{"edPriv":');
 
   const closed = emptyFolder(t);
   mkdirSync(join(closed, '.lock'));
@@ -287,6 +290,7 @@ test('a headless start that fails says why in one line and exits with 1', async 
     }),
     run({ TARVESK_CONFIG: `${broken}.old`, TARVESK_STORE: elsewhere }),
     run({ TARVESK_STORE: unready }),
+    run({ TARVESK_STORE: lost }),
     run({ TARVESK_STORE: join(closed, 'store.json') }),
     run({ TARVESK_STORE: elsewhere }, '--no-experimental-sqlite'),
   ]);
@@ -296,6 +300,7 @@ test('a headless start that fails says why in one line and exits with 1', async 
     new RegExp(`ни один порт не открылся.*: ${port}; другой порт задаёт TARVESK_PORTS`),
     /исправьте настройки: файла настроек .+ нет/,
     /server-identity\.json: Unexpected end/,
+    /Базы данных .+store\.sqlite нет, а ключи сервера на месте/,
     new RegExp(`Папка данных ${closed} недоступна: .+ должны принадлежать`),
     /встроенная база данных.+ 22\.13.+ 24 .+Обновите Node\.js.+\(No such built-in module: node:sqlite\)$/,
   ].entries()) {

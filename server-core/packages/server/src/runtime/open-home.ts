@@ -1,5 +1,7 @@
 /** Opens what the whole homeserver stands on: its data folder, store, files, keys and roads to others. */
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { AppError } from '@tarvesk/basics';
 import { createHostLookup, createHttpClient, lockDataFolder } from '@tarvesk/platform';
 import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import { duringLongWork } from '@tarvesk/updates/homeserver';
@@ -24,7 +26,7 @@ import type { DeaddropFed } from '../deaddrop-fed/index.ts';
 import { loadServerIdentity } from '../identity.ts';
 import { createRules } from '../rules.ts';
 import { StorageManager } from '../storage/index.ts';
-import { Store } from '../store/index.ts';
+import { dbPathFor, Store } from '../store/index.ts';
 import { dropPrivateChannelSecrets } from './channel-secrets.ts';
 import { createComponents } from './components.ts';
 import { createCondition } from './condition.ts';
@@ -57,6 +59,14 @@ function useOwnTlsPair(folder: string): () => void {
   };
 }
 
+/** An empty database in the place of a lost one would give everybody's name, the administrators' too, to whoever asks first. */
+function assertNotLost(storePath: string | undefined, identityFile: string): void {
+  if (!storePath || [storePath, dbPathFor(storePath)].some(existsSync) || !existsSync(identityFile)) return;
+  throw new AppError(
+    `Базы данных ${dbPathFor(storePath)} нет, а ключи сервера на месте: верните её из копии (docs/operators.md, Backup). Чтобы начать заново, уберите всю папку`,
+  );
+}
+
 /** Whatever has to be closed again is added to `opened` at once: a later step may fail. */
 export function openHome(start: Start, opened: Area[]): Home {
   const { cfg, version, standalone, take, now, log, print } = start;
@@ -65,6 +75,8 @@ export function openHome(start: Start, opened: Area[]): Home {
   const closing = (close: () => void) => void opened.push({ close });
 
   closing(lockDataFolder(folder, !cfg.storePath));
+  const identityFile = join(folder, 'server-identity.json');
+  assertNotLost(cfg.storePath, identityFile);
   const store = duringLongWork(() => new Store(cfg.storePath, { now, log: print, version }));
   closing(() => store.close());
   const settings = loadAdminSettings(store, log);
@@ -97,7 +109,6 @@ export function openHome(start: Start, opened: Area[]): Home {
   });
   closing(() => storage.close());
   closing(useOwnTlsPair(join(folder, 'tls')));
-  const identityFile = join(folder, 'server-identity.json');
   bringBackIdentity(store, identityFile, log);
   const identity = loadServerIdentity(identityFile);
   dropPrivateChannelSecrets(store, print);
