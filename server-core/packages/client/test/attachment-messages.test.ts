@@ -114,6 +114,11 @@ test('nothing is uploaded for somebody who is gone or does not want it', async (
   const { sent } = correspondence(client, { state: 'user-deleted', allow: { photo: false } });
   await client.sendAttachment(client.userId, new Uint8Array(1), photo);
   assert.equal(sent[0]?.inner.t === 'att' && sent[0].inner.favOwn, true);
+
+  correspondence(client);
+  const refused = { msgId: 'm', delivered: false, queued: false, reason: 'key-changed' } as const;
+  client.messages.sendObject = async () => refused;
+  assert.partialDeepStrictEqual(await client.sendAttachment(BORIS, new Uint8Array(1), photo), refused);
 });
 
 test('a file for a group carries the section and the homeserver that holds it', async (t) => {

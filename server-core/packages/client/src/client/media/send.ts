@@ -71,9 +71,7 @@ export function attachmentSending(c: Client) {
       return c.rooms.sendInner(room, meta, { ...blob, meta });
     }
     const meta: AttachmentInner = { ...record, ...(peerId === c.userId && { favOwn: true }) };
-    const { delivered, queued, stale, unreachable } = await sendDirect(peerId, meta);
-    const doubts = { ...(stale && { stale }), ...(unreachable && { unreachable }) };
-    return { ...blob, msgId, meta, delivered, queued, ...doubts };
+    return { ...blob, meta, ...(await sendDirect(peerId, meta)) };
   }
 
   return {
@@ -96,8 +94,7 @@ export function attachmentSending(c: Client) {
       const copy = await ownCopy(att, tagFor(peerId, room, msgId));
       const inner = { ...forwardedRecord(copy, homeOf(c.userId), options), msgId };
       if (room) return c.rooms.sendInner(room, { ...inner, ...sectionOf(room, options) });
-      const { delivered, queued, stale } = await sendDirect(peerId, inner);
-      return { msgId, delivered, queued, ...(stale && { stale }) };
+      return { ...(await sendDirect(peerId, inner)) };
     },
   } satisfies Partial<MediaMembers>;
 }
