@@ -8,7 +8,7 @@ import type { DeletedMessages } from './deleted.ts';
 import type { Commits } from './storing/commit.ts';
 import type { ReadingPosition } from './storing/reading-position.ts';
 
-interface Late {
+export interface Late {
   readonly env: ReceivedEnvelope;
   readonly isEdit: boolean;
   /** Feed position, 0 for items without one. */
