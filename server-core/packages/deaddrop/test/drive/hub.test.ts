@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -201,6 +202,12 @@ test('records in the files of earlier releases are taken over, again after an up
   const moved = await startHubNode(t, { dir: copied });
   assert.equal(moved.hub.usage(ALICE), 10);
   await moved.stop();
+  const kept = new DatabaseSync(join(copied, 'drive-attr.db'), { readOnly: true });
+  const times = readdirSync(copied).filter((name) => name.startsWith('drive-attr.json'));
+  const latest = Math.max(...times.map((name) => statSync(join(copied, name)).mtimeMs));
+  const { user_version: mark } = kept.prepare('PRAGMA user_version').get() ?? {};
+  assert.equal(mark, Math.floor(latest / 1000) % 2 ** 31, 'the release before takes them for known');
+  kept.close();
   // While the update was undone, one chunk came and another went.
   write('drive-attr.json.log-3', [
     `["${later}",{"size":7,"owners":{"${ALICE}":1}}]`,

@@ -24,6 +24,8 @@ export interface RecordTableOptions {
    */
   readonly former?: {
     readonly mark: number;
+    /** The number by which earlier releases tell it. */
+    readonly olderMark?: number;
     readonly records: Iterable<readonly [id: string, value: unknown]>;
   };
   /** The present value as it is stored; undefined for a record that is gone. */
@@ -157,10 +159,11 @@ export class RecordTable {
     }
     db.db.exec('CREATE TABLE IF NOT EXISTS former (id TEXT PRIMARY KEY) WITHOUT ROWID');
     db.db.exec('CREATE TABLE IF NOT EXISTS taken (mark INTEGER, at INTEGER)');
-    const { mark, records } = former;
+    const { mark, olderMark = mark, records } = former;
     const last = db.prepare('SELECT mark, at FROM taken').get();
-    const isTaken = last?.mark === mark;
-    this.formerTakenAt = isTaken ? Number(last.at) : Date.now();
+    const known = Number(db.prepare('PRAGMA user_version').get()?.user_version);
+    const isTaken = last ? last.mark === mark : known === olderMark;
+    this.formerTakenAt = isTaken && last ? Number(last.at) : Date.now();
     const gone = new Set(
       db
         .prepare('SELECT id FROM former')
@@ -185,6 +188,8 @@ export class RecordTable {
       }
       db.db.exec('DELETE FROM taken');
       db.prepare('INSERT INTO taken (mark, at) VALUES (?, ?)').run(mark, this.formerTakenAt);
+      // An earlier release, after an update that was undone, goes by this one alone.
+      db.db.exec(`PRAGMA user_version = ${olderMark}`);
     });
   }
 

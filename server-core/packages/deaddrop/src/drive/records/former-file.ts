@@ -27,8 +27,9 @@ export function openRecords(options: RecordTableOptions): RecordTable {
   if (files.length === 0) return new RecordTable(options);
   // They change again only where an update was undone.
   const mark = markOf(files);
+  const olderMark = Math.floor(Math.max(...files.map((file) => statSync(file).mtimeMs)) / 1000) % 2 ** 31;
   const records = recordsIn(files, options.log);
-  const table = new RecordTable({ ...options, former: { mark, records } });
+  const table = new RecordTable({ ...options, former: { mark, olderMark, records } });
   if (Date.now() - table.formerTakenAt > KEEP_MS) for (const file of files) rmSync(file, { force: true });
   return table;
 }
