@@ -1,9 +1,12 @@
 /**
  * Old data goes every hour, and never at the start: while this server was off, people may have chosen to keep it longer, and
- * their homeservers say so by then.
+ * their homeservers, which try every 20 seconds, say so by then. Some servers are on for less than an hour at a time.
  */
+import { MINUTE_MS } from '@tarvesk/basics';
 import type { Area, Home } from '../runtime/home.ts';
 
 export const pruningArea = ({ pruning: { pruneAll, stop } }: Home): Area => ({
-  jobs: [{ name: 'удаление старого', everyMs: 3_600_000, run: pruneAll, stop }],
+  jobs: [
+    { name: 'удаление старого', everyMs: 60 * MINUTE_MS, run: pruneAll, stop, firstAfterMs: 10 * MINUTE_MS },
+  ],
 });
