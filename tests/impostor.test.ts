@@ -215,6 +215,7 @@ for (const [name, play, expected] of [
       const ids = old.flatMap(({ ek }) => (ek ? [Object(ek).id] : []));
       const asks = { type: 'message', kind: 'ek-request', from: BOB, fromDevice: 'b1', to: ALICE };
       const devices: Awaited<ReturnType<typeof device>>[] = [];
+      const archives: unknown[] = [];
       const settings = (): unknown =>
         devices.flatMap(({ posted }) => posted('self/settings')).at(-1)?.settings ?? null;
       for (const deviceId of ['a2', 'a3']) {
@@ -232,10 +233,12 @@ for (const [name, play, expected] of [
           await pause(1500);
         });
         await reads(given);
+        const letter = client.legacySeal(BOB, 'letter', { includeArchive: true });
+        archives.push(await letter.catch(({ code }) => code));
       }
-      return reads(old);
+      return { read: await reads(old), archives };
     },
-    [],
+    { read: [], archives: ['key-changed', 'key-changed'] },
   ],
   [
     'a group’s key in the name of a compared member is not written with',
