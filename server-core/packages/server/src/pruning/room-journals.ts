@@ -1,15 +1,12 @@
 /** Cuts back the journals of this server's rooms, and tells their people which posts went. */
-import { errorMessage, inChunks } from '@tarvesk/basics';
-import { keepSet, participantsOf, type RoomRecord, unpinGone } from '../rooms/index.ts';
+import { errorMessage } from '@tarvesk/basics';
+import { keepSet, type RoomRecord, unpinGone } from '../rooms/index.ts';
 import type { RemovedPost } from '../store/index.ts';
 import type { PruningParts } from './periods.ts';
 
 /** What a long backlog loses in one pass. */
 const MAX_A_ROOM = 5000;
 const A_STEP = 500;
-const IDS_AN_EVENT = 500;
-
-const idsOf = (posts: readonly RemovedPost[]): string[] => posts.flatMap(({ msgId }) => msgId || []);
 
 export function createRoomJournals({ store, rooms, periods, now, log }: PruningParts) {
   function* pruneComments(room: RoomRecord, cutoff: number, ttl: string): Generator<number> {
@@ -30,17 +27,13 @@ export function createRoomJournals({ store, rooms, periods, now, log }: PruningP
       if (!room || !periods.explicitTtl(room.retention)) return { posts: [], unmarked: false };
       const keep = keepSet(room);
       const posts = store.pruneChannelPostsOlder(roomId, cutoff, A_STEP + keep.size, keep);
-      const unmarked = unpinGone(room, idsOf(posts));
+      const unmarked = unpinGone(
+        room,
+        posts.map(({ msgId }) => msgId),
+      );
       if (unmarked) store.saveRoom(room);
       return { posts, unmarked };
     });
-
-  function tell(room: RoomRecord, before: number, msgIds: readonly string[]): void {
-    const people = participantsOf(room);
-    for (const batch of inChunks(msgIds, IDS_AN_EVENT)) {
-      rooms.notifyUsers(people, { type: 'room-pruned', roomId: room.id, before, msgIds: batch });
-    }
-  }
 
   function* pruneRoom(roomId: string): Generator<number> {
     const timed = store.getRoom(roomId);
@@ -62,8 +55,7 @@ export function createRoomJournals({ store, rooms, periods, now, log }: PruningP
     if (!room) return;
     store.logDel('retention-room', { target: roomId, n: gone.length, detail: `срок комнаты ${ttl}` });
     if (unmarked) rooms.broadcastRoomSettings(room);
-    tell(room, cutoff, idsOf(gone));
-    rooms.tellHomes(room, gone);
+    rooms.tellHomes(room, gone, cutoff);
   }
 
   return {

@@ -109,9 +109,8 @@ export function createRoomOps(outside: Needs) {
     ...gate,
     ...createJudgement(needs, isRoomLocal),
     ...createAwayMembers(forward, rules, outside.now),
-    notifyUsers: events.notifyUsers,
-    tellHomes: (room: RoomRecord, removed: readonly RemovedPost[]) =>
-      tellHomes(needs, { room, after: (tell) => void tell() }, removed),
+    tellHomes: (room: RoomRecord, removed: readonly RemovedPost[], before?: number) =>
+      tellHomes(needs, { room, after: (tell) => void tell() }, removed, before),
     broadcastRoomSettings: events.broadcastRoomSettings,
     eventsSettled: events.eventsSettled,
     /** Also after a restart. */

@@ -7,6 +7,7 @@ import { type TestContext, test } from 'node:test';
 import { serve } from '../../../../../tests/ports.ts';
 import { newToken } from '../../src/accounts/index.ts';
 import { createFetchPlaces, type Fetch } from '../../src/federation/fetch-places.ts';
+import { makeRoom } from '../../src/rooms/index.ts';
 import { foreignId } from '../../src/storage/index.ts';
 import { outboxOf } from '../store/reading.ts';
 import { createNetwork, FED, type Homeserver, type Network, startHomeserver, until } from './homeserver.ts';
@@ -248,7 +249,8 @@ test('files go with what a room’s home deletes, and not with what only left a 
   assert.equal(two.storage.has('photo'), false);
 
   two.storage.putRaw('old', Buffer.from('x'), { room: roomId, msg: 'old' });
-  one.rooms.notifyUsers([two.user('bob')], { type: 'room-pruned', roomId, before: 1, msgIds: ['old'] });
+  const room = makeRoom({ type: 'group', name: '', creator: 'ann:one.test', domain: 'one.test', now: 0 });
+  one.rooms.tellHomes({ ...room, id: roomId }, [{ msgId: 'old', author: two.user('bob') }]);
   await until(() => !two.storage.has('old'));
 });
 

@@ -20,21 +20,23 @@ interface Deleted extends Pick<RoomOpContext, 'after'> {
 
 /**
  * What went along with a section or a post, or by its age: the homeservers of the room's people have files of it, and so have
- * its authors', also when they have left. One of them hears it for all who live there.
+ * its authors', also when they have left. One of them hears it for all who live there. Of posts that have outlived their time,
+ * which lie `before` another, all participants hear.
  */
 export function tellHomes(
   { events, rules }: Pick<RoomOpNeeds, 'events' | 'rules'>,
   { room, after }: Pick<RoomOpContext, 'room' | 'after'>,
   removed: readonly RemovedPost[],
+  before = 0,
 ): void {
+  const participants = participantsOf(room);
   const authors = removed.flatMap(({ author }) => author || []);
-  const away = [...participantsOf(room), ...authors].filter((user) => !rules.isLocal(user));
-  const people = [...new Map(away.map((user) => [homeOf(user), user])).values()];
+  const away = [...authors, ...participants].filter((user) => !rules.isLocal(user));
+  const homes = new Map(away.map((user) => [homeOf(user), user])).values();
+  const people = new Set(before > 0 ? [...participants, ...homes] : homes);
   const msgIds = removed.flatMap(({ msgId }) => msgId || []);
   for (const some of inChunks(msgIds, IDS_AN_EVENT))
-    after(() =>
-      events.notifyUsers(people, { type: 'room-pruned', roomId: room.id, before: 0, msgIds: some }),
-    );
+    after(() => events.notifyUsers(people, { type: 'room-pruned', roomId: room.id, before, msgIds: some }));
 }
 
 type Needs = Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'notices'>;
