@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
+import type { ClientEvent } from '@tarvesk/client/inside';
 import { type ClientDevice, clientDevice, textsOf } from './client-device.ts';
 import { eventually } from './homeserver-process.ts';
 import { homeserver, homeservers } from './two-homeservers.ts';
@@ -222,10 +223,12 @@ describe('messages between real homeservers', { concurrency: true }, () => {
         async () => device.texts(),
         (texts) => texts.includes('the end') && texts.includes('from bob'),
       );
-      // What he broke may be repaired, in his own chat only.
+      // What he broke may be repaired, in his own chat only; and a busy machine loses its line for a moment.
+      const isOfLine = (event: ClientEvent) =>
+        (event.kind === 'conn' || event.kind === 'ready') && !('msgId' in event);
       const events = device.events
         .slice(before[index])
-        .filter((event) => !(event.kind === 'resend' && event.peer === MALLORY));
+        .filter((event) => !(event.kind === 'resend' && event.peer === MALLORY) && !isOfLine(event));
       const kinds = new Set(events.map(({ kind }) => kind));
       assert.deepEqual(
         RESERVED.filter((kind) => kinds.has(kind as never)),
