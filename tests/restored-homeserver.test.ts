@@ -50,7 +50,7 @@ test('after a restore signed-out devices and removed members stay out, who was l
   await eventually(async () => laptop.client.connState().online && tablet.client.connState().online, Boolean);
   await ted.client.cancelAccountDeletion();
   await bob.client.adminDeleteUser(zoe.userId);
-  await bob.client.changePassword('correct horse', 'another horse');
+  await bob.client.changePassword('correct horse', 'another horse', { revokeOthers: false });
   await laptop.client.enableSeedRecovery('correct horse');
   await laptop.client.revokeDevice('stolen');
   await laptop.client.revokeDevice('watch');

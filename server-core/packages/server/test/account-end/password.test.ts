@@ -97,6 +97,15 @@ test('of two new logins the one that was thrown out waits longer, and both its l
   );
 });
 
+test('a login gets no more tries at the password with another token', async () => {
+  let { token } = server.user('guessed');
+  for (let tries = 0; tries < 10; tries++) {
+    assert.equal(await change(token, { oldPassword: 'wrong-one' }), '401 wrong-password');
+    token = (await post('devices/new-token', token, {})).body.token;
+  }
+  assert.equal(await change(token, {}), 429);
+});
+
 test('nobody waits in a new account, nor for a clock that was wrong', async () => {
   const { token } = server.user('newcomer');
   assert.equal(await change(token, { oldPassword: 'wrong-one' }), '401 wrong-password');

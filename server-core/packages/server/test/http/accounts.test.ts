@@ -329,14 +329,16 @@ test('a class that shares an address may mistype, and its network has no endless
 });
 
 test('the tries of one login leave another one of the account its own', async () => {
-  const [thief, owner] = [server.user('harassed'), server.user('harassed')];
+  const signIn = () => {
+    server.clock.now++;
+    return server.user('harassed');
+  };
+  const [thief, owner] = [signIn(), signIn()];
   const backUp = (token: string, password: string) =>
     outcome(post('key-backup', { keyBackup: 'mine', password }, token));
   for (let n = 0; n < 10; n++) assert.equal(await backUp(thief.token, 'wrong'), '401 wrong-password');
   assert.equal(await backUp(thief.token, PASSWORD), 429);
-  const flood = inParallel(Array(40).fill(server.user('harassed').token), 40, (token) =>
-    backUp(token, PASSWORD),
-  );
+  const flood = inParallel(Array(40).fill(signIn().token), 40, (token) => backUp(token, PASSWORD));
   const first = await Promise.race([backUp(owner.token, PASSWORD), flood]);
   assert.equal(first, 200, 'nor do many at once keep him waiting');
   await flood;

@@ -6,6 +6,7 @@ import { AUTH_UPGRADE_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys } from './key-backup.ts';
+import { asOnlyLogin } from './only-login.ts';
 import type { AccountMembers } from './types.ts';
 
 const CHANGE = `${CLIENT}change-password`;
@@ -80,7 +81,8 @@ export function password(c: Client) {
       assertOwnKeys(c);
       const change = (await c.account.offersAuthV2()) ? changeV2 : changeV1;
       try {
-        return await change(oldPassword, newPassword, revokeOthers);
+        const send = () => change(oldPassword, newPassword, revokeOthers);
+        return await (revokeOthers ? asOnlyLogin(c, send) : send());
       } catch (error) {
         if (error instanceof Error && error.message.includes('больше суток')) {
           Object.assign(error, { code: 'device-too-new' });

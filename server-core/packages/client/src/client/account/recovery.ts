@@ -11,12 +11,13 @@ import {
   utf8,
 } from '@tarvesk/crypto';
 import { sha256 } from '@tarvesk/crypto/primitives';
-import { CLIENT, type Fields, mayPassLater, textOr } from '@tarvesk/wire';
+import { CLIENT, mayPassLater, textOr } from '@tarvesk/wire';
 import { sleep } from '../../util/timers.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys, KEY_BACKUP, openSecret, replaceBackup } from './key-backup.ts';
 import { assertPasswordMayTravel, enterSession } from './login.ts';
+import { withoutLink } from './only-login.ts';
 import { askAuthV, assertNewPassword } from './password.ts';
 import type { Account, AccountMembers } from './types.ts';
 
@@ -54,20 +55,6 @@ export function recovery(c: Client) {
     await c.net.outbox.add({ path: PHRASE, body: { ...body, madeAt }, orTell: 'phrase-refused', ...secret });
   }
 
-  /** Recovery ends all logins: the link of this one would say that somebody has signed the device out. */
-  async function withoutLink(recover: () => Promise<Fields>): Promise<Fields> {
-    const { connection, onEvent } = c.link;
-    if (!onEvent || connection.isOver) return recover();
-    connection.end();
-    try {
-      return await recover();
-    } finally {
-      // The host may have connected again, or signed out.
-      if (c.link.connection === connection && !c.link.visit.isOver)
-        void c.connectRealtime(onEvent).catch(() => {});
-    }
-  }
-
   return {
     async enableSeedRecovery(password) {
       if (!password) throw new AppError('Нужен пароль', { code: 'password-required' });
@@ -96,7 +83,7 @@ export function recovery(c: Client) {
         formerToken: c.token ?? undefined,
         ...(keys ? { newAuthKey: keys.authKey } : { newPassword }),
       };
-      const reply = await withoutLink(async () => {
+      const reply = await withoutLink(c, async () => {
         const reply = await c._post(`${CLIENT}recover-seed`, recovery, false);
         const seedKey = deriveKeyFromPassword(normalizeMnemonic(phrase), c.userId);
         c.account.importSecret(openSecret(seedKey, textOr(reply.seedBackup, '')));

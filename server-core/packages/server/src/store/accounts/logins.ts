@@ -143,6 +143,18 @@ export const loginOps = (core: StoreCore) => {
       core._meta(`thrown:${userId}`, JSON.stringify(oldestFirst.slice(0, MAX_THROWN_OUT)));
     },
 
+    /** The same login under another token too: who has a copy of the old one doesn't have that. */
+    renewToken(token: string, renewed: string): void {
+      const [old, key] = [tokHash(token), tokHash(renewed)];
+      core._tx(() => {
+        core._run`INSERT INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard)
+          SELECT ${key}, userId, createdAt, deviceId, signedInAt, heard FROM tokens WHERE token = ${old}`;
+        // It needn't hear of itself.
+        core._run`UPDATE queues SET dedup = ${key} WHERE kind = 'account' AND dedup = ${old}
+          AND userId = (SELECT userId FROM tokens WHERE token = ${old})`;
+      });
+    },
+
     bindTokenDevice(token: string, deviceId: string): boolean {
       if (!token || !deviceId) return false;
       const bound = core._run`UPDATE tokens SET deviceId = ${deviceId}
