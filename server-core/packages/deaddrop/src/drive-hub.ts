@@ -1,7 +1,7 @@
 /** The node's side of the distributed drive: makes the hub, lends it a port, and asks the network how many copies count. */
 import { join } from 'node:path';
 import { signText } from '@tarvesk/network';
-import { type HttpClient, isSuccess, parseOutsideJson } from '@tarvesk/platform';
+import { fieldsIn, type HttpClient } from '@tarvesk/platform';
 import { createHandler, openService, type Part, Reply, type Service, ServiceRequest } from '@tarvesk/service';
 import { createDriveHub, type DriveHub } from './drive/hub.ts';
 import { DRIVE_WS_PATH, drivePart } from './drive/routes.ts';
@@ -59,8 +59,7 @@ export function openDriveHub(needs: DriveNeeds): { hub: DriveHub; parts: Part<Se
         maxBytes: ECONOMY_BYTES,
         allowPrivate: true,
       });
-      if (!isSuccess(reply.status)) return;
-      hub.applyEcon(parseOutsideJson(reply.body, 'drive-econ') as Record<string, unknown>);
+      hub.applyEcon(fieldsIn(reply));
     } catch {
       // The next pull is minutes away.
     }

@@ -1,5 +1,7 @@
 /** Reads JSON that somebody else wrote, after a look at what it would cost to hold and to walk through. */
-import { AppError, parsePrintable } from '@tarvesk/basics';
+import { AppError, type Fields, fieldsOf, parsePrintable } from '@tarvesk/basics';
+import type { HttpReply } from './client.ts';
+import { isSuccess } from './reply.ts';
 
 /** Far more lists, objects, names and items than honest JSON has. Read, each takes many times the room of its text. */
 const MAX_PARTS = 250_000;
@@ -50,4 +52,14 @@ export function parseOutsideJson(json: Buffer, tooLargeText: string, maxParts = 
   if (opened > MAX_DEPTH && isNestedDeeper(text, MAX_DEPTH))
     throw new AppError(tooLargeText, { status: 400 });
   return parsePrintable(text);
+}
+
+/** What a server has answered; no fields for a refusal, for what is no JSON object, and without a reply. */
+export function fieldsIn(reply: Pick<HttpReply, 'status' | 'body'> | undefined): Fields {
+  if (!reply || !isSuccess(reply.status)) return {};
+  try {
+    return fieldsOf(parseOutsideJson(reply.body, ''));
+  } catch {
+    return {};
+  }
 }

@@ -1,8 +1,8 @@
 /** The server's own chunks on the drive fleet. */
 
 import { AppError } from '@tarvesk/basics';
-import { parseOutsideJson } from '@tarvesk/platform';
-import { asText, fieldsOf } from '@tarvesk/wire';
+import { fieldsIn } from '@tarvesk/platform';
+import { asText } from '@tarvesk/wire';
 import { chunkIdOf, type DriveNodes } from '../drive-directory/index.ts';
 
 const CHUNK_MS = 60_000;
@@ -60,8 +60,8 @@ export function createOwnChunks(
         pin: pin?.pin,
         timeoutMs: CHUNK_MS,
         nobody: 'нет узлов',
-        read({ body }, ep) {
-          const answer = fieldsOf(parseOutsideJson(body, 'слишком длинный ответ'));
+        read(reply, ep) {
+          const answer = fieldsIn(reply);
           if (answer.ok !== true || !answer.id) throw new AppError('ответ без id');
           // What is stored under another id could never be found again.
           if (asText(answer.id).toLowerCase() !== id) throw new AppError('чужой id');

@@ -1,6 +1,6 @@
 /** The drive's tariff: the operator's settings, until the network's wallet service publishes its own. */
-import { type HttpClient, isSuccess, parseOutsideJson } from '@tarvesk/platform';
-import { type Fields, fieldsOf } from '@tarvesk/wire';
+import { fieldsIn, type HttpClient } from '@tarvesk/platform';
+import type { Fields } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 
 export interface Tariff {
@@ -59,9 +59,7 @@ export function createTariff(cfg: TariffConfig, http: Pick<HttpClient, 'request'
       try {
         // The operator has set this address, so it may be a private one.
         const request = { url, timeoutMs: ANSWER_MS, maxBytes: ANSWER_BYTES, allowPrivate: true };
-        const { status, body } = await http.request(request);
-        if (!isSuccess(status)) return;
-        const document = fieldsOf(parseOutsideJson(body, 'слишком сложный тариф'));
+        const document = fieldsIn(await http.request(request));
         // What has no quota is some other document.
         if (typeof document.freeQuotaGb === 'number') Object.assign(current, changesIn(document));
       } catch {

@@ -1,8 +1,8 @@
 /** A user's rooms: making one, listing them, and searching for the public rooms of all servers. */
 
 import { createPace, MINUTE_MS } from '@tarvesk/basics';
-import { type HttpClient, isSuccess } from '@tarvesk/platform';
-import { asText, type Fields, fieldsOf, parseJson } from '@tarvesk/wire';
+import { fieldsIn, type HttpClient } from '@tarvesk/platform';
+import { asText, type Fields } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
 import { makeRoom, type RoomView, viewFor } from '../rooms/index.ts';
 import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
@@ -50,15 +50,15 @@ export function createRoomCatalogue({ cfg, intake, rules, store, http, now }: Ne
       if (words.length < 2) return refuse(400, 'Минимум 2 символа');
       if (!maySearch([me])) return refuse(429, 'Слишком много запросов, подождите минуту');
       try {
-        const { status, body } = await http.request({
+        const reply = await http.request({
           url: `${registryUrl}/api/search?q=${encodeURIComponent(words)}&limit=30`,
           timeoutMs: SEARCH_TIMEOUT_MS,
           maxBytes: SEARCH_BYTES,
           // The administrator named this address.
           allowPrivate: true,
         });
-        const { results } = fieldsOf(parseJson(body.toString('utf8')));
-        if (isSuccess(status) && Array.isArray(results)) return ok({ results, registry: registryUrl });
+        const { results } = fieldsIn(reply);
+        if (Array.isArray(results)) return ok({ results, registry: registryUrl });
       } catch {
         // A silent registry is no empty one: refused below, like any answer that is no list.
       }

@@ -1,18 +1,18 @@
 /** Requests to the drive hubs of other nodes: bounded, and only to addresses that this node may reach. */
 import { BlockList, isIP } from 'node:net';
-import { AppError, BoundedMap, type Fields, fieldsOf } from '@tarvesk/basics';
+import { AppError, BoundedMap, type Fields } from '@tarvesk/basics';
 import { webEndpoint } from '@tarvesk/network';
 import {
   createHostLookup,
   createHttpClient,
   createPeerClient,
+  fieldsIn,
   type HttpClient,
   type HttpReply,
   isSuccess,
   jsonPost,
   type PeerClientOptions,
   type PeerRequest,
-  parseOutsideJson,
 } from '@tarvesk/platform';
 import { MAX_CHUNK_BYTES, MAX_GOSSIP_ANSWER, type Timing } from '../constants.ts';
 import { type Chunk, checkedChunk, isDriveId } from '../types.ts';
@@ -45,15 +45,6 @@ function withoutLinkLocal(): HttpClient {
       return addresses;
     },
   });
-}
-
-function answerIn(reply: HttpReply | undefined): Fields {
-  if (!reply || !isSuccess(reply.status)) return {};
-  try {
-    return fieldsOf(parseOutsideJson(reply.body, 'слишком длинный ответ узла'));
-  } catch {
-    return {};
-  }
 }
 
 /** What the operator has set himself: it says where strangers may send this node. */
@@ -133,7 +124,7 @@ export function createDrivePeers({
       const data = bytes.toString('base64');
       reply = await post(endpoint, '/drive/replicate', { id, data, driveId, ...(note && { note }) });
     }
-    const { ok, driveId: taken } = answerIn(reply);
+    const { ok, driveId: taken } = fieldsIn(reply);
     return ok === true ? takerOf(taken, driveId, endpoint) : undefined;
   }
 
@@ -143,7 +134,7 @@ export function createDrivePeers({
     /** The peer's drive list; `message` tells it ours. Nothing when it didn't answer. */
     async gossip(endpoint: string, message: Fields): Promise<unknown[] | undefined> {
       const options = { timeoutMs: timing.GOSSIP_TIMEOUT, maxBytes: MAX_GOSSIP_ANSWER };
-      const { drives } = answerIn(await post(endpoint, GOSSIP, message, options));
+      const { drives } = fieldsIn(await post(endpoint, GOSSIP, message, options));
       return Array.isArray(drives) ? drives : undefined;
     },
 
@@ -161,7 +152,7 @@ export function createDrivePeers({
         noPull.set(endpoint, true);
         return 'no-route';
       }
-      const { ok, bytes, driveId: taken } = answerIn(reply);
+      const { ok, bytes, driveId: taken } = fieldsIn(reply);
       return { ok: ok === true, bytes: Number(bytes) || 0, driveId: takerOf(taken, driveId, endpoint) };
     },
 
@@ -172,7 +163,7 @@ export function createDrivePeers({
 
     /** Undefined when the node doesn't know or didn't answer. */
     async has(endpoint: string, chunkId: string): Promise<boolean | undefined> {
-      const { has } = answerIn(await ask(endpoint, `/drive/have/${chunkId}`));
+      const { has } = fieldsIn(await ask(endpoint, `/drive/have/${chunkId}`));
       return typeof has === 'boolean' ? has : undefined;
     },
 
@@ -180,7 +171,7 @@ export function createDrivePeers({
     async deleteReplica(endpoint: string, chunkId: string, driveId: string, note: string): Promise<boolean> {
       const command = { id: chunkId, driveId, ...(note && { note }) };
       const reply = silent.has(endpoint) ? undefined : await post(endpoint, '/drive/delete-replica', command);
-      return reply !== undefined && reply.status < 500 && answerIn(reply).reason !== 'away';
+      return reply !== undefined && reply.status < 500 && fieldsIn(reply).reason !== 'away';
     },
 
     /** Whether the last request to the node went unanswered. */
