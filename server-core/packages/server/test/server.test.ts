@@ -106,6 +106,14 @@ test('after a change of domain an administrator’s name means nobody else', asy
   assert.equal(await signUp(moved, 'root:moved.test'), false);
   assert.equal(await signUp(moved, 'later:moved.test'), true);
   assert.match(moved.lines.join(), /администратор «root» — это root:first\.test;/);
+  moved.server.closeAll();
+  await moved.server.closed;
+
+  const { server } = await start(t, folder, 'moved.test', {
+    admins: ['root:moved.test'],
+    domains: ['first.test'],
+  });
+  assert.deepEqual(server.store.listAdmins(), ['root:moved.test'], 'whom the settings name today');
 });
 
 test('the frame: bodies, groups and unknown routes get their specified answers', async (t) => {

@@ -1,24 +1,34 @@
-/** Whom the names of administrators in the configuration mean. */
+/** Whom the configuration's names of administrators mean. */
 import { fieldsOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Store } from '../store/index.ts';
 
 type Named = Pick<Config, 'admins' | 'domain'>;
 
-/** A name without a domain stays with whoever had it first: after a change of domain it is free for strangers. */
+/**
+ * A name without a domain stays with whoever had it first: after a change of domain it is free for strangers. Whoever is taken
+ * out of the settings is no administrator any more.
+ */
 export function namedAdmins({ admins, domain }: Named, store: Store, log: (line: string) => void): string[] {
   const known = fieldsOf(JSON.parse(store._meta('admin:names') ?? 'null'));
   const isTaken = (id: unknown): id is string =>
     typeof id === 'string' && (store.hasAccount(id) || store.getTombstone(id) !== null);
+  const meant = new Map<string, string>();
   // Nobody's name has capitals, however the operator writes it.
-  const names = admins.filter(Boolean).map((name) => name.toLowerCase());
-  const meant = names
-    .filter((name) => !name.includes(':'))
-    .map((name) => [name, isTaken(known[name]) ? known[name] : `${name}:${domain}`] as const);
-  for (const [name, id] of meant) {
-    const today = `${name}:${domain}`;
+  for (const name of admins.filter(Boolean).map((written) => written.toLowerCase())) {
+    const today = name.includes(':') ? name : `${name}:${domain}`;
+    const id = isTaken(known[name]) ? known[name] : today;
     if (id !== today) log(`ℹ администратор «${name}» — это ${id}; если нужен ${today}, впишите его целиком`);
+    meant.set(name, id);
+  }
+  const named = [...meant.values()];
+  for (const id of new Set([...named, ...Object.values(known).filter(isTaken)])) {
+    const [account, isNamed] = [store.getAccount(id), named.includes(id)];
+    if (!account || store.getTombstone(id) || Boolean(account.isAdmin) === isNamed) continue;
+    // Sign-in tells clients by this mark whether to show the administration.
+    store.setAdmin(id, isNamed);
+    if (!isNamed) log(`ℹ ${id} больше не администратор: в настройках этого имени нет`);
   }
   store._meta('admin:names', JSON.stringify({ ...known, ...Object.fromEntries(meant) }));
-  return [...names.filter((name) => name.includes(':')), ...meant.map(([, id]) => id)];
+  return named;
 }
