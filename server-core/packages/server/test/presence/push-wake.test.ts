@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { HttpRequest } from '@tarvesk/platform';
+import { emptyFolder } from '../../../../../tests/folder.ts';
 import { createPushWake } from '../../src/presence/index.ts';
 import { Store } from '../../src/store/index.ts';
 
 const BOB = 'bob:here';
 
-function startWaking() {
-  const store = new Store();
+function startWaking(store = new Store()) {
   const clock = { now: 1 };
   const open = new Set<string>();
   const requests: HttpRequest[] = [];
@@ -84,22 +85,23 @@ for (const [endpoint, text] of [
     assert.throws(() => startWaking().registerPush(BOB, 'd', endpoint), { message: text, status: 400 });
   });
 
-test('what an older version has kept of all users is read, and a registration writes only the own', () => {
-  const { store, start, clock, woken } = startWaking();
+test('what an older version has kept of all users is taken over, and stays for it until an account ends', (t) => {
+  const path = join(emptyFolder(t), 'store.sqlite');
   const record = (device: string) => ({ endpoint: `https://push.test/${device}`, ts: 1 });
   const older = JSON.stringify({ [`${BOB}\u0000a`]: record('a'), 'carol:here\u0000c': record('c') });
-  store._meta('push:endpoints', older);
-  const wake = start();
-  wake.registerPush(BOB, 'b', 'https://push.test/b');
-  assert.equal(store._meta('push:endpoints'), older);
-  start().wakePush(BOB);
-  assert.deepEqual(woken(), ['a', 'b']);
+  const before = new Store(path);
+  before._meta('push:endpoints', older);
+  before._once("DELETE FROM meta WHERE k = 'migration:wake-rows'").run();
+  before.close();
 
-  wake.forgetPush(BOB);
-  wake.forgetPush('carol:here');
+  const { store, registerPush, wakePush, forgetPush, woken } = startWaking(new Store(path));
+  t.after(() => store.close());
+  registerPush(BOB, 'b', 'https://push.test/b');
+  wakePush(BOB);
   assert.deepEqual(woken(), ['a', 'b']);
-  clock.now += 4000;
-  for (const user of [BOB, 'carol:here']) start().wakePush(user);
-  assert.deepEqual(woken(), []);
-  assert.equal(store._meta('push:endpoints'), '{}');
+  assert.equal(store._meta('push:endpoints'), older);
+  forgetPush(BOB);
+  assert.deepEqual(Object.keys(JSON.parse(store._meta('push:endpoints') ?? '')), ['carol:here\u0000c']);
+  wakePush('carol:here');
+  assert.deepEqual(woken(), ['c']);
 });

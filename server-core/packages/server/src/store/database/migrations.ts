@@ -25,6 +25,7 @@ const MIGRATIONS: readonly Migration[] = [
   { key: 'migration:post-ids', change: indexPostIds },
   { key: 'migration:cold-rows', change: storeColdListsAsRows },
   { key: 'migration:edit-rooms', change: nameRoomsOfEdits },
+  { key: 'migration:wake-rows', change: storeEndpointsAsRows },
 ];
 
 interface MigrateOptions {
@@ -111,6 +112,16 @@ function storeColdListsAsRows(core: StoreCore): void {
       null,
     );
     if (pack) putPack({ ...pack, id }, new Map(Object.entries(pack.live)));
+  }
+}
+
+/** The old text stays, or an older release would let its phones sleep. */
+function storeEndpointsAsRows(core: StoreCore): void {
+  const older = Object.entries(readJson<Record<string, unknown>>(core._meta('push:endpoints'), {}));
+  const byUser = Map.groupBy(older, ([key]) => key.slice(0, key.indexOf('\0')));
+  for (const [userId, endpoints] of byUser) {
+    const devices = endpoints.map(([key, endpoint]) => [key.slice(userId.length + 1), endpoint]);
+    core._run`INSERT OR IGNORE INTO meta (k, v) VALUES (${`wake:${userId}`}, ${JSON.stringify(devices)})`;
   }
 }
 
