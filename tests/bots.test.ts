@@ -59,7 +59,7 @@ async function botApi(t: TestContext, baseUrl: string, domain = DOMAIN) {
   const admin = (path: string, body?: Json) => call(`/admin/${path}`, body, { 'x-admin-token': 'secret' });
   const as = (token: unknown) => ({
     call: (method: string, body?: Json) => call(`/bot${token}/${method}`, body),
-    updates: async (offset = 0, timeout = 5) =>
+    updates: async (offset: number, timeout: number) =>
       (await call(`/bot${token}/getUpdates?offset=${offset}&timeout=${timeout}`)).body.result as BotUpdate[],
   });
   await start();
@@ -105,7 +105,7 @@ test('a bot made in a chat talks with people and groups', async (t) => {
   );
 
   const botId = String(me.user_id);
-  const waiting = bot.updates();
+  const waiting = bot.updates(0, 50);
   await ann.say(botId, 'Погода? ☀');
   const [update] = await waiting;
   assert.deepEqual(

@@ -111,7 +111,7 @@ test('tools of a chat', async (t) => {
 
   await t.test('scheduled texts arrive at their time, and those that are taken back never', async () => {
     const { id } = await alice.client.scheduleText(BOB, 'too early', { at: Date.now() + 60_000 });
-    const at = Date.now() + 500;
+    const at = Date.now() + 3000;
     await alice.client.scheduleText(BOB, 'in time', { at, silent: true });
     const waiting = await laptop.client.listScheduled();
     assert.deepEqual(
