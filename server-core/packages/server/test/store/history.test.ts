@@ -103,11 +103,21 @@ test('what is taken out of one chat stays in every other, whatever ids its sende
   own(store, 'own-m', { roomId: room });
   own(store, 'edit-m:1', { roomId: room });
   own(store, 'edit-m:2', { sp: BOB });
+  for (const [msgId, from, roomId] of [
+    ['m', BOB, room],
+    ['m', EVE, room],
+    ['m', BOB, null],
+    ['m|2', BOB, null],
+  ])
+    store.pushEdit(ANN, { msgId, roomId, envelope: { from, roomId, msgId } });
+  const edits = () => store.drainQueues(ANN, null, { advance: false }, ['edit']).edit.map(({ _qid }) => _qid);
   const left = () => historyOf(store, ANN).map(({ seq }) => seq);
   assert.equal(store.takeAway(ANN, 'm', room, BOB), true);
+  assert.deepEqual(edits(), [2, 3, 4]);
   assert.deepEqual(left(), [2, 3, 4, 5, 6, 9]);
   assert.equal(store.takeAway(ANN, 'm', BOB), true);
   assert.deepEqual(left(), [2, 3, 5]);
+  assert.deepEqual(edits(), [2, 4]);
   assert.equal(store.takeAway(ANN, 'm', 'z.org'), false);
   assert.equal(store.takeAway(ANN, 'm', 'y.org'), true, 'an older homeserver names itself');
   assert.deepEqual(left(), [2, 3]);

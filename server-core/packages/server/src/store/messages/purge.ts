@@ -3,11 +3,11 @@ import { DAY_MS } from '@tarvesk/basics';
 import { type Envelope, ownCopyOfEdit, ownCopyOfPost, textsOf } from '@tarvesk/wire';
 import { num, type StoreCore } from '../database/core.ts';
 import { MAX_CHAT_RECORDS } from '../database/limits.ts';
-import { raw, sql } from '../database/sql.ts';
+import { raw, type Sql, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { purgeConversation, thinConversation } from './conversation-purge.ts';
 import { inChat } from './copies.ts';
-import { SENDER } from './envelope-fields.ts';
+import { member, SENDER } from './envelope-fields.ts';
 import { byAuthor, entriesFor, IS_ENTRY, journalPurged } from './purge-journal.ts';
 
 export interface PurgeMark {
@@ -27,6 +27,13 @@ const forgetLocked = (
   core._run`DELETE FROM scheduled WHERE userId = ${userId}
     AND msgId IN (SELECT value FROM json_each(${JSON.stringify(textsOf(msgIds))}))
     AND (${chat} IS NULL OR ${chat} IN (peer, roomId))`;
+
+/** Edits that wait for a user's devices, in the columns of `history`. Their keys begin with the message's id. */
+const waitingEdits = (userId: string, msgId: string): Sql =>
+  sql`SELECT id, userId, ${raw(member('rec', 'msgId'))} AS msgId, ${raw(member('rec', 'roomId'))} AS roomId,
+      ${raw(member('rec', 'envelope'))} AS envelope
+    FROM queues INDEXED BY idx_q_same
+    WHERE userId = ${userId} AND kind = 'edit' AND dedup > ${`${msgId}|`} AND dedup < ${`${msgId}}`}`;
 
 export function purgeOps(core: StoreCore) {
   return {
@@ -61,8 +68,8 @@ export function purgeOps(core: StoreCore) {
       thinConversation(core, userId, peer, until),
 
     /**
-     * Takes a message out of one chat of a user, with what his own devices have of it, and keeps it and the time-locked text
-     * that would still open it from coming back. Of several that bear the id only those of `author` go. False when there was none.
+     * Takes a message out of one chat of a user, with what his own devices have of it and the edits that wait for them, and
+     * keeps it and the time-locked text that would still open it from coming back. Of several that bear the id only those of `author` go. False when there was none.
      */
     takeAway(userId: string, msgId: string, chat: string, author?: string | null): boolean {
       const own = ownCopyOfPost(msgId);
@@ -76,6 +83,9 @@ export function purgeOps(core: StoreCore) {
         core._run`DELETE FROM history INDEXED BY idx_hist_msg WHERE msgId = ${own} ${mine}`;
         core._run`DELETE FROM history INDEXED BY idx_hist_msg
           WHERE msgId > ${edits} AND msgId < ${`${edits}~`} ${mine}`;
+        // A device may end between the deletion and an edit, and would take that for a message which it never had.
+        core._run`DELETE FROM queues WHERE id IN (
+          SELECT id FROM (${waitingEdits(userId, msgId)}) WHERE msgId = ${msgId} AND ${inChat(chat)} ${by})`;
         journalPurged(core, userId, [msgId], byAuthor(chat, author));
         journalPurged(core, userId, [own], chat);
         journalPurged(core, userId, [own], userId);
