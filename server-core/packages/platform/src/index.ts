@@ -10,6 +10,7 @@ export * from './files/log-sync.ts';
 export * from './files/record-table.ts';
 export * from './files/sqlite.ts';
 export * from './http/client.ts';
+export { isPrivateLiteral } from './http/connections.ts';
 export * from './http/crumbs.ts';
 export * from './http/network-access.ts';
 export * from './http/node-http.ts';

@@ -1,11 +1,11 @@
 /** What the rules of the network need of a machine: the web, a file, and the addresses behind names. */
+import { fieldsOf, textOr } from '@tarvesk/basics';
 import { addressBlock } from '@tarvesk/basics/address-block';
 import type { HostLookup } from '../addresses/host-lookup.ts';
 import { readIfPresent, writeFileAtomic } from '../files/atomic-file.ts';
 import type { HttpClient } from './client.ts';
-import { parseOutsideJson } from './outside-json.ts';
+import { fieldsIn, parseOutsideJson } from './outside-json.ts';
 import { PEER_ANSWER, type PeerClient } from './peer-client.ts';
-import { isSuccess } from './reply.ts';
 
 const BOOTSTRAP_MS = 6000;
 const BOOTSTRAP_BYTES = 256 * 1024;
@@ -64,11 +64,8 @@ export async function keyShownBy(
   if (!PLAIN_DOMAIN.test(domain)) return undefined;
   try {
     const url = `${base}/.well-known/tarvesk/server`;
-    const { status, body } = await http.request({ url, ...DOCUMENT });
-    if (!isSuccess(status)) return undefined;
-    const document = parseOutsideJson(body, '') as { keys?: { ed?: unknown } } | null;
-    const shown = document?.keys?.ed;
-    return typeof shown === 'string' ? shown : undefined;
+    const { keys } = fieldsIn(await http.request({ url, ...DOCUMENT }));
+    return textOr(fieldsOf(keys).ed, undefined);
   } catch {
     return undefined;
   }

@@ -2,7 +2,7 @@
  * The drive fleet as a second storage level behind the media files: a file moves there sealed, and comes back when somebody
  * opens it. A local copy goes only once the fleet has confirmed every chunk and the index on disk says where they are.
  */
-import { errorMessage, within } from '@tarvesk/basics';
+import { BoundedMap, errorMessage, within } from '@tarvesk/basics';
 import type { DriveNodes } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
 import type { ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
@@ -87,19 +87,18 @@ export function createColdTier(needs: TierNeeds) {
   const failures = new Failures(log);
 
   /** Asked once for each room in a minute: a run looks at thousands of files. */
-  const roomDays = new Map<string, { days: number; at: number }>();
+  const roomDays = new BoundedMap<string, number>({ max: 10_000, ttlMs: ROOM_DAYS_MS, now });
   function daysOf(entry: MediaIndexEntry): number {
     const room = entry.room ?? '';
     const known = roomDays.get(room);
-    if (known && Math.abs(now() - known.at) < ROOM_DAYS_MS) return known.days;
+    if (known !== undefined) return known;
     let days = 0;
     try {
       days = groupDays(entry);
     } catch {
       // The file's own days hold.
     }
-    if (roomDays.size > 10_000) roomDays.clear();
-    roomDays.set(room, { days, at: now() });
+    roomDays.set(room, days);
     return days;
   }
 

@@ -1,7 +1,6 @@
 /** Wakes sleeping phones through their push distributors. A wake-up carries no content. */
-import { isIP } from 'node:net';
 import { AppError, BoundedMap } from '@tarvesk/basics';
-import { type HttpClient, isPublicAddress } from '@tarvesk/platform';
+import { type HttpClient, isPrivateLiteral } from '@tarvesk/platform';
 import { fieldsOf, listOf, parseJson } from '@tarvesk/wire';
 import type { Live } from '../realtime/index.ts';
 import type { Store } from '../store/index.ts';
@@ -150,6 +149,5 @@ function checkEndpoint(endpoint: string, allowPrivate: boolean): void {
   if (url.protocol !== 'https:') throw refuse('endpoint должен быть https');
   if (endpoint.length > MAX_ENDPOINT) throw refuse('endpoint слишком длинный');
   // Names are checked when they are connected to.
-  const host = url.hostname.replace(/^\[|\]$/g, '');
-  if (!allowPrivate && isIP(host) && !isPublicAddress(host)) throw refuse('Некорректный endpoint');
+  if (!allowPrivate && isPrivateLiteral(url)) throw refuse('Некорректный endpoint');
 }

@@ -1,7 +1,7 @@
 /** Tells the network's wallet service which dead-drop nodes answer, so that their operators are rewarded. */
 
 import { tryEach } from '@tarvesk/basics';
-import { type HttpClient, isPublicAddress } from '@tarvesk/platform';
+import { type HttpClient, isLocalUrl } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import type { DeaddropFed, DropNode } from '../deaddrop-fed/index.ts';
 import { postReport } from './post.ts';
@@ -27,13 +27,6 @@ interface RewardsSample {
 export const reportsRewards = ({ deaddropRewardsUrl, deaddropRewardsToken }: Config): boolean =>
   Boolean(deaddropRewardsUrl && deaddropRewardsToken);
 
-function isPublic(endpoint: string): boolean {
-  if (!URL.canParse(endpoint)) return false;
-  const host = new URL(endpoint).hostname.replace(/^\[|\]$/g, '').toLowerCase();
-  if (host === '' || host === 'localhost' || /\.(?:localhost|local)$/.test(host)) return false;
-  return /^[\d.]+$|:/.test(host) ? isPublicAddress(host) : true;
-}
-
 export function createRewardsReport({ cfg, deaddrop, http }: RewardsNeeds) {
   async function sample({ relayId, endpoint, group = '' }: DropNode): Promise<RewardsSample> {
     const place = { endpoints: [endpoint], group };
@@ -52,7 +45,7 @@ export function createRewardsReport({ cfg, deaddrop, http }: RewardsNeeds) {
   return async function reportRewards(): Promise<void> {
     try {
       await deaddrop.refreshNodes();
-      const nodes = deaddrop.nodes.filter(({ endpoint }) => isPublic(endpoint));
+      const nodes = deaddrop.nodes.filter(({ endpoint }) => !isLocalUrl(endpoint));
       const samples: RewardsSample[] = [];
       await tryEach([...nodes.entries()], NODES_AT_ONCE, async ([at, node]) => {
         samples[at] = await sample(node);
