@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { fieldsOf, listOf } from '@tarvesk/wire';
+import { timeoutError } from '../src/client/net/request-error.ts';
 import { refused, until } from './support/post-office.ts';
 import { deviceRegistry } from './support/registry.ts';
 
@@ -167,7 +168,9 @@ test('a homeserver that is down is asked once for many texts to a group, and aga
   for (const [error, expected] of [
     [refused(), 2],
     [refused(502, 'server-unreachable'), 3],
+    [timeoutError(10_000), 4],
   ] as const) {
+    delete bob.devices.learnt(ANNA).devices;
     server.lie = () => {
       asked++;
       throw error;

@@ -18,7 +18,10 @@ import type { Devices, DevicesMembers } from './types.ts';
 export const DEVICES_MAX_AGE_MS = 60_000;
 
 export function deviceLists(c: Client) {
-  /** "silent": his homeserver is. Older ones say so of another by an empty list without the signed one. */
+  /**
+   * "silent": his homeserver is. The own one may say so later than anybody waits, and an older one does by an empty list without
+   * the signed one.
+   */
   async function ask(userId: string): Promise<Fields | 'silent' | 'offline'> {
     try {
       const reply = await c._get(registryPath(userId));
@@ -27,7 +30,7 @@ export function deviceLists(c: Client) {
     } catch (error) {
       // A homeserver without a registry, or without that user.
       if (!mayPassLater(error)) return {};
-      return codeOf(error) === 'server-unreachable' ? 'silent' : 'offline';
+      return codeOf(error) === 'offline' ? 'offline' : 'silent';
     }
   }
 
