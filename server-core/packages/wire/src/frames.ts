@@ -17,7 +17,8 @@ export type AccountWarning =
   | { event: 'trustees-changed' }
   | { event: 'deleting'; deleteAt: number }
   | { event: 'delete-cancelled'; deleteAt: null }
-  | { event: 'admin-granted' };
+  /** All administrators hear of the new one. */
+  | { event: 'admin-granted'; name: string };
 
 /** Frames of events that also wait in a durable queue. */
 type QueuedFrame =

@@ -1,8 +1,10 @@
 /** Who administers this server besides those whom its configuration names. */
 import { AppError } from '@tarvesk/basics';
+import { noteWarning } from '../accounts/warn-devices.ts';
 import type { AdministrationNeeds } from './needs.ts';
 
-export function createAdministrators({ store, rules }: AdministrationNeeds) {
+export function createAdministrators(needs: AdministrationNeeds) {
+  const { store, rules } = needs;
   function known(value: unknown, otherwise: string): string {
     if (typeof value === 'string' && store.hasAccount(value)) return value;
     throw new AppError(otherwise, { status: 404 });
@@ -13,7 +15,15 @@ export function createAdministrators({ store, rules }: AdministrationNeeds) {
 
     grant(value: unknown) {
       const userId = known(value, 'Пользователь не найден (сначала он должен зарегистрироваться)');
-      store.setAdmin(userId, true);
+      const tell = store._tx(() => {
+        store.setAdmin(userId, true);
+        // It may be the doing of somebody at one administrator's browser.
+        const admins = new Set([...store.listAdmins(), ...rules.adminSet]);
+        return [...admins]
+          .filter(store.hasAccount)
+          .map((admin) => noteWarning(needs, admin, { event: 'admin-granted', name: userId }));
+      });
+      for (const each of tell) each();
       return { userId, isAdmin: true };
     },
 

@@ -10,7 +10,10 @@ import type { Services } from '../services.ts';
 import type { AdminSettings } from './settings.ts';
 
 export interface AdministrationNeeds
-  extends Pick<Services, 'cfg' | 'rules' | 'store' | 'storage' | 'live' | 'pruning' | 'version' | 'now'> {
+  extends Pick<
+    Services,
+    'cfg' | 'rules' | 'store' | 'storage' | 'live' | 'pushWake' | 'pruning' | 'version' | 'now'
+  > {
   readonly settings: AdminSettings;
   readonly cluster: Pick<ClusterManager, 'status'>;
   readonly fleet: UdpFleet;

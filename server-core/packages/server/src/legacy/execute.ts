@@ -107,7 +107,7 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
   function announce(owner: string, record: LegacyRecord, adminNote: string | null, diedOn: string): void {
     const { adminHeir, mode, give } = record;
     if (adminHeir && adminNote?.startsWith('granted')) {
-      warnDevices(needs, adminHeir, { event: 'admin-granted' });
+      warnDevices(needs, adminHeir, { event: 'admin-granted', name: adminHeir });
     }
     duties.pushAccepted(owner, record, 'done', { adminNote });
     if (give.admin) {
