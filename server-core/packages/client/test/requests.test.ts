@@ -23,6 +23,8 @@ const ROUTES: Record<string, (res: Reply) => unknown> = {
   '/page-not-found': (res) => res.writeHead(404).end('<html>'),
   '/back-soon': (res) => res.writeHead(503).end('<html>'),
   '/signed-out': json(401, { error: 'Нужен токен' }),
+  '/new-token': (res) =>
+    ROUTES[res.req.headers.authorization === 'Bearer new' ? '/fine' : '/signed-out']?.(res),
   '/stalled-head': () => {},
   '/stalled-body': (res) => res.writeHead(200).write('{"ok":'),
   '/broken-body': (res) => res.writeHead(200).write('{"ok":', () => res.destroy()),
@@ -191,6 +193,14 @@ test('a lost session is reported once, and only to a client that had one', async
   enterSession(client, { token: 'bb' }, 'known');
   await assert.rejects(client._get('/signed-out'));
   assert.equal(events.length, 2, 'and so is the next one');
+});
+
+test('what was on its way when the device got a new token goes out again with that', async () => {
+  const client = newClient();
+  client.token = 'old';
+  const sent = client._post('/new-token', {});
+  client.token = 'new';
+  assert.deepEqual(await sent, { ok: true });
 });
 
 test('what a member of a group has not got yet waits for the next login', async () => {

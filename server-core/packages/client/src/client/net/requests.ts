@@ -34,8 +34,10 @@ export function requests(c: Client) {
     void attempt(() => (c.onAuthLost ? c.onAuthLost(event) : c.link.onEvent?.(event)));
   }
 
-  async function send({ path, options, auth, cat, bytes = 0 }: Request): Promise<Fields> {
+  async function send(request: Request): Promise<Fields> {
+    const { path, options, auth, cat, bytes = 0 } = request;
     const { token } = c;
+    const headers = auth ? c.net.headers() : JSON_TYPE;
     const idleMs = c.net.timeoutMs(bytes);
     const { response, reply } = await c.net.answerTo({
       bytes,
@@ -43,7 +45,7 @@ export function requests(c: Client) {
       async ask(signal, pulse) {
         const start = performance.now();
         const response = await c.net
-          .countedFetch(cat)(c.baseUrl + path, { ...options, signal })
+          .countedFetch(cat)(c.baseUrl + path, { ...options, headers, signal })
           .catch(goOffline);
         pulse.at = performance.now();
         c.net.noteRtt(pulse.at - start);
@@ -57,20 +59,19 @@ export function requests(c: Client) {
       if (auth) c.net.outbox.noteAnswer();
       return reply;
     }
-    // The device may have signed in anew meanwhile.
-    if (auth && token === c.token) checkAuthLost(response.status, reply);
+    // The device has signed in anew meanwhile, or thrown all others out: the request was refused for its old token alone.
+    if (auth && response.status === 401 && token !== c.token) return send(request);
+    if (auth) checkAuthLost(response.status, reply);
     throw refusal(path, response.status, reply);
   }
 
   return {
     _post(path, payload, auth = true, cat, moved = 0) {
       const body = JSON.stringify(payload);
-      const headers = auth ? c.net.headers() : JSON_TYPE;
-      const bytes = body.length + moved;
-      return send({ path, options: { method: 'POST', headers, body }, auth, cat, bytes });
+      return send({ path, options: { method: 'POST', body }, auth, cat, bytes: body.length + moved });
     },
 
-    _get: (path, cat) => send({ path, options: { headers: c.net.headers() }, auth: true, cat }),
+    _get: (path, cat) => send({ path, options: {}, auth: true, cat }),
 
     net: {
       headers: () => (c.token ? { ...JSON_TYPE, authorization: `Bearer ${c.token}` } : { ...JSON_TYPE }),
