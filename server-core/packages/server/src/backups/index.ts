@@ -1,6 +1,6 @@
 /** Backups of the homeserver: snapshots on its own disk, and every day a sealed copy on the drive fleet. */
 import { join } from 'node:path';
-import { DAY_MS, errorMessage, HOUR_MS } from '@tarvesk/basics';
+import { DAY_MS, errorMessage, every, HOUR_MS, type PeriodicJob } from '@tarvesk/basics';
 import { isFields, listOf } from '@tarvesk/wire';
 import type { ColdTier } from '../cold-tier/index.ts';
 import type { Services } from '../services.ts';
@@ -77,7 +77,7 @@ export function createBackups(needs: BackupNeeds) {
   let problem: string | null = null;
   /** Of the last snapshot that was made after the drive had been given all files. */
   let coveredAt = 0;
-  let timer: NodeJS.Timeout | undefined;
+  let job: PeriodicJob | undefined;
 
   async function runLocal(): Promise<Snapshot> {
     keepIdentity(store, backupKey(store), identity);
@@ -178,13 +178,6 @@ export function createBackups(needs: BackupNeeds) {
     }
   }
 
-  function arm(): void {
-    timer = setTimeout(async () => {
-      await run({ fresh: false }).catch((error) => log(errorMessage(error)));
-      if (timer) arm();
-    }, HOUR_MS).unref();
-  }
-
   return {
     dir: snapshots.dir,
     run,
@@ -211,14 +204,12 @@ export function createBackups(needs: BackupNeeds) {
       // The operator is told to save it before anything happens.
       backupKey(store);
       runState.lastLocal = snapshots.list()[0]?.at ?? 0;
-      arm();
-      setTimeout(() => {
-        if (timer) run({ fresh: false }).catch((error) => log(errorMessage(error)));
-      }, CATCH_UP_MS).unref();
+      job = every('копия базы', HOUR_MS, () => run({ fresh: false }), { log });
+      setTimeout(() => void job?.run(), CATCH_UP_MS).unref();
     },
     stop(): void {
-      clearTimeout(timer);
-      timer = undefined;
+      job?.stop();
+      job = undefined;
     },
   };
 }

@@ -2,7 +2,7 @@
  * The drive fleet as a second storage level behind the media files: a file moves there sealed, and comes back when somebody
  * opens it. A local copy goes only once the fleet has confirmed every chunk and the index on disk says where they are.
  */
-import { BoundedMap, errorMessage, within } from '@tarvesk/basics';
+import { BoundedMap, every, type PeriodicJob, within } from '@tarvesk/basics';
 import type { DriveNodes } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
 import type { ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
@@ -117,7 +117,7 @@ export function createColdTier(needs: TierNeeds) {
   const stats = newStats();
   let running: Promise<unknown> | undefined;
   let unreadDueAt = Number.NEGATIVE_INFINITY;
-  let next: NodeJS.Timeout | undefined;
+  let job: PeriodicJob | undefined;
   let extra: NodeJS.Timeout | undefined;
 
   async function runSteps(tally: Tally, force: boolean): Promise<void> {
@@ -180,13 +180,6 @@ export function createColdTier(needs: TierNeeds) {
     };
   }
 
-  function schedule(): void {
-    next = setTimeout(async () => {
-      await run().catch((error) => log(`ошибка: ${errorMessage(error)}`));
-      if (next) schedule();
-    }, TICK_MS).unref();
-  }
-
   return {
     ...chunks,
     ...disks,
@@ -200,12 +193,10 @@ export function createColdTier(needs: TierNeeds) {
     run,
     /** One more run soon: the disk is filling up. */
     runSoon() {
-      if (!next || extra) return;
+      if (!job || extra) return;
       extra = setTimeout(() => {
         extra = undefined;
-        run().catch(() => {
-          // The next scheduled run tells what is wrong.
-        });
+        void job?.run();
       }, EXTRA_RUN_MS).unref();
     },
     /** False while there is no node that could store anything. */
@@ -234,18 +225,18 @@ export function createColdTier(needs: TierNeeds) {
         packs: store.countPacks(),
         pending: steps.pending(),
       }),
-      () => (next ? now() + TICK_MS : 0),
+      () => (job ? now() + TICK_MS : 0),
     ),
     start() {
       storage.keepReserve();
-      schedule();
+      job = every('холодное хранилище', TICK_MS, () => run(), { log });
     },
     /** Begins nothing more, and ends a run at its next file. */
     stop() {
       isStopped = true;
-      clearTimeout(next);
+      job?.stop();
+      job = undefined;
       clearTimeout(extra);
-      next = undefined;
       extra = undefined;
     },
     /** Writes what is still held back. */
