@@ -317,6 +317,22 @@ test('a manager replaces a key that whoever opened the epoch keeps to himself', 
   assert.deepEqual(opened, [2]);
 });
 
+test('only the groups that the user is in are looked after', async () => {
+  const client = await person('ann');
+  const asked: string[] = [];
+  client.gkHeal = async (roomId) => {
+    asked.push(roomId);
+    return { granted: 0, total: 0, failed: [] };
+  };
+  for (const id of [ROOM, '!left:x.org']) {
+    client._gkRooms.add(id);
+    client.rooms.noteJoined({ id });
+  }
+  await client.rooms.leaving('!left:x.org', async () => {});
+  await client.gkHealAll();
+  assert.deepEqual(asked, [ROOM]);
+});
+
 test('the key of a closed section goes to its readers alone, and to nobody while one who was shut out has it', async () => {
   const [client, friend, stranger] = await Promise.all([person('ann'), person('friend'), person('stranger')]);
   introduce(client, [friend, stranger]);

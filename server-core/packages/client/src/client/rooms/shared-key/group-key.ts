@@ -51,7 +51,7 @@ export interface GroupKeyMembers {
   rotateGk(roomId: string, expect?: number): Promise<Rotation>;
   /** `all`: also to those who have the key by the homeserver's word. */
   gkHeal(roomId: string, options?: { all?: boolean }): Promise<HealReport>;
-  /** Every known group, each at most once in ten minutes. */
+  /** Every group that the user is in, each at most once in ten minutes. */
   gkHealAll(): Promise<void>;
   /** Who could read the group after its conversion. */
   gkReadiness(roomId: string): Promise<Readiness>;
@@ -90,7 +90,8 @@ export function groupKey(c: Client): GroupKeyMembers {
     },
 
     async gkHealAll() {
-      for (const roomId of [...c._gkRooms].filter(isDue)) {
+      // Groups that the user has left stay among them.
+      for (const roomId of [...c._gkRooms].filter((id) => c.rooms.marks.of(id) && isDue(id))) {
         await c.gkHeal(roomId).catch((error: unknown) => {
           c._log(`[gk] до-раздача ${roomId}: ${errorMessage(error)}`);
         });
