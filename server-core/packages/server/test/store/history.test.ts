@@ -272,7 +272,9 @@ test('handed-out keys go after half a year, but for those that a sleeping phone 
   const store = open();
   const share = (msgId: string, toDevice: string) => add(store, msgId, { kind: 'ek-share', toDevice });
   const { seq } = share('ek1', 'laptop');
+  for (const device of ['phone', 'laptop']) store.putDevice(ANN, device, {});
   share('ek1', 'phone');
+  share('ek3', 'private window');
   add(store, 'ekr1', { kind: 'ek-request' });
   add(store, 'eks');
   for (let n = 0; n < 600; n++) share(`ek-${n}`, 'laptop');
@@ -283,7 +285,7 @@ test('handed-out keys go after half a year, but for those that a sleeping phone 
   clock.now += 179 * DAY - 1;
   assert.equal(total(store.pruneKeys()), 0);
   clock.now += 1;
-  assert.equal(total(store.pruneKeys()), 603);
+  assert.equal(total(store.pruneKeys()), 604);
   assert.deepEqual(held(store, ANN), ['ek1', 'eks', 'ekr2']);
   clock.now += DAY;
   assert.equal(total(store.pruneKeys()), 1);

@@ -125,10 +125,12 @@ export function historyPruningOps(core: StoreCore) {
     }
   }
 
-  /** A key that a contact has handed to one device, which has it by now, or a request for one. */
+  /** A request for a key, or one that a contact has handed to a device: it has it by now, or is none of the user's any more. */
   const isSpentKey = (seq: number): boolean =>
-    core._has`SELECT 1 FROM history WHERE seq = ${seq} AND (${raw(IS_KEY_REQUEST)} OR (${raw(IS_KEY_SHARE)} AND seq <= (
-      SELECT pos FROM cursors WHERE userId = history.userId AND deviceId = history.toDevice AND kind = 'ack')))`;
+    core._has`SELECT 1 FROM history WHERE seq = ${seq} AND (${raw(IS_KEY_REQUEST)} OR (${raw(IS_KEY_SHARE)} AND (
+      seq <= (SELECT pos FROM cursors WHERE userId = history.userId AND deviceId = history.toDevice AND kind = 'ack')
+      OR NOT EXISTS (
+        SELECT 1 FROM devices WHERE userId = history.userId AND deviceId = history.toDevice AND revoked = 0))))`;
 
   return {
     /** Goes on where the last pass ended: each row of the history is looked at once. */
