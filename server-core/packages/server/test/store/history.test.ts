@@ -275,6 +275,7 @@ test('handed-out keys go after half a year, but for those that a sleeping phone 
   for (const device of ['phone', 'laptop']) store.putDevice(ANN, device, {});
   share('ek1', 'phone');
   share('ek3', 'private window');
+  add(store, 'ek4', { kind: 'ek-share' });
   add(store, 'ekr1', { kind: 'ek-request' });
   add(store, 'eks');
   for (let n = 0; n < 600; n++) share(`ek-${n}`, 'laptop');
@@ -286,7 +287,7 @@ test('handed-out keys go after half a year, but for those that a sleeping phone 
   assert.equal(total(store.pruneKeys()), 0);
   clock.now += 1;
   assert.equal(total(store.pruneKeys()), 604);
-  assert.deepEqual(held(store, ANN), ['ek1', 'eks', 'ekr2']);
+  assert.deepEqual(held(store, ANN), ['ek1', 'ek4', 'eks', 'ekr2']);
   clock.now += DAY;
   assert.equal(total(store.pruneKeys()), 1);
 });

@@ -129,7 +129,7 @@ export function historyPruningOps(core: StoreCore) {
   const isSpentKey = (seq: number): boolean =>
     core._has`SELECT 1 FROM history WHERE seq = ${seq} AND (${raw(IS_KEY_REQUEST)} OR (${raw(IS_KEY_SHARE)} AND (
       seq <= (SELECT pos FROM cursors WHERE userId = history.userId AND deviceId = history.toDevice AND kind = 'ack')
-      OR NOT EXISTS (
+      OR toDevice IS NOT NULL AND NOT EXISTS (
         SELECT 1 FROM devices WHERE userId = history.userId AND deviceId = history.toDevice AND revoked = 0))))`;
 
   return {
