@@ -109,11 +109,18 @@ test('after a change of domain an administrator’s name means nobody else', asy
   moved.server.closeAll();
   await moved.server.closed;
 
-  const { server } = await start(t, folder, 'moved.test', {
-    admins: ['root:moved.test'],
-    domains: ['first.test'],
-  });
+  const today = { admins: ['root:moved.test'], domains: ['first.test'] };
+  const { server } = await start(t, folder, 'moved.test', today);
   assert.deepEqual(server.store.listAdmins(), ['root:moved.test'], 'whom the settings name today');
+  server.store.setAdmin('root:first.test', true);
+  server.closeAll();
+  await server.closed;
+  const again = await start(t, folder, 'moved.test', today);
+  assert.equal(
+    again.server.store.listAdmins().length,
+    2,
+    'and whom another administrator has made one since',
+  );
 });
 
 test('the frame: bodies, groups and unknown routes get their specified answers', async (t) => {

@@ -1,5 +1,5 @@
 /** Whom the configuration's names of administrators mean. */
-import { fieldsOf } from '@tarvesk/wire';
+import { fieldsOf, textsOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Store } from '../store/index.ts';
 
@@ -22,7 +22,9 @@ export function namedAdmins({ admins, domain }: Named, store: Store, log: (line:
     meant.set(name, id);
   }
   const named = [...meant.values()];
-  for (const id of new Set([...named, ...Object.values(known).filter(isTaken)])) {
+  // Only since the last start: another administrator may have made him one anew.
+  const before = textsOf(JSON.parse(store._meta('admin:named') ?? '[]'));
+  for (const id of new Set([...named, ...before])) {
     const [account, isNamed] = [store.getAccount(id), named.includes(id)];
     if (!account || store.getTombstone(id) || Boolean(account.isAdmin) === isNamed) continue;
     // Sign-in tells clients by this mark whether to show the administration.
@@ -30,5 +32,6 @@ export function namedAdmins({ admins, domain }: Named, store: Store, log: (line:
     if (!isNamed) log(`ℹ ${id} больше не администратор: в настройках этого имени нет`);
   }
   store._meta('admin:names', JSON.stringify({ ...known, ...Object.fromEntries(meant) }));
+  store._meta('admin:named', JSON.stringify(named));
   return named;
 }

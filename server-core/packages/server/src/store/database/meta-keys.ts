@@ -19,6 +19,8 @@ const SERVER_KEYS = [
   'admin:cfg:unreadable',
   /** Whom the configuration's names of administrators meant when they were first seen. */
   'admin:names',
+  /** Those whom they meant at the last start. */
+  'admin:named',
   /** The same of all users, as older versions keep it. */
   'push:endpoints',
   'relaySecret',
