@@ -208,7 +208,8 @@ test('the round-trip time follows its samples, whatever the first one was', () =
 });
 
 test('a silent link gets a ping and is dropped seconds later; one without pings only if it ever answered', (t) => {
-  t.mock.timers.enable({ apis: ['setInterval', 'setTimeout'] });
+  t.mock.timers.enable({ apis: ['setInterval', 'setTimeout', 'Date'], now: 1 });
+  t.mock.method(performance, 'now', () => Date.now());
   for (const [pings, answers, dropped] of [
     [true, false, true],
     [false, false, false],
@@ -229,11 +230,14 @@ test('a silent link gets a ping and is dropped seconds later; one without pings 
       discard() {},
     };
     client.link.startHeartbeat();
-    client.link.connection.isAlive = true;
     if (answers) client.link.handleFrame('{"type":"pong"}');
-    for (let quiet = 0; quiet < 4; quiet++) {
+    // A request without an answer had the link asked shortly before the next beat.
+    t.mock.timers.tick(10_000);
+    client.link.doubt();
+    client.link.connection.heardAt = performance.now();
+    for (const ms of [1000, 11_000, 11_000, 11_000]) {
+      t.mock.timers.tick(ms);
       assert.equal(ended, false);
-      t.mock.timers.tick(11_000);
     }
     t.mock.timers.tick(3999);
     assert.equal(ended, false);

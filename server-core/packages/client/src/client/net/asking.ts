@@ -1,5 +1,6 @@
 /** One question to the homeserver. A connection may die without a word: then it is asked once more, where that does no harm. */
 import { repeat } from '../../util/timers.ts';
+import { isAnswered } from '../realtime/heartbeat.ts';
 import type { Client } from '../types/client.ts';
 import type { Pulse } from './body.ts';
 import { timeoutError } from './request-error.ts';
@@ -47,7 +48,7 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
       const { openedAt } = c.link;
       if (!openedAt) return running < 2 && silentMs > UNSURE_MS;
       if (askedAt < openedAt) return silentMs > STRANDED_MS;
-      const isSilent = isDoubted && !c.link.connection.isAlive;
+      const isSilent = isDoubted && !isAnswered(c.link.connection);
       c.link.doubt();
       isDoubted = true;
       return running < 2 && isSilent;

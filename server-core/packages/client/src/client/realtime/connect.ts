@@ -36,11 +36,11 @@ export function connecting(c: Client) {
       c.link.connection.after(GROUP_KEYS_MS, () => c.gkHealAll());
     },
     message(data) {
-      c.link.connection.isAlive = true;
+      c.link.connection.heardAt = performance.now();
       c.link.handleFrame(data);
     },
     pong() {
-      c.link.connection.isAlive = true;
+      c.link.connection.heardAt = performance.now();
     },
     down() {
       c.link.openedAt = undefined;

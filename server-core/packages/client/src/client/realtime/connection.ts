@@ -5,8 +5,9 @@ import { after, repeat, type Timer } from '../../util/timers.ts';
 export interface Connection {
   /** By the clock that only runs forward. */
   readonly begunAt: number;
-  /** Something came since the last beat, or since the last ping. */
-  isAlive: boolean;
+  /** When something came last, and when the last ping went out, by that clock. */
+  heardAt: number;
+  pingedAt: number;
   answersPings: boolean;
   /** Message and edit frames counted during catch-up. */
   burst: number;
@@ -38,9 +39,11 @@ export function newConnection(): Connection {
     };
   }
 
+  const begunAt = performance.now();
   const connection: Connection = {
-    begunAt: performance.now(),
-    isAlive: true,
+    begunAt,
+    heardAt: begunAt,
+    pingedAt: 0,
     answersPings: false,
     burst: 0,
     get isOver() {

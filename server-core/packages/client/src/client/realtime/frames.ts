@@ -62,7 +62,7 @@ function accountFrames(c: Client) {
     'self-signal': (frame) => c.sync.takeSignal(frame),
 
     pong({ t }) {
-      Object.assign(c.link.connection, { isAlive: true, answersPings: true });
+      c.link.connection.answersPings = true;
       if (typeof t === 'number' && t > 0) c.net.noteRtt(Date.now() - t);
     },
   } satisfies Partial<FrameTable>;

@@ -6,12 +6,13 @@ import type { LiveLink, RealtimeMembers } from './types.ts';
 
 /** Three are longer than the homeserver's own pings are apart: while those come, the device sends none. */
 const BEAT_MS = 11_000;
-const QUIET_BEATS = 3;
+const QUIET_MS = 3 * BEAT_MS;
 const ANSWER_MS = 4000;
 const ANSWER_TRIPS = 6;
 /** A slow line may need long for a single large message. */
 const MOST_PATIENCE = 16;
 
+export const isAnswered = ({ heardAt, pingedAt }: Connection): boolean => heardAt >= pingedAt;
 const newAnswer = ({ after }: Connection) => alarm(after);
 
 export function heartbeat(c: Client) {
@@ -35,7 +36,7 @@ export function heartbeat(c: Client) {
         const { connection } = c.link;
         const answer = connection.own(newAnswer);
         if (!ws?.open || answer.isSet) return;
-        connection.isAlive = false;
+        connection.pingedAt = performance.now();
         try {
           if (ws.pings) ws.ping();
           else ws.send(JSON.stringify({ type: 'ping', t: Date.now() }));
@@ -44,7 +45,7 @@ export function heartbeat(c: Client) {
           return;
         }
         answer.set(patience * Math.max(ANSWER_MS, ANSWER_TRIPS * (c.net.rttMs ?? 0)), () => {
-          if (connection.isAlive) patience = 1;
+          if (isAnswered(connection)) patience = 1;
           // An old homeserver never answers the application's ping: silence then says nothing.
           else if (ws.open && (ws.pings || connection.answersPings)) {
             patience = Math.min(2 * patience, MOST_PATIENCE);
@@ -55,11 +56,8 @@ export function heartbeat(c: Client) {
 
       startHeartbeat() {
         const { connection } = c.link;
-        let quiet = 0;
         connection.repeat(BEAT_MS, () => {
-          quiet = connection.isAlive ? 0 : quiet + 1;
-          connection.isAlive = false;
-          if (quiet >= QUIET_BEATS) c.link.doubt();
+          if (performance.now() - connection.heardAt >= QUIET_MS) c.link.doubt();
         });
         // Until it is known to answer, the inbox is polled often.
         if (!c.ws?.pings) c.link.doubt();
