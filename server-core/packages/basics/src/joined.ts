@@ -48,3 +48,17 @@ export function inTurn(): <Result>(job: () => Promise<Result>) => Promise<Result
     return run;
   };
 }
+
+/** The same for work on many things: what is done to each of them comes one after the other. */
+export function inTurnByName() {
+  const last = new Map<string, Promise<unknown>>();
+  return <Result>(name: string, job: () => Promise<Result>): Promise<Result> => {
+    const run = (last.get(name) ?? Promise.resolve()).then(job);
+    const forget = () => {
+      if (last.get(name) === over) last.delete(name);
+    };
+    const over: Promise<void> = run.then(forget, forget);
+    last.set(name, over);
+    return run;
+  };
+}

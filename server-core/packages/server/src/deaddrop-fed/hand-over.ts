@@ -2,7 +2,7 @@
  * Hands packets to the homeserver's own federation routes, as if their senders had posted them. Those of one server go
  * one after the other, so that a deletion doesn't pass its message; no server waits for another.
  */
-import { errorMessage, within } from '@tarvesk/basics';
+import { errorMessage, inTurnByName, within } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
 import type { DeaddropPacket } from './seal.ts';
 
@@ -33,8 +33,7 @@ const signedAt = (packet: DeaddropPacket): number => Number(signatureOf(packet).
 export const signerOf = (packet: DeaddropPacket): string => String(signatureOf(packet).o).toLowerCase();
 
 export function createHandOver({ receive, fateOf, log }: HandOverNeeds): HandOver {
-  /** The last packet of each server that is still on its way. */
-  const lanes = new Map<string, Promise<void>>();
+  const inTurn = inTurnByName();
 
   async function carry(packet: DeaddropPacket, signer: string): Promise<PacketFate> {
     try {
@@ -50,13 +49,8 @@ export function createHandOver({ receive, fateOf, log }: HandOverNeeds): HandOve
     await Promise.all(
       inOrder.map((packet) => {
         const signer = signerOf(packet);
-        const before = lanes.get(signer) ?? Promise.resolve();
-        const done = before.then(async () => answered(packet, await carry(packet, signer)));
-        const lane = done.catch((error) => log(`[deaddrop-fed] ${errorMessage(error)}`));
-        lanes.set(signer, lane);
-        return lane.then(() => {
-          if (lanes.get(signer) === lane) lanes.delete(signer);
-        });
+        const carried = inTurn(signer, async () => answered(packet, await carry(packet, signer)));
+        return carried.catch((error) => log(`[deaddrop-fed] ${errorMessage(error)}`));
       }),
     );
   };

@@ -1,6 +1,6 @@
 /** Copies media ahead of need to the homeservers of recipients, where they load at local speed. */
 import { createHash, type Hash } from 'node:crypto';
-import { AppError, errorMessage } from '@tarvesk/basics';
+import { AppError, errorMessage, joinedByName } from '@tarvesk/basics';
 import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, type Fields, fieldsOf, withQuery } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
@@ -55,7 +55,7 @@ export function createMediaPush(needs: PushNeeds) {
   /** One for a blob and a target: the pieces of two would mix at the receiver. */
   const pushes = new Map<string, Promise<PushResult>>();
   const progress = new Map<string, PushProgress>();
-  const retrying = new Set<string>();
+  const retryOnce = joinedByName<void>();
   /** By the id of the waiting item. */
   const triedAt = new Map<string, number>();
 
@@ -216,11 +216,7 @@ export function createMediaPush(needs: PushNeeds) {
       const waiting = new Set(items.map(({ id }) => id));
       for (const id of triedAt.keys()) if (!waiting.has(id)) triedAt.delete(id);
       for (const [domain, own] of Map.groupBy(items.filter(isDue), (item) => item.domain)) {
-        if (retrying.has(domain)) continue;
-        retrying.add(domain);
-        void retryAll(own)
-          .catch((error) => report(domain, error))
-          .finally(() => retrying.delete(domain));
+        void retryOnce(domain, () => retryAll(own).catch((error) => report(domain, error)));
       }
     },
   };

@@ -1,6 +1,6 @@
 /** Public rooms are published to the group registry, where anybody can find them. */
 import { setTimeout as pause } from 'node:timers/promises';
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, inTurnByName } from '@tarvesk/basics';
 import { makeGroupRecord } from '@tarvesk/network';
 import { type HttpClient, isSuccess, jsonPost } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
@@ -31,8 +31,8 @@ const passes = (status: number): boolean => status === 429 || status >= 500;
 
 export function createRoomRegistry(needs: RegistryNeeds) {
   const { cfg, rules, store, identity, http, now, log } = needs;
-  /** The last request about each room: a publication must not overtake the withdrawal after it. */
-  const underway = new Map<string, Promise<void>>();
+  /** By room: a publication must not overtake the withdrawal after it. */
+  const inTurn = inTurnByName();
   const again = new Map<string, NodeJS.Timeout>();
 
   async function tellRegistry(roomId: string): Promise<void> {
@@ -68,17 +68,12 @@ export function createRoomRegistry(needs: RegistryNeeds) {
     if (!cfg.registryUrl) return;
     clearTimeout(again.get(id));
     again.delete(id);
-    const request = (underway.get(id) ?? Promise.resolve())
-      .then(() => tellRegistry(id))
-      .catch((error: unknown) => {
-        log(`реестр групп: ${errorMessage(error)}`);
-        if (tries > 1) again.set(id, setTimeout(publish, AGAIN_MS, id, tries - 1).unref());
-      })
-      .finally(() => {
-        if (underway.get(id) === request) underway.delete(id);
-      });
-    underway.set(id, request);
-    await request;
+    try {
+      await inTurn(id, () => tellRegistry(id));
+    } catch (error) {
+      log(`реестр групп: ${errorMessage(error)}`);
+      if (tries > 1) again.set(id, setTimeout(publish, AGAIN_MS, id, tries - 1).unref());
+    }
   }
 
   return {

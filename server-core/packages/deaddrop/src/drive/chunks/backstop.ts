@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync, opendirSync, rmSync, statSync } from 'node:fs';
 import { open, opendir, readFile, rename, rm, stat, statfs, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { inTurnByName } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { MAX_CHUNK_BYTES } from '../constants.ts';
 import { type Chunk, checkedChunk, type Log } from '../types.ts';
@@ -24,7 +25,7 @@ export class Backstop {
   count = 0;
   readonly #log: Log;
   /** What writes or removes a chunk's file, one after the other: a put must not confirm what is just being removed. */
-  readonly #turns = new Map<string, Promise<unknown>>();
+  readonly #inTurn = inTurnByName();
   /** What the disk can still take, as of `at`. */
   #room = { at: 0, bytes: 0 };
   #isFullTold = false;
@@ -59,7 +60,7 @@ export class Backstop {
   async get(chunkId: string): Promise<Chunk | undefined> {
     const chunk = await this.#read(chunkId);
     if (chunk !== 'rotten') return chunk;
-    return this.#inTurn(chunkId, async () => {
+    return this.#inTurn(chunkId.toLowerCase(), async () => {
       // A put may have replaced it meanwhile.
       const present = await this.#read(chunkId);
       if (present !== 'rotten') return present;
@@ -71,7 +72,7 @@ export class Backstop {
 
   /** False when the file could not be removed, or when `isNeeded` says so at the last moment. */
   delete = (chunkId: string, isNeeded = () => false): Promise<boolean> =>
-    this.#inTurn(chunkId, async () => !isNeeded() && this.#delete(chunkId));
+    this.#inTurn(chunkId.toLowerCase(), async () => !isNeeded() && this.#delete(chunkId));
 
   /** When the chunk was last put, and its size. */
   fileOf = (chunkId: string): Promise<{ storedAt: number; size: number } | undefined> =>
@@ -92,18 +93,6 @@ export class Backstop {
   #count(bytes: number, files: number): void {
     this.bytes = Math.max(0, this.bytes + bytes);
     this.count = Math.max(0, this.count + files);
-  }
-
-  #inTurn<T>(chunkId: string, work: () => Promise<T>): Promise<T> {
-    const id = chunkId.toLowerCase();
-    const done = (this.#turns.get(id) ?? Promise.resolve()).then(work);
-    const over = done
-      .catch(() => {})
-      .then(() => {
-        if (this.#turns.get(id) === over) this.#turns.delete(id);
-      });
-    this.#turns.set(id, over);
-    return done;
   }
 
   async #read(chunkId: string): Promise<Chunk | 'rotten' | undefined> {
