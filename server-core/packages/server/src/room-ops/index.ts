@@ -116,7 +116,7 @@ export function createRoomOps(outside: Needs) {
     /** Also after a restart. */
     tellOwedDeletions: () => tellOwedDeletions(needs),
     /** To be called once after the start. */
-    remindReaders: () => remindReaders(needs),
+    remindReaders: (isStopped: () => boolean) => remindReaders(needs, isStopped),
     isRoomLocal,
     turnAway,
     roomOp,

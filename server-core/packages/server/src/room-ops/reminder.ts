@@ -5,9 +5,14 @@
 import { turnOf } from '@tarvesk/service/shared-loop';
 import type { RoomOpNeeds } from './context.ts';
 
-export async function remindReaders({ store, events }: Pick<RoomOpNeeds, 'store' | 'events'>): Promise<void> {
+export async function remindReaders(
+  { store, events }: Pick<RoomOpNeeds, 'store' | 'events'>,
+  isStopped: () => boolean,
+): Promise<void> {
   for (const roomId of store.lastChangedRooms()) {
     await turnOf([roomId]);
+    // The next start has the same rooms.
+    if (isStopped()) return;
     const room = store.getRoom(roomId);
     // Has clients of all versions load keys, and compare what they have with the homeservers.
     if (room) events.notifyRoom(room, { type: 'channel-keys-granted', roomId });

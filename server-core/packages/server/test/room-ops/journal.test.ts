@@ -277,7 +277,7 @@ test('after a restart devices elsewhere look for what was being told when the ho
   await home.rooms.eventsSettled();
   const [cid] = members;
   cid.heard();
-  await home.rooms.remindReaders();
+  await home.rooms.remindReaders(() => false);
   await home.rooms.eventsSettled();
   assert.deepEqual(cid.heard(), ['channel-keys-granted']);
 });
