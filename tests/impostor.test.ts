@@ -241,6 +241,23 @@ for (const [name, play, expected] of [
     { read: [], archives: ['key-changed', 'key-changed'] },
   ],
   [
+    'a new laptop that was told of no key backup hears from the phone that it knows another',
+    async ({ alice, device, inPlace, chat }) => {
+      await chat();
+      const { client, look, shows, alarms } = await device(ALICE, 'a2', (route, ...rest) =>
+        route === 'self/settings' ? { settings: null } : inPlace(route, ...rest),
+      );
+      await look();
+      await client.epoch.start();
+      const before = alarms();
+      const keys = await alice.sent(() => alice.client.epoch.answerOwn({ owner: BOB }));
+      await shows(keys.filter(({ selfsync }) => selfsync));
+      for (const _ of [1, 2]) await client.epoch.start();
+      return [before, alarms()];
+    },
+    [0, 1],
+  ],
+  [
     'a group’s key in the name of a compared member is not written with',
     async ({ alice, impostor, inPlace, compare, group }) => {
       const id = await group();

@@ -137,6 +137,21 @@ export function backup(c: Client) {
       return true;
     },
 
+    async compareRoots() {
+      const others = (): [userId: string, root: string][] =>
+        Object.entries(c.ek.peers).flatMap(([userId, keys]) => {
+          if (!c.devices.isNewcomer(userId)) return [];
+          const roots = Object.values(keys).map(({ root = '' }) => root);
+          const other = roots.findLast((root) => root && root !== c.devices.rootOf(userId));
+          return other ? [[userId, other]] : [];
+        });
+      // A friend may have new keys, which this device hasn't seen yet, or the other one before.
+      for (const [userId] of others()) await c.deviceList(userId, { maxAgeMs: 0 });
+      if (others().length > 0) await c.epoch.restoreBackup();
+      const word = { by: 'shown', at: 0, since: 0, knownSince: 0, former: [] } as const;
+      for (const [userId, root] of others()) c.devices.hear(userId, { ...word, root });
+    },
+
     async restoreBackup() {
       try {
         const isFound = c.epoch.mergeBackup(await c.sync.readSettings());

@@ -68,6 +68,8 @@ export interface EpochKeys {
   storeBackup(): Promise<number>;
   backupNow(): Promise<void>;
   restoreBackup(): Promise<boolean>;
+  /** Alarms the user where another own device has keys of a contact whom only the homeserver has shown here, as somebody else. */
+  compareRoots(): Promise<void>;
   /** The waiting list is full: what comes now would push out what nobody has shown yet. */
   mustPause(): boolean;
   /** Reads the stored backup until it is known, renews the own key, and asks for those that texts wait for. */

@@ -109,6 +109,7 @@ export function waitingEnvelopes(c: Client) {
 
     async start() {
       if (!c.epoch.isBackupKnown) await c.epoch.restoreBackup();
+      await c.epoch.compareRoots();
       await c.epoch.ensure();
       c.epoch.retryParked();
       c.epoch.requestMissing();
