@@ -2,8 +2,8 @@
  * Large bodies of callers who have proved nothing. A signature can only be checked once the body is read and hashed, which
  * costs others the same thread: so one is read at a time, and the next when it was of use or others have had their time.
  */
-import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
-import { BoundedMap, createTurns, DAY_MS } from '@tarvesk/basics';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { BoundedMap, createTurns, DAY_MS, within } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { turnOf } from './shared-loop.ts';
 
@@ -40,7 +40,7 @@ export function createHeavyBodies() {
         }
         // By then it is hashed, where the key to check it by is at hand.
         await nextTurn();
-        await Promise.race([proof, sleep((performance.now() - startedAt) * REST)]);
+        await within((performance.now() - startedAt) * REST, proof);
       }).catch(read.reject);
       return {
         value: await read.promise,

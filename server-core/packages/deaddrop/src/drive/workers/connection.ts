@@ -1,5 +1,5 @@
 /** One socket of a storage worker: its requests, and the answers that may end them. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, within } from '@tarvesk/basics';
 import { parseOutsideJson } from '@tarvesk/platform';
 import type { Guest } from '@tarvesk/service/socket-door';
 import { WebSocket } from 'ws';
@@ -64,13 +64,11 @@ export class WorkerConnection {
   /** Whether the drive confirmed the chunk; undefined when it said nothing in time. */
   put(chunk: Chunk, timeoutMs: number): Promise<boolean | undefined> {
     if (!this.isOpen || this.socket.bufferedAmount > MAX_WAITING_BYTES) return Promise.resolve(false);
-    const { promise, resolve } = Promise.withResolvers<boolean | undefined>();
+    const { promise, resolve } = Promise.withResolvers<boolean>();
     const waiters = this.#puts.get(chunk.id) ?? new Set();
     this.#puts.set(chunk.id, waiters.add(resolve));
-    const timer = setTimeout(resolve, timeoutMs, undefined);
     this.socket.send(putFrame(chunk), { binary: false }, () => {});
-    return promise.finally(() => {
-      clearTimeout(timer);
+    return within(timeoutMs, promise).finally(() => {
       waiters.delete(resolve);
       if (waiters.size === 0 && this.#puts.get(chunk.id) === waiters) this.#puts.delete(chunk.id);
     });
@@ -81,16 +79,12 @@ export class WorkerConnection {
     if (!this.isOpen) return Promise.resolve(undefined);
     const { promise, resolve } = Promise.withResolvers<Frame | undefined>();
     this.#requests.set(rid, resolve);
-    const timer = setTimeout(resolve, timeoutMs, undefined);
     if (frame.t === 'get' && !this.#isAskedForChunks) {
       this.#isAskedForChunks = true;
       this.#guest.admit();
     }
     this.send({ ...frame, rid });
-    return promise.finally(() => {
-      clearTimeout(timer);
-      this.#requests.delete(rid);
-    });
+    return within(timeoutMs, promise).finally(() => this.#requests.delete(rid));
   }
 
   /** Answers end what was asked on this very socket, whatever number a stranger guesses. */
