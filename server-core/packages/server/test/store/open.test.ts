@@ -165,7 +165,9 @@ test('what an older release wrote after an update was taken back is carried over
   const path = join(newFolder(), 'store.db');
   const opened = (version: string) => new Store(path, { version });
   const item = { domain: 'y.test', path: 'send', body: {}, at: 1, attempts: 0 };
-  opened('0.2.0').close();
+  const newer = opened('0.2.0');
+  newer.quitAwayRoom('ann:x.test', '!1:y.test');
+  newer.close();
   const older = opened('0.1.0');
   // As releases did that kept their outbox as one list.
   older._meta('outbox', JSON.stringify([{ ...item, id: 'written by the older one' }]));
@@ -178,6 +180,8 @@ test('what an older release wrote after an update was taken back is carried over
       waiting,
       version,
     );
+    // He may have entered it again.
+    assert.equal(store.hasLeftAwayRoom('ann:x.test', '!1:y.test'), version === '0.1.0');
     store.close();
   }
 });

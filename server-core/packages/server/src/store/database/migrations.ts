@@ -26,6 +26,7 @@ const MIGRATIONS: readonly Migration[] = [
   { key: 'migration:cold-rows', change: storeColdListsAsRows },
   { key: 'migration:edit-rooms', change: nameRoomsOfEdits },
   { key: 'migration:wake-rows', change: storeEndpointsAsRows },
+  { key: 'migration:left-rooms', change: forgetLeftRooms },
 ];
 
 interface MigrateOptions {
@@ -123,6 +124,11 @@ function storeEndpointsAsRows(core: StoreCore): void {
     const devices = endpoints.map(([key, endpoint]) => [key.slice(userId.length + 1), endpoint]);
     core._run`INSERT OR IGNORE INTO meta (k, v) VALUES (${`wake:${userId}`}, ${JSON.stringify(devices)})`;
   }
+}
+
+/** An older version takes a user to be in all of them, and he may have entered one again. */
+function forgetLeftRooms(core: StoreCore): void {
+  core._run`UPDATE away_rooms SET leftAt = NULL`;
 }
 
 /** Older versions note the time that the author gives, and nothing else. */
