@@ -158,9 +158,11 @@ test('whoever recovers his account on a phone that is signed in and connected st
 });
 
 test('who has photographed the phrase loses the account to its older device', async (t) => {
-  const { device, phone, phrase } = await startWorld(t);
+  const { clock, device, phone, phrase } = await startWorld(t);
   const thief = await device('x');
   await thief.recoverBySeed(phrase, 'the thief has it');
+  // Also after a weekend without a line.
+  clock.ahead += 2 * DAY;
   await phone.recoverBySeed(phrase, PASSWORD);
   await assert.rejects(thief.recoverBySeed(phrase, 'once more'), { code: 'device-too-new' });
   await phone.enableSeedRecovery(PASSWORD);

@@ -38,7 +38,7 @@ export const ERROR_CODES = {
   'upgrade-required': 'The account needs a newer version of the app',
   'keys-missing': 'This device lacks the account’s keys: recover them first',
   'device-unknown': 'The account does not list this device',
-  'device-too-new': 'This device was added a short time ago, and may not do that yet',
+  'device-too-new': 'This login may do that once it is a day old: stay signed in until then',
   'last-admin': 'The homeserver would have no administrator',
 
   // People

@@ -4,7 +4,7 @@ import { listOf, parseJson } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { PhraseCredential } from '../store/index.ts';
 import type { CredentialRecord } from './password.ts';
-import { assertSettled, isSettled } from './settled-login.ts';
+import { tooNew } from './settled-login.ts';
 
 const WEEK_MS = 7 * DAY_MS;
 /** As many logins of a thief would have to set one each before the owner's is forgotten. */
@@ -61,14 +61,16 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
 
     /**
      * The present phrase has just opened the account for this login. Somebody may have photographed it: an older device that
-     * has come back with it has a day to replace it, and for that time this throws for new ones.
+     * has come back with it has a day to replace it, and for that time this throws for younger ones.
      */
     noteOpened(userId: string, token: string): void {
       const phrase = store.getSeedCred(userId);
-      if (isWithin(DAY_MS, phrase?.cameBackAt))
-        assertSettled(needs, userId, token, 'Ещё одна смена пароля по фразе');
-      else if (isSettled(needs, userId, token) && phrase)
-        store.setSeedCred(userId, { ...phrase, cameBackAt: now() });
+      const { createdAt: since = 0 } = store.getToken(token) ?? {};
+      const { cameBack } = phrase ?? {};
+      if (cameBack && isWithin(DAY_MS, cameBack.at) && since > cameBack.since)
+        throw tooNew('Ещё одна смена пароля по фразе', cameBack.at);
+      if (phrase && !isWithin(DAY_MS, since))
+        store.setSeedCred(userId, { ...phrase, cameBack: { at: now(), since } });
     },
 
     /** Takes back what others have set this week: the last one holds again that is kept by its setter or its own hash. */

@@ -21,11 +21,14 @@ export function isSettled({ store, now }: Needs, userId: string, token: string):
   return !isFresh(store.getToken(token)?.createdAt) || isFresh(store.getAccount(userId)?.createdAt);
 }
 
-export function assertSettled(needs: Needs, userId: string, token: string, what: Endangers): void {
-  if (isSettled(needs, userId, token)) return;
-  throw new AppError(`${what} доступна с устройства, подключённого к аккаунту больше суток назад`, {
+/** The wait has begun at `since`. */
+export const tooNew = (what: Endangers, since = 0) =>
+  new AppError(`${what} доступна с устройства, подключённого к аккаунту больше суток назад`, {
     status: 403,
     code: 'device-too-new',
-    details: { availableAt: (needs.store.getToken(token)?.createdAt ?? 0) + DAY_MS },
+    details: { availableAt: since + DAY_MS },
   });
+
+export function assertSettled(needs: Needs, userId: string, token: string, what: Endangers): void {
+  if (!isSettled(needs, userId, token)) throw tooNew(what, needs.store.getToken(token)?.createdAt);
 }

@@ -10,8 +10,8 @@ export interface PhraseCredential extends Credential {
   at?: number;
   /** Since when the login was there that set it: a device that signs in again goes on with that time. */
   by?: number | undefined;
-  /** When a device that was there for long has recovered the account with it. */
-  cameBackAt?: number;
+  /** When a device has recovered the account with it that was there for long, and since when it was. */
+  cameBack?: { at: number; since: number };
 }
 
 export interface PendingDeletion {
