@@ -54,11 +54,14 @@ export async function typeAddress(issuer: string, address: URL, userId: string) 
   };
 }
 
-export async function visit(issuer: string, address: URL, user: User): Promise<URL> {
+/** The user agrees on his device. It gives what the browser does next. */
+export async function agree(issuer: string, address: URL, user: User): Promise<() => Promise<URL>> {
   const { num, leave } = await typeAddress(issuer, address, user.userId);
   const [request, ...others] = (await user.call('oauth/pending')).pending as Json[];
   assert.ok(request && others.length === 0);
   const { provider, reqId } = request;
   await user.call('oauth/answer', { provider, reqId, allow: true, choice: num, profile: true });
-  return leave();
+  return leave;
 }
+
+export const visit = async (...login: Parameters<typeof agree>): Promise<URL> => (await agree(...login))();

@@ -7,7 +7,7 @@ import { createRemoteJWKSet, jwtVerify } from 'jose';
 import * as oidc from 'openid-client';
 import { clientDevice } from '../client-device.ts';
 import { eventually, type Json } from '../homeserver-process.ts';
-import { signInNetwork, typeAddress, visit } from './network.ts';
+import { agree, signInNetwork, typeAddress, visit } from './network.ts';
 
 const BACK = 'http://localhost:1/back';
 const SCOPE = 'openid profile offline_access';
@@ -131,10 +131,12 @@ test('whoever is thrown out of an account is signed out of the websites, too', a
       return (await fetch(`${issuer}/oauth/userinfo`, { headers })).ok;
     };
     assert.ok(await isIn());
+    const leave = await agree(issuer, address, thief);
     await owner.call('change-password', { oldAuthKey, newAuthKey, revokeOthers: true });
     await eventually(isIn, (still) => !still);
     const refresh = { grant_type: 'refresh_token', refresh_token: String(tokens.refresh_token) };
     assert.equal((await exchange(refresh)).error, 'invalid_grant');
+    await assert.rejects(leave(), 'nor is he when his browser comes late');
     assert.equal(((await owner.call('oauth/grants', {})).grants as Json[]).length, 1, 'he sees where it was');
   }
 });

@@ -99,22 +99,27 @@ test('of two new logins the one that was thrown out waits longer, and both its l
 
 test('a login gets no more tries at the password with another token', async () => {
   let { token } = server.user('guessed');
+  const first = token;
   for (let tries = 0; tries < 10; tries++) {
     assert.equal(await change(token, { oldPassword: 'wrong-one' }), '401 wrong-password');
     token = (await post('devices/new-token', token, {})).body.token;
   }
   assert.equal(await change(token, {}), 429);
+  assert.equal(server.store.getToken(first), null, 'nor does it have more than two');
 });
 
 test('nobody waits in a new account, nor for a clock that was wrong', async () => {
-  const { token } = server.user('newcomer');
+  const { userId, token } = server.user('newcomer');
   assert.equal(await change(token, { oldPassword: 'wrong-one' }), '401 wrong-password');
   assert.equal(await change(token, { newPassword: 'short' }), '400 password-too-short');
   assert.equal(await change(token, {}), 200);
   server.clock.now += 365 * DAY;
   const early = server.user('newcomer');
+  await post('login', '', { userId, password: 'password-2', formerToken: token });
   server.clock.now -= 360 * DAY;
   assert.equal(await change(early.token, { oldPassword: 'password-2' }), 200);
+  const { status } = await post('devices/end-others', server.user('newcomer').token, {});
+  assert.equal(status, 200, 'a lost phone that has signed in again then');
 });
 
 test('the phrase of the first day outlives the phone on which it was made', async () => {

@@ -96,12 +96,15 @@ export function createLoginResult({ tables, issuer, now }: OAuthParts) {
         throw new AppError('Не то число — вход отменён', { status: 400, code: 'wrong-number' });
       }
       const { assertion } = result;
-      requests.change(reqId, request, {
+      const approved = {
+        ...request,
         status: 'approved',
         profile: readProfile(result.profile),
         assertion: typeof assertion === 'string' ? assertion.slice(0, MAX_ASSERTION) : null,
         remember: Boolean(result.remember),
-      });
+      } as const;
+      // His from then on: it ends with his other logins.
+      requests.put(reqId, approved, request.user);
       return { ok: true };
     },
 

@@ -125,7 +125,7 @@ export const loginOps = (core: StoreCore) => {
     /** Whether one of them has signed in anew within a day, and went on with an age of more than that. */
     hasComeBack: (userId: string, own: string, device: string | null = null): boolean =>
       core._has`SELECT 1 FROM tokens WHERE ${others(userId, own, device)}
-        AND signedInAt > ${core.now() - DAY_MS} AND createdAt <= signedInAt - ${DAY_MS}`,
+        AND abs(signedInAt - ${core.now()}) < ${DAY_MS} AND createdAt <= signedInAt - ${DAY_MS}`,
 
     /** Remembers the logins that the caller is about to end: those of a device, or all but his own. */
     keepThrownOut(userId: string, own: string, device: string | null = null): void {
@@ -146,12 +146,18 @@ export const loginOps = (core: StoreCore) => {
     /** The same login under another token too: who has a copy of the old one doesn't have that. */
     renewToken(token: string, renewed: string): void {
       const [old, key] = [tokHash(token), tokHash(renewed)];
+      const login = loginOf(old);
+      if (!login) return;
+      const { userId, createdAt, deviceId } = login;
       core._tx(() => {
         core._run`INSERT INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard)
           SELECT ${key}, userId, createdAt, deviceId, signedInAt, heard FROM tokens WHERE token = ${old}`;
         // It needn't hear of itself.
-        core._run`UPDATE queues SET dedup = ${key} WHERE kind = 'account' AND dedup = ${old}
-          AND userId = (SELECT userId FROM tokens WHERE token = ${old})`;
+        core._run`UPDATE queues SET dedup = ${key}
+          WHERE kind = 'account' AND userId = ${userId} AND dedup = ${old}`;
+        // Two are enough: of a third the answer was lost, or what it was for has failed.
+        core._run`DELETE FROM tokens WHERE userId = ${userId} AND createdAt = ${createdAt}
+          AND deviceId IS ${deviceId} AND token NOT IN (${old}, ${key})`;
       });
     },
 

@@ -44,7 +44,7 @@ export const oauthObjectOps = (core: StoreCore) => ({
 
   /** What a website holds of the user's logins. The list of where he has signed in stays. */
   endSiteLogins: (userId: string): number =>
-    core._run`DELETE FROM oauth WHERE kind IN ('code', 'atok', 'rtok') AND owner = ${userId}`,
+    core._run`DELETE FROM oauth WHERE kind IN ('req', 'code', 'atok', 'rtok') AND owner = ${userId}`,
 
   /** Websites that the user has registered go on for their visitors. */
   endSignIns: (userId: string): number =>
