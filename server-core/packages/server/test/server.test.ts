@@ -106,19 +106,21 @@ test('after a change of domain an administrator’s name means nobody else', asy
   assert.equal(await signUp(moved, 'root:moved.test'), false);
   assert.equal(await signUp(moved, 'later:moved.test'), true);
   assert.match(moved.lines.join(), /администратор «root» — это root:first\.test;/);
+  // As an older version leaves it.
+  moved.server.store._run`DELETE FROM meta WHERE k = 'admin:named'`;
   moved.server.closeAll();
   await moved.server.closed;
 
-  const today = { admins: ['root:moved.test'], domains: ['first.test'] };
-  const { server } = await start(t, folder, 'moved.test', today);
+  const domains = ['first.test'];
+  const { server } = await start(t, folder, 'moved.test', { domains, admins: ['root:moved.test'] });
   assert.deepEqual(server.store.listAdmins(), ['root:moved.test'], 'whom the settings name today');
   server.store.setAdmin('root:first.test', true);
   server.closeAll();
   await server.closed;
-  const again = await start(t, folder, 'moved.test', today);
-  assert.equal(
-    again.server.store.listAdmins().length,
-    2,
+  const { store } = (await start(t, folder, 'moved.test', { domains, admins: [] })).server;
+  assert.deepEqual(
+    store.listAdmins(),
+    ['root:first.test'],
     'and whom another administrator has made one since',
   );
 });

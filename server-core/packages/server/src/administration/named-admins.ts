@@ -22,8 +22,8 @@ export function namedAdmins({ admins, domain }: Named, store: Store, log: (line:
     meant.set(name, id);
   }
   const named = [...meant.values()];
-  // Only since the last start: another administrator may have made him one anew.
-  const before = textsOf(JSON.parse(store._meta('admin:named') ?? '[]'));
+  // Only since the last start: another administrator may have made him one anew. Older versions have not noted whom they named then.
+  const before = textsOf(JSON.parse(store._meta('admin:named') ?? 'null') ?? Object.values(known));
   for (const id of new Set([...named, ...before])) {
     const [account, isNamed] = [store.getAccount(id), named.includes(id)];
     if (!account || store.getTombstone(id) || Boolean(account.isAdmin) === isNamed) continue;
