@@ -112,6 +112,17 @@ test('a key that a text waits for is asked for at each connect', async () => {
   }
 });
 
+test('a contact whose homeserver stays silent holds up no texts of others', async () => {
+  const { bob, sent, write } = await annaAndBob();
+  const other = { key: '0'.repeat(64), createdAt: Date.now(), root: 'other' };
+  bob.devices.meet('vera:z.org', 'root');
+  bob.ek.peers['vera:z.org'] = { '0123456789abcdef': other };
+  bob.deviceList = () => new Promise(() => {});
+  bob.epoch.park(await write('привет'), 7, 1000);
+  void bob.epoch.start();
+  await until(() => sent('ek-request').length > 0);
+});
+
 test('a text whose key comes before the host takes events waits for that', async () => {
   const { anna, bob, write } = await annaAndBob();
   bob.epoch.park(await write('привет', { t: 'text' }), 7, 1000);

@@ -109,10 +109,11 @@ export function waitingEnvelopes(c: Client) {
 
     async start() {
       if (!c.epoch.isBackupKnown) await c.epoch.restoreBackup();
-      await c.epoch.compareRoots();
       await c.epoch.ensure();
       c.epoch.retryParked();
       c.epoch.requestMissing();
+      // Last, since it may have to wait for silent homeservers.
+      await c.epoch.compareRoots();
       return c.ek.pending.length + Number(!c.epoch.isBackupKnown);
     },
   } satisfies Partial<EpochKeys>;
