@@ -1,6 +1,6 @@
 /** Trying again what could not be handed to another homeserver, and telling senders what became of it. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { BoundedMap, DAY_MS, errorMessage, HOUR_MS, within } from '@tarvesk/basics';
+import { BoundedMap, DAY_MS, errorMessage, MINUTE_MS, within } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import type { Envelope } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
@@ -23,6 +23,8 @@ const LOOK_AGAIN_MS = 3000;
 const MAX_PEERS = 10_000;
 /** As long as a sleeping device's queue keeps them: deletions and the like, which nobody tells the other server later. */
 const LASTING_MS = 180 * DAY_MS;
+/** For servers that may be gone for good: ten minutes after their start they delete by age, as they were last told to. */
+const LOOK_RARELY_MS = 5 * MINUTE_MS;
 /** So many requests are dropped before other work gets its turn. */
 const SLICE = 20;
 
@@ -191,9 +193,8 @@ export function createOutbox(needs: OutboxNeeds) {
   }
 
   let roundAt = Number.NEGATIVE_INFINITY;
-  /** Servers that may be gone for good are looked for once an hour. */
   function isDue(): (domain: string) => boolean {
-    const isRound = now() - roundAt >= HOUR_MS;
+    const isRound = now() - roundAt >= LOOK_RARELY_MS;
     if (isRound) roundAt = now();
     const since = now() - retentionSeconds(cfg.federationRetention) * 1000;
     return (domain) => {

@@ -1,6 +1,6 @@
 /**
  * Old data goes every hour, and never at the start: while this server was off, people may have chosen to keep it longer, and
- * their homeservers, which try every 20 seconds, say so by then. Some servers are on for less than an hour at a time.
+ * their homeservers, which try every five minutes, say so by then. Some servers are on for less than an hour at a time.
  */
 import { MINUTE_MS } from '@tarvesk/basics';
 import type { Area, Home } from '../runtime/home.ts';

@@ -116,7 +116,7 @@ test('a sender learns at once or later that the recipient is gone, and why nothi
   assert.deepEqual(outboxOf(home.store), []);
 });
 
-test('a server that was away for months learns what was deleted there meanwhile, and is looked for once an hour', async (t) => {
+test('a server that was away for months learns what was deleted there meanwhile, and within five minutes', async (t) => {
   const { clock, home, peer, ann, bob } = await twoServers(t);
   const eve = peer.user('eve');
   for (const msgId of ['kept', 'deleted']) await home.deliver(letter(msgId));
@@ -133,7 +133,7 @@ test('a server that was away for months learns what was deleted there meanwhile,
   clock.now += 170 * DAY;
   await home.drainOutbox();
   await peer.listen();
-  clock.now += DAY / 24 - 1;
+  clock.now += DAY / 288 - 1;
   await home.drainOutbox();
   assert.equal(outboxOf(home.store).length, 2);
   clock.now++;
