@@ -43,6 +43,7 @@ test('between users of two servers, a second domain among them, everything arriv
       status: 'read',
       dev: 'd'.repeat(65),
     });
+    await until(() => here.framesOf(from, 'receipt').length > 1);
     const [, read] = here.framesOf(from, 'receipt');
     assert.deepEqual([read?.status, read?.at, read?.dev], ['read', clock.now, undefined]);
 
