@@ -175,15 +175,14 @@ test('who has a copy of what a device has stored is thrown out by that device', 
   const events: ClientEvent[] = [];
   const connections = () => events.filter(({ kind }) => kind === 'ready').length;
   await phone.connectRealtime((event) => void events.push(event));
-  const ways = [() => phone.changePassword(PASSWORD, 'a new password'), () => phone.endOtherLogins()];
-  for (const [times, throwOut] of ways.entries()) {
-    await until(() => connections() === times + 1);
-    const { baseUrl } = phone;
-    const copy = TarveskClient.fromState({ ...phone.serializeState(), baseUrl, homeBase: baseUrl });
-    await copy.accountDeletionStatus();
-    await throwOut();
-    await assert.rejects(copy.accountDeletionStatus(), { status: 401 });
-  }
+  await until(() => connections() === 1);
+  const { baseUrl } = phone;
+  const copy = TarveskClient.fromState({ ...phone.serializeState(), baseUrl, homeBase: baseUrl });
+  await copy.endOtherLogins();
+  await assert.rejects(copy.changePassword('a guess', 'mine now'), { code: 'wrong-password' });
+  // The second time as if the answer had been lost.
+  for (const _try of [1, 2]) await phone.changePassword(PASSWORD, 'a new password');
+  await assert.rejects(copy.accountDeletionStatus(), { status: 401 });
   await until(() => connections() === 3);
   assert.ok(events.every(({ kind }) => kind !== 'session-revoked') && !phone.net.isAuthLost);
   assert.equal(server.store.getToken(phone.token)?.deviceId, 'phone');

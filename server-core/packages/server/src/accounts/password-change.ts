@@ -2,6 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import {
+  assertLoginAlive,
   assertStillOwner,
   createCredentials,
   isKey64,
@@ -14,6 +15,7 @@ import { loginPath } from './lockout.ts';
 import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { assertSettled } from './settled-login.ts';
+import { newToken } from './tokens.ts';
 import { type Undone, undoOthers } from './undo-others.ts';
 import { noteWarning } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
@@ -38,18 +40,36 @@ export function createPasswordChange(needs: AccountNeeds) {
     return lockout.inTurn(loginPath(store, userId, token), () => verifyPasswordAsync(secret, account));
   }
 
+  /** Whether the password is the new one already. Throws when the caller knows neither. */
+  async function isChanged(userId: string, token: string, sent: Fields): Promise<boolean> {
+    const old = { password: sent.oldPassword, authKey: sent.oldAuthKey };
+    try {
+      await credentials.proveOwner(userId, token, old, TEXTS);
+      return false;
+    } catch (refusal) {
+      const isWrong = refusal instanceof AppError && refusal.code === 'wrong-password';
+      if (isWrong && (await isRepeated(userId, token, sent))) return true;
+      throw refusal;
+    }
+  }
+
   return {
+    /**
+     * A token that nobody has who has copied the login's. Only for who knows the password: with one of his own, the thief of a
+     * copy would throw out the device itself.
+     */
+    async renewToken(userId: string, token: string, sent: Fields): Promise<string> {
+      await isChanged(userId, token, sent);
+      assertLoginAlive(needs, token);
+      const renewed = newToken();
+      store.renewToken(token, renewed);
+      return renewed;
+    },
+
     /** Resolves with what it has undone. */
     async change(userId: string, token: string, sent: Fields): Promise<Undone[]> {
-      const old = { password: sent.oldPassword, authKey: sent.oldAuthKey };
       assertWeight(sent.keyBackup, 'ownCopy');
-      try {
-        await credentials.proveOwner(userId, token, old, TEXTS);
-      } catch (refusal) {
-        const isWrong = refusal instanceof AppError && refusal.code === 'wrong-password';
-        if (isWrong && (await isRepeated(userId, token, sent))) return store.getAccount(userId)?.undone ?? [];
-        throw refusal;
-      }
+      if (await isChanged(userId, token, sent)) return store.getAccount(userId)?.undone ?? [];
       const { authV: scheme, hash } = store.getAccount(userId) ?? {};
       if (scheme === 2 && !isKey64(sent.newAuthKey)) throw upgradeRequired();
       const { secret, authV } = readNewSecret(sent);

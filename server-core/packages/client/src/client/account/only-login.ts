@@ -17,10 +17,14 @@ export async function withoutLink<Result>(c: Client, work: () => Promise<Result>
   }
 }
 
-/** Whoever has copied this device's state is signed in by its token: `endOthers` ends that as well. */
-export const asOnlyLogin = <Result>(c: Client, endOthers: () => Promise<Result>): Promise<Result> =>
+/** Whoever has copied this device's state is signed in by its token: `endOthers` ends that as well. `proof`: of the password. */
+export const asOnlyLogin = <Result>(
+  c: Client,
+  proof: object,
+  endOthers: () => Promise<Result>,
+): Promise<Result> =>
   withoutLink(c, async () => {
-    const reply = await c._post(`${CLIENT}devices/new-token`, {}).catch((error: unknown): Fields => {
+    const reply = await c._post(`${CLIENT}devices/new-token`, proof).catch((error: unknown): Fields => {
       // Older homeservers have no second token for a login.
       if (statusOf(error) === 404) return {};
       throw error;

@@ -1,7 +1,7 @@
 /** Changing the password, and moving an account to the scheme in which the password stays on the device. */
 import { AppError } from '@tarvesk/basics';
 import { derivePasswordKeys } from '@tarvesk/crypto';
-import { CLIENT } from '@tarvesk/wire';
+import { CLIENT, type Fields } from '@tarvesk/wire';
 import { AUTH_UPGRADE_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
@@ -30,22 +30,27 @@ export async function askAuthV(c: Client): Promise<1 | 2 | undefined> {
 }
 
 export function password(c: Client) {
+  function send({ keyBackup, ...secrets }: Fields) {
+    const change = () => c._post(CHANGE, { ...secrets, keyBackup });
+    return secrets.revokeOthers ? asOnlyLogin(c, secrets, change) : change();
+  }
+
   async function changeV2(oldPassword: string, newPassword: string, revokeOthers: boolean) {
     const { authKey: oldAuthKey } = await derivePasswordKeys(oldPassword, c.userId);
     const { authKey: newAuthKey, wrapKey } = await derivePasswordKeys(newPassword, c.userId);
     const keyBackup = c.account.makeBackupV2(wrapKey);
     const body = { newAuthKey, deviceId: c.deviceId, keyBackup, revokeOthers };
     const known = c.authV;
-    const reply = await c._post(CHANGE, { ...body, oldAuthKey }).catch((error: unknown) => {
+    const reply = await send({ ...body, oldAuthKey }).catch((error: unknown) => {
       if (known === 2 || codeOf(error) !== 'auth-v1') throw error;
-      return c._post(CHANGE, { ...body, oldPassword });
+      return send({ ...body, oldPassword });
     });
     c.authV = 2;
     return reply;
   }
 
   const changeV1 = (oldPassword: string, newPassword: string, revokeOthers: boolean) =>
-    c._post(CHANGE, {
+    send({
       oldPassword,
       newPassword,
       deviceId: c.deviceId,
@@ -81,8 +86,7 @@ export function password(c: Client) {
       assertOwnKeys(c);
       const change = (await c.account.offersAuthV2()) ? changeV2 : changeV1;
       try {
-        const send = () => change(oldPassword, newPassword, revokeOthers);
-        return await (revokeOthers ? asOnlyLogin(c, send) : send());
+        return await change(oldPassword, newPassword, revokeOthers);
       } catch (error) {
         if (error instanceof Error && error.message.includes('больше суток')) {
           Object.assign(error, { code: 'device-too-new' });

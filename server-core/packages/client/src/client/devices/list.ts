@@ -3,7 +3,6 @@ import { AppError } from '@tarvesk/basics';
 import { fingerprintOf, hasSignedIdentity } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, mayPassLater, numberOr, textOr } from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
-import { asOnlyLogin } from '../account/only-login.ts';
 import { registryPath } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
 import { readDevices } from '../outside.ts';
@@ -87,7 +86,7 @@ export function deviceLists(c: Client) {
       return reply;
     },
 
-    endOtherLogins: () => asOnlyLogin(c, () => c._post(`${CLIENT}devices/end-others`, {})),
+    endOtherLogins: () => c._post(`${CLIENT}devices/end-others`, {}),
 
     async fetchBundle(peerId) {
       const bundle = await servedBundle(c, peerId);

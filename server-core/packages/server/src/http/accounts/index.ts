@@ -48,6 +48,10 @@ export const accountRoutes: Routes = (services) => {
       await recovery.replaceKeyBackup(userId, token, await body());
       return { ok: true };
     }),
+    post('devices/new-token', 'user', async ({ userId, token, body }) => ({
+      ok: true,
+      token: await passwords.renewToken(userId, token, await body()),
+    })),
     post('change-password', 'user', async ({ userId, token, body }) => {
       const undone = await passwords.change(userId, token, await body());
       return { ok: true, ...(undone.length > 0 && { undone }) };

@@ -1,7 +1,6 @@
 /** A user's devices and their signed list: published and revoked by the user, read by everybody who writes to it. */
 import { createDeviceManifests } from '../../accounts/device-manifest.ts';
 import { createDeviceRegistry } from '../../accounts/device-registry.ts';
-import { newToken } from '../../accounts/index.ts';
 import { fedGet, get, post, Reply, type Routes, refuse } from '../route.ts';
 import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
@@ -43,11 +42,6 @@ export const devicesRoutes: Routes = (services) => {
     post('devices/manifest', 'user', async ({ userId, body }) => {
       manifests.save(userId, await body());
       return { ok: true };
-    }),
-    post('devices/new-token', 'user', ({ token }) => {
-      const renewed = newToken();
-      store.renewToken(token, renewed);
-      return { ok: true, token: renewed };
     }),
     post('devices/end-others', 'user', ({ userId, token }) => {
       registry.endOtherLogins(userId, token);
