@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { createServer } from '@tarvesk/server';
 import { emptyFolder } from '../../../../tests/folder.ts';
+import { pruningArea } from '../src/pruning/area.ts';
 import { keepMessage, makeRoom } from '../src/rooms/index.ts';
 import { foreignId } from '../src/storage/index.ts';
 import { DOMAIN, startFixture } from './http/fixture.ts';
@@ -170,6 +171,26 @@ test("members' copies of a group elsewhere go by its period, but for what is kep
 
   store.noteAwayPeriod(ANN, { ...room, retention: 'forever' });
   assert.deepEqual(store.timedAwayRooms(), []);
+});
+
+test('the homes of groups are asked for their periods before anything is deleted', async (t) => {
+  const [kept, timed] = ['!kept:away', '!timed:silent'] as const;
+  const view = { id: kept, type: 'group', owner: 'abe:away', retention: 'forever' };
+  const server = await startFixture(() => [], {
+    peer: (domain, path) =>
+      domain === 'away' && path.endsWith('room-op') ? { status: 200, data: view } : null,
+  });
+  t.after(() => server.close());
+  const { store, storage, clock } = server;
+  const { userId } = server.user('ann');
+  for (const id of [kept, timed]) {
+    store.enterAwayRoom(userId, id);
+    store.noteAwayPeriod(userId, { ...view, id, retention: '1d' });
+    storage.putRaw(id.slice(1, 5), Buffer.from('x'), { room: id });
+  }
+  clock.now += 2 * DAY;
+  await pruningArea(server).jobs?.[0]?.run();
+  assert.deepEqual([...storage.index.keys()], ['kept']);
 });
 
 test('a group that everybody has left goes after half a year, unless its owner has opened it since', async (t) => {

@@ -1,4 +1,5 @@
 /** Operations on groups and channels: those that live here run here, the others on their home servers. */
+import { within } from '@tarvesk/basics';
 import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { peerPays } from '../accounts/intake.ts';
 import { roomDomainOf } from '../federation/index.ts';
@@ -11,7 +12,7 @@ import { createDiagnostics } from './diagnostics.ts';
 import { createDispatch } from './dispatch.ts';
 import { createRoomEvents } from './events.ts';
 import { createRoomFanout } from './fanout.ts';
-import { createForwarding, type RoomOpRequest } from './forward.ts';
+import { createForwarding, type RoomOpRequest, UNREACHABLE } from './forward.ts';
 import { createInviteGate } from './invite-gate.ts';
 import { createJoinPace } from './join-pace.ts';
 import { createJudgement } from './judgement.ts';
@@ -23,6 +24,9 @@ import { createRoomMarks } from './room-marks.ts';
 import { createSlowMode } from './slow-mode.ts';
 
 export { NO_MESSAGE, type RoomOpResult } from './context.ts';
+
+/** A slow home may not hold up what is to be deleted in others. */
+const PERIODS_MS = 60_000;
 
 type Needs = Omit<RoomOpNeeds, 'events' | 'fanout' | 'slowMode' | 'registry'> &
   Parameters<typeof createRoomRegistry>[0];
@@ -91,6 +95,21 @@ export function createRoomOps(outside: Needs) {
     }
   }
 
+  /** Homes tell of a new period for some days only, and this server may have been off for longer. */
+  async function askPeriods(): Promise<void> {
+    const rooms = outside.store.timedAwayMembers();
+    const askHome = async (ofHome: typeof rooms): Promise<void> => {
+      for (const { roomId, userId } of ofHome) {
+        const { status, data } = await federateRoomOp(roomId, { op: 'get', me: userId, roomId });
+        if (status === UNREACHABLE.status) return;
+        const view = fieldsOf(data);
+        if (status === 200 && view.id === roomId) notePeriod(userId, view);
+      }
+    };
+    const homes = Map.groupBy(rooms, ({ roomId }) => roomDomainOf(roomId, rules.domain));
+    await within(PERIODS_MS, Promise.allSettled([...homes.values()].map(askHome)));
+  }
+
   async function runAnywhere(op: string, me: string, params: Fields): Promise<RoomOpResult> {
     if (hasObject(params)) return NOT_PLAIN;
     if (isRoomLocal(params.roomId)) return roomOp(op, me, params);
@@ -122,6 +141,7 @@ export function createRoomOps(outside: Needs) {
     roomOp,
     federateRoomOp,
     notePeriod,
+    askPeriods,
     /** For a user of this server: runs the operation here, or on the room's home server. */
     async clientRoomOp(op: string, me: string, params: Fields): Promise<RoomOpResult> {
       const { roomId } = splitJoin(params.roomId);

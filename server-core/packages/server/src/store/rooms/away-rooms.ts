@@ -85,4 +85,10 @@ export const awayRoomOps = (core: StoreCore) => ({
       id: String(id),
       retention: String(retention),
     })),
+
+  /** One member here for each room with a period. */
+  timedAwayMembers: (): { roomId: string; userId: string }[] =>
+    core._all`SELECT roomId, min(userId) AS userId FROM away_rooms
+      WHERE leftAt IS NULL AND EXISTS (SELECT 1 FROM meta WHERE k = 'away-period:' || roomId)
+      GROUP BY roomId`.map(({ roomId, userId }) => ({ roomId: String(roomId), userId: String(userId) })),
 });
