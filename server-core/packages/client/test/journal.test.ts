@@ -165,19 +165,22 @@ test('a live post waits for its key, and is shown once', async (t) => {
   }
 });
 
-test('a live edit without the time of editing inside is the first form, shown once more', async () => {
+test('a live edit is shown when it is later than all before it, by the time inside', async () => {
   const { reader, post } = await authorAndReader();
   answer(reader, () => ({}));
   const shown: unknown[] = [];
   reader.link.onEvent = ({ kind, editedAt }) => void shown.push([kind, editedAt]);
-  for (const editedAt of [undefined, 9]) {
+  for (const [editedAt, isLater] of [[undefined], [9, true], [5], [12, true]] as const) {
     const edited = await post({ t: 'text', body: 'привет', ...(editedAt && { editedAt }) });
+    const count = shown.length;
     push(reader, { type: 'channel-edit', roomId: ROOM, post: edited });
     push(reader, { type: 'channel-comment-edit', roomId: ROOM, thread: '', post: edited });
+    if (isLater) await until(() => shown.length >= count + 2);
   }
-  await until(() => shown.length > 1);
   assert.deepEqual(shown.toSorted(), [
+    ['comment-edit', 12],
     ['comment-edit', 9],
+    ['edit', 12],
     ['edit', 9],
   ]);
 });

@@ -25,12 +25,15 @@ export function roomFrames(c: Client) {
     (frame: Fields): void =>
       void c.delivery.emit(toEvent(frame, idOf(frame.roomId)));
 
+  const isLatestForm = ({ error, editedAt, msgId, from }: ClientEvent): boolean =>
+    Boolean(error || (editedAt && msgId && from && c.messages.stamps.noteEdit(msgId, editedAt, from)));
+
   const comment = (kind: 'comment' | 'comment-edit') => (frame: Fields) => {
     const roomId = idOf(frame.roomId);
     const thread = idOf(frame.thread);
     const open = async () => {
       const opened = await c.rooms.openComment(roomId, thread, frame.post);
-      if (!opened || (kind === 'comment-edit' && isFirstForm(opened))) return;
+      if (!opened || (kind === 'comment-edit' && !isLatestForm(opened))) return;
       const more = { kind, ckind: opened.kind ?? '', roomId, thread, ...countOf(frame) };
       c.delivery.emit({ ...opened, ...more } as ClientEvent);
     };

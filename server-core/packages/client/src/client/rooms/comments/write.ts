@@ -81,7 +81,8 @@ export function commentWriting(c: Client): CommentWritingMembers {
     async editComment(roomId, msgId, text, options) {
       const room = await c.getRoom(roomId);
       const old = await c.rooms.commentObject(roomId, msgId);
-      const edit = { ...textInner(text || '', partsOf(options)), msgId, editedAt: c.nowMs() };
+      const editedAt = c.messages.stamps.ofEdit(msgId);
+      const edit = { ...textInner(text || '', partsOf(options)), msgId, editedAt };
       const inner = editedForm(c.userId, old ?? {}, edit);
       const thread = c.ownComments.get(msgId)?.thread;
       return postSealed(c, room, {
