@@ -118,6 +118,12 @@ const CASES: [string, Record<string, string>, object, Partial<Config>][] = [
   ],
   ['damaged JSON, list in the file', { TARVESK_RELAY_URLS: '[' }, { relayUrls: ['r'] }, { relayUrls: ['r'] }],
   ['damaged JSON, default', { TARVESK_RESOLVER: '{' }, { resolver: { a: 'b' } }, { resolver: {} }],
+  [
+    'values in another form than they are used in',
+    { TARVESK_RELAY_URLS: '{"a":1}', TARVESK_RESOLVER: '{"b":["http://b"],"c":7,"d":null}' },
+    { welcomeTovels: 1.5 },
+    { relayUrls: undefined, resolver: { b: 'http://b', c: '7' }, welcomeTovels: 1 },
+  ],
   ['lists as one text', {}, { deaddropNodes: ['a', 'b'] }, { deaddropNodes: 'a,b' }],
   ['a period that is none', { TARVESK_RETENTION: '30days' }, {}, { historyRetention: 'forever' }],
   ['media folders', { TARVESK_STORAGE_PATHS: '/a, /b b,' }, {}, { storagePaths: ['/a', '/b b'] }],

@@ -42,10 +42,20 @@ const trustedProxies: Rule<string[]> = (sources, key) =>
 const storagePaths: Rule<string[] | undefined> = ({ env, file }, key) =>
   filledList(commaList(env.TARVESK_STORAGE_PATHS)) ?? filledList(commaList(file[key]));
 
-const relayUrls: Rule<unknown[] | undefined> = ({ env, file }, key) => {
-  const fromEnv = parseJson(env.TARVESK_RELAY_URLS ?? '');
-  return (fromEnv ?? (Array.isArray(file[key]) ? file[key] : undefined)) as unknown[] | undefined;
-};
+const relayUrls: Rule<unknown[] | undefined> = ({ env, file }, key) =>
+  [parseJson(env.TARVESK_RELAY_URLS ?? ''), file[key]].find(Array.isArray);
+
+/** Each as a text, whatever was written: clients are told of all of them. */
+const addresses = (value: unknown): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(recordOf(value)).flatMap(([name, address]) => (address ? [[name, String(address)]] : [])),
+  );
+
+/** In whole ones: any other amount would refuse every sign-up. */
+const tovels =
+  (variable: string): Rule<number> =>
+  (sources, key) =>
+    Math.min(Number.MAX_SAFE_INTEGER, Math.floor(numberOrZero(variable, 0)(sources, key)));
 
 /** A typing error must not delete messages. */
 const period =
@@ -63,14 +73,14 @@ export const KEYS = {
   tlsKey: optionalText('TARVESK_TLS_KEY'),
   tlsPorts: portsOrNone('TARVESK_TLS_PORTS', [443, 993, 995, 465]),
   storePath: optionalText('TARVESK_STORE'),
-  resolver: json('TARVESK_RESOLVER', recordOf<string>),
+  resolver: json('TARVESK_RESOLVER', addresses),
   trustedProxies,
   /** The one header in which the trusted proxies name the caller. */
   clientIpHeader: text('TARVESK_CLIENT_IP_HEADER'),
 
   registrationEnabled: flag('TARVESK_REGISTRATION', true),
   registrationInviteCode: optionalText('TARVESK_INVITE_CODE'),
-  welcomeTovels: numberOrZero('TARVESK_WELCOME_TOVELS', 0),
+  welcomeTovels: tovels('TARVESK_WELCOME_TOVELS'),
   accountDeleteGraceDays: number('TARVESK_DELETE_GRACE_DAYS', 7),
 
   relayUrl: optionalText('TARVESK_RELAY'),
