@@ -330,3 +330,17 @@ test('an administrator removes users, but never the last administrator', async (
   assert.deepEqual(remoteOps, ['get', 'leave'], 'nobody has named the rooms on other servers');
   assert.equal(await outcome(post('account/delete', root.token, { password: PASSWORD })), '409 last-admin');
 });
+
+test('while the server is off nobody’s week goes on, since he could not take his request back', async () => {
+  const { store, clock, services } = server;
+  const { userId } = server.user('undecided');
+  store._updateAccount(userId, { deletion: { requestedAt: clock.now, at: clock.now + WEEK } });
+  store._meta('checked-at', String(clock.now));
+  clock.now += 2 * WEEK;
+  const { runAccountDeletions } = createAccountEnd(services);
+  await runAccountDeletions();
+  assert.equal(store.getTombstone(userId), null);
+  clock.now += WEEK;
+  await runAccountDeletions();
+  assert.equal(store.getTombstone(userId)?.reason, 'self');
+});
