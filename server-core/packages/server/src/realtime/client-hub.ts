@@ -105,11 +105,11 @@ export function createClientHub(options: ClientHubOptions) {
     const { _userId, _deviceId } = socket;
     if (!socket._ack) return { from: since };
     store.setAckMode(_userId, _deviceId);
-    const ack = store.getAck(_userId, _deviceId);
-    if (ack !== null && since < ack) store.takeBackQueues(_userId, _deviceId, since);
-    if (ack !== null) return { from: Math.min(since, ack), ack };
-    store.ackDevice(_userId, _deviceId, since);
-    return { from: since, ack: since };
+    // Another server under this name may have given out the device's position: here it would confirm what is still to come.
+    const ack =
+      store.getAck(_userId, _deviceId) ?? store.ackDevice(_userId, _deviceId, Math.min(since, store.safeSeq));
+    if (since < ack) store.takeBackQueues(_userId, _deviceId, since);
+    return { from: Math.min(since, ack), ack };
   }
 
   function serve(socket: ClientSocket, guest: Guest, query: URLSearchParams): void {

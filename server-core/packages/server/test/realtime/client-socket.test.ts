@@ -45,6 +45,17 @@ test('a confirming device starts at the lower of its own position and the confir
   assert.deepEqual((await nameless.take())[0], { type: 'ready' }, 'nameless devices must not share a cursor');
 });
 
+test('a position that this server never gave out confirms nothing that is still to come', async (t) => {
+  const { store, connect, delivery, hub, wakes } = await startLiveServer(t);
+  store.appendHistory(BOB, { envelope: message() });
+  const moved = await connect(BOB, { device: 'd1', ack: '1', since: '1000000' });
+  Object.assign(moved.socket, { _autoPong: false });
+  await delivery.deliverLocal(message({ from: BOB }));
+  for (const _ of [1, 2]) await hub.heartbeat();
+  await moved.closed;
+  assert.deepEqual(wakes, [`${BOB}/d1`]);
+});
+
 test('a device with a restored backup learns anew of what was deleted and edited since', async (t) => {
   const { store, clock, connect } = await startLiveServer(t);
   const keep = (msgId: string) => store.appendHistory(BOB, { envelope: message({ msgId }) }).seq;
