@@ -48,6 +48,7 @@ test('a login does nothing that takes the account from its owner before it is a 
     ['key-backup', { keyBackup: 'spoiled', password: PASSWORD }],
     ['tovel-key', { tovelPub: 'b'.repeat(64), password: PASSWORD }],
     ['account/delete', { password: PASSWORD }],
+    ['legacy/sealed', { clear: true }],
     ['legacy', { trustees }],
   ] as const;
   for (const [path, body] of attempts) {

@@ -40,10 +40,11 @@ export const accountEndRoutes: Routes = (services) => {
       ok: true,
       ...legacy.setAway(userId, (await body()).until),
     })),
-    post('legacy/sealed', 'user', async ({ userId, body }) => ({
-      ok: true,
-      ...legacy.setLetter(userId, await body()),
-    })),
+    post('legacy/sealed', 'user', async ({ userId, token, body }) => {
+      const sent = await body();
+      assertSettled(services, userId, token, 'Замена письма наследнику');
+      return { ok: true, ...legacy.setLetter(userId, sent) };
+    }),
     get('legacy/duties', 'user', ({ userId }) => ({ duties: legacy.listDuties(userId) })),
     post('legacy/respond', 'user', async ({ userId, body }) =>
       reply(await legacy.answer(userId, await body())),
