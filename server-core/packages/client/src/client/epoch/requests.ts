@@ -63,14 +63,11 @@ export function keyRequests(c: Client) {
     return [...asked, ...current.filter(({ id }) => !asked.some((key) => key.id === id))];
   }
 
-  /** Who lacks a key has got it from another own device: only that one knows him, and says so in the backup. */
-  const isUnknown = (peer: string): boolean => c.devices.isNewcomer(peer) && !c.epoch.hasKeys(peer);
-
   async function answer(peer: string, asked: Asked, isLastTry = false): Promise<void> {
     const { devices, ids } = asked;
     const listed = await c.deviceList(peer, { maxAgeMs: 0 });
     if (c.devices.isNewcomer(peer)) await c.epoch.restoreBackup();
-    if (isUnknown(peer)) {
+    if (c.epoch.isStranger(peer)) {
       if (isLastTry) tellIfHeldBack(peer, ids, Number.POSITIVE_INFINITY);
       else after(BACKUP_MS, () => answer(peer, asked, true));
       return;

@@ -99,7 +99,9 @@ export function sharing(c: Client) {
           deviceId && signedIdentityKey(bundle) && listOf(bundle?.caps).includes('ek1'),
       ),
 
-    hasKeys: (peer) => Object.keys(c.ek.sharedTo).some((device) => device.startsWith(`${peer}|`)),
+    isStranger: (peer) =>
+      c.devices.isNewcomer(peer) &&
+      !Object.keys(c.ek.sharedTo).some((device) => device.startsWith(`${peer}|`)),
 
     async shareTo(peer, devices, { force = false, only } = {}) {
       // Own devices get the keys themselves, under the self key.

@@ -25,8 +25,8 @@ export interface EpochKeys {
   startAnew(peer: string, isAtOnce?: boolean): number;
   keysToShare(): EpochKey[];
   canRead(devices: readonly { deviceId: string | null; bundle: Device['bundle'] | null }[]): boolean;
-  /** Whether this device has given the peer any. */
-  hasKeys(peer: string): boolean;
+  /** Only the homeserver has shown him, and he has no key from here: another own device may know who he is, and says so in the backup. */
+  isStranger(peer: string): boolean;
   shareTo(
     peer: string,
     devices: readonly Device[],

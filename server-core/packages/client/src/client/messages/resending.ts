@@ -67,7 +67,7 @@ const sentAt = (options: ResendOptions | null): { sts?: number } =>
  */
 export async function mayHave(c: Client, peerId: string, { sts = 0 }: Inner): Promise<boolean> {
   await c.messages.targetsFor(peerId);
-  const since = c.devices.sharedSince(peerId);
+  const since = c.devices.sharedSince(peerId, c.epoch.isStranger(peerId) ? CLOCKS_MS : undefined);
   // The change was noted by the device's clock, the message by the homeserver's, which can be set far ahead.
   const writtenAt = sts - c.clockSkewMs();
   if (sts === 0) return c.devices.movedAt(peerId) === 0;
