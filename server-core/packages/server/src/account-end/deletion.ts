@@ -1,5 +1,5 @@
 /** Deletes accounts: on request after time to think it over, at once by an administrator, and to the end after a crash. */
-import { AppError, type ErrorCode, errorMessage, HOUR_MS, joinedByName, within } from '@tarvesk/basics';
+import { AppError, DAY_MS, type ErrorCode, errorMessage, joinedByName, within } from '@tarvesk/basics';
 import { type AccountWarning, asText, fieldsOf } from '@tarvesk/wire';
 import { noteWarning } from '../accounts/warn-devices.ts';
 import type { PendingDeletion } from '../store/index.ts';
@@ -46,10 +46,13 @@ export function createDeletion(needs: DeletionNeeds) {
 
   const pendingOf = (userId: string) => store.getAccount(userId)?.deletion ?? null;
 
-  /** Nobody can take his request back while this server is off: that time doesn't count. */
+  /**
+   * Nobody can take his request back while this server is off: that time doesn't count. Nights do, or on a computer at home the
+   * week would take months.
+   */
   function addTimeOff(): void {
     const offMs = now() - Number(store._meta('checked-at') ?? now());
-    for (const userId of offMs > HOUR_MS ? store.dueDeletions(Number.MAX_SAFE_INTEGER) : []) {
+    for (const userId of offMs > DAY_MS ? store.dueDeletions(Number.MAX_SAFE_INTEGER) : []) {
       const deletion = pendingOf(userId);
       if (deletion && !deletion.byAdmin)
         store._updateAccount(userId, { deletion: { ...deletion, at: deletion.at + offMs } });

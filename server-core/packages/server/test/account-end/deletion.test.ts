@@ -331,16 +331,18 @@ test('an administrator removes users, but never the last administrator', async (
   assert.equal(await outcome(post('account/delete', root.token, { password: PASSWORD })), '409 last-admin');
 });
 
-test('while the server is off nobody’s week goes on, since he could not take his request back', async () => {
+test('while the server is off for days nobody’s week goes on, since he could not take his request back', async () => {
   const { store, clock, services } = server;
   const { userId } = server.user('undecided');
   store._updateAccount(userId, { deletion: { requestedAt: clock.now, at: clock.now + WEEK } });
-  store._meta('checked-at', String(clock.now));
-  clock.now += 2 * WEEK;
-  const { runAccountDeletions } = createAccountEnd(services);
+  const { runAccountDeletions } = [DAY / 2, 2 * WEEK].map((off) => {
+    store._meta('checked-at', String(clock.now));
+    clock.now += off;
+    return createAccountEnd(services);
+  })[1] as AccountEnd;
   await runAccountDeletions();
   assert.equal(store.getTombstone(userId), null);
-  clock.now += WEEK;
+  clock.now += WEEK - DAY / 2;
   await runAccountDeletions();
   assert.equal(store.getTombstone(userId)?.reason, 'self');
 });
