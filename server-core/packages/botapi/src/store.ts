@@ -43,6 +43,8 @@ const UNREAD_POSTS = 1000;
 /** The head of a room that is known by its name only. */
 const NO_HEAD = -1;
 const SENT_TEXTS = 1000;
+/** In characters, and always one update: anybody may write long texts, and a program that can't get them never confirms them. */
+const UPDATES_AT_ONCE = 4 * 1024 * 1024;
 const SENT_MS = 7 * 86_400_000;
 
 const TABLES = `
@@ -222,13 +224,20 @@ export function openBotStore(path: string) {
         if (update.update_id % TRIM_EVERY === 0) trimKnown(botId);
         return true;
       }),
-    updates: (botId: number, offset: number, limit: number): BotUpdate[] =>
-      all(
-        'SELECT payload FROM updates WHERE botId = ? AND updateId >= ? ORDER BY updateId LIMIT ?',
-        botId,
-        offset,
-        limit,
-      ).map(({ payload }) => JSON.parse(String(payload))),
+    /** The next ones, as many as fit into an answer. */
+    updates(botId: number, offset: number, limit: number): BotUpdate[] {
+      const rows = database
+        .prepare('SELECT payload FROM updates WHERE botId = ? AND updateId >= ? ORDER BY updateId LIMIT ?')
+        .iterate(botId, offset, limit);
+      const found: BotUpdate[] = [];
+      let chars = 0;
+      for (const { payload } of rows) {
+        chars += String(payload).length;
+        if (found.length > 0 && chars > UPDATES_AT_ONCE) break;
+        found.push(JSON.parse(String(payload)));
+      }
+      return found;
+    },
     confirmUpdates: (botId: number, below: number) =>
       run('DELETE FROM updates WHERE botId = ? AND updateId < ?', botId, below),
 

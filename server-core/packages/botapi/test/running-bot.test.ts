@@ -2,13 +2,13 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import type { ClientEvent, TarveskClient } from '@tarvesk/client';
 import { until } from '../../../../tests/patience.ts';
 import { runBot } from '../src/running-bot.ts';
 import { openBotStore } from '../src/store.ts';
 
-test('a lost text is repeated only to whom it was written, or to a member of its group', async (t) => {
+function openBot(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'bot-'));
   const store = openBotStore(join(folder, 'bots.sqlite'));
   t.after(() => {
@@ -20,6 +20,11 @@ test('a lost text is repeated only to whom it was written, or to a member of its
     '{}',
     Date.now(),
   );
+  return { store, bot };
+}
+
+test('a lost text is repeated only to whom it was written, or to a member of its group', async (t) => {
+  const { store, bot } = openBot(t);
   const at = Date.now();
   store.keepSent(bot.id, { msgId: 'direct', chatId: 'ann:a.test', text: 'hi', at });
   store.keepSent(bot.id, { msgId: 'group', chatId: '!group:a.test', text: 'all', at });
@@ -57,4 +62,25 @@ test('a lost text is repeated only to whom it was written, or to a member of its
     'bob:a.test group',
     'owner:a.test group',
   ]);
+});
+
+test('long texts reach the program in several answers', (t) => {
+  const { store, bot } = openBot(t);
+  const ann = { id: 'ann:a.test', username: 'ann', is_bot: false } as const;
+  for (const [id, length] of [5_000_000, 3_000_000, 10, 3_000_000, 10].entries())
+    store.addUpdate(bot.id, {
+      message_id: String(id),
+      from: ann,
+      chat: { id: ann.id, type: 'private' },
+      date: 0,
+      text: 'x'.repeat(length),
+    });
+  const answers: number[] = [];
+  for (let next = 0; ; ) {
+    const updates = store.updates(bot.id, next, 100);
+    if (updates.length === 0) break;
+    answers.push(updates.length);
+    next = (updates.at(-1)?.update_id ?? 0) + 1;
+  }
+  assert.deepEqual(answers, [1, 2, 2]);
 });
