@@ -47,10 +47,10 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
   }
 
   async function resendAll(peer: string, msgIds: readonly string[] | undefined): Promise<void> {
-    const wanted = msgIds
-      ? msgIds.map((msgId) => store.sent(bot.id, msgId))
-      : store.lastSentTo(bot.id, peer, RESENT_AT_ONCE);
-    for (const text of wanted) if (text) await resend(peer, text);
+    for (const msgId of msgIds ?? store.lastSentTo(bot.id, peer, RESENT_AT_ONCE)) {
+      const text = store.sent(bot.id, msgId);
+      if (text) await resend(peer, text);
+    }
   }
 
   const answer = (peer: string, msgIds?: readonly string[]): void =>

@@ -43,9 +43,9 @@ const UNREAD_POSTS = 1000;
 /** The head of a room that is known by its name only. */
 const NO_HEAD = -1;
 const SENT_TEXTS = 1000;
+const SENT_MS = 7 * 86_400_000;
 /** In characters, and always one update: anybody may write long texts, and a program that can't get them never confirms them. */
 const UPDATES_AT_ONCE = 4 * 1024 * 1024;
-const SENT_MS = 7 * 86_400_000;
 
 const TABLES = `
   CREATE TABLE IF NOT EXISTS bots (
@@ -313,12 +313,15 @@ export function openBotStore(path: string) {
         botId,
         msgId,
       ) as unknown as SentText | undefined,
-    lastSentTo: (botId: number, chatId: string, limit: number) =>
+    /** By their ids: anybody may have a bot repeat long texts, and together they may be larger than the memory. */
+    lastSentTo: (botId: number, chatId: string, limit: number): string[] =>
       all(
-        'SELECT * FROM (SELECT * FROM sent WHERE botId = ? AND chatId = ? ORDER BY n DESC LIMIT ?) ORDER BY n',
+        'SELECT msgId FROM sent WHERE botId = ? AND chatId = ? ORDER BY n DESC LIMIT ?',
         botId,
         chatId,
         limit,
-      ) as unknown as SentText[],
+      )
+        .map(({ msgId }) => String(msgId))
+        .reverse(),
   };
 }

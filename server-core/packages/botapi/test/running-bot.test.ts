@@ -54,9 +54,12 @@ test('a lost text is repeated only to whom it was written, or to a member of its
   for (const peer of ['left:a.test', 'bob:a.test', 'owner:a.test', 'ann:a.test']) {
     hear({ kind: 'resend', peer, msgIds: ['direct', 'group'] } as ClientEvent);
   }
-  await until(() => repeated.length >= 4);
+  // Older clients don't say what they miss.
+  hear({ kind: 'resend', peer: 'ann:a.test' } as ClientEvent);
+  await until(() => repeated.length >= 5);
   running.end();
   assert.deepEqual(repeated.sort(), [
+    'ann:a.test direct',
     'ann:a.test direct',
     'ann:a.test group',
     'bob:a.test group',
