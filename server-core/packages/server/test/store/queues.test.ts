@@ -163,6 +163,17 @@ test('old records leave; what changes stored messages waits half a year', () => 
   assert.equal(total(store.pruneQueues()), 4);
 });
 
+test('long requests that have expired are given up a few at a time', () => {
+  const store = open();
+  const body = { text: 'x'.repeat(1024 * 1024) };
+  for (const id of ['a', 'b', 'c'])
+    store.enqueueOutbox({ id, domain: 'gone.org', path: '/p', body, at: 1, attempts: 1 });
+  assert.deepEqual(
+    [1, 2, 3, 4].map(() => store.pruneOutbox(DAY).length),
+    [1, 1, 1, 0],
+  );
+});
+
 test('the outbox survives a restart in its order', (t) => {
   const folder = emptyFolder(t);
   const path = join(folder, 'store.db');

@@ -2,6 +2,7 @@
 import type { Row } from '@tarvesk/platform';
 import { FEDERATION, nonEmpty } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
+import { PAGE_BYTES, readWithin } from '../database/limits.ts';
 import { LASTS, LINE } from '../database/record-fields.ts';
 import { raw, sql } from '../database/sql.ts';
 
@@ -61,6 +62,32 @@ function toItem(row: Row): QueuedPost | (MediaItem & { place: number }) {
   const body = readJson<Record<string, unknown>>(row.body, {});
   if (row.path === null) return { ...waiting, kind: 'media', mediaId: String(body.mediaId) };
   return { ...waiting, path: String(row.path), body, ...(row.staleSent === 1 && { staleSent: true }) };
+}
+
+/** Each may be as long as a request: never more of them than fit into memory, or the next start would fail at them, too. */
+export function takeExpired<Item>(
+  core: StoreCore,
+  table: 'outbox' | 'placed',
+  { cutoffMs, limit, lasts }: { cutoffMs: number; limit: number; lasts: boolean },
+  read: (row: Row) => Item,
+): Item[] {
+  return core._tx(() => {
+    const places: number[] = [];
+    const expired = sql`SELECT * FROM ${raw(table)} WHERE (${raw(LASTS)}) = ${Number(lasts)} AND at < ${cutoffMs}
+      ORDER BY at LIMIT ${limit} + 0`;
+    const items = readWithin(
+      core,
+      expired,
+      PAGE_BYTES,
+      ({ body }) => String(body).length,
+      (row) => {
+        places.push(num(row.place));
+        return read(row);
+      },
+    );
+    core._run`DELETE FROM ${raw(table)} WHERE place IN (SELECT value FROM json_each(${JSON.stringify(places)}))`;
+    return items;
+  });
 }
 
 function toPost(row: Row | undefined): QueuedPost | null {
@@ -172,7 +199,5 @@ export const outboxOps = (core: StoreCore) => ({
 
   /** Removes items that were queued before `cutoffMs`, oldest first, and gives them; a few at a time. Those that last are apart. */
   pruneOutbox: (cutoffMs: number, limit = 100, lasts = false): OutboxItem[] =>
-    core._all`DELETE FROM outbox WHERE place IN (
-      SELECT place FROM outbox WHERE (${raw(LASTS)}) = ${Number(lasts)} AND at < ${cutoffMs}
-        ORDER BY at LIMIT ${limit} + 0) RETURNING ${raw(ITEM)}`.map(toItem),
+    takeExpired(core, 'outbox', { cutoffMs, limit, lasts }, toItem),
 });

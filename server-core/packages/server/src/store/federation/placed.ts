@@ -5,10 +5,10 @@
 import type { Row } from '@tarvesk/platform';
 import { FEDERATION, nonEmpty } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
-import { LASTS, LINE } from '../database/record-fields.ts';
+import { LINE } from '../database/record-fields.ts';
 import { raw, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
-import type { ChatSetting, PostItem } from './outbox.ts';
+import { type ChatSetting, type PostItem, takeExpired } from './outbox.ts';
 
 export interface PlacedItem extends Pick<PostItem, 'id' | 'domain' | 'path' | 'body' | 'at'> {
   /** The sealed packet as nodes know it; empty once somebody has confirmed it. */
@@ -127,9 +127,7 @@ export const placedOps = (core: StoreCore) => ({
 
   /** Removes requests that were first sent before `cutoffMs`, and gives them; a few at a time. Those that last are apart. */
   prunePlaced: (cutoffMs: number, limit = 100, lasts = false): PlacedItem[] =>
-    core._all`DELETE FROM placed WHERE place IN (
-      SELECT place FROM placed WHERE (${raw(LASTS)}) = ${Number(lasts)} AND at < ${cutoffMs}
-        ORDER BY at LIMIT ${limit} + 0) RETURNING ${raw(ITEM)}`.map(toPlaced),
+    takeExpired(core, 'placed', { cutoffMs, limit, lasts }, toPlaced),
 
   /** Packets that were received and dealt with. */
   isPacketHandled: (id: string): boolean => core._has`SELECT 1 FROM handled_packets WHERE id = ${id}`,
