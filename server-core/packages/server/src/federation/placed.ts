@@ -57,9 +57,9 @@ export function createLookAfterPlaced({ deadDrops, store, road, isVouchedFor, no
     const nodes = deadDrops();
     if (!nodes) return;
     const started = performance.now();
-    for (let due = AT_ONCE; due === AT_ONCE && performance.now() - started < PASS_MS; ) {
+    while (performance.now() - started < PASS_MS) {
       const items = store.takeDuePlaced(AT_ONCE);
-      due = items.length;
+      if (items.length === 0) return;
       const domains = Map.groupBy(items, ({ domain }) => domain);
       // One server whose keys can't be found holds up no other.
       const looks = [...domains].map(([domain, own]) => lookAfterDomain(nodes, domain, own));

@@ -5,6 +5,7 @@
 import type { Row } from '@tarvesk/platform';
 import { FEDERATION, nonEmpty } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
+import { PAGE_BYTES, readWithin } from '../database/limits.ts';
 import { LINE } from '../database/record-fields.ts';
 import { raw, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
@@ -59,11 +60,15 @@ export const placedOps = (core: StoreCore) => ({
       return moved > 0;
     }),
 
-  /** The requests whose confirmation should be looked for now. Nobody else gets them meanwhile. */
+  /** The requests whose confirmation should be looked for now, as many as fit into memory. Nobody else gets them meanwhile. */
   takeDuePlaced: (limit: number): PlacedItem[] =>
-    core._all`UPDATE placed SET checkAt = ${core.now() + LOOK_TAKES_MS} WHERE place IN (
-      SELECT place FROM placed WHERE checkAt <= ${core.now()} ORDER BY checkAt LIMIT ${limit} + 0)
-      RETURNING ${raw(ITEM)}`.map(toPlaced),
+    core._tx(() => {
+      const due = sql`SELECT ${raw(ITEM)} FROM placed WHERE checkAt <= ${core.now()} ORDER BY checkAt LIMIT ${limit} + 0`;
+      const items = readWithin(core, due, PAGE_BYTES, ({ body }) => String(body).length, toPlaced);
+      core._run`UPDATE placed SET checkAt = ${core.now() + LOOK_TAKES_MS}
+        WHERE id IN (SELECT value FROM json_each(${JSON.stringify(items.map(({ id }) => id))}))`;
+      return items;
+    }),
 
   lookAgainAt(id: string, at: number): void {
     core._run`UPDATE placed SET checkAt = ${at} WHERE id = ${id}`;
