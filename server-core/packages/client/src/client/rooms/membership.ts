@@ -71,10 +71,10 @@ export function membership(c: Client): MembershipMembers {
   }
 
   /** The others believe it only of somebody who was there before the past was hidden. */
-  async function assertMayShowPast({ id, historyRule, owner }: RoomView): Promise<void> {
+  function assertMayShowPast({ id, historyRule, owner }: RoomView): void {
     const epoch = numberOr(fieldsOf(historyRule).epoch, 0);
     // Those who were there may all be gone: then the owner's word is the first.
-    if (!epoch || owner === c.userId || (await c.ensureChannelKeys(id))[epoch]) return;
+    if (!epoch || owner === c.userId || c.rooms.keys.get(id, epoch)) return;
     throw new AppError(`Прошлое открывает тот, кто сам его видит, например ${owner}`, { code: 'forbidden' });
   }
 
@@ -125,8 +125,11 @@ export function membership(c: Client): MembershipMembers {
     async setRoomSettings(roomId, given, read) {
       const settings = read ? changesSince(await c.getRoom(roomId), read, given) : given;
       const { historyVisible } = settings;
-      const before = typeof historyVisible === 'boolean' ? await c.getRoom(roomId) : null;
-      if (before && historyVisible) await assertMayShowPast(before);
+      const isAboutPast = typeof historyVisible === 'boolean';
+      // The others believe a word on the past only under the key of the last one, which a new device has yet to load.
+      if (isAboutPast) await c.ensureChannelKeys(roomId);
+      const before = isAboutPast ? await c.getRoom(roomId) : null;
+      if (before && historyVisible) assertMayShowPast(before);
       // Only under a proven key can members tell who was there before, and a device that has yet to write has proven none.
       if (before && isSharedKeyGroup(before)) await c.rooms.groupKeyFor(before);
       const historyRule = before && c.rooms.sealPastRule(before, historyVisible === true);
