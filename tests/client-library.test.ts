@@ -25,6 +25,12 @@ const run = promisify(execFile);
 const guide = readFileSync(new URL('../docs/client-library.md', import.meta.url), 'utf8');
 const compiler = fileURLToPath(new URL('../node_modules/typescript/bin/tsc', import.meta.url));
 
+async function newDevice(baseUrl: string, name: string, deviceId: string): Promise<TarveskClient> {
+  const client = new TarveskClient({ name, userId: `${name}:localhost`, baseUrl, deviceId });
+  await client.init();
+  return client;
+}
+
 /**
  * An empty project that has the packed file, as somebody else's would. What the file asks a registry for is taken from
  * here: that takes no network, and nothing that it doesn't name is there.
@@ -106,13 +112,7 @@ test('the guide’s program talks, and shows after a restart only what is new', 
   alice.say('Back again?');
   await chat('bob', 'alice').reads('alice:localhost: Back again?');
 
-  const phone = new TarveskClient({
-    name: 'alice',
-    userId: 'alice:localhost',
-    baseUrl: server.base,
-    deviceId: 'phone',
-  });
-  await phone.init();
+  const phone = await newDevice(server.base, 'alice', 'phone');
   await phone.login('a long password', { neverSendPassword: true });
   for (const { deviceId, current } of await phone.myDevices())
     if (!current) await phone.revokeDevice(deviceId);
@@ -247,13 +247,7 @@ test('the guide’s messenger works in a browser', {
   await line(anna, 'Good morning').getByText('Delete').click();
   for (const page of [anna, boris, phone]) await line(page, 'Good morning').waitFor({ state: 'detached' });
 
-  const caller = new TarveskClient({
-    name: 'eve',
-    userId: 'eve:localhost',
-    baseUrl: server.base,
-    deviceId: 'phone',
-  });
-  await caller.init();
+  const caller = await newDevice(server.base, 'eve', 'phone');
   await caller.register('a long password', { neverSendPassword: true });
   await caller.publishDevice();
   await caller.callOffer('anna:localhost', { callId: 'a'.repeat(16), mediaKey: 'b'.repeat(64) });
@@ -306,13 +300,7 @@ test('the guide’s messenger works in a browser', {
   assert.equal(await phone.locator('li, nav button').count(), 0);
 
   // Whom somebody else has signed out finds again what only this device has.
-  const other = new TarveskClient({
-    name: 'anna',
-    userId: 'anna:localhost',
-    baseUrl: server.base,
-    deviceId: 'other',
-  });
-  await other.init();
+  const other = await newDevice(server.base, 'anna', 'other');
   await other.login('a long password');
   await other.publishDevice();
   await anna.fill('[name=peer]', 'nobody:localhost');
