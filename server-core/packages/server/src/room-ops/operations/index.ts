@@ -16,7 +16,6 @@ import { profileOps } from './profile.ts';
 import { reactionOps } from './reactions.ts';
 import { retentionOps } from './retention.ts';
 import { roomKeys } from './room-keys.ts';
-import { sectionKeyOps } from './section-keys.ts';
 import { sectionOps } from './sections.ts';
 
 const GROUPS: readonly RoomOps[] = [
@@ -35,7 +34,6 @@ const GROUPS: readonly RoomOps[] = [
   reactionOps,
   retentionOps,
   sectionOps,
-  sectionKeyOps,
   movePostOps,
   lockOps,
 ];

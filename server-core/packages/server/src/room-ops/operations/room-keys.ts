@@ -1,18 +1,21 @@
-/** The keys of channels and shared-key groups: wrapped for each participant, in epochs. */
-import { asText, isFields, isUserId } from '@tarvesk/wire';
+/** The keys of channels, shared-key groups and closed sections: wrapped by clients for each reader, in epochs that only grow. */
+import { asText, fieldsOf, isFields, isUserId, listOf } from '@tarvesk/wire';
+import { canManage, type RoomRecord, takesPart, viewFor } from '../../rooms/index.ts';
+import { canReadSec, readersOf, type SectionRecord, secById, secKeyRoom } from '../../sections/index.ts';
 import {
-  canManage,
-  isBanned,
-  participantsOf,
-  type RoomRecord,
-  takesPart,
-  viewFor,
-} from '../../rooms/index.ts';
-import type { Store } from '../../store/index.ts';
-import { change, keys, ok, type RoomOpContext, type RoomOps, read, refuse } from '../context.ts';
+  change,
+  keys,
+  ok,
+  Refusal,
+  type RoomOpContext,
+  type RoomOpNeeds,
+  type RoomOps,
+  read,
+  refuse,
+} from '../context.ts';
 import { isRenewal } from './key-requests.ts';
 
-const MAX_GRANTS = 1000;
+const MAX_SECRETS = 1000;
 const MAX_MISSING = 5000;
 const MAX_WRAPPED = 16 * 1024;
 const MAX_KEY_HEX = 1024;
@@ -25,118 +28,136 @@ const isPublicChannel = ({ type, privacy }: RoomRecord): boolean =>
 const isOpened = (epoch: string, current: number): boolean =>
   /^[1-9]\d{0,14}$/.test(epoch) && Number(epoch) <= current;
 
-interface AcceptedGrant {
-  readonly userId: string;
-  readonly epoch: string;
-  readonly wrapped: string;
+/** What has a key of its own: the room, or with `sec` a closed section of it. */
+interface Circle {
+  readonly sec?: string;
+  readonly keyed: Pick<RoomRecord, 'keyEpoch' | 'keyStale' | 'renewedAt'>;
+  /** Whether the caller hands out keys and changes a stale one, as owner and admins always do. */
+  readonly helps: boolean;
+  readonly maxGrants: number;
 }
 
-/** The grants that can be used; the rest is passed over, as one bad entry must not hold up the others. */
-export function readGrants(
-  grants: unknown,
-  currentEpoch: number,
-  mayReceive: (userId: string) => boolean,
-  max = MAX_GRANTS,
-): AcceptedGrant[] {
-  const list: readonly unknown[] = Array.isArray(grants) ? grants.slice(0, max) : [];
-  return list.flatMap((grant) => {
-    if (!isFields(grant)) return [];
-    const { userId, wrapped } = grant;
-    const epoch = asText(grant.epoch);
-    const isUsable =
-      isUserId(userId) &&
-      typeof wrapped === 'string' &&
-      wrapped !== '' &&
-      wrapped.length <= MAX_WRAPPED &&
-      isOpened(epoch, currentEpoch);
-    return isUsable && mayReceive(userId) ? { userId, epoch, wrapped } : [];
-  });
-}
-
-/**
- * Stores the grants under the key room and gives who got one, each once. Only managers and the user himself replace a key
- * that is there: any participant could otherwise put a useless one in its place.
- */
-export function storeGrants(
-  store: Pick<Store, 'grantChannelKeys'>,
-  keyRoom: string,
-  grants: readonly AcceptedGrant[],
-  { room, me }: Pick<RoomOpContext, 'room' | 'me'>,
-): string[] {
-  for (const { userId, epoch, wrapped } of grants) {
-    const mayReplace = userId === me || canManage(room, me);
-    store.grantChannelKeys(keyRoom, userId, [{ epoch, wrapped }], { by: me, mayReplace });
-  }
-  return [...new Set(grants.map(({ userId }) => userId))];
-}
-
-/** In a shared-key group every participant helps; elsewhere owner and admins hand out keys. */
-const mayGrant = ({ room, me, isPart }: RoomOpContext): boolean =>
-  canManage(room, me) || (Boolean(room.gk) && isPart);
-
-export const roomKeys: RoomOps = ({ store, events, now }) => ({
-  'channel-keys': read(({ room, me, isPart }) =>
-    isPart ? ok({ keys: store.getChannelKeys(room.id, me) }) : NOT_IN,
-  ),
-
-  'channel-secret': read(({ room, isPart }) => {
-    if (!isPart) return NOT_IN;
-    return ok({ secrets: isPublicChannel(room) ? store.getChannelSecrets(room.id) : {} });
-  }),
-
-  'channel-set-secret': keys(({ room, me, params }) => {
-    if (!canManage(room, me)) return refuse(403, 'Управлять ключом канала может владелец или админ');
-    if (!isPublicChannel(room)) return ok({ ok: true, stored: false, reason: 'private' });
-    const secrets = isFields(params.secrets) ? Object.entries(params.secrets).slice(0, MAX_GRANTS) : [];
-    for (const [epoch, value] of secrets) {
-      const keyHex = asText(value);
-      const isUsable = keyHex !== '' && keyHex.length <= MAX_KEY_HEX && isOpened(epoch, room.keyEpoch || 1);
-      if (isUsable) store.setChannelSecret(room.id, epoch, keyHex);
-    }
-    return ok({ ok: true, stored: true });
-  }),
-
-  'channel-grant': keys((context) => {
-    const { room, me, params, after } = context;
-    if (!mayGrant(context)) return refuse(403, 'Раздавать ключи канала может владелец или админ');
-    const mayReceive = (userId: string) => canManage(room, me) || takesPart(room, userId);
-    const grants = readGrants(params.grants, room.keyEpoch || 1, mayReceive);
-    const receivers = storeGrants(store, room.id, grants, context).filter((user) => user !== me);
-    after(() => events.notifyUsers(receivers, { type: 'channel-keys-granted', roomId: room.id }));
-    return ok({ ok: true, stored: grants.length });
-  }),
-
-  'channel-rotate': change((context) => {
-    const { room, me, isPart, params } = context;
-    const epoch = room.keyEpoch || 1;
-    const isHelper = Boolean(room.gk) && isPart && !canManage(room, me);
-    // Two participants saw the stale key at once: the second uses the epoch that the first has opened.
-    if (isHelper && params.expect != null && Number(params.expect) !== epoch) {
-      return ok({ ok: true, epoch, already: true });
-    }
-    if (!canManage(room, me) && !(isHelper && room.keyStale)) {
-      return refuse(403, 'Ротация ключа — владелец или админ');
-    }
-    store.saveRoom({ ...room, keyEpoch: epoch + 1, keyStale: false });
-    return ok({ ok: true, epoch: epoch + 1, ...(isRenewal(room, now()) && { renewed: true }) });
-  }),
-
-  'gk-convert': change(({ room, me, after }) => {
-    if (room.type !== 'group') return refuse(400, 'Только для групп');
-    if (room.owner !== me) return refuse(403, 'Перевести группу может только владелец');
-    if (room.gk) return ok({ ok: true, epoch: room.keyEpoch || 1, already: true });
-    const converted = store.saveRoom({ ...room, gk: true, keyEpoch: 1, keyStale: false });
-    after(() => events.broadcastRoomSettings(converted));
-    return ok({ ok: true, epoch: 1, room: viewFor(converted, me, store) });
-  }),
-
-  'gk-missing': read(({ room, isPart }) => {
-    if (!room.gk) return refuse(400, 'Группа не на общем ключе');
-    if (!isPart) return NOT_IN;
-    const epoch = room.keyEpoch || 1;
-    const holders = new Set(store.channelKeyHolders(room.id, epoch));
-    const participants = participantsOf(room).filter((user) => !isBanned(room, user));
-    const missing = participants.filter((user) => !holders.has(user)).slice(0, MAX_MISSING);
-    return ok({ epoch, total: participants.length, missing });
-  }),
+const wholeRoom = ({ room, isPart }: RoomOpContext): Circle => ({
+  keyed: room,
+  helps: Boolean(room.gk) && isPart,
+  maxGrants: 1000,
 });
+
+/** The section that the caller names and may read. */
+function namedSection({ room, me, params }: RoomOpContext): Circle {
+  const keyed = typeof params.id === 'string' ? secById<SectionRecord>(room, params.id) : null;
+  if (!keyed) throw new Refusal(refuse(404, 'Подпапка не найдена', 'sec-gone'));
+  if (canReadSec(room, keyed.id, me)) return { sec: keyed.id, keyed, helps: true, maxGrants: 2000 };
+  throw new Refusal(refuse(403, 'Нет доступа к подпапке', 'sec-denied'));
+}
+
+const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: RoomOpContext) => Circle) => {
+  function open(context: RoomOpContext) {
+    const circle = circleOf(context);
+    const { room, me } = context;
+    const keyRoom = circle.sec ? secKeyRoom(room.id, circle.sec) : room.id;
+    return { ...circle, keyRoom, epoch: circle.keyed.keyEpoch || 1, isManager: canManage(room, me) };
+  }
+
+  return {
+    keys: read((context) => {
+      const { sec, keyRoom, epoch } = open(context);
+      if (!context.isPart) return NOT_IN;
+      return ok({ ...(sec && { epoch }), keys: store.getChannelKeys(keyRoom, context.me) });
+    }),
+
+    grant: keys((context) => {
+      const { room, me, params, after } = context;
+      const { sec, keyRoom, epoch: current, isManager, helps, maxGrants } = open(context);
+      if (!isManager && !helps) return refuse(403, 'Раздавать ключи канала может владелец или админ');
+      // An owner who is about to hand the room over gives a section's keys to the next one.
+      const mayReceive = (user: string) =>
+        canReadSec(room, sec, user) || (sec ? room.owner === me && takesPart(room, user) : isManager);
+      const receivers: string[] = [];
+      // What can't be used is passed over: one bad entry must not hold up the others.
+      for (const { userId, wrapped, ...grant } of listOf(params.grants).slice(0, maxGrants).map(fieldsOf)) {
+        const epoch = asText(grant.epoch);
+        if (typeof wrapped !== 'string' || !wrapped || wrapped.length > MAX_WRAPPED) continue;
+        if (!isUserId(userId) || !isOpened(epoch, current) || !mayReceive(userId)) continue;
+        // Any participant could otherwise put a useless key in the place of one that is there.
+        const mayReplace = userId === me || isManager;
+        store.grantChannelKeys(keyRoom, userId, [{ epoch, wrapped }], { by: me, mayReplace });
+        receivers.push(userId);
+      }
+      const others = [...new Set(receivers)].filter((user) => user !== me);
+      const event = { type: 'channel-keys-granted' as const, roomId: room.id, ...(sec && { sec }) };
+      after(() => events.notifyUsers(others, event));
+      return ok({ ok: true, stored: receivers.length });
+    }),
+
+    rotate: change((context) => {
+      const { room, params, after } = context;
+      const { sec, keyed, epoch, isManager, helps } = open(context);
+      const mayChange = isManager || (helps && keyed.keyStale);
+      // Two saw the stale key at once: the second uses the epoch that the first has opened.
+      const isLate = params.expect != null && Number(params.expect) !== epoch;
+      if (isLate && (sec ? mayChange : helps && !isManager)) return ok({ ok: true, epoch, already: true });
+      if (!mayChange) {
+        return refuse(
+          403,
+          sec ? 'Сменить ключ подпапки может владелец или админ' : 'Ротация ключа — владелец или админ',
+        );
+      }
+      Object.assign(keyed, { keyEpoch: epoch + 1, keyStale: false });
+      store.saveRoom(room);
+      if (sec) after(() => events.broadcastRoomSettings(room));
+      return ok({ ok: true, epoch: epoch + 1, ...(isRenewal(keyed, now()) && { renewed: true }) });
+    }),
+
+    missing: read((context) => {
+      const { sec, keyRoom, epoch } = open(context);
+      if (!sec && !context.room.gk) return refuse(400, 'Группа не на общем ключе');
+      if (!context.isPart) return NOT_IN;
+      const holders = new Set(store.channelKeyHolders(keyRoom, epoch));
+      const readers = readersOf(context.room, sec);
+      const missing = readers.filter((user) => !holders.has(user)).slice(0, MAX_MISSING);
+      return ok({ epoch, total: readers.length, missing, ...(sec && { holders: holders.size }) });
+    }),
+  };
+};
+
+export const roomKeys: RoomOps = (needs) => {
+  const { store, events } = needs;
+  const [room, section] = [circleOps(needs, wholeRoom), circleOps(needs, namedSection)];
+  return {
+    'channel-keys': room.keys,
+    'channel-grant': room.grant,
+    'channel-rotate': room.rotate,
+    'gk-missing': room.missing,
+    'sec-keys': section.keys,
+    'sec-grant': section.grant,
+    'sec-rotate': section.rotate,
+    'sec-missing': section.missing,
+
+    'channel-secret': read(({ room, isPart }) => {
+      if (!isPart) return NOT_IN;
+      return ok({ secrets: isPublicChannel(room) ? store.getChannelSecrets(room.id) : {} });
+    }),
+
+    'channel-set-secret': keys(({ room, me, params }) => {
+      if (!canManage(room, me)) return refuse(403, 'Управлять ключом канала может владелец или админ');
+      if (!isPublicChannel(room)) return ok({ ok: true, stored: false, reason: 'private' });
+      const secrets = isFields(params.secrets) ? Object.entries(params.secrets).slice(0, MAX_SECRETS) : [];
+      for (const [epoch, value] of secrets) {
+        const keyHex = asText(value);
+        const isUsable = keyHex !== '' && keyHex.length <= MAX_KEY_HEX && isOpened(epoch, room.keyEpoch || 1);
+        if (isUsable) store.setChannelSecret(room.id, epoch, keyHex);
+      }
+      return ok({ ok: true, stored: true });
+    }),
+
+    'gk-convert': change(({ room, me, after }) => {
+      if (room.type !== 'group') return refuse(400, 'Только для групп');
+      if (room.owner !== me) return refuse(403, 'Перевести группу может только владелец');
+      if (room.gk) return ok({ ok: true, epoch: room.keyEpoch || 1, already: true });
+      const converted = store.saveRoom({ ...room, gk: true, keyEpoch: 1, keyStale: false });
+      after(() => events.broadcastRoomSettings(converted));
+      return ok({ ok: true, epoch: 1, room: viewFor(converted, me, store) });
+    }),
+  };
+};
