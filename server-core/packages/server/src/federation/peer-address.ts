@@ -23,6 +23,7 @@ const ANSWER_BYTES = 2 * 1024 * 1024;
 const PROBE_BYTES = 1024;
 /** A search that found nothing, or a name without an address: the server may be back at the next try. */
 const FAILURE_MS = 25_000;
+const SILENT_MS = 60_000;
 /** In place of an address. */
 const NOWHERE = '';
 const MAX_PEERS = 10_000;
@@ -56,6 +57,7 @@ interface PeerAddressNeeds {
 export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(), now }: PeerAddressNeeds) {
   const hostVerdicts = new BoundedMap<string, boolean>({ max: MAX_PEERS, ttlMs: 10 * 60_000, now });
   const bases = new BoundedMap<string, string>({ max: MAX_PEERS, ttlMs: 5 * 60_000, now });
+  const silent = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: SILENT_MS, now });
   const once = joinedByName<string>();
   /** By searcher and domain: nobody waits for the turn of another. */
   const onceInTurn = joinedByName<string>();
@@ -165,12 +167,18 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
   /** One exchange with the homeserver of `domain`. Throws when no whole answer came. */
   async function exchange(domain: string, { path, user, ...request }: PeerRequest): Promise<PeerAnswer> {
     const base = await resolveBaseUrl(domain, user);
-    const { status, body } = await http.request({
-      maxBytes: ANSWER_BYTES,
-      ...request,
-      url: base + path,
-      allowPrivate: allowPrivate(domain),
-    });
+    const { status, body } = await http
+      .request({
+        maxBytes: ANSWER_BYTES,
+        ...request,
+        url: base + path,
+        allowPrivate: allowPrivate(domain),
+      })
+      .catch((error) => {
+        silent.set(domain, true);
+        throw error;
+      });
+    silent.delete(domain);
     // Only users and their notices cause posts: a stranger who names servers fills no table.
     const isOwnAddress = configuredBase(domain) === undefined;
     if (request.method === 'POST' && isSuccess(status) && isOwnAddress && base.startsWith('https:')) {
@@ -188,7 +196,17 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
     return http.open({ url, ...request, allowPrivate: allowPrivate(domain) });
   }
 
-  return { fedPorts, fedHostOk, resolveBaseUrl, isFound, isUp, exchange, open };
+  return {
+    fedPorts,
+    fedHostOk,
+    resolveBaseUrl,
+    isFound,
+    isUp,
+    /** Whether its last request failed, just now: whoever can do without an answer need not wait for another. */
+    isSilent: (domain: string): boolean => silent.has(domain),
+    exchange,
+    open,
+  };
 }
 
 export type PeerAddress = ReturnType<typeof createPeerAddress>;

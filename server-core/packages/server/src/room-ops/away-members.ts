@@ -2,10 +2,10 @@
 import { BoundedMap, createTurns } from '@tarvesk/basics';
 import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { payerOf } from '../delivery/index.ts';
-import { roomDomainOf } from '../federation/index.ts';
+import { type Federation, roomDomainOf } from '../federation/index.ts';
 import { postRefusal, type RoomRecord } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
-import { type createForwarding, UNREACHABLE } from './forward.ts';
+import type { createForwarding } from './forward.ts';
 
 const PATIENCE_MS = 3000;
 /** The devices of all recipients get their copies within this time. */
@@ -17,20 +17,17 @@ const QUESTIONS = { places: 200, isLong: true, maxWaiting: 1000 };
 export function createAwayMembers(
   forward: ReturnType<typeof createForwarding>,
   rules: Pick<Rules, 'domain' | 'isLocal' | 'domainOf'>,
+  { isSilent }: Pick<Federation, 'isSilent'>,
   now: () => number,
 ) {
   const inTurn = createTurns(QUESTIONS);
   const verdicts = new BoundedMap<string, Promise<boolean>>({ max: MAX, ttlMs: REMEMBERED_MS, now });
 
-  /** Homes that did not answer: nobody waits for them again, whichever of their rooms he names. */
-  const silent = new BoundedMap<string, true>({ max: MAX, ttlMs: REMEMBERED_MS, now });
-
   async function judge(roomId: string, userId: string, asker: string): Promise<boolean> {
     const home = roomDomainOf(roomId, rules.domain);
-    if (silent.has(home)) return true;
+    if (isSilent(home)) return true;
     const request = { op: 'get', me: asker, roomId };
     const { status, data } = await forward(home, request, PATIENCE_MS);
-    if (status === UNREACHABLE.status) silent.set(home, true);
     const room = fieldsOf(data);
     // Whoever else answers at its address, such as a proxy or a parked page, has no say.
     if (status === 404) return typeof room.error !== 'string';

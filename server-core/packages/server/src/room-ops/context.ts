@@ -103,7 +103,13 @@ export interface RoomOpNeeds {
   readonly delivery: Pick<Delivery, 'deliver' | 'accountState'>;
   readonly federation: Pick<
     Federation,
-    'federationPost' | 'federationAsk' | 'federationGet' | 'askHome' | 'resolveBaseUrl' | 'fedPorts'
+    | 'federationPost'
+    | 'federationAsk'
+    | 'federationGet'
+    | 'askHome'
+    | 'isSilent'
+    | 'resolveBaseUrl'
+    | 'fedPorts'
   >;
   readonly notices: Pick<Notices, 'routeInvite' | 'routeDeletion'>;
   readonly delivered: Pick<DeliveredCounter, 'bumpDelivered'>;

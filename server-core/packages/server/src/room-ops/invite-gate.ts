@@ -8,26 +8,18 @@ const MAX_HANDED_ON = 100_000;
 
 type Invitation = [inviter: string, invitee: string, roomId: string];
 
-/** Many may be invited from there, one after another. */
-const SILENT_FOR_MS = 60_000;
+type Needs = Pick<RoomOpNeeds, 'store' | 'rules' | 'delivery' | 'federation' | 'now'>;
 
-type Needs = Pick<RoomOpNeeds, 'store' | 'rules' | 'delivery' | 'now'>;
-
-export function createInviteGate({ store, rules, delivery, now }: Needs) {
-  const silent = new BoundedMap<string, true>({ max: 10_000, ttlMs: SILENT_FOR_MS, now });
+export function createInviteGate({ store, rules, delivery, federation, now }: Needs) {
   const handedOn = new BoundedMap<string, true>({ max: MAX_HANDED_ON, ttlMs: HANDED_ON_MS, now });
   return {
     /**
      * Whoever registered the name later would be in the room. A homeserver that is silent, or too old to tell, stops no
      * invitation.
      */
-    async isNobody(userId: string): Promise<boolean> {
-      const domain = rules.domainOf(userId) ?? '';
-      if (silent.has(domain)) return false;
-      const state = await delivery.accountState(userId);
-      if (state === undefined) silent.set(domain, true);
-      return state === 'no-such-user';
-    },
+    isNobody: async (userId: string): Promise<boolean> =>
+      !federation.isSilent(rules.domainOf(userId) ?? '') &&
+      (await delivery.accountState(userId)) === 'no-such-user',
     /** Only users of this server have choices here; anybody else may be invited. Null: nobody knows who invites. */
     mayInvite(inviter: string | null, invitee: string): boolean {
       const choices = inviter === invitee ? null : store.getPrivacy(invitee);

@@ -152,6 +152,16 @@ test('who was once reached over TLS gets messages over TLS only', async () => {
   );
 });
 
+test('a server is silent from a request that failed until one that it answers', async () => {
+  const { sites, peers } = world({ resolver: { 'peer.test': 'https://peer.test' } });
+  const ask = () => peers.exchange('peer.test', { path: '/', timeoutMs: 1000 });
+  await assert.rejects(ask());
+  assert.ok(peers.isSilent('peer.test'));
+  sites.set('https://peer.test', {});
+  await ask();
+  assert.ok(!peers.isSilent('peer.test'));
+});
+
 test('a server that was not found is looked for again soon', async () => {
   const addresses: Record<string, string[]> = { 'peer.test': [] };
   const { clock, sites, peers } = world({ ports: [443, 8801] }, addresses);

@@ -154,19 +154,17 @@ test('a homeserver that names countless silent rooms holds up only what it bring
   const forward = (domain: string) => {
     asked.push(domain);
     if (domain === 'silent.test') return silent;
-    return Promise.resolve({
-      status: domain === 'gone.test' ? 502 : 404,
-      data: { error: 'Комната не найдена' },
-    });
+    return Promise.resolve({ status: 404, data: { error: 'Комната не найдена' } });
   };
-  const { mayPostAway } = createAwayMembers(forward, rules, Date.now);
+  const federation = { isSilent: (domain: string) => domain === 'gone.test' };
+  const { mayPostAway } = createAwayMembers(forward, rules, federation, Date.now);
   const flood = Array.from({ length: 1100 }, (_, n) =>
     mayPostAway(`!${n}:silent.test`, 'eve:evil.test', CID).catch(({ status }) => status),
   );
   assert.equal(await Promise.race(flood), 503);
   assert.equal(await mayPostAway('!room:calm.test', 'dan:far.test', CID), false);
-  for (let n = 0; n < 10; n++) assert.equal(await mayPostAway(`!${n}:gone.test`, 'dan:far.test', CID), true);
-  assert.equal(asked.filter((domain) => domain === 'gone.test').length, 1);
+  assert.equal(await mayPostAway('!room:gone.test', 'dan:far.test', CID), true);
+  assert.ok(!asked.includes('gone.test'));
 });
 
 test('a message to a pairwise group goes to its participants only', async (t) => {
