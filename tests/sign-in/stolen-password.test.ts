@@ -157,17 +157,22 @@ test('whoever recovers his account on a phone that is signed in and connected st
   assert.ok(events.every(({ kind }) => kind !== 'session-revoked') && !phone.net.isAuthLost);
 });
 
-test('who has photographed the phrase loses the account to its older device', async (t) => {
-  const { clock, device, phone, phrase } = await startWorld(t);
-  const thief = await device('x');
-  await thief.recoverBySeed(phrase, 'the thief has it');
-  // Also after a weekend without a line.
-  clock.ahead += 2 * DAY;
-  await phone.recoverBySeed(phrase, PASSWORD);
-  await assert.rejects(thief.recoverBySeed(phrase, 'once more'), { code: 'device-too-new' });
-  await phone.enableSeedRecovery(PASSWORD);
-  await assert.rejects(thief.recoverBySeed(phrase, 'once more'), { code: 'wrong-phrase' });
-});
+for (const age of [30, 3])
+  test(`who has photographed the phrase loses the account to a device of ${age} days`, async (t) => {
+    const { clock, device, signIn, phone, phrase } = await startWorld(t);
+    const owner = age === 30 ? phone : await signIn('new phone');
+    if (owner !== phone) clock.ahead += age * DAY;
+    const thief = await device('x');
+    await thief.recoverBySeed(phrase, 'the thief has it');
+    // Also after a weekend without a line.
+    clock.ahead += 2 * DAY;
+    await owner.recoverBySeed(phrase, PASSWORD);
+    await assert.rejects(thief.recoverBySeed(phrase, 'once more'), { code: 'device-too-new' });
+    const other = await owner.enableSeedRecovery(PASSWORD);
+    clock.ahead += DAY;
+    await assert.rejects(thief.recoverBySeed(phrase, 'once more'), { code: 'wrong-phrase' });
+    await (await device('y')).recoverBySeed(other, 'another password');
+  });
 
 test('who has a copy of what a device has stored is thrown out by that device', async (t) => {
   const { server, phone } = await startWorld(t);

@@ -52,11 +52,16 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
       save(userId, [{ ...phrase, at: now(), by: isNewAccount ? undefined : createdAt }, ...before]);
     },
 
-    /** Those that open the account: behind a phrase that a new login has set this week also the one before it. */
-    opening(userId: string): Phrase[] {
+    /**
+     * Those that open the account for a login that was there `since`: behind a phrase that a new login has set this week also the
+     * one before it. Where it had come back with that one, somebody else has seen it: it opens for nobody younger.
+     */
+    opening(userId: string, since = now()): Phrase[] {
       const phrases = phrasesOf(userId);
       const last = phrases.findIndex((phrase) => !isOnTrial(phrase) || !isOfNewLogin(phrase));
-      return last < 0 ? phrases : phrases.slice(0, last + 1);
+      const isSeen = ({ cameBack }: Phrase, i: number) =>
+        cameBack && cameBack.since === phrases[i - 1]?.by && cameBack.since < since;
+      return phrases.filter((phrase, i) => (last < 0 || i <= last) && !isSeen(phrase, i));
     },
 
     /**

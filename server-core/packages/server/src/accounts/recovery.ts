@@ -93,7 +93,8 @@ export function createRecovery(needs: AccountNeeds) {
       const guess = guessFrom(ip, 'phrase', userId);
       credentials.assertUnlocked(guess);
       assertNotEnded(userId);
-      const opening = () => phrases.opening(userId);
+      const former = store.formerLogin(userId, formerToken);
+      const opening = () => phrases.opening(userId, former?.createdAt);
       const phrase = await credentials.fitting(seedAuth, opening, guess);
       if (!phrase) throw wrongPhrase();
       const { backup: seedBackup } = phrase;
@@ -106,7 +107,6 @@ export function createRecovery(needs: AccountNeeds) {
       const { undone, tellOthers } = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         store._updateAccount(userId, { isKeyBackupStale: true });
-        const former = store.formerLogin(userId, formerToken);
         store.keepThrownOut(userId, token);
         const tellOthers = endOthers(needs, userId, null);
         store.putToken(token, userId, former);
