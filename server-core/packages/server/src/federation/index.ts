@@ -105,7 +105,6 @@ export function createFederation(needs: FederationNeeds) {
     ...proof,
     ...createMediaPull({ ...shared, ...proof }),
     resolveBaseUrl: peers.resolveBaseUrl,
-    isSilent: peers.isSilent,
     /** The long-term keys of a homeserver, for packets sealed to it. */
     resolvePubkeys: keys.resolvePubkeys,
     /** The ports on which other homeservers are looked for, in order. */

@@ -23,6 +23,8 @@ const ANSWER_BYTES = 2 * 1024 * 1024;
 const PROBE_BYTES = 1024;
 /** A search that found nothing, or a name without an address: the server may be back at the next try. */
 const FAILURE_MS = 25_000;
+/** Whoever waits no longer than this can do without an answer, and doesn't ask a server whose last one never came. */
+const BRIEF_MS = 3000;
 const SILENT_MS = 60_000;
 /** In place of an address. */
 const NOWHERE = '';
@@ -166,19 +168,19 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
 
   /** One exchange with the homeserver of `domain`. Throws when no whole answer came. */
   async function exchange(domain: string, { path, user, ...request }: PeerRequest): Promise<PeerAnswer> {
+    if (request.timeoutMs <= BRIEF_MS && silent.has(domain)) throw new AppError('Сервер не отвечает');
     const base = await resolveBaseUrl(domain, user);
-    const { status, body } = await http
-      .request({
-        maxBytes: ANSWER_BYTES,
-        ...request,
-        url: base + path,
-        allowPrivate: allowPrivate(domain),
-      })
-      .catch((error) => {
-        silent.set(domain, true);
-        throw error;
-      });
-    silent.delete(domain);
+    const answer = http.request({
+      maxBytes: ANSWER_BYTES,
+      ...request,
+      url: base + path,
+      allowPrivate: allowPrivate(domain),
+    });
+    answer.then(
+      () => silent.delete(domain),
+      () => silent.set(domain, true),
+    );
+    const { status, body } = await answer;
     // Only users and their notices cause posts: a stranger who names servers fills no table.
     const isOwnAddress = configuredBase(domain) === undefined;
     if (request.method === 'POST' && isSuccess(status) && isOwnAddress && base.startsWith('https:')) {
@@ -196,17 +198,7 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
     return http.open({ url, ...request, allowPrivate: allowPrivate(domain) });
   }
 
-  return {
-    fedPorts,
-    fedHostOk,
-    resolveBaseUrl,
-    isFound,
-    isUp,
-    /** Whether its last request failed, just now: whoever can do without an answer need not wait for another. */
-    isSilent: (domain: string): boolean => silent.has(domain),
-    exchange,
-    open,
-  };
+  return { fedPorts, fedHostOk, resolveBaseUrl, isFound, isUp, exchange, open };
 }
 
 export type PeerAddress = ReturnType<typeof createPeerAddress>;

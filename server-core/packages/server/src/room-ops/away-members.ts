@@ -2,7 +2,7 @@
 import { BoundedMap, createTurns } from '@tarvesk/basics';
 import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { payerOf } from '../delivery/index.ts';
-import { type Federation, roomDomainOf } from '../federation/index.ts';
+import { roomDomainOf } from '../federation/index.ts';
 import { postRefusal, type RoomRecord } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
 import type { createForwarding } from './forward.ts';
@@ -17,7 +17,6 @@ const QUESTIONS = { places: 200, isLong: true, maxWaiting: 1000 };
 export function createAwayMembers(
   forward: ReturnType<typeof createForwarding>,
   rules: Pick<Rules, 'domain' | 'isLocal' | 'domainOf'>,
-  { isSilent }: Pick<Federation, 'isSilent'>,
   now: () => number,
 ) {
   const inTurn = createTurns(QUESTIONS);
@@ -25,7 +24,6 @@ export function createAwayMembers(
 
   async function judge(roomId: string, userId: string, asker: string): Promise<boolean> {
     const home = roomDomainOf(roomId, rules.domain);
-    if (isSilent(home)) return true;
     const request = { op: 'get', me: asker, roomId };
     const { status, data } = await forward(home, request, PATIENCE_MS);
     const room = fieldsOf(data);

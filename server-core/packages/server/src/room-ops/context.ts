@@ -103,13 +103,7 @@ export interface RoomOpNeeds {
   readonly delivery: Pick<Delivery, 'deliver' | 'accountState'>;
   readonly federation: Pick<
     Federation,
-    | 'federationPost'
-    | 'federationAsk'
-    | 'federationGet'
-    | 'askHome'
-    | 'isSilent'
-    | 'resolveBaseUrl'
-    | 'fedPorts'
+    'federationPost' | 'federationAsk' | 'federationGet' | 'askHome' | 'resolveBaseUrl' | 'fedPorts'
   >;
   readonly notices: Pick<Notices, 'routeInvite' | 'routeDeletion'>;
   readonly delivered: Pick<DeliveredCounter, 'bumpDelivered'>;

@@ -127,7 +127,7 @@ export function createRoomOps(outside: Needs) {
     ...createRoomMarks(outside),
     ...gate,
     ...createJudgement(needs, isRoomLocal),
-    ...createAwayMembers(forward, rules, outside.federation, outside.now),
+    ...createAwayMembers(forward, rules, outside.now),
     tellHomes: (room: RoomRecord, removed: readonly RemovedPost[], before?: number) =>
       tellHomes(needs, { room, after: (tell) => void tell() }, removed, before),
     broadcastRoomSettings: events.broadcastRoomSettings,

@@ -8,9 +8,9 @@ const MAX_HANDED_ON = 100_000;
 
 type Invitation = [inviter: string, invitee: string, roomId: string];
 
-type Needs = Pick<RoomOpNeeds, 'store' | 'rules' | 'delivery' | 'federation' | 'now'>;
+type Needs = Pick<RoomOpNeeds, 'store' | 'delivery' | 'now'>;
 
-export function createInviteGate({ store, rules, delivery, federation, now }: Needs) {
+export function createInviteGate({ store, delivery, now }: Needs) {
   const handedOn = new BoundedMap<string, true>({ max: MAX_HANDED_ON, ttlMs: HANDED_ON_MS, now });
   return {
     /**
@@ -18,7 +18,6 @@ export function createInviteGate({ store, rules, delivery, federation, now }: Ne
      * invitation.
      */
     isNobody: async (userId: string): Promise<boolean> =>
-      !federation.isSilent(rules.domainOf(userId) ?? '') &&
       (await delivery.accountState(userId)) === 'no-such-user',
     /** Only users of this server have choices here; anybody else may be invited. Null: nobody knows who invites. */
     mayInvite(inviter: string | null, invitee: string): boolean {

@@ -72,7 +72,6 @@ function openServices(folder: string, { cfg: settings, peer = () => null, replac
     federateSend: async ({ to }) => ({ ok: peer(to, 'send') !== null }),
     fedOldestQueued: () => 0,
     resolveBaseUrl: async (domain) => `https://${domain}`,
-    isSilent: () => false,
     fedStaleMs: 86_400_000,
   } satisfies Partial<Federation>;
   const { services } = createComponents({

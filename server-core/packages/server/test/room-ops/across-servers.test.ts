@@ -150,21 +150,14 @@ test('a homeserver that names countless silent rooms holds up only what it bring
     ['home.test'],
     new Store(),
   );
-  const asked: string[] = [];
-  const forward = (domain: string) => {
-    asked.push(domain);
-    if (domain === 'silent.test') return silent;
-    return Promise.resolve({ status: 404, data: { error: 'Комната не найдена' } });
-  };
-  const federation = { isSilent: (domain: string) => domain === 'gone.test' };
-  const { mayPostAway } = createAwayMembers(forward, rules, federation, Date.now);
+  const refusal = Promise.resolve({ status: 404, data: { error: 'Комната не найдена' } });
+  const forward = (domain: string) => (domain === 'silent.test' ? silent : refusal);
+  const { mayPostAway } = createAwayMembers(forward, rules, Date.now);
   const flood = Array.from({ length: 1100 }, (_, n) =>
     mayPostAway(`!${n}:silent.test`, 'eve:evil.test', CID).catch(({ status }) => status),
   );
   assert.equal(await Promise.race(flood), 503);
   assert.equal(await mayPostAway('!room:calm.test', 'dan:far.test', CID), false);
-  assert.equal(await mayPostAway('!room:gone.test', 'dan:far.test', CID), true);
-  assert.ok(!asked.includes('gone.test'));
 });
 
 test('a message to a pairwise group goes to its participants only', async (t) => {
