@@ -375,11 +375,16 @@ test('nothing that waits goes into a chat that was erased meanwhile, here or els
   const left = () => phone.unsent.map(({ body }) => fieldsOf(body).msgId);
   const peers = [BORIS, 'vera:x.org', 'gleb:x.org'];
   await phone.net.outbox.add(...peers.map(copy), { path, body: { to: BORIS, msgId: 'text' } });
-  phone.net.outbox.forgetChat(BORIS);
+  await phone.wipeConversation(BORIS);
   assert.deepEqual(left(), ['of vera:x.org', 'of gleb:x.org']);
 
-  phone.purged.set('vera:x.org', { seq: 1, at: phone.nowMs() + 3_600_000 });
-  phone.purged.set('gleb:x.org', { seq: 1, at: phone.nowMs() - 3_600_000 });
+  const [now, hour] = [phone.nowMs(), 3_600_000];
+  phone.unsent = phone.unsent.map((request) => ({ ...request, at: now - hour }));
+  office.intercept = (name) => {
+    if (name !== 'purges') throw refused();
+    const marks = { 'vera:x.org': now, 'gleb:x.org': now - 2 * hour };
+    return { purges: Object.entries(marks).map(([peer, at]) => ({ peer, seq: 1, at })) };
+  };
   await phone.duties.do('requests');
   assert.deepEqual(left(), ['of gleb:x.org']);
 });

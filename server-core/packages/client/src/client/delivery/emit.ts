@@ -3,10 +3,10 @@ import { errorMessage } from '@tarvesk/basics';
 import { lacksKey } from '../epoch/waiting-list.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
-import { shownId } from './deleted.ts';
 import { correctTime, PARKED } from './rows.ts';
 import { isDeferred } from './service-signals.ts';
 import type { Delivery } from './types.ts';
+import { shownId } from './waiting.ts';
 
 const MESSAGE_KINDS = new Set<string | undefined>([
   'text',

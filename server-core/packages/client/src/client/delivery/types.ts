@@ -100,8 +100,8 @@ export interface Delivery {
   retryUndecrypted(): void;
   /** Gives the message that no longer waits. */
   clearUndecrypted(message: Pick<ClientEvent, 'msgId' | 'from'>): Undecrypted | undefined;
-  /** Forgets what waits to be opened, here and in the saved list. False when there was nothing. */
-  dropWaiting(isGone: (waiting: Pick<Undecrypted, 'env' | 'seq' | 'srvAt'>) => boolean): boolean;
+  /** Nobody needs it any more. */
+  passOver(entry: Undecrypted): void;
   sessionMark(env: ReceivedEnvelope): string;
 
   drain(): Promise<void>;

@@ -105,8 +105,7 @@ export function undecrypted(c: Client) {
       for (const [key, entry] of [...c.delivery.undecrypted]) {
         const { env } = entry;
         if (!entry.isEdit && c.envelopes.isSeen(env)) {
-          remove(key);
-          register(entry);
+          c.delivery.passOver(entry);
           continue;
         }
         const signature = c.delivery.sessionMark(env);
@@ -130,18 +129,9 @@ export function undecrypted(c: Client) {
       return entry?.isEdit ? undefined : entry;
     },
 
-    dropWaiting(isGone) {
-      const gone = [...c.delivery.undecrypted].filter(([, entry]) => isGone(entry));
-      for (const [key, entry] of gone) {
-        remove(key);
-        register(entry);
-      }
-      // Opened already, but not stored by the host: a restart would open them again.
-      for (const entry of c.epoch.opened) if (isGone(entry)) c.epoch.opened.delete(entry);
-      const left = c.ek.pending.filter((entry) => !isGone(entry));
-      const found = gone.length > 0 || left.length < c.ek.pending.length;
-      c.ek.pending = left;
-      return found;
+    passOver(entry) {
+      remove(keyOf(entry.env));
+      register(entry);
     },
 
     sessionMark(env) {

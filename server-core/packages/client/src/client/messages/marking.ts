@@ -67,9 +67,9 @@ export function marking(c: Client): MarkingMembers {
         return reply;
       } catch (error) {
         // The homeserver does not know it: what there is of it still waits here.
-        if (statusOf(error) === 404 && c.net.outbox.holds(msgId))
-          return { ok: c.delivery.deleted.forget(msgId, place), msgId };
-        throw error;
+        if (statusOf(error) !== 404 || !c.net.outbox.holds(msgId)) throw error;
+        c.delivery.deleted.forget(msgId, place);
+        return { ok: !c.net.outbox.holds(msgId), msgId };
       }
     },
 

@@ -1,11 +1,10 @@
 /** Requests that must reach the homeserver although they failed: saved with the state, and repeated until answered. */
-import { type Fields, fieldsOf, mayPassLater, nonEmpty } from '@tarvesk/wire';
+import { type Fields, fieldsOf, mayPassLater } from '@tarvesk/wire';
 import { accountEvent } from '../delivery/records.ts';
 import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
 import { postEnvelope } from './post-envelope.ts';
 import { statusOf } from './request-error.ts';
-import { CLOCKS_MS } from './server-clock.ts';
 import type { Net } from './types.ts';
 
 const REST_MS = 5000;
@@ -39,27 +38,19 @@ export interface Outbox {
   /** Whether something of this message still waits. */
   holds(msgId: string): boolean;
   /** Removes what waits of a message, where its envelope is meant. */
-  forget(msgId: string, isMeant?: (body: Fields) => boolean): boolean;
+  forget(msgId: string, isMeant?: (body: Fields) => boolean): void;
   /** Removes what waits for a path. */
   forgetPath(path: string): void;
-  /** Removes what waits of a direct chat that this device erases. */
-  forgetChat(peer: string): void;
 }
 
-const subjectOf = ({ path, body, about }: UnsentRequest): unknown =>
+/** Undefined: it changes no message. */
+export const subjectOf = ({ path, body, about }: UnsentRequest): unknown =>
   path === SEND_PATH ? (about ?? fieldsOf(body).msgId) : undefined;
 
 /** Requests with the same line keep their order. */
 function lineOf(request: UnsentRequest): string {
   const { to, toDevice } = fieldsOf(request.body);
   return JSON.stringify([request.path, subjectOf(request), to, toDevice]);
-}
-
-/** The other side of the direct chat: own copies name it beside their address. */
-function chatOf({ path, body }: UnsentRequest): string | null {
-  const { roomId, sp, selfsync, to } = fieldsOf(body);
-  if (path !== SEND_PATH || roomId) return null;
-  return nonEmpty(sp) ?? (selfsync ? null : nonEmpty(to));
 }
 
 export function outbox(c: Client): Pick<Net, 'outbox'> {
@@ -77,29 +68,15 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
       if (c.net.isAuthLost || mayPassLater(error)) return false;
       if (request.orTell) c.delivery.emit(accountEvent({ event: request.orTell, at: c.nowMs() }));
     }
-    c.unsent = c.unsent.filter((waiting) => waiting !== request);
-    // The saved state still has it.
-    c.delivery.track({});
+    keep((waiting) => waiting !== request);
     return true;
   }
 
-  function keep(isKept: (request: UnsentRequest) => boolean): boolean {
+  function keep(isKept: (request: UnsentRequest) => boolean): void {
     const left = c.unsent.filter(isKept);
-    if (left.length === c.unsent.length) return false;
+    if (left.length === c.unsent.length) return;
     c.unsent = left;
     c.delivery.track({});
-    return true;
-  }
-
-  /** Another device or the peer may have erased the chat while this one was away. */
-  async function forgetErased(): Promise<void> {
-    if (!c.unsent.some(chatOf)) return;
-    await c.loadPurges();
-    keep((request) => {
-      const erasedAt = c.purged.get(chatOf(request) ?? '')?.at ?? 0;
-      // What was written close to the erasing of its chat is rather sent than lost.
-      return request.at === undefined || request.at > erasedAt - CLOCKS_MS;
-    });
   }
 
   const isIdle = (): boolean =>
@@ -131,14 +108,13 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
     forget: (msgId, isMeant = () => true) =>
       keep((request) => subjectOf(request) !== msgId || !isMeant(fieldsOf(request.body))),
 
-    forgetPath: (path) => void keep((request) => request.path !== path),
-
-    forgetChat: (peer) => void keep((request) => chatOf(request) !== peer),
+    forgetPath: (path) => keep((request) => request.path !== path),
 
     async send() {
       triedAt = performance.now();
       isSlowedDown = false;
-      await forgetErased();
+      // Another device or the peer may have erased a chat while this one was away.
+      if (c.unsent.some(subjectOf)) await c.loadPurges();
       keep(({ setting, at = 0 }) => setting !== 'now' || c.nowMs() - at < MOMENT_MS);
       const failed = new Set<string>();
       for (const request of c.unsent) {

@@ -1,12 +1,11 @@
 /** Erases a direct chat on all sides, and takes part when another device or the peer does. */
 import { type Fields, numberOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
+import { forgetWaiting } from '../delivery/waiting.ts';
 import { told } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
-import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { EventOf } from '../types/events.ts';
 import { DELETE_PATH, type KnownChat, listable } from './known-chat.ts';
-import { isBefore } from './marks.ts';
 
 type ConvPurge = Partial<Pick<EventOf<'conv-purge'>, 'peer' | 'msgIds' | 'seq' | 'at'>>;
 
@@ -22,18 +21,7 @@ export interface ErasingMembers {
   deleteConversation(peerId: string | null, msgIds: readonly string[], everyone?: boolean): Promise<Fields>;
 }
 
-export interface Forgetting {
-  /**
-   * Forgets what of the chat waits to be opened. `purge`: only what was written before it, since a device that slept
-   * for months finds newer messages in the same catch-up.
-   */
-  forgetWaiting(peer: string, purge?: ConvPurge | null): void;
-}
-
-/** Messages of groups, and the keys that open those too. */
-const isKept = ({ roomId, kind }: ReceivedEnvelope): boolean => Boolean(roomId) || kind === 'ek-share';
-
-export function erasing(c: Client): ErasingMembers & { purge: Forgetting } {
+export function erasing(c: Client): ErasingMembers {
   let scans = Promise.resolve();
 
   /** One chat after another: a new login may bring the marks of many. */
@@ -57,8 +45,7 @@ export function erasing(c: Client): ErasingMembers & { purge: Forgetting } {
     async wipeConversation(peerId, known = {}) {
       if (!peerId || peerId === c.userId) return { error: 'нет пира' };
       const { msgIds, mediaIds, driveChunks } = listable(known);
-      c.purge.forgetWaiting(peerId);
-      c.net.outbox.forgetChat(peerId);
+      forgetWaiting(c, ({ peer }) => peer === peerId);
       const reply = await request({
         peer: peerId,
         msgIds,
@@ -73,11 +60,10 @@ export function erasing(c: Client): ErasingMembers & { purge: Forgetting } {
     },
 
     async applyPurge(event, known) {
-      const { peer, seq, at } = event;
+      const { peer, msgIds, seq, at } = event;
       if (!peer) return;
-      const mark = { seq: seq || 0, at: at || c.nowMs() };
-      c.purge.forgetWaiting(peer, { ...event, ...mark });
-      c.purge.setMark(peer, mark.seq, mark.at);
+      forgetWaiting(c, (item) => item.peer === peer, msgIds ?? []);
+      c.purge.setMark(peer, seq || 0, at || c.nowMs());
       const { mediaIds, driveChunks } = listable(known ?? {});
       await forgetChunks(driveChunks);
       if (mediaIds.length > 0) await request({ peer, msgIds: [], mediaIds, more: true });
@@ -90,24 +76,5 @@ export function erasing(c: Client): ErasingMembers & { purge: Forgetting } {
         msgIds: Array.isArray(msgIds) ? msgIds : [],
         everyone: Boolean(everyone),
       }),
-
-    purge: {
-      forgetWaiting(peer, purge = null) {
-        const isErased = (seq: number, time: number | null): boolean => {
-          if (!purge) return true;
-          const mark = { seq: purge.seq ?? 0, at: purge.at ?? 0 };
-          return (seq > 0 || Boolean(time)) && isBefore(mark, seq, time ?? 0);
-        };
-
-        c.delivery.dropWaiting(
-          ({ env, seq, srvAt }) =>
-            !isKept(env) && [env.from, env.to, env.sp].includes(peer) && isErased(seq, srvAt),
-        );
-
-        if (!purge) c._lost.delete(peer);
-        for (const msgId of purge?.msgIds ?? []) c._lost.get(peer)?.delete(msgId);
-        c.delivery.track({});
-      },
-    },
   };
 }

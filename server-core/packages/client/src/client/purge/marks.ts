@@ -1,6 +1,7 @@
 /** The mark that an erased chat leaves: everything up to it stays away, whatever brings it back. */
 import { CLIENT, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { retentionMs } from '../../retention-keys.ts';
+import { forgetWaiting } from '../delivery/waiting.ts';
 import { CLOCKS_MS } from '../net/server-clock.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -19,6 +20,7 @@ export interface PurgeMarkMembers {
 }
 
 export interface PurgeMarks {
+  /** What waits from before it is forgotten. */
   setMark(peer: string, seq: number, at: number): void;
 }
 
@@ -56,6 +58,13 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
     return c.purged.get(peer);
   }
 
+  function addMark(peer: string, seq: number, at: number): void {
+    const mark = merged(c.purged.get(peer), seq, at, c.nowMs());
+    c.purged.set(peer, mark);
+    // A device that slept for months finds newer messages in the same catch-up.
+    forgetWaiting(c, (item) => item.peer === peer && isBefore(mark, item.seq, item.at));
+  }
+
   return {
     isPurgedEvent(event) {
       if (!event || event.roomId || c.purged.size === 0) return false;
@@ -91,11 +100,10 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
         if (!peer) continue;
         const [seq, at] = [numberOr(entry.seq, 0), numberOr(entry.at, 0)];
         const known = c.purged.get(peer);
-        c.purged.set(peer, merged(known, seq, at, c.nowMs()));
         if (seq <= (known?.seq ?? 0) && at <= (known?.at ?? 0)) continue;
+        addMark(peer, seq, at);
         // The homeserver's notice of it may have expired before this device came back.
         const nothing = { msgIds: [], mediaIds: [] };
-        c.purge.forgetWaiting(peer, { seq, at, ...nothing });
         const event = { kind: 'conv-purge', peer, at, seq, self: true, fromMark: true, ...nothing } as const;
         c.delivery.track({ p: c.delivery.emit(event) });
       }
@@ -104,7 +112,7 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
 
     purge: {
       setMark(peer, seq, at) {
-        c.purged.set(peer, merged(c.purged.get(peer), seq, at, c.nowMs()));
+        addMark(peer, seq, at);
         // Not waited for: the host's own storing may be what called this.
         void c.delivery.commits.saved();
       },

@@ -5,7 +5,7 @@
 import { BoundedMap, MINUTE_MS, within } from '@tarvesk/basics';
 import { fieldsOf, listOf } from '@tarvesk/wire';
 import { retentionMs } from '../../retention-keys.ts';
-import { shownId } from '../delivery/deleted.ts';
+import { shownId } from '../delivery/waiting.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';

@@ -26,8 +26,6 @@ export interface OwedMessages {
   sendOwed(): Promise<number>;
   /** Who has not got the message yet: an edit has to follow it. */
   stillOwed(msgId: string): string[];
-  /** False when nobody was owed the message. */
-  forgetOwed(msgId: string): boolean;
   /** Resolves with the number of envelopes; 0: the user cannot be reached, or may not have it, now. */
   sendToMember(roomId: string, userId: string, inner: Inner): Promise<number>;
 }
@@ -103,13 +101,6 @@ export function owedMessages(c: Client): OwedMessages {
     },
 
     stillOwed: (msgId) => c.owed.flatMap(({ inner, to }) => (inner.msgId === msgId ? to : [])),
-
-    forgetOwed(msgId) {
-      const left = c.owed.filter(({ inner }) => inner.msgId !== msgId);
-      if (left.length === c.owed.length) return false;
-      keep(left);
-      return true;
-    },
 
     async sendToMember(roomId, userId, inner) {
       const isRemoved = c.rooms.removedFrom(roomId).includes(userId);

@@ -29,7 +29,7 @@ import type { MarkingMembers } from '../messages/marking.ts';
 import type { ResendingMembers } from '../messages/resending.ts';
 import type { Messages, MessagesMembers } from '../messages/types.ts';
 import type { Net, NetMembers } from '../net/types.ts';
-import type { ErasingMembers, Forgetting } from '../purge/erasing.ts';
+import type { ErasingMembers } from '../purge/erasing.ts';
 import type { LeftoverMembers } from '../purge/leftovers.ts';
 import type { PurgeMarkMembers, PurgeMarks } from '../purge/marks.ts';
 import type { LiveLink, RealtimeMembers } from '../realtime/types.ts';
@@ -47,7 +47,7 @@ import type { ClientFields, ClientGetters } from './fields.ts';
 export interface Areas {
   readonly chats: Chats;
   readonly duties: Duties;
-  readonly purge: PurgeMarks & Forgetting;
+  readonly purge: PurgeMarks;
   readonly bank: Bank;
   readonly net: Net;
   readonly server: ServerChoice;
