@@ -152,7 +152,7 @@ test("members' copies of a group elsewhere go by its period, but for what is kep
   t.after(() => server.closeAll());
   const { store, storage } = server;
   const room = { id: '!room:away', type: 'group', owner: 'abe:away', retention: '1d' };
-  store.enterAwayRoom(ANN, room.id);
+  store.setAwayPlace(ANN, room.id, 'in');
   store.noteAwayPeriod(ANN, { ...room, keep: [{ msgId: 'kept' }] });
   // As an outsider sees it, and somebody who is in no room of that name.
   store.noteAwayPeriod(ANN, { ...room, owner: '', retention: null });
@@ -184,7 +184,7 @@ test('the homes of groups are asked for their periods before anything is deleted
   const { store, storage, clock } = server;
   const { userId } = server.user('ann');
   for (const id of [kept, timed]) {
-    store.enterAwayRoom(userId, id);
+    store.setAwayPlace(userId, id, 'in');
     store.noteAwayPeriod(userId, { ...view, id, retention: '1d' });
     storage.putRaw(id.slice(1, 5), Buffer.from('x'), { room: id });
   }

@@ -32,7 +32,7 @@ export function createReceiptsInvites({ store, live, delivery, rules, routeAway,
     if (delivery.recipientGone(userId)) return;
     const { id } = fieldsOf(room);
     if (typeof id === 'string' && !rules.isOurDomain(roomDomainOf(id, rules.domain))) {
-      store.enterAwayRoom(userId, id);
+      store.setAwayPlace(userId, id, 'in');
       store.noteAwayPeriod(userId, fieldsOf(room));
     }
     const qid = store.pushInvite(userId, room);

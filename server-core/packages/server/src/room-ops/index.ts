@@ -150,7 +150,7 @@ export function createRoomOps(outside: Needs) {
       const result = await runAnywhere(op, me, params);
       if (result.status !== 200) return result;
       if (isRoomLocal(roomId)) return result;
-      if (op === 'join') outside.store.enterAwayRoom(me, roomId);
+      if (op === 'join') outside.store.setAwayPlace(me, roomId, 'in');
       const data = fieldsOf(result.data);
       const view = isFields(data.room) ? data.room : data;
       if (view.id === roomId) notePeriod(me, view);

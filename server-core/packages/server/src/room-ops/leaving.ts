@@ -12,6 +12,7 @@ export function createLeaving(
 ) {
   /** A home that comes back sends much at once. */
   const once = joinedByName<void>();
+  const hasLeft = (me: string, roomId: string): boolean => store.awayPlace(me, roomId) === 'left';
 
   async function askOut(me: string, roomId: string): Promise<void> {
     const request = { op: 'leave', me, roomId, devicesKnow: true };
@@ -19,15 +20,15 @@ export function createLeaving(
     const { ok, error } = fieldsOf(data);
     // Anything else may come from a page that stands at its address.
     const isKnown = (status === 200 && ok === true) || (status === 404 && typeof error === 'string');
-    if (isKnown && store.hasLeftAwayRoom(me, roomId)) store.forgetAwayRoom(me, roomId);
+    if (isKnown && hasLeft(me, roomId)) store.setAwayPlace(me, roomId, null);
   }
   const tellHome = (me: string, roomId: string) => once(`${me} ${roomId}`, () => askOut(me, roomId));
 
   return {
     async leaveAway(me: string, roomId: unknown): Promise<RoomOpResult> {
       if (!isRoomId(roomId)) return refuse(404, 'Комната не найдена');
-      const wasIn = store.isInAwayRoom(me, roomId);
-      store.quitAwayRoom(me, roomId);
+      const wasIn = store.awayPlace(me, roomId) === 'in';
+      store.setAwayPlace(me, roomId, 'left');
       // For the other own devices.
       if (wasIn) live.notifyEvent(me, { type: 'kicked', roomId, ban: false });
       await tellHome(me, roomId);
@@ -35,13 +36,13 @@ export function createLeaving(
     },
     /** To be awaited before he enters a room again: a leaving that is still on its way would take him out once more. */
     async leftBefore(me: string, roomId: string): Promise<void> {
-      if (store.hasLeftAwayRoom(me, roomId)) await tellHome(me, roomId);
+      if (hasLeft(me, roomId)) await tellHome(me, roomId);
     },
     /** What a room's home sends to who has left has it told so once more. False for everybody else. */
     turnAway(userId: string, roomId: string): boolean {
-      const hasLeft = store.hasLeftAwayRoom(userId, roomId);
-      if (hasLeft) void tellHome(userId, roomId);
-      return hasLeft;
+      if (!hasLeft(userId, roomId)) return false;
+      void tellHome(userId, roomId);
+      return true;
     },
   };
 }

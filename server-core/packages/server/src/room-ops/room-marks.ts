@@ -75,11 +75,6 @@ export function createRoomMarks({
     }
   }
 
-  function note(me: string, roomId: string, isIn: boolean): void {
-    if (isIn) store.enterAwayRoom(me, roomId);
-    else store.forgetAwayRoom(me, roomId);
-  }
-
   /** Of these rooms, which live here, those that the user is in. */
   async function marksOf(me: string, roomIds: ReadonlySet<string>): Promise<Map<string, RoomMark>> {
     const ours = roomsHere(me);
@@ -104,14 +99,14 @@ export function createRoomMarks({
       const asked = new Set([...textsOf(roomIds, MAX_ASKED), ...known]);
       const away = new Set([...asked].filter((id) => !rules.isOurDomain(roomDomainOf(id, rules.domain))));
       const rooms = await marksOf(me, asked.difference(away));
-      const silent = new Set([...away].filter((id) => !store.hasLeftAwayRoom(me, id)));
+      const silent = new Set([...away].filter((id) => store.awayPlace(me, id) !== 'left'));
       const byHome = Map.groupBy(silent, (id) => roomDomainOf(id, rules.domain));
       const asking = tryEach([...byHome], AT_ONCE, ([domain, ids]) =>
         askPeer(me, domain, ids, (id, mark) => {
           silent.delete(id);
-          if (store.hasLeftAwayRoom(me, id)) return;
+          if (store.awayPlace(me, id) === 'left') return;
           if (mark) rooms.set(id, mark);
-          note(me, id, mark !== null);
+          store.setAwayPlace(me, id, mark ? 'in' : null);
         }),
       );
       // A silent server costs the other rooms nothing but this wait.

@@ -315,7 +315,7 @@ test('an administrator removes users, but never the last administrator', async (
   const remove = (by: { token: string }, userId: unknown) =>
     outcome(post('admin/delete-user', by.token, { userId }));
   assert.equal(await remove(user, user.userId), 403);
-  server.store.enterAwayRoom(user.userId, '!abcd1234:far.test');
+  server.store.setAwayPlace(user.userId, '!abcd1234:far.test', 'in');
   remoteOps.length = 0;
   for (const [userId, expected] of [
     ['x:far.test', 400],

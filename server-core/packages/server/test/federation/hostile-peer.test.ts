@@ -332,7 +332,7 @@ test('lists of kept messages count towards the room on the disk, and hold up no 
   const noted: number[] = [];
   for (let n = 0; n < 12; n++) {
     const id = `!room${n}:evil.test`;
-    home.store.enterAwayRoom(ann, id);
+    home.store.setAwayPlace(ann, id, 'in');
     const room = { id, type: 'group', owner: 'eve:evil.test', retention: '1d', keep: kept };
     const ev = { type: 'room-settings', roomId: id, room };
     assert.equal((await evil.postSigned('home.test', 'channel-evt', { to: ann, ev })).status, 200);

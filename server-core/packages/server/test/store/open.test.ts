@@ -166,7 +166,7 @@ test('what an older release wrote after an update was taken back is carried over
   const opened = (version: string) => new Store(path, { version });
   const item = { domain: 'y.test', path: 'send', body: {}, at: 1, attempts: 0 };
   const newer = opened('0.2.0');
-  newer.quitAwayRoom('ann:x.test', '!1:y.test');
+  newer.setAwayPlace('ann:x.test', '!1:y.test', 'left');
   newer.close();
   const older = opened('0.1.0');
   // As releases did that kept their outbox as one list.
@@ -181,7 +181,7 @@ test('what an older release wrote after an update was taken back is carried over
       version,
     );
     // He may have entered it again.
-    assert.equal(store.hasLeftAwayRoom('ann:x.test', '!1:y.test'), version === '0.1.0');
+    assert.equal(store.awayPlace('ann:x.test', '!1:y.test') === 'left', version === '0.1.0');
     store.close();
   }
 });

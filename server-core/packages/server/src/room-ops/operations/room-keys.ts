@@ -70,9 +70,10 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
       const { room, me, params, after } = context;
       const { sec, keyRoom, epoch: current, isManager, helps, maxGrants } = open(context);
       if (!isManager && !helps) return refuse(403, 'Раздавать ключи канала может владелец или админ');
+      const readers = new Set(sec || !isManager ? readersOf(room, sec) : []);
       // An owner who is about to hand the room over gives a section's keys to the next one.
       const mayReceive = (user: string) =>
-        canReadSec(room, sec, user) || (sec ? room.owner === me && takesPart(room, user) : isManager);
+        readers.has(user) || (sec ? room.owner === me && takesPart(room, user) : isManager);
       const receivers: string[] = [];
       // What can't be used is passed over: one bad entry must not hold up the others.
       for (const { userId, wrapped, ...grant } of listOf(params.grants).slice(0, maxGrants).map(fieldsOf)) {

@@ -1,7 +1,4 @@
-/**
- * Which rooms of other homeservers each user here is in: nobody else can tell a new device, or one that slept for months. Rooms
- * that he has left stand here until their home knows it.
- */
+/** Which rooms of other homeservers each user here is in: nobody else can tell a new device, or one that slept for months. */
 import { type Fields, fieldsOf, listOf, nonEmpty, textsOf } from '@tarvesk/wire';
 import { readJson, type StoreCore } from '../database/core.ts';
 
@@ -21,74 +18,75 @@ function periodIn({ type, gk, retention, keep }: Fields): string | null {
   return text.length <= MAX_PERIOD ? text : null;
 }
 
-function note(core: StoreCore, userId: string, roomId: string, leftAt: number | null): void {
-  core._tx(() => {
-    const isNew = !core._has`SELECT 1 FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId}`;
-    core._run`INSERT INTO away_rooms (userId, roomId, leftAt) VALUES (${userId}, ${roomId}, ${leftAt})
-      ON CONFLICT DO UPDATE SET leftAt = excluded.leftAt WHERE leftAt IS NOT excluded.leftAt`;
-    if (!isNew) return;
-    const excess = core._number`SELECT count(*) FROM away_rooms WHERE userId = ${userId}` - MAX;
-    if (excess <= 0) return;
-    core._run`DELETE FROM away_rooms WHERE rowid IN (
-      SELECT rowid FROM (SELECT rowid, row_number() OVER (
-          PARTITION BY substr(roomId, instr(roomId, ':')) ORDER BY rowid DESC) AS place
-        FROM away_rooms WHERE userId = ${userId})
-      ORDER BY place DESC, rowid LIMIT ${excess} + 0)`;
-  });
-}
+/** `left`: he is out of it, whatever its home says, which is yet to hear of it. */
+type AwayPlace = 'in' | 'left' | null;
 
-export const awayRoomOps = (core: StoreCore) => ({
-  awayRoomsOf: (userId: string) =>
-    core._texts`SELECT roomId FROM away_rooms WHERE userId = ${userId} AND leftAt IS NULL`,
+export const awayRoomOps = (core: StoreCore) => {
+  function awayPlace(userId: string, roomId: string): AwayPlace {
+    const row = core._get`SELECT leftAt FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId}`;
+    return row ? (row.leftAt ? 'left' : 'in') : null;
+  }
 
-  enterAwayRoom: (userId: string, roomId: string): void => note(core, userId, roomId, null),
+  return {
+    awayPlace,
 
-  /** He is out of it, whatever its home says. */
-  quitAwayRoom: (userId: string, roomId: string): void => note(core, userId, roomId, core.now()),
+    setAwayPlace(userId: string, roomId: string, place: AwayPlace): void {
+      if (place === awayPlace(userId, roomId)) return;
+      if (place === null) {
+        core._run`DELETE FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId}`;
+        return;
+      }
+      core._tx(() => {
+        const leftAt = place === 'left' ? core.now() : null;
+        core._run`REPLACE INTO away_rooms (userId, roomId, leftAt) VALUES (${userId}, ${roomId}, ${leftAt})`;
+        const excess = core._number`SELECT count(*) FROM away_rooms WHERE userId = ${userId}` - MAX;
+        if (excess <= 0) return;
+        core._run`DELETE FROM away_rooms WHERE rowid IN (
+          SELECT rowid FROM (SELECT rowid, row_number() OVER (
+              PARTITION BY substr(roomId, instr(roomId, ':')) ORDER BY rowid DESC) AS place
+            FROM away_rooms WHERE userId = ${userId})
+          ORDER BY place DESC, rowid LIMIT ${excess} + 0)`;
+      });
+    },
 
-  isInAwayRoom: (userId: string, roomId: string): boolean =>
-    core._has`SELECT 1 FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId} AND leftAt IS NULL`,
+    awayRoomsOf: (userId: string) =>
+      core._texts`SELECT roomId FROM away_rooms WHERE userId = ${userId} AND leftAt IS NULL`,
 
-  hasLeftAwayRoom: (userId: string, roomId: string): boolean =>
-    core._has`SELECT 1 FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId} AND leftAt > 0`,
+    /** `room`: as its home describes it to this user. `pay` throws when that home has had its share of the disk. */
+    noteAwayPeriod(userId: string, room: Fields, pay: (period: string) => void = () => {}): void {
+      const { id, owner } = room;
+      // Outsiders are shown neither owner nor period.
+      if (typeof id !== 'string' || !owner) return;
+      const [key, period] = [periodKey(id), periodIn(room)];
+      if (core._meta(key) === period) return;
+      if (!awayPlace(userId, id)) return;
+      if (!period) {
+        core._run`DELETE FROM meta WHERE k = ${key}`;
+        return;
+      }
+      pay(period);
+      core._meta(key, period);
+    },
 
-  forgetAwayRoom: (userId: string, roomId: string): number =>
-    core._run`DELETE FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId}`,
+    awayPeriod(roomId: string): { retention: string | null; kept: string[] } {
+      const [retention = null, kept = []] = readJson<[string, string[]] | []>(
+        core._meta(periodKey(roomId)),
+        [],
+      );
+      return { retention, kept };
+    },
 
-  /** `room`: as its home describes it to this user. `pay` throws when that home has had its share of the disk. */
-  noteAwayPeriod(userId: string, room: Fields, pay: (period: string) => void = () => {}): void {
-    const { id, owner } = room;
-    // Outsiders are shown neither owner nor period.
-    if (typeof id !== 'string' || !owner) return;
-    const [key, period] = [periodKey(id), periodIn(room)];
-    if (core._meta(key) === period) return;
-    if (!core._has`SELECT 1 FROM away_rooms WHERE userId = ${userId} AND roomId = ${id}`) return;
-    if (!period) {
-      core._run`DELETE FROM meta WHERE k = ${key}`;
-      return;
-    }
-    pay(period);
-    core._meta(key, period);
-  },
-
-  awayPeriod(roomId: string): { retention: string | null; kept: string[] } {
-    const [retention = null, kept = []] = readJson<[string, string[]] | []>(
-      core._meta(periodKey(roomId)),
-      [],
-    );
-    return { retention, kept };
-  },
-
-  timedAwayRooms: (): { id: string; retention: string }[] =>
-    core._all`SELECT substr(k, 13) AS id, v ->> 0 AS retention FROM meta
+    timedAwayRooms: (): { id: string; retention: string }[] =>
+      core._all`SELECT substr(k, 13) AS id, v ->> 0 AS retention FROM meta
       WHERE k >= 'away-period:' AND k < 'away-period;'`.map(({ id, retention }) => ({
-      id: String(id),
-      retention: String(retention),
-    })),
+        id: String(id),
+        retention: String(retention),
+      })),
 
-  /** One member here for each room with a period. */
-  timedAwayMembers: (): { roomId: string; userId: string }[] =>
-    core._all`SELECT roomId, min(userId) AS userId FROM away_rooms
+    /** One member here for each room with a period. */
+    timedAwayMembers: (): { roomId: string; userId: string }[] =>
+      core._all`SELECT roomId, min(userId) AS userId FROM away_rooms
       WHERE leftAt IS NULL AND EXISTS (SELECT 1 FROM meta WHERE k = 'away-period:' || roomId)
       GROUP BY roomId`.map(({ roomId, userId }) => ({ roomId: String(roomId), userId: String(userId) })),
-});
+  };
+};
