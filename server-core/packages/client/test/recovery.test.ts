@@ -15,7 +15,6 @@ test('the phrase brings back an account whose password and devices are lost', as
   const found = await server.device();
   await assert.rejects(found.recoverBySeed('ba ba ba', 'new password'), /Неверная фраза восстановления/);
   await assert.rejects(found.recoverBySeed(phrase, ''), { code: 'password-too-short' });
-  server.faults.set('key-backup', [502]);
   const typed = ` ${phrase.toUpperCase().replaceAll(' ', '  ')}`;
   const reply = await found.recoverBySeed(typed, 'new password');
   assert.equal(reply.backupStored, true);
@@ -60,16 +59,22 @@ test('a backup file restores the identity on a homeserver that holds none', asyn
   assert.equal(next.fingerprint, first.fingerprint);
 });
 
-test('a key backup that the homeserver did not take after a recovery is stored later', async (t) => {
+test('a key backup that the homeserver did not take after a recovery is stored later, also when the app ended meanwhile', async (t) => {
   const server = await homeserver(t);
   const lost = await server.device();
   await lost.register(PASSWORD);
   const phrase = await lost.enableSeedRecovery(PASSWORD);
   const found = await server.device();
-  server.faults.set('key-backup', [502, 502, 502]);
+  const { promise: ended, resolve } = Promise.withResolvers<string>();
+  const post = found._post;
+  found._post = (path, ...more) => {
+    if (path.endsWith('key-backup')) resolve(JSON.stringify(found.serializeState()));
+    return post(path, ...more);
+  };
+  server.faults.set('key-backup', [502]);
   assert.equal((await found.recoverBySeed(phrase, 'new password')).backupStored, false);
 
-  const restarted = TarveskClient.fromState(JSON.parse(JSON.stringify(found.serializeState())));
+  const restarted = TarveskClient.fromState(JSON.parse(await ended));
   await restarted.duties.do('requests');
   const next = await server.device();
   assert.equal((await next.login('new password')).keysRestored, true);

@@ -12,7 +12,6 @@ import {
 } from '@tarvesk/crypto';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { CLIENT, mayPassLater, textOr } from '@tarvesk/wire';
-import { sleep } from '../../util/timers.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys, KEY_BACKUP, openSecret, replaceBackup } from './key-backup.ts';
@@ -22,25 +21,8 @@ import { askAuthV, assertNewPassword } from './password.ts';
 import type { Account, AccountMembers } from './types.ts';
 
 const PHRASE = `${CLIENT}seed-backup`;
-const BACKUP_TRIES = 3;
-const RETRY_MS = 500;
 
 export function recovery(c: Client) {
-  /** Replaces the backup under the forgotten password, which would not open at the next login. */
-  async function storeKeyBackup(credentials: object): Promise<boolean> {
-    for (let attempt = 1; attempt <= BACKUP_TRIES; attempt++) {
-      try {
-        await c._post(KEY_BACKUP, credentials);
-        return true;
-      } catch {
-        // The account is back already; the result tells the host when every try failed.
-        if (attempt < BACKUP_TRIES) await sleep(RETRY_MS * attempt);
-      }
-    }
-    await replaceBackup(c, credentials);
-    return false;
-  }
-
   /** Without an answer nobody knows which phrase holds: the user has to see the new one, and the request goes on. */
   async function storePhrase(body: object, isSecret: boolean): Promise<void> {
     const madeAt = c.nowMs();
@@ -91,11 +73,15 @@ export function recovery(c: Client) {
         return reply;
       });
       c.authV = keys ? 2 : 1;
-      const backupStored = await storeKeyBackup(
+      // The stored one opens with the forgotten password only. Saved first, since the app may end while it is sent.
+      await replaceBackup(
+        c,
         keys
           ? { authKey: keys.authKey, keyBackup: c.account.makeBackupV2(keys.wrapKey) }
           : { password: newPassword, keyBackup: c.account.makeBackup(newPassword) },
       );
+      await c.duties.do('requests');
+      const backupStored = !c.unsent.some(({ path }) => path === KEY_BACKUP);
       return { ...reply, backupStored };
     },
 
