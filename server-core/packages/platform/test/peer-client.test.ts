@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { AppError } from '@tarvesk/basics';
 import { createPeerClient, type HttpRequest } from '@tarvesk/platform';
 
 const PUBLIC = 'http://node.example.org:8820';
@@ -31,5 +32,36 @@ for (const [name, ownUrl, named, endpoint, expected] of [
     const reply = await peers.askJson({ endpoint, path: '/dd/health', timeoutMs: 1, maxBytes: 1 });
     assert.deepEqual(reply, { ok: false });
     assert.deepEqual([asked?.url, asked?.allowPrivate], [`${endpoint}/dd/health`, expected]);
+  });
+}
+
+for (const [code, minutes] of [
+  ['TIMEOUT', 5],
+  ['ECONNREFUSED', 1],
+] as const) {
+  test(`after ${code} a node is asked last for ${minutes} minutes, whatever it answers meanwhile`, async () => {
+    const clock = { now: 1000 };
+    let failure: AppError | undefined;
+    const peers = createPeerClient({
+      http: {
+        async request() {
+          if (failure) throw failure;
+          return { status: 200, headers: {}, body: Buffer.from('a parked page') };
+        },
+      },
+      now: () => clock.now,
+    });
+    const request = { endpoint: PUBLIC, path: '/', timeoutMs: 1, maxBytes: 1 };
+    await assert.rejects(peers.askJson(request));
+    assert.equal(peers.heardAt(PUBLIC), 0);
+    failure = new AppError('', { code });
+    await assert.rejects(peers.ask(request));
+    failure = undefined;
+    await peers.ask(request);
+    assert.equal(peers.heardAt(PUBLIC), 1000);
+    clock.now += minutes * 60_000 - 1;
+    assert.ok(peers.isSilent(PUBLIC));
+    clock.now += 1;
+    assert.ok(!peers.isSilent(PUBLIC));
   });
 }

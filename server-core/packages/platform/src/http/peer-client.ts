@@ -2,7 +2,7 @@
  * Talks to programs whose addresses strangers have announced: bounded in bytes and time, without redirects, and not to
  * this machine or the networks around it.
  */
-import { AppError } from '@tarvesk/basics';
+import { AppError, BoundedMap, MINUTE_MS } from '@tarvesk/basics';
 import { isLocalName } from '../addresses/host-lookup.ts';
 import { isOwnUrl } from '../addresses/loopback.ts';
 import type { HttpClient, HttpReply, HttpRequest } from './client.ts';
@@ -24,7 +24,12 @@ export interface PeerRequest
   path: string;
 }
 
-export type PeerClient = ReturnType<typeof createPeerClient>;
+export type PeerClient = Pick<WatchfulClient, 'ask' | 'askJson'>;
+export type WatchfulClient = ReturnType<typeof createPeerClient>;
+
+const MAX_ENDPOINTS = 10_000;
+/** Each time costs whoever asks next as long as he is ready to wait. */
+const HANGS_MS = 5 * MINUTE_MS;
 
 export interface PeerClientOptions {
   http: Pick<HttpClient, 'request'>;
@@ -32,6 +37,7 @@ export interface PeerClientOptions {
   named?: () => Iterable<string>;
   /** The own address, if the operator has set one. */
   ownUrl?: string | undefined;
+  now?: () => number;
 }
 
 /** By its text alone: a name of the public internet may still lead to a private address. */
@@ -55,29 +61,50 @@ export function privateReach(
   return known.length > 0 && (!ownUrl || isOwnUrl(ownUrl)) ? 'machine' : 'none';
 }
 
-export function createPeerClient({ http, named = () => [], ownUrl }: PeerClientOptions) {
+export function createPeerClient({ http, named = () => [], ownUrl, now = Date.now }: PeerClientOptions) {
+  const heard = new BoundedMap<string, number>({ max: MAX_ENDPOINTS, now });
+  const silent = new BoundedMap<string, true>({ max: MAX_ENDPOINTS, now });
+
+  async function watched<T>(endpoint: string, exchange: Promise<T>): Promise<T> {
+    try {
+      const answer = await exchange;
+      heard.set(endpoint, now());
+      return answer;
+    } catch (error) {
+      const hangs = error instanceof AppError && error.code === 'TIMEOUT';
+      silent.set(endpoint, true, hangs ? HANGS_MS : MINUTE_MS);
+      throw error;
+    }
+  }
+
   function mayBePrivate(endpoint: string): boolean {
     const set = [...named()];
     const reach = privateReach(ownUrl, set);
     return set.includes(endpoint) || reach === 'all' || (reach === 'machine' && isOwnUrl(endpoint));
   }
 
-  /** Gives the reply whatever its status. */
-  const ask = ({ endpoint, path, ...request }: PeerRequest): Promise<HttpReply> =>
+  const send = ({ endpoint, path, ...request }: PeerRequest): Promise<HttpReply> =>
     http.request({ ...request, url: endpoint + path, allowPrivate: mayBePrivate(endpoint) });
 
+  async function readJson(request: PeerRequest): Promise<unknown> {
+    const { body } = await send(request);
+    try {
+      return parseOutsideJson(body, 'Слишком сложный ответ сервера');
+    } catch (cause) {
+      throw cause instanceof AppError
+        ? cause
+        : new AppError('Ответ сервера не JSON', { code: 'NOT_JSON', cause });
+    }
+  }
+
   return {
-    ask,
+    /** Gives the reply whatever its status. */
+    ask: (request: PeerRequest) => watched(request.endpoint, send(request)),
     /** Reads the reply as JSON, whatever its status; fails when it is none. */
-    async askJson(request: PeerRequest): Promise<unknown> {
-      const { body } = await ask(request);
-      try {
-        return parseOutsideJson(body, 'Слишком сложный ответ сервера');
-      } catch (cause) {
-        throw cause instanceof AppError
-          ? cause
-          : new AppError('Ответ сервера не JSON', { code: 'NOT_JSON', cause });
-      }
-    },
+    askJson: (request: PeerRequest) => watched(request.endpoint, readJson(request)),
+    /** When it last answered anything; 0 when it never did. */
+    heardAt: (endpoint: string): number => heard.get(endpoint) ?? 0,
+    /** Whether others are better asked first. An answer doesn't end it: some hang now and then. */
+    isSilent: (endpoint: string): boolean => silent.has(endpoint),
   };
 }

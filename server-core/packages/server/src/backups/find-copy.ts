@@ -44,7 +44,7 @@ export async function findNodes({ cfg, http, folder, log }: FindNeeds): Promise<
   const ownUrl = baseAddressOf(cfg.resolver, cfg.domain);
   const peers = createPeerClient({ http, named: () => seeds, ownUrl });
   const known = createNodeSet({
-    api: createNodeApi({ peers, now: Date.now }),
+    api: createNodeApi(peers),
     lookup: createHostLookup(),
     seeds,
     bridges: new Map(),

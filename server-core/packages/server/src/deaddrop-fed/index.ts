@@ -78,7 +78,7 @@ export function createDeaddropFed(needs: DeaddropNeeds) {
     bridgeFile.write([...bridges.values()]);
   }
   const named = () => [...seeds, ...[...bridges.values()].map(({ endpoint }) => endpoint)];
-  const api = createNodeApi({ peers: createPeerClient({ http, named, ownUrl }), now });
+  const api = createNodeApi(createPeerClient({ http, named, ownUrl, now }));
   const cache = nodeCache(join(folder, 'deaddrop-peers.json'));
   const set = createNodeSet({ api, lookup, seeds, bridges, cache, now });
   const copies = Math.max(1, Math.trunc(cfg.deaddropRF) || 4);

@@ -1,15 +1,11 @@
 /** What a homeserver asks of dead-drop nodes. They are strangers: each answer is bounded, and read as a claim. */
 
-import { BoundedMap } from '@tarvesk/basics';
 import { isMsgId, type ServerRecord } from '@tarvesk/network';
-import { isSuccess, jsonPost, PEER_ANSWER, type PeerClient, type PeerRequest } from '@tarvesk/platform';
+import { isSuccess, jsonPost, PEER_ANSWER, type PeerRequest, type WatchfulClient } from '@tarvesk/platform';
 import { asText, fieldsOf, isFields, listOf } from '@tarvesk/wire';
 
 const SHORT_MS = 5000;
 const BLOB_MS = 8000;
-/** A node that did not answer is left alone for a while: whoever sends must not wait for it each time. */
-const REST_MS = 60_000;
-const MAX_ENDPOINTS = 5000;
 
 /** One blob and where it belongs. */
 export interface Drop {
@@ -40,31 +36,9 @@ export interface NodeHealth {
 
 const finite = (value: unknown): number => (Number.isFinite(value) ? Number(value) : 0);
 
-interface NodeApiNeeds {
-  peers: PeerClient;
-  now: () => number;
-}
-
-export function createNodeApi({ peers, now }: NodeApiNeeds) {
-  const heard = new BoundedMap<string, number>({ max: MAX_ENDPOINTS, now });
-  const resting = new BoundedMap<string, true>({ max: MAX_ENDPOINTS, ttlMs: REST_MS, now });
-
-  /** Keeps account of who answers. */
-  async function watched<T>(endpoint: string, exchange: Promise<T>): Promise<T> {
-    try {
-      const answer = await exchange;
-      heard.set(endpoint, now());
-      resting.delete(endpoint);
-      return answer;
-    } catch (error) {
-      resting.set(endpoint, true);
-      throw error;
-    }
-  }
-
+export function createNodeApi(peers: WatchfulClient) {
   async function ask(request: Omit<PeerRequest, 'timeoutMs'> & { timeoutMs?: number }) {
-    const { endpoint } = request;
-    const answer = await watched(endpoint, peers.askJson({ timeoutMs: SHORT_MS, ...request }));
+    const answer = await peers.askJson({ timeoutMs: SHORT_MS, ...request });
     if (!isFields(answer)) throw new Error('no object');
     return answer;
   }
@@ -130,7 +104,7 @@ export function createNodeApi({ peers, now }: NodeApiNeeds) {
     },
     async get(endpoint: string, msgId: string): Promise<Uint8Array> {
       const request = { endpoint, path: `/dd/get/${msgId}`, timeoutMs: BLOB_MS, maxBytes: PEER_ANSWER.blob };
-      const { status, body } = await watched(endpoint, peers.ask(request));
+      const { status, body } = await peers.ask(request);
       if (!isSuccess(status)) throw new Error(`status ${status}`);
       return body;
     },
@@ -151,10 +125,8 @@ export function createNodeApi({ peers, now }: NodeApiNeeds) {
       });
       return new Map(claims);
     },
-    /** When the node last answered anything; 0 when it never did. */
-    heardAt: (endpoint: string): number => heard.get(endpoint) ?? 0,
-    /** False while a node that did not answer is left alone. */
-    isAwake: (endpoint: string): boolean => !resting.has(endpoint),
+    heardAt: peers.heardAt,
+    isSilent: peers.isSilent,
   };
 }
 

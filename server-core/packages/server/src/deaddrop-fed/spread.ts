@@ -24,7 +24,7 @@ const ASKED_AT_ONCE = 3000;
 const NODES_AT_ONCE = 16;
 
 interface SpreadingNeeds {
-  api: Pick<NodeApi, 'put' | 'poll' | 'acked' | 'isAwake'>;
+  api: Pick<NodeApi, 'put' | 'poll' | 'acked' | 'isSilent'>;
   set: Pick<NodeSet, 'current' | 'isSeed'>;
   copies: number;
   powBits: number;
@@ -51,8 +51,7 @@ export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds) {
   function ranked(msgId: string, nodes: readonly DropNode[]): DropNode[] {
     const byId = new Map(nodes.map((node) => [node.relayId, node]));
     const order = placement(msgId, nodes, nodes.length).flatMap((relayId) => byId.get(relayId) ?? []);
-    const awake = order.filter(({ endpoint }) => api.isAwake(endpoint));
-    return [...awake, ...order.filter((node) => !awake.includes(node))];
+    return order.sort((a, b) => Number(api.isSilent(a.endpoint)) - Number(api.isSilent(b.endpoint)));
   }
 
   /**

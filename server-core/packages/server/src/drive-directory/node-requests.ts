@@ -1,5 +1,5 @@
 /** Requests to the storage nodes. Strangers run them, so answers are bounded; and a silent one is asked last. */
-import { AppError, BoundedMap, DAY_MS } from '@tarvesk/basics';
+import { AppError, DAY_MS } from '@tarvesk/basics';
 import {
   createPeerClient,
   type HttpClient,
@@ -10,9 +10,6 @@ import {
 } from '@tarvesk/platform';
 import { type Fields, isFields } from '@tarvesk/wire';
 
-const MAX_NODES = 5000;
-const SILENT_MS = 300_000;
-const ABSENT_MS = 60_000;
 const JSON_BYTES = 512 * 1024;
 
 export type NodeRequest = Omit<PeerRequest, 'endpoint' | 'maxBytes'> & {
@@ -45,13 +42,14 @@ interface NodeRequestNeeds {
 
 export function createNodeRequests(needs: NodeRequestNeeds) {
   const { http, localNode, isLocalNodeGuessed, named, ownUrl, speaker, now } = needs;
-  /** An answer doesn't end it: a node that hangs now and then would hold up every other chunk. */
-  const silent = new BoundedMap<string, true>({ max: MAX_NODES, ttlMs: SILENT_MS, now });
-  const heard = new BoundedMap<string, true>({ max: MAX_NODES, ttlMs: DAY_MS, now });
-  const absent = new BoundedMap<string, true>({ max: 1, ttlMs: ABSENT_MS, now });
   // Apart, so that the node on this machine doesn't open the private network to addresses that strangers name.
-  const here = createPeerClient({ http, named: () => [localNode] });
-  const others = createPeerClient({ http, named, ownUrl });
+  const here = createPeerClient({ http, named: () => [localNode], now });
+  const others = createPeerClient({ http, named, ownUrl, now });
+  const clientOf = (endpoint: string) => (endpoint === localNode ? here : others);
+  const isSilent = (endpoint: string): boolean => clientOf(endpoint).isSilent(endpoint);
+  const wasHeard = (endpoint: string): boolean => now() - clientOf(endpoint).heardAt(endpoint) < DAY_MS;
+  const isAbsent = (endpoint: string): boolean =>
+    endpoint === localNode && isLocalNodeGuessed && isSilent(endpoint) && !wasHeard(endpoint);
 
   /** Chunks that come under a homeserver's key are its own: nodes let nobody else give them back. */
   function withKey(headers: NodeRequest['headers']): NodeRequest['headers'] {
@@ -60,25 +58,10 @@ export function createNodeRequests(needs: NodeRequestNeeds) {
   }
 
   /** Gives the reply whatever its status. */
-  async function ask(endpoint: string, { caller, ...request }: NodeRequest): Promise<HttpReply> {
-    const client = endpoint === localNode ? here : others;
+  function ask(endpoint: string, { caller, ...request }: NodeRequest): Promise<HttpReply> {
     const isPassedOn = caller && endpoint === localNode;
     const headers = { ...withKey(request.headers), ...(isPassedOn && { 'x-forwarded-for': caller }) };
-    try {
-      const reply = await client.ask({
-        endpoint,
-        maxBytes: JSON_BYTES,
-        ...request,
-        headers,
-      });
-      heard.set(endpoint, true);
-      return reply;
-    } catch (error) {
-      const code = error instanceof AppError ? error.code : undefined;
-      if (code === 'TIMEOUT') silent.set(endpoint, true);
-      if (code === 'ECONNREFUSED' && endpoint === localNode && isLocalNodeGuessed) absent.set(endpoint, true);
-      throw error;
-    }
+    return clientOf(endpoint).ask({ endpoint, maxBytes: JSON_BYTES, ...request, headers });
   }
 
   return {
@@ -91,13 +74,13 @@ export function createNodeRequests(needs: NodeRequestNeeds) {
       if (!isFields(answer)) throw new AppError('ответ не JSON');
       return answer;
     },
-    /** The same nodes: those that let a request time out stand last, and the built-in one only while there is such a node. */
+    /** The same nodes: silent ones stand last, and the built-in one only while there may be such a node. */
     inOrder: (endpoints: readonly string[]): string[] =>
       endpoints
-        .filter((endpoint) => !absent.has(endpoint))
-        .sort((a, b) => Number(silent.has(a)) - Number(silent.has(b))),
+        .filter((endpoint) => !isAbsent(endpoint))
+        .sort((a, b) => Number(isSilent(a)) - Number(isSilent(b))),
     /** Whether the node has answered anything within a day: what it stores is not lost because it is silent now. */
-    wasHeard: (endpoint: string): boolean => heard.has(endpoint),
+    wasHeard,
   };
 }
 
