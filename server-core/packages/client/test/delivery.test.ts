@@ -148,11 +148,11 @@ test('a hook of one function saves the new positions, and loses them when it fai
   message(10, envelope('m1', 'раз'));
   const seen: unknown[] = [];
   client.persistHook = () => {
-    seen.push([client.ackSeq, client.seen.length]);
+    seen.push([client.ackSeq, client.seen.size]);
     if (seen.length === 1) throw new Error('диск полон');
   };
   assert.equal(await client.commit({ force: true }), false);
-  assert.deepEqual([client.ackSeq, client.seen, acks], [null, [], []]);
+  assert.deepEqual([client.ackSeq, client.seen.size, acks], [null, 0, []]);
   assert.equal(await client.commit({ force: true }), true);
   assert.deepEqual(
     [seen, acks],

@@ -48,7 +48,7 @@ for (const [name, changes, expected] of [
   ['with a chosen node', { serverChoice: 'fi.x.org', baseUrl: '-' }, { baseUrl: 'https://fi.x.org:8443' }],
   ['with an author key without certificate', { authorKey: { priv: '00' } }, { _ak: null }],
   ['with a damaged policy', { mediaPriv: 'x', gkRooms: {} }, { mediaPriv: null, _gkRooms: new Set() }],
-  ['with odd seen keys', { seen: ['a|b|c', 7, 'a|b|c'] }, { seen: ['a|b|c'] }],
+  ['with odd seen keys', { seen: ['a|b|c', 7, 'a|b|c'] }, { seen: new Set(['a|b|c']) }],
 ] as const) {
   test(`an older state ${name} loads`, () => {
     const restored = TarveskClient.fromState(clone(changes));
@@ -86,7 +86,7 @@ test('a new login takes over what an older state knows, but not what it knows be
   assert.equal(fresh.envelopes.isSeen({ msgId: 'm', from: 'bob:y.org', fromDevice: 'd' }), true);
 });
 
-test('an envelope is seen at once, but durably only after the host has stored it', () => {
+test('an envelope is seen at once, but durably only after the host has stored it', async () => {
   const c = new TarveskClient({ name: 'a', userId: 'a:x.org', baseUrl: 'https://x.org:443' });
   const envelope = { msgId: 'm0', from: 'bob:y.org', fromDevice: 'b1' };
   c.envelopes.markSeen(envelope);
@@ -103,12 +103,12 @@ test('an envelope is seen at once, but durably only after the host has stored it
     'nobody can use up the id of another',
   );
   assert.equal(c.envelopes.isSeen({ from: 'bob:y.org' }), false);
-  assert.deepEqual(c.seen, []);
+  assert.equal(c.seen.size, 0);
 
-  c.envelopes.promoteSeen(c.delivery.commits.pending?.seenPend ?? []);
-  assert.equal(c.seen.length, 1);
-  const later = Array.from({ length: TarveskClient.SEEN_MAX }, (_, i) => `k${i}`);
-  c.envelopes.promoteSeen(later);
-  assert.deepEqual(c.seen, later);
+  await c.commit({ force: true });
+  assert.equal(c.seen.size, 1);
+  for (let i = 0; i < TarveskClient.SEEN_MAX; i++) c.envelopes.markSeen({ msgId: `k${i}` });
+  await c.commit({ force: true });
+  assert.equal(c.seen.size, TarveskClient.SEEN_MAX);
   assert.equal(c.envelopes.isSeen(envelope), false);
 });

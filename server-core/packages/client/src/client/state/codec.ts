@@ -1,7 +1,6 @@
 /** The one writer and reader of the saved state. */
 import { AppError } from '@tarvesk/basics';
 import { bytesToHex, hexToBytesStrict } from '@tarvesk/crypto';
-import { textOr } from '@tarvesk/wire';
 import { loadContacts, saveContacts } from '../devices/contacts/saved.ts';
 import type { Client } from '../types/client.ts';
 import type { AccountOptions } from '../types/host.ts';
@@ -14,7 +13,6 @@ import {
   type SavedMembers,
   savedFields,
 } from './saved-fields.ts';
-import { SEEN_MAX } from './seen.ts';
 
 const pairToHex = ({ priv, pub }: DhPair): HexPair => ({
   priv: bytesToHex(priv),
@@ -102,7 +100,6 @@ export function serializeState(c: Client): ClientState {
     ...saveContacts(c.contacts),
     ...c.delivery.position.saved(),
     ...c.rooms.keys.saved(),
-    seen: c.seen.slice(-SEEN_MAX),
     ek: c.epoch.serialize(),
     pgp: identity.pgp,
     fingerprint: identity.fingerprint,
@@ -122,7 +119,6 @@ export function restoreState(c: Client, state: ClientState): void {
   if (c.serverChoice) c.selectServer(c.serverChoice);
   if (state.deviceId) c.deviceId = state.deviceId;
   c.delivery.position.restore(state);
-  addSeen(c, state.seen);
   c.epoch.load(state.ek);
   c.rooms.keys.load(state);
 
@@ -148,7 +144,6 @@ function adopt(c: Client, state: ClientState): void {
     c.deviceId ??= state.deviceId;
   }
   c.delivery.position.adopt(state);
-  addSeen(c, state.seen);
   c.epoch.load(state.ek);
   c.rooms.keys.load(state);
   c.devices.adopt(state);
@@ -162,14 +157,5 @@ export function adoptSessionsFrom(c: Client, state: ClientState | null | undefin
   } catch {
     // A damaged old state must not spoil the new login; what was adopted before stays useful.
     return false;
-  }
-}
-
-function addSeen(c: Client, keys: readonly unknown[] | undefined): void {
-  for (const key of keys ?? []) {
-    const text = textOr(key, null);
-    if (text === null || c._seenSet.has(text)) continue;
-    c._seenSet.add(text);
-    c.seen.push(text);
   }
 }

@@ -3,7 +3,7 @@
  * login takes from an older state. The row alone makes the field a member of the client and of `ClientState`.
  */
 import { type Handshake, RatchetSession, type RatchetSessionState } from '@tarvesk/crypto';
-import { isFields, isRoomId, userIdOf } from '@tarvesk/wire';
+import { isFields, isRoomId, textsOf, userIdOf } from '@tarvesk/wire';
 import type { SectionRule } from '../../room-rights/index.ts';
 import { BANK_BASE } from '../build.ts';
 import type { UnsentRequest } from '../net/outbox.ts';
@@ -111,6 +111,13 @@ export const savedFields = {
   /** Device address to the handshake that travels until the peer has answered. */
   pendingHandshake: field({ ...wholeMap<Handshake>(), adopt: ownEntriesWin }),
 
+  /** The latest envelopes whose texts the host has stored. */
+  seen: field<Set<string>, string[]>({
+    first: () => new Set(),
+    save: (keys) => [...keys],
+    load: (saved) => new Set(textsOf(saved)),
+    adopt: eitherHas,
+  }),
   /** Sender to the ids of unreadable messages that it shall send again. */
   lost: field<Map<string, Map<string, Asked>>, Record<string, string[]> | undefined>({
     first: () => new Map(),

@@ -1,5 +1,5 @@
 /** Seen envelopes in two tiers: known in memory once decoded, durable only after the host has stored the text. */
-
+import { keepNewest } from '../../util/newest.ts';
 import type { Client } from '../types/client.ts';
 import type { SeenEnvelopes, SeenFields } from './types.ts';
 
@@ -14,26 +14,30 @@ function oldKeys({ msgId, from, fromDevice, toDevice }: SeenFields): string[] {
   return [key, `${key}|${from ?? ''}`];
 }
 
-export const seenEnvelopes = (c: Client): SeenEnvelopes => ({
-  seenKey,
+export function seenEnvelopes(c: Client): SeenEnvelopes {
+  const unstored = new Set<string>();
+  const has = (key: string): boolean => unstored.has(key) || c.seen.has(key);
 
-  isSeen(envelope) {
-    const key = seenKey(envelope);
-    return key !== null && [key, ...oldKeys(envelope)].some((known) => c._seenSet.has(known));
-  },
+  return {
+    seenKey,
 
-  markSeen(envelope) {
-    const key = seenKey(envelope);
-    if (!key || c._seenSet.has(key)) return;
-    c._seenSet.add(key);
-    c.delivery.commits.batch().seenPend.push(key);
-  },
+    isSeen(envelope) {
+      const key = seenKey(envelope);
+      return key !== null && [key, ...oldKeys(envelope)].some(has);
+    },
 
-  promoteSeen(keys) {
-    const durable = new Set(c.seen);
-    for (const key of keys) durable.add(key);
-    const all = [...durable];
-    for (const key of all.slice(0, -SEEN_MAX)) c._seenSet.delete(key);
-    c.seen = all.slice(-SEEN_MAX);
-  },
-});
+    markSeen(envelope) {
+      const key = seenKey(envelope);
+      if (!key || has(key)) return;
+      unstored.add(key);
+      c.delivery.commits.batch().stored.push(() => {
+        unstored.delete(key);
+        keepNewest(c.seen.add(key), SEEN_MAX);
+        return () => {
+          c.seen.delete(key);
+          unstored.add(key);
+        };
+      });
+    },
+  };
+}

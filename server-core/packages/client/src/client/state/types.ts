@@ -19,9 +19,8 @@ export interface StateMembers {
 export interface SeenEnvelopes {
   seenKey(envelope: SeenFields): string | null;
   isSeen(envelope: SeenFields): boolean;
-  /** In memory only; the pending commit batch makes it durable. */
+  /** In memory only, until the host has stored the text. */
   markSeen(envelope: SeenFields): void;
-  promoteSeen(keys: readonly string[]): void;
 }
 
 export type SeenFields = Pick<Envelope, 'msgId' | 'from' | 'fromDevice' | 'toDevice'>;

@@ -12,8 +12,6 @@ export const unsavedFields = (options: ClientOptions): UnsavedFields => ({
   preKeys: null,
   deviceIdentity: null,
   devicePreKeys: null,
-  seen: [],
-  _seenSet: new Set(),
   persistHook: null,
   relayPsk: options.relayPsk,
   coverName: options.coverName,

@@ -22,8 +22,6 @@ export interface UnsavedFields extends NativeDecryption {
   preKeys: PreKeys | null;
   deviceIdentity: DeviceIdentity | null;
   devicePreKeys: PreKeys | null;
-  seen: string[];
-  _seenSet: Set<string>;
   ek: EkStore;
   /** By user id, the own account with what is known of its devices. Written by `devices/contacts` only. */
   contacts: Map<string, Contact>;

@@ -90,7 +90,6 @@ export interface SavedRoomKeys {
 
 export interface ClientState extends SavedFieldsState, SavedContacts, SavedPosition, SavedRoomKeys {
   v: 1;
-  seen: string[];
   ek: EkStore;
   pgp: PgpKeyPair;
   fingerprint: string;

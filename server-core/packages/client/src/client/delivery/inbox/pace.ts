@@ -25,7 +25,7 @@ export function backlogPace(c: Client): () => Promise<void> {
     while (!c.link.connection.isOver && c.epoch.mustPause()) await sleep(WAITING_MS);
     if (!c.delivery.acknowledges()) return;
     if (spentKeys(c) > SPENT_MAX - ROWS_PER_TURN) await c.delivery.commits.running;
-    if ((c.delivery.commits.pending?.seenPend.length ?? 0) < BATCH_ROWS) return;
+    if ((c.delivery.commits.pending?.stored.length ?? 0) < BATCH_ROWS) return;
     while (!(await storing) && !c.link.connection.isOver) {
       await sleep(STORAGE_RETRY_MS);
       storing = store();

@@ -34,20 +34,9 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
     );
   }
 
-  function confirm(batch: PendingBatch, ceiling: Positions): () => void {
-    const { seen } = c;
-    const takeBack = c.delivery.position.confirm(batch, ceiling);
-    c.envelopes.promoteSeen(batch.seenPend);
-    return () => {
-      takeBack();
-      c.seen = seen;
-      for (const key of [...seen, ...batch.seenPend]) c._seenSet.add(key);
-    };
-  }
-
   /** One function writes texts and state together, so the state must hold the new positions already. */
   async function storeAtOnce(hook: () => unknown, batch: PendingBatch, ceiling: Positions): Promise<void> {
-    const takeBack = confirm(batch, ceiling);
+    const takeBack = c.delivery.position.confirm(batch, ceiling);
     const waysBack = batch.stored.map((done) => done());
     try {
       await written(hook());
@@ -67,7 +56,7 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
       await storeAtOnce(hook, batch, ceiling);
     } else {
       await written(hook?.saveMessages());
-      confirm(batch, ceiling);
+      c.delivery.position.confirm(batch, ceiling);
       callAll(batch.stored);
       await written(hook?.saveState());
     }

@@ -8,7 +8,6 @@ export interface PendingBatch {
   q: Partial<Record<QueueKind, number>>;
   /** Settle once the host has applied the events. */
   ps: Promise<unknown>[];
-  seenPend: string[];
   /** Messages whose key opens them only once. */
   spent: number;
   /** To call once the host has stored the texts of the batch. Each returns the way back. */
@@ -52,7 +51,6 @@ export const emptyBatch = (): PendingBatch => ({
   seq: 0,
   q: {},
   ps: [],
-  seenPend: [],
   spent: 0,
   stored: [],
   saved: [],
@@ -63,7 +61,6 @@ export const mergeBatches = (failed: PendingBatch, newer: PendingBatch | null): 
   ...highest(failed, newer ?? emptyBatch()),
   ps: newer?.ps ?? [],
   spent: newer?.spent ?? 0,
-  seenPend: [...failed.seenPend, ...(newer?.seenPend ?? [])],
   stored: [...failed.stored, ...(newer?.stored ?? [])],
   saved: [...failed.saved, ...(newer?.saved ?? [])],
 });
