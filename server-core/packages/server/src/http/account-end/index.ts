@@ -3,7 +3,7 @@ import { createCredentials } from '../../accounts/credentials.ts';
 import { assertSettled } from '../../accounts/settled-login.ts';
 import { warnDevices } from '../../accounts/warn-devices.ts';
 import type { LegacyAnswer } from '../../legacy/index.ts';
-import { fedPost, get, post, Reply, type Routes } from '../route.ts';
+import { deed, fedPost, get, post, Reply, type Routes } from '../route.ts';
 
 const TEXTS = { passwordNeeded: 'Нужен пароль', wrong: 'Неверный пароль' };
 
@@ -14,36 +14,30 @@ export const accountEndRoutes: Routes = (services) => {
   const credentials = createCredentials(services);
   return [
     get('account/delete-status', 'user', ({ userId }) => accountEnd.status(userId)),
-    post('account/delete', 'user', async ({ userId, token, body }) => {
+    deed('account/delete', 'user', async ({ userId, token, body }) => {
       const sent = await body();
       await credentials.proveOwner(userId, token, sent, TEXTS);
       assertSettled(services, userId, token, 'Заявка на удаление аккаунта');
-      return { ok: true, ...accountEnd.request(userId, token, sent) };
+      return accountEnd.request(userId, token, sent);
     }),
-    post('account/delete-cancel', 'user', ({ userId }) => ({
-      ok: true,
-      cancelled: accountEnd.cancel(userId),
-    })),
+    deed('account/delete-cancel', 'user', ({ userId }) => ({ cancelled: accountEnd.cancel(userId) })),
     post('admin/delete-user', 'admin', async ({ userId: admin, body }) =>
       accountEnd.deleteNow((await body()).userId, admin),
     ),
 
     get('legacy', 'user', ({ userId }) => legacy.view(userId)),
-    post('legacy', 'user', async ({ userId, token, body }) => {
+    deed('legacy', 'user', async ({ userId, token, body }) => {
       const sent = await body();
       assertSettled(services, userId, token, 'Смена доверенных лиц');
       const settled = legacy.configure(userId, sent);
       warnDevices(services, userId, { event: 'trustees-changed' });
-      return { ok: true, ...settled };
+      return settled;
     }),
-    post('legacy/away', 'user', async ({ userId, body }) => ({
-      ok: true,
-      ...legacy.setAway(userId, (await body()).until),
-    })),
-    post('legacy/sealed', 'user', async ({ userId, token, body }) => {
+    deed('legacy/away', 'user', async ({ userId, body }) => legacy.setAway(userId, (await body()).until)),
+    deed('legacy/sealed', 'user', async ({ userId, token, body }) => {
       const sent = await body();
       assertSettled(services, userId, token, 'Замена письма наследнику');
-      return { ok: true, ...legacy.setLetter(userId, sent) };
+      return legacy.setLetter(userId, sent);
     }),
     get('legacy/duties', 'user', ({ userId }) => ({ duties: legacy.listDuties(userId) })),
     post('legacy/respond', 'user', async ({ userId, body }) =>

@@ -8,7 +8,7 @@ import { createSignIn } from '../../accounts/sign-in.ts';
 import { assertUnchanged } from '../../accounts/unchanged.ts';
 import { createVpnLogin } from '../../accounts/vpn-login.ts';
 import { createWalletKeys } from '../../accounts/wallet-key.ts';
-import { fedGet, get, post, Reply, type Routes, refuse } from '../route.ts';
+import { deed, fedGet, get, Reply, type Routes, refuse } from '../route.ts';
 
 export const accountRoutes: Routes = (services) => {
   const { store, pushWake } = services;
@@ -21,62 +21,47 @@ export const accountRoutes: Routes = (services) => {
   const privacyOf = (userId: string) => store.getPrivacy(userId) ?? NEVER_SAVED;
 
   return [
-    post('register', 'open', async ({ address, body }) => ({
-      ok: true,
-      ...(await register(await body(), address)),
-    })),
+    deed('register', 'open', async ({ address, body }) => register(await body(), address)),
 
-    post('login', 'open', async ({ address, body }) => ({
-      ok: true,
-      ...(await signIn.login(await body(), address)),
-    })),
+    deed('login', 'open', async ({ address, body }) => signIn.login(await body(), address)),
     get('auth-status', 'user', ({ userId }) => ({ authV: signIn.schemeOf(userId) })),
-    post('auth-upgrade', 'user', async ({ userId, token, body }) => {
+    deed('auth-upgrade', 'user', async ({ userId, token, body }) => {
       const changed = await signIn.upgrade(userId, token, await body());
-      return { ok: true, authV: 2, ...(changed ? undefined : { already: true }) };
+      return { authV: 2, ...(changed ? undefined : { already: true }) };
     }),
 
-    post('seed-backup', 'user', async ({ userId, token, body }) => {
-      await recovery.enablePhrase(userId, token, await body());
-      return { ok: true };
-    }),
-    post('recover-seed', 'open', async ({ address, body }) => ({
-      ok: true,
-      ...(await recovery.recover(await body(), address)),
-    })),
-    post('key-backup', 'user', async ({ userId, token, body }) => {
-      await recovery.replaceKeyBackup(userId, token, await body());
-      return { ok: true };
-    }),
-    post('devices/new-token', 'user', async ({ userId, token, body }) => ({
-      ok: true,
+    deed('seed-backup', 'user', async ({ userId, token, body }) =>
+      recovery.enablePhrase(userId, token, await body()),
+    ),
+    deed('recover-seed', 'open', async ({ address, body }) => recovery.recover(await body(), address)),
+    deed('key-backup', 'user', async ({ userId, token, body }) =>
+      recovery.replaceKeyBackup(userId, token, await body()),
+    ),
+    deed('devices/new-token', 'user', async ({ userId, token, body }) => ({
       token: await passwords.renewToken(userId, token, await body()),
     })),
-    post('change-password', 'user', async ({ userId, token, body }) => {
+    deed('change-password', 'user', async ({ userId, token, body }) => {
       const undone = await passwords.change(userId, token, await body());
-      return { ok: true, ...(undone.length > 0 && { undone }) };
+      return { ...(undone.length > 0 && { undone }) };
     }),
 
     get('privacy', 'user', ({ userId }) => ({ privacy: privacyOf(userId) })),
-    post('privacy', 'user', async ({ userId, body }) => {
+    deed('privacy', 'user', async ({ userId, body }) => {
       const { privacy: sent, replaces } = await body();
       assertUnchanged(privacyOf(userId), replaces);
       const privacy = cleanPrivacy(sent);
       store.putPrivacy(userId, privacy);
-      return { ok: true, privacy };
+      return { privacy };
     }),
-    post('push/register', 'user', async ({ userId, body }) => {
+    deed('push/register', 'user', async ({ userId, body }) => {
       const fields = await body();
       const endpoint = typeof fields.endpoint === 'string' ? fields.endpoint.trim() : '';
       pushWake.registerPush(userId, asText(fields.deviceId), endpoint);
-      return { ok: true, registered: endpoint !== '' };
+      return { registered: endpoint !== '' };
     }),
 
     /** The VPN app signs in, and the wallet service redeems its token. */
-    post('vpn-login', 'open', async ({ address, body }) => ({
-      ok: true,
-      ...(await vpnLogin.signIn(await body(), address)),
-    })),
+    deed('vpn-login', 'open', async ({ address, body }) => vpnLogin.signIn(await body(), address)),
     // Unsigned: to know both the token and the key it was made for is the proof.
     fedGet('vpn-login/verify', ({ query }) => {
       const userId = vpnLogin.redeem(query.get('token') ?? '', query.get('vpnPub') ?? '');
@@ -84,10 +69,9 @@ export const accountRoutes: Routes = (services) => {
     }),
 
     /** A user has its wallet key attested, and others ask for it. */
-    post('tovel-key', 'user', async ({ userId, token, body }) => {
-      await walletKeys.attest(userId, token, await body());
-      return { ok: true };
-    }),
+    deed('tovel-key', 'user', async ({ userId, token, body }) =>
+      walletKeys.attest(userId, token, await body()),
+    ),
     fedGet('tovel-key', ({ query }) => {
       const userId = query.get('userId') ?? '';
       const tovelPub = walletKeys.attestedKey(userId);

@@ -1,6 +1,6 @@
 /** The administrator's panel. Each route reads its request and asks the administration. */
 import type { Administration } from '../../administration/index.ts';
-import { get, grouped, post, type Route } from '../route.ts';
+import { deed, get, grouped, post, type Route } from '../route.ts';
 
 /** Replies of changes that hold from the next start on. */
 const restartRequired = true;
@@ -17,32 +17,23 @@ export const adminRoutes = ({
   udp,
   updates,
 }: Administration): Route[] => [
-  post('admin/grant-admin', 'admin', async ({ body }) => ({
-    ok: true,
-    ...administrators.grant((await body()).userId),
-  })),
-  post('admin/revoke-admin', 'admin', async ({ body }) => ({
-    ok: true,
-    ...administrators.revoke((await body()).userId),
-  })),
+  deed('admin/grant-admin', 'admin', async ({ body }) => administrators.grant((await body()).userId)),
+  deed('admin/revoke-admin', 'admin', async ({ body }) => administrators.revoke((await body()).userId)),
   get('admin/admins', 'admin', () => ({ ok: true, ...administrators.list() })),
 
-  post('admin/domains', 'admin', async ({ body }) => ({
-    ok: true,
+  deed('admin/domains', 'admin', async ({ body }) => ({
     domains: domains.save((await body()).domains),
     restartRequired,
   })),
-  post('admin/cluster', 'admin', async ({ body }) => ({
-    ok: true,
+  deed('admin/cluster', 'admin', async ({ body }) => ({
     cluster: clusterSettings.save(await body()),
     restartRequired,
   })),
   get('admin/cluster/dns-peers', 'admin', () => clusterSettings.dnsPeers()),
   get('admin/info', 'admin', info),
-  post('admin/udp', 'admin', async ({ body }) => ({ ok: true, udp: udp.change(await body()) })),
+  deed('admin/udp', 'admin', async ({ body }) => ({ udp: udp.change(await body()) })),
   post('admin/update-check', 'admin', () => updates.check()),
-  post('admin/update-mirror', 'admin', async ({ body }) => ({
-    ok: true,
+  deed('admin/update-mirror', 'admin', async ({ body }) => ({
     mirror: updates.chooseMirror((await body()).mirror),
     update: updates.view(),
   })),
@@ -62,15 +53,15 @@ export const adminRoutes = ({
       days: tier.choices,
       drives: await tier.drives(),
     })),
-    post('admin/tier', 'admin', async ({ body }) => ({ ok: true, tier: tier.change(await body()) })),
-    post('admin/tier/run', 'admin', async () => ({ ok: true, ...(await tier.run()), tier: tier.state() })),
+    deed('admin/tier', 'admin', async ({ body }) => ({ tier: tier.change(await body()) })),
+    deed('admin/tier/run', 'admin', async () => ({ ...(await tier.run()), tier: tier.state() })),
     get('admin/drives', 'admin', async () => ({ ok: true, drives: await tier.drives() })),
-    post('admin/drives', 'admin', async ({ body }) => {
+    deed('admin/drives', 'admin', async ({ body }) => {
       const { check, ...change } = await body();
-      if (check) return { ok: true, ...(await tier.checkDrive(check)) };
-      return { ok: true, drives: await tier.changeDrives(change) };
+      if (check) return tier.checkDrive(check);
+      return { drives: await tier.changeDrives(change) };
     }),
   ]),
   get('admin/storage', 'admin', () => storage.view()),
-  post('admin/storage', 'admin', async ({ body }) => ({ ok: true, ...(await storage.change(await body())) })),
+  deed('admin/storage', 'admin', async ({ body }) => storage.change(await body())),
 ];

@@ -1,16 +1,13 @@
 /** The distributed drive at the homeserver's own address. */
 import { type DriveDirectory, isChunkId, MAX_CHUNK_BYTES } from '../../drive-directory/index.ts';
-import { fedGet, fedPost, get, post, put, Reply, type Route, refuse } from '../route.ts';
+import { deed, fedGet, fedPost, get, put, Reply, type Route, refuse } from '../route.ts';
 
 const UNKNOWN = refuse(404, 'Неизвестный маршрут');
 
 const text = (header: string | string[] | undefined): string => String(header ?? '').trim();
 
 export const driveRoutes = ({ pointers, personal, relay, health }: DriveDirectory): Route[] => [
-  post('drive/manifest', 'user', async ({ userId, body }) => {
-    pointers.save(userId, await body());
-    return { ok: true };
-  }),
+  deed('drive/manifest', 'user', async ({ userId, body }) => pointers.save(userId, await body())),
   get('drive/manifest', 'user', ({ userId, query }) => ({
     pointer: pointers.read(userId, query.get('slot')),
   })),
@@ -19,15 +16,11 @@ export const driveRoutes = ({ pointers, personal, relay, health }: DriveDirector
     ok: true,
     ...(await personal.check(userId, query.get('pin'))),
   })),
-  post('drive/pin-list', 'user', async ({ userId, body }) => ({
-    ok: true,
+  deed('drive/pin-list', 'user', async ({ userId, body }) => ({
     chunks: await personal.publish(userId, await body()),
   })),
   get('drive/pin-list', 'open', ({ query }) => ({ ok: true, ...personal.list(query) })),
-  post('drive/pin-report', 'open', async ({ query, body }) => {
-    await personal.report(query, body);
-    return { ok: true };
-  }),
+  deed('drive/pin-report', 'open', async ({ query, body }) => personal.report(query, body)),
 
   get('drive/quota', 'user', ({ userId }) => relay.quota(userId)),
   get('drive/health', 'user', health),
@@ -45,14 +38,14 @@ export const driveRoutes = ({ pointers, personal, relay, health }: DriveDirector
   get('drive/have/*', 'open', async ({ rest, address }) =>
     isChunkId(rest) ? { ok: true, has: await relay.have(address, rest) } : UNKNOWN,
   ),
-  post('drive/delete', 'user', async ({ userId, body }) => {
+  deed('drive/delete', 'user', async ({ userId, body }) => {
     // A list that can't be read releases nothing.
     const { ids } = await body().catch(() => ({ ids: [] }));
-    return { ok: true, ...(await relay.release(userId, ids)) };
+    return relay.release(userId, ids);
   }),
-  post('drive/reconcile', 'user', async ({ userId, body }) => {
+  deed('drive/reconcile', 'user', async ({ userId, body }) => {
     const { keep } = await body().catch(() => ({ keep: undefined }));
-    return { ok: true, ...(await relay.reconcile(userId, keep)) };
+    return relay.reconcile(userId, keep);
   }),
 
   fedPost('drive-manifest-mirror', async ({ fedOrigin, body }) => ({

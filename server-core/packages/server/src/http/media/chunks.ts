@@ -2,7 +2,7 @@
 import type { IncomingMessage } from 'node:http';
 import { AppError } from '@tarvesk/basics';
 import { asText } from '@tarvesk/wire';
-import { post, type Routes, refuse } from '../route.ts';
+import { deed, post, type Routes, refuse } from '../route.ts';
 import { copyingAhead } from './ahead.ts';
 import { newMediaId, stored, uploadIdOf } from './upload.ts';
 
@@ -23,7 +23,7 @@ export async function* piecesOf(req: IncomingMessage, limit: number): AsyncGener
 }
 
 export const chunkRoutes: Routes = ({ storage, media, federation }) => [
-  post('media/chunk', 'user', async ({ userId, query, req }) => {
+  deed('media/chunk', 'user', async ({ userId, query, req }) => {
     const uploadId = uploadIdOf(query.get('uploadId'));
     if (!uploadId) return refuse(400, 'Нет uploadId');
     const offset = Number(query.get('off') ?? 0);
@@ -31,7 +31,7 @@ export const chunkRoutes: Routes = ({ storage, media, federation }) => [
     if (query.get('mode') === 'at' && offset >= 0) {
       await storage.writeChunkAt(uploadId, offset, pieces, userId);
     } else await storage.appendChunk(uploadId, pieces, userId);
-    return { ok: true, received: storage.tmpSize(uploadId, userId) };
+    return { received: storage.tmpSize(uploadId, userId) };
   }),
 
   post('media/finish', 'user', async ({ userId, body }) => {
@@ -49,8 +49,7 @@ export const chunkRoutes: Routes = ({ storage, media, federation }) => [
     }
   }),
 
-  post('media/abort', 'user', async ({ userId, body }) => {
-    await storage.abortUpload(uploadIdOf((await body()).uploadId), userId);
-    return { ok: true };
-  }),
+  deed('media/abort', 'user', async ({ userId, body }) =>
+    storage.abortUpload(uploadIdOf((await body()).uploadId), userId),
+  ),
 ];

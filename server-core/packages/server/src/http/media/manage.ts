@@ -10,7 +10,7 @@ import {
   withQuery,
 } from '@tarvesk/wire';
 import { MAX_MEDIA } from '../../notices/index.ts';
-import { get, post, type Routes, refuse } from '../route.ts';
+import { deed, get, post, type Routes, refuse } from '../route.ts';
 import { copyingAhead } from './ahead.ts';
 import { openMedia, originOf } from './source.ts';
 import { newMediaId, refusedAsFull } from './upload.ts';
@@ -46,24 +46,24 @@ export const manageRoutes: Routes = (services) => {
   }
 
   return [
-    post('media/keep', 'user', async ({ userId, body }) => {
+    deed('media/keep', 'user', async ({ userId, body }) => {
       const asked = textsOf(listOf((await body()).mediaIds).slice(0, MAX_KEPT));
       const own = asked
         .flatMap((id) => storage.copiesOf(id))
         .filter((id) => storage.chatsOf(id).some(({ dm }) => dm?.includes(userId)));
-      return { ok: true, kept: storage.keepAll(own) };
+      return { kept: storage.keepAll(own) };
     }),
 
-    post('media/delete', 'user', async ({ userId, body }) => {
+    deed('media/delete', 'user', async ({ userId, body }) => {
       const { mediaIds, mediaId } = await body();
       const ids = Array.isArray(mediaIds) ? mediaIds : [mediaId].filter(Boolean);
       if (ids.length === 0) return refuse(400, 'Нужен mediaId');
       const removed = await notices.deleteFiles(userId, textsOf(ids, MAX_MEDIA));
-      return { ok: true, removed: Array.isArray(mediaIds) ? removed : removed > 0 };
+      return { removed: Array.isArray(mediaIds) ? removed : removed > 0 };
     }),
 
     /** Only who has brought a file sends it on as it is: everybody in a chat may take its files out of it. */
-    post('media/tag', 'user', async ({ userId, body }) => {
+    deed('media/tag', 'user', async ({ userId, body }) => {
       const { mediaIds, ...target } = await body();
       const tags = media.groupMediaTag(userId, target);
       const ids = textsOf(mediaIds, MAX_TAGGED);
@@ -74,7 +74,7 @@ export const manageRoutes: Routes = (services) => {
         storage.addChats(id, [tags]);
         await copyingAhead(services)(tags, target.homes, Promise.resolve(id));
       }
-      return { ok: true, tagged: own.length };
+      return { tagged: own.length };
     }),
 
     post('media/copy', 'user', async ({ userId, body }) => {

@@ -1,23 +1,23 @@
 /** The account's sealed copies of its messages: written, forgotten and followed by the user's devices. */
 import { archivedChat } from '../../messages/archive.ts';
 import { PAGE_BYTES, pageSize } from '../../store/index.ts';
-import { any, get, grouped, post, Reply, type Routes, refuse } from '../route.ts';
+import { any, deed, get, grouped, Reply, type Routes, refuse } from '../route.ts';
 import { lazily, writeList } from '../streamed-list.ts';
 
 export const archiveRoutes: Routes = ({ store, messages: { archive } }) =>
   grouped([
-    post('archive/put', 'user', async ({ userId, body }) => {
+    deed('archive/put', 'user', async ({ userId, body }) => {
       const { stored, bytes } = archive.put(userId, (await body()).items);
       if (stored === null) {
         return new Reply(413, { error: 'Архив переписки переполнен', code: 'archive-full', bytes });
       }
-      return { ok: true, stored, head: store.archiveHead(userId) };
+      return { stored, head: store.archiveHead(userId) };
     }),
 
-    post('archive/forget', 'user', async ({ userId, body }) => {
+    deed('archive/forget', 'user', async ({ userId, body }) => {
       const { chat, msgIds } = await body();
       const forgotten = await archive.forget(userId, archivedChat(chat), msgIds);
-      return { ok: true, forgotten, head: store.archiveHead(userId) };
+      return { forgotten, head: store.archiveHead(userId) };
     }),
 
     get('archive/changes', 'user', ({ userId, query }) => {

@@ -1,6 +1,6 @@
 /** The routes of messages between users, and of what belongs to them. */
 import { asText } from '@tarvesk/wire';
-import { get, post, Reply, type Routes, refuse, shortPost } from '../route.ts';
+import { deed, get, post, Reply, type Routes, refuse, shortPost } from '../route.ts';
 import { archiveRoutes } from './archive.ts';
 import { historyRoutes } from './history.ts';
 import { inboxRoutes } from './inbox.ts';
@@ -25,17 +25,14 @@ const deedRoutes: Routes = ({ messages, delivery, store, tickets }) => [
     }
     return { ok: true, msgId, delivered, queued, ...(stale && { stale, since }), gone };
   }),
-  post('edit', 'user', async ({ userId, body }) => {
+  deed('edit', 'user', async ({ userId, body }) => {
     const fields = await body();
     const msgId = asText(fields.msgId);
     await messages.edit(userId, msgId, fields.envelopes);
-    return { ok: true, msgId };
+    return { msgId };
   }),
 
-  post('schedule', 'user', async ({ userId, body }) => ({
-    ok: true,
-    ...messages.schedule(userId, await body()),
-  })),
+  deed('schedule', 'user', async ({ userId, body }) => messages.schedule(userId, await body())),
   get('scheduled', 'user', ({ userId }) => ({ items: store.listScheduled(userId) })),
   post('schedule/cancel', 'user', async ({ userId, body }) => {
     const { id } = await body();
@@ -43,10 +40,7 @@ const deedRoutes: Routes = ({ messages, delivery, store, tickets }) => [
   }),
 
   /** A direct chat goes on both sides, and both share its auto-delete period. */
-  post('conversation/delete', 'user', async ({ userId, body }) => ({
-    ok: true,
-    ...(await messages.eraseChat(userId, await body())),
-  })),
+  deed('conversation/delete', 'user', async ({ userId, body }) => messages.eraseChat(userId, await body())),
   post('conversation/retention', 'user', async ({ userId, body }) => {
     const { ok, peer, current } = await messages.setChatRetention(userId, await body());
     return ok ? { ok, peer, ...current } : new Reply(403, { error: PEERS_PERIOD, current });

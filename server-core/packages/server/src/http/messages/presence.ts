@@ -1,7 +1,7 @@
 /** Clients report whether they are in use, and ask whether others are. */
 import { asText } from '@tarvesk/wire';
 import { UNKNOWN } from '../../presence/index.ts';
-import { get, post, type Routes } from '../route.ts';
+import { deed, get, type Routes } from '../route.ts';
 
 const REQUEST_MS = 5000;
 
@@ -15,9 +15,8 @@ export const presenceRoutes: Routes = ({
     return (await presenceAway(userId, me, REQUEST_MS)) ?? { userId, ...UNKNOWN };
   }),
 
-  post('presence', 'user', async ({ userId, body }) => {
+  deed('presence', 'user', async ({ userId, body }) => {
     const { state, device } = await body();
     markActive(userId, asText(device), state !== 'away');
-    return { ok: true };
   }),
 ];

@@ -1,7 +1,7 @@
 /** What a user's devices share among themselves: settings, and signals to those that are connected now. */
 import { assertUnchanged } from '../../accounts/unchanged.ts';
 import { assertWeight } from '../../accounts/weight.ts';
-import { get, post, type Routes, refuse } from '../route.ts';
+import { deed, get, post, type Routes, refuse } from '../route.ts';
 
 export const selfRoutes: Routes = ({ store, messages }) => [
   get('self/settings', 'user', ({ userId }) => ({ settings: store.getSelfSettings(userId) })),
@@ -13,8 +13,7 @@ export const selfRoutes: Routes = ({ store, messages }) => [
       ? { ok: true }
       : refuse(500, 'Не удалось сохранить настройки');
   }),
-  post('self/signal', 'user', async ({ userId, body }) => ({
-    ok: true,
+  deed('self/signal', 'user', async ({ userId, body }) => ({
     sent: messages.signalOwnDevices(userId, await body()),
   })),
 ];

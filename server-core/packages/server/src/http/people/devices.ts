@@ -1,7 +1,7 @@
 /** A user's devices and their signed list: published and revoked by the user, read by everybody who writes to it. */
 import { createDeviceManifests } from '../../accounts/device-manifest.ts';
 import { createDeviceRegistry } from '../../accounts/device-registry.ts';
-import { fedGet, get, post, Reply, type Routes, refuse } from '../route.ts';
+import { deed, fedGet, get, post, Reply, type Routes, refuse } from '../route.ts';
 import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
 export const devicesRoutes: Routes = (services) => {
@@ -30,23 +30,16 @@ export const devicesRoutes: Routes = (services) => {
   }
 
   return [
-    post('devices/publish', 'user', async ({ userId, token, body }) => ({
-      ok: true,
-      ...registry.publish(userId, token, await body()),
-    })),
+    deed('devices/publish', 'user', async ({ userId, token, body }) =>
+      registry.publish(userId, token, await body()),
+    ),
     get('devices', 'user', ({ userId: caller, query }) => {
       const userId = query.get('userId') ?? '';
       return isLocal(userId) ? devicesHere(userId, caller) : peerDevices(userId, caller);
     }),
     fedGet('devices', ({ query }) => devicesHere(query.get('userId') ?? '')),
-    post('devices/manifest', 'user', async ({ userId, body }) => {
-      manifests.save(userId, await body());
-      return { ok: true };
-    }),
-    post('devices/end-others', 'user', ({ userId, token }) => {
-      registry.endOtherLogins(userId, token);
-      return { ok: true };
-    }),
+    deed('devices/manifest', 'user', async ({ userId, body }) => manifests.save(userId, await body())),
+    deed('devices/end-others', 'user', async ({ userId, token }) => registry.endOtherLogins(userId, token)),
     post('devices/revoke', 'user', async ({ userId, token, body }) => ({
       ok: registry.revoke(userId, token, (await body()).deviceId),
     })),
