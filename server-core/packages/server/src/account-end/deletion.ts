@@ -2,7 +2,7 @@
 import { AppError, DAY_MS, type ErrorCode, errorMessage, joinedByName, within } from '@tarvesk/basics';
 import { type AccountWarning, asText, fieldsOf } from '@tarvesk/wire';
 import { noteWarning } from '../accounts/warn-devices.ts';
-import type { PendingDeletion } from '../store/index.ts';
+import { type PendingDeletion, restoredAt } from '../store/index.ts';
 import type { Admins } from './admins.ts';
 import type { AccountCloser } from './close.ts';
 import { type RoomHandover, readRemoteRooms } from './rooms.ts';
@@ -46,20 +46,6 @@ export function createDeletion(needs: DeletionNeeds) {
 
   const pendingOf = (userId: string) => store.getAccount(userId)?.deletion ?? null;
 
-  /**
-   * Nobody can take his request back while this server is off: that time doesn't count. Nights do, or on a computer at home the
-   * week would take months.
-   */
-  function addTimeOff(): void {
-    const offMs = now() - Number(store._meta('checked-at') ?? now());
-    for (const userId of offMs > DAY_MS ? store.dueDeletions(Number.MAX_SAFE_INTEGER) : []) {
-      const deletion = pendingOf(userId);
-      if (deletion && !deletion.byAdmin)
-        store._updateAccount(userId, { deletion: { ...deletion, at: deletion.at + offMs } });
-    }
-  }
-  addTimeOff();
-
   function change(userId: string, deletion: PendingDeletion | null, warning: AccountWarning): void {
     const tell = store._tx(() => {
       store._updateAccount(userId, { deletion });
@@ -67,6 +53,23 @@ export function createDeletion(needs: DeletionNeeds) {
     });
     tell();
   }
+
+  /**
+   * Nobody can take his request back while this server is off: that time doesn't count. Nights do, or on a computer at home the
+   * week would take months. Whoever had taken it back before a restore has all the time again.
+   */
+  function putOff(): void {
+    const offMs = now() - Number(store._meta('checked-at') ?? now());
+    for (const userId of store.dueDeletions(Number.MAX_SAFE_INTEGER)) {
+      const { byAdmin, requestedAt = 0, at = 0, ...plan } = pendingOf(userId) ?? {};
+      const isUndone = requestedAt < restoredAt(store);
+      if (byAdmin || !(isUndone || offMs > DAY_MS)) continue;
+      const lostMs = isUndone ? now() - requestedAt : offMs;
+      const deletion = { ...plan, requestedAt: requestedAt + lostMs, at: at + lostMs };
+      change(userId, deletion, { event: 'deleting', deleteAt: deletion.at });
+    }
+  }
+  putOff();
 
   /** A request taken back, or made anew for later, must not be carried out; nor may an ended account end again. */
   function isWanted(userId: string): boolean {

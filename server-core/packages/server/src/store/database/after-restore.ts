@@ -3,7 +3,6 @@ import { AppError } from '@tarvesk/basics';
 import { openSqlite } from '@tarvesk/platform';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { secOpen } from '../../sections/index.ts';
-import type { Store } from '../index.ts';
 import { num, readJson, readList, type StoreCore } from './core.ts';
 import { COUNTED } from './lost-numbers.ts';
 
@@ -56,23 +55,14 @@ const gapsOf = (core: Pick<StoreCore, '_meta'>): Gap[] => readList(core._meta('r
 export const wasUndone = (core: Pick<StoreCore, '_meta'>, at: unknown): boolean =>
   gapsOf(core).some(([from, until]) => Number(at) > from && Number(at) < until);
 
-/** Whoever has decided to stay since the copy hears of it again, and has all the time again to take it back. */
-function askAgainForDeletions(store: Store): void {
-  for (const userId of store.dueDeletions(Number.MAX_SAFE_INTEGER)) {
-    const { deletion } = store.getAccount(userId) ?? {};
-    if (!deletion || deletion.byAdmin) continue;
-    const requestedAt = store.now();
-    const at = requestedAt + deletion.at - deletion.requestedAt;
-    store._updateAccount(userId, { deletion: { ...deletion, requestedAt, at } });
-    store.pushWarning(userId, { event: 'deleting', deleteAt: at, at: requestedAt });
-  }
-}
+/** When this database was last put in the place of a newer one; 0 if it never was. */
+export const restoredAt = (core: Pick<StoreCore, '_meta'>): number => gapsOf(core).at(-1)?.[1] ?? 0;
 
 /**
  * Devices would otherwise take new messages and events for old ones and never show them. Harmless when repeated. Gives the
  * time of the copy.
  */
-export function prepareRestored(core: Store): number {
+export function prepareRestored(core: StoreCore): number {
   const copiedAt = num(core._meta('checked-at'));
   core._tx(() => {
     core._meta('restored', JSON.stringify([...gapsOf(core), [copiedAt, core.now()]].slice(-MAX_GAPS)));
@@ -96,7 +86,6 @@ export function prepareRestored(core: Store): number {
       const room = readJson<RoomRecord | null>(stored?.data, null);
       if (room) core._run`UPDATE rooms SET data = ${JSON.stringify(skipEpochs(room))} WHERE id = ${id}`;
     }
-    askAgainForDeletions(core);
   });
   return copiedAt;
 }
