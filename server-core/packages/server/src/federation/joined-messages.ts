@@ -3,6 +3,7 @@
  * exchange, a signature here and a check there. What becomes of one changes nothing for the others.
  */
 import { BoundedMap, HOUR_MS } from '@tarvesk/basics';
+import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { isSuccess } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, homeOf } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
@@ -41,6 +42,8 @@ export function createJoinedMessages(
     messages: readonly Leaving[],
   ): Promise<Outcome[] | null> {
     const envelopes = messages.map(({ envelope }) => envelope);
+    // Signed and sent are the same bytes.
+    shareCanonicalBytes(envelopes);
     const signed = sign(domain, SEND_MANY, { envelopes }, speaker);
     try {
       const limits = { timeoutMs: POST_TIMEOUT_MS, ...VERDICT };
