@@ -2,11 +2,11 @@
 
 import type { Fields, QueueKind } from '@tarvesk/wire';
 import type { OutboxItem, ScheduledSend, Store } from '../../src/store/index.ts';
-import { COPY, type HistoryEntry, toEntry } from '../../src/store/messages/copies.ts';
+import { type HistoryEntry, toEntry } from '../../src/store/messages/copies.ts';
 
 export const historyOf = (store: Store, userId: string, after = 0): HistoryEntry[] =>
   store
-    ._p(`SELECT ${COPY} FROM history WHERE userId = ? AND seq > ? ORDER BY seq`)
+    ._p(`SELECT ${toEntry.names.text} FROM history WHERE userId = ? AND seq > ? ORDER BY seq`)
     .all(userId, after)
     .map(toEntry);
 

@@ -2,40 +2,28 @@
 
 import type { Row } from '@tarvesk/platform';
 import type { DeviceInfo } from '@tarvesk/wire';
-import { num, orNull, readJson, type StoreCore, textOrNull, toJson } from '../database/core.ts';
+import { reading } from '../database/columns.ts';
+import { jsonOrNull, num, orNull, readJson, type StoreCore, text, toJson } from '../database/core.ts';
 
 /** What others see of a device: enough to seal for it. Clients publish at each start, so its times tell when. */
-export interface DeviceKeys {
-  deviceId: string;
+const KEYS = {
+  deviceId: String,
   /** The device's published key bundle, as its client made it. */
-  bundle: unknown;
-}
+  bundle: jsonOrNull,
+};
+const toKeys = reading(KEYS);
+const toOwn = reading({ ...KEYS, name: text, addedAt: num, updatedAt: num });
 
-export interface DeviceRecord extends DeviceKeys {
-  name: string;
-  addedAt: number;
-  updatedAt: number;
+export interface DeviceRecord extends ReturnType<typeof toOwn> {
   revoked: false;
   info?: DeviceInfo;
 }
 
 const MAX_ACTIVE_DEVICES = 10;
 
-const toKeys = ({ deviceId, bundle }: Row): DeviceKeys => ({
-  deviceId: String(deviceId),
-  bundle: readJson<unknown>(bundle, null),
-});
-
 function toRecord(row: Row): DeviceRecord {
   const info = readJson<DeviceInfo | null>(row.info, null);
-  return {
-    ...toKeys(row),
-    name: textOrNull(row.name) ?? '',
-    addedAt: num(row.addedAt),
-    updatedAt: num(row.updatedAt),
-    revoked: false,
-    ...(info && { info }),
-  };
+  return { ...toOwn(row), revoked: false, ...(info && { info }) };
 }
 
 export const deviceOps = (core: StoreCore) => {
@@ -82,12 +70,12 @@ export const deviceOps = (core: StoreCore) => {
 
     /** For the user himself. */
     getDevices: (userId: string): DeviceRecord[] =>
-      core._all`SELECT deviceId, bundle, name, addedAt, updatedAt, info FROM devices
+      core._all`SELECT ${toOwn.names}, info FROM devices
         WHERE userId = ${userId} AND revoked = 0`.map(toRecord),
 
     /** For everybody else. */
-    deviceKeysOf: (userId: string): DeviceKeys[] =>
-      core._all`SELECT deviceId, bundle FROM devices WHERE userId = ${userId} AND revoked = 0`.map(toKeys),
+    deviceKeysOf: (userId: string) =>
+      core._all`SELECT ${toKeys.names} FROM devices WHERE userId = ${userId} AND revoked = 0`.map(toKeys),
 
     deviceIdsOf: (userId: string): string[] =>
       core._texts`SELECT deviceId FROM devices WHERE userId = ${userId} AND revoked = 0`,

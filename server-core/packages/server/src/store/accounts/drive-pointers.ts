@@ -1,57 +1,44 @@
 /** Where a user's backups lie on the distributed drive, and which chunks a personal drive must hold. */
 import { isHex64 } from '@tarvesk/crypto/bytes';
-import type { Row } from '@tarvesk/platform';
+import { reading } from '../database/columns.ts';
 import {
+  jsonOrNull,
   num,
-  readJson,
   readList,
   type StoreCore,
   safePosition,
   statedTime,
+  text,
   textOrNull,
   toJson,
 } from '../database/core.ts';
-import { raw } from '../database/sql.ts';
 import { readAccount, updateAccount } from './account-record.ts';
 
-/** The chunks that must lie on one personal drive, and how many of them it last reported holding. */
-export interface DrivePin {
-  driveId: string;
-  userId: string;
-  chunks: string[];
-  at: number;
-  have: number;
-  total: number;
-  /** 0 before the first report. */
-  reportAt: number;
-  /** The node through which the drive last reported. */
-  nodeSeen: string | null;
-}
-
-/** A copy of a backup pointer that outlives the loss of the user's own server. */
-export interface DriveMirror {
-  pointer: unknown;
-  /** Only a caller that shows the same one may read the copy. */
-  token: string;
-  at: number;
-}
-
 const MAX_PINNED_CHUNKS = 50_000;
-
-const PIN_COLUMNS = 'driveId, userId, chunks, at, have, total, reportAt, nodeSeen';
 
 const manifestField = (slot?: string | null): 'driveManifest' | 'driveManifestFav' =>
   slot === 'fav' ? 'driveManifestFav' : 'driveManifest';
 
-const toPin = (row: Row): DrivePin => ({
-  driveId: String(row.driveId),
-  userId: String(row.userId),
-  chunks: readList<string>(row.chunks),
-  at: num(row.at),
-  have: num(row.have),
-  total: num(row.total),
-  reportAt: num(row.reportAt),
-  nodeSeen: textOrNull(row.nodeSeen),
+/** The chunks that must lie on one personal drive, and how many of them it last reported holding. */
+const toPin = reading({
+  driveId: String,
+  userId: String,
+  chunks: readList<string>,
+  at: num,
+  have: num,
+  total: num,
+  /** 0 before the first report. */
+  reportAt: num,
+  /** The node through which the drive last reported. */
+  nodeSeen: textOrNull,
+});
+
+/** A copy of a backup pointer that outlives the loss of the user's own server. */
+const toMirror = reading({
+  pointer: jsonOrNull,
+  /** Only a caller that shows the same one may read the copy. */
+  token: text,
+  at: num,
 });
 
 export const drivePointerOps = (core: StoreCore) => ({
@@ -59,7 +46,7 @@ export const drivePointerOps = (core: StoreCore) => ({
   putDrivePin(driveId: string, userId: string, chunkIds: readonly unknown[]): number {
     const valid = new Set(chunkIds.map(String).filter(isHex64));
     const chunks = [...valid].slice(0, MAX_PINNED_CHUNKS);
-    core._run`INSERT INTO drive_pin (${raw(PIN_COLUMNS)})
+    core._run`INSERT INTO drive_pin (${toPin.names})
       VALUES (${driveId.toLowerCase()}, ${userId}, ${JSON.stringify(chunks)}, ${core.now()}, 0,
         ${chunks.length}, 0, NULL)
       ON CONFLICT (driveId) DO UPDATE SET
@@ -67,8 +54,8 @@ export const drivePointerOps = (core: StoreCore) => ({
     return chunks.length;
   },
 
-  getDrivePin(driveId: string): DrivePin | null {
-    const row = core._get`SELECT ${raw(PIN_COLUMNS)} FROM drive_pin
+  getDrivePin(driveId: string) {
+    const row = core._get`SELECT ${toPin.names} FROM drive_pin
       WHERE driveId = ${String(driveId).toLowerCase()}`;
     return row ? toPin(row) : null;
   },
@@ -110,14 +97,9 @@ export const drivePointerOps = (core: StoreCore) => ({
     core._has`SELECT 1 FROM drive_mirror WHERE userId = ${userId} AND slot = ${slot}` ||
     core._number`SELECT count(*) FROM drive_mirror WHERE userId = ${userId}` < most,
 
-  getDriveMirror(userId: string, slot?: string | null): DriveMirror | null {
-    const row = core._get`SELECT pointer, token, at FROM drive_mirror WHERE userId = ${userId}
+  getDriveMirror(userId: string, slot?: string | null) {
+    const row = core._get`SELECT ${toMirror.names} FROM drive_mirror WHERE userId = ${userId}
       AND slot = ${slot || 'fav'}`;
-    if (!row) return null;
-    return {
-      pointer: readJson<unknown>(row.pointer, null),
-      token: textOrNull(row.token) ?? '',
-      at: num(row.at),
-    };
+    return row ? toMirror(row) : null;
   },
 });

@@ -1,16 +1,17 @@
 /** The small records of one user: published keys and their backups, privacy, contacts, profile, own settings, last activity. */
-import { num, readJson, type StoreCore, safePosition, toJson } from '../database/core.ts';
+import { reading } from '../database/columns.ts';
+import { jsonOrNull, num, readJson, type StoreCore, safePosition, toJson } from '../database/core.ts';
 import { remembering } from '../database/remembering.ts';
 import { raw } from '../database/sql.ts';
 
-export interface UserKeyRecord {
+const toKeys = reading({
   /** What peers fetch to start a session. */
-  publicBundle: unknown;
+  publicBundle: jsonOrNull,
   /** Encrypted by the client, like `seedBackup`. */
-  keyBackup: unknown;
-  seedBackup: unknown;
-  updatedAt: number;
-}
+  keyBackup: jsonOrNull,
+  seedBackup: jsonOrNull,
+  updatedAt: num,
+});
 
 export const MEDIA_KINDS = ['voice', 'photo', 'video', 'file'] as const;
 
@@ -53,16 +54,9 @@ export const userRecordOps = (core: StoreCore) => {
     };
   };
 
-  function getUser(userId: string): UserKeyRecord | null {
-    const row = core._get`SELECT publicBundle, keyBackup, seedBackup, updatedAt FROM users
-      WHERE userId = ${userId}`;
-    if (!row) return null;
-    return {
-      publicBundle: readJson<unknown>(row.publicBundle, null),
-      keyBackup: readJson<unknown>(row.keyBackup, null),
-      seedBackup: readJson<unknown>(row.seedBackup, null),
-      updatedAt: num(row.updatedAt),
-    };
+  function getUser(userId: string) {
+    const row = core._get`SELECT ${toKeys.names} FROM users WHERE userId = ${userId}`;
+    return row ? toKeys(row) : null;
   }
 
   const getProfile = (userId: string): ProfileRecord | null =>

@@ -258,6 +258,9 @@ export const num = (value: SQLOutputValue | undefined): number => Number(value ?
 export const textOrNull = (value: SQLOutputValue | undefined): string | null =>
   value == null ? null : String(value);
 
+/** A stored text; NULL reads as an empty one. */
+export const text = (value: SQLOutputValue | undefined): string => textOrNull(value) ?? '';
+
 /** Older versions stored what they were sent; an object nested deeper can't be written out again. */
 const MAX_DEPTH = 1000;
 
@@ -271,6 +274,8 @@ export function readJson<T>(text: SQLOutputValue | undefined, otherwise: T): T {
     return otherwise;
   }
 }
+
+export const jsonOrNull = (text: SQLOutputValue | undefined): unknown => readJson<unknown>(text, null);
 
 /** A stored JSON list; anything else gives an empty one. */
 export function readList<T>(text: SQLOutputValue | undefined): T[] {

@@ -1,12 +1,9 @@
 /** Destructive requests sent to other homeservers, kept so that the receiver can ask whether they came from here. */
+import { reading } from '../database/columns.ts';
 import { num, type StoreCore } from '../database/core.ts';
 import { sweep } from '../database/sweep.ts';
 
-interface FedPending {
-  readonly path: string;
-  readonly hash: string;
-  readonly at: number;
-}
+const toPending = reading({ path: String, hash: String, at: num });
 
 export const fedPendingOps = (core: StoreCore) => ({
   fedPendingPut(id: string, path: string, hash: string): void {
@@ -14,9 +11,9 @@ export const fedPendingOps = (core: StoreCore) => ({
       VALUES (${id}, ${path}, ${hash}, ${core.now()})`;
   },
 
-  fedPendingGet(id: string): FedPending | null {
-    const row = core._get`SELECT path, hash, at FROM fed_pending WHERE id = ${id}`;
-    return row ? { path: String(row.path), hash: String(row.hash), at: num(row.at) } : null;
+  fedPendingGet(id: string) {
+    const row = core._get`SELECT ${toPending.names} FROM fed_pending WHERE id = ${id}`;
+    return row ? toPending(row) : null;
   },
 
   pruneFedPending: (): Generator<number> => sweep(core, 'fed_pending', 'at < ?', core.now() - 48 * 3_600_000),

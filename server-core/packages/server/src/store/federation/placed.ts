@@ -2,22 +2,15 @@
  * Requests that lie on dead-drop nodes until the other homeserver has confirmed them. Nodes are strangers' machines: until
  * then this server is the only one that surely keeps the request.
  */
-import type { Row } from '@tarvesk/platform';
 import { FEDERATION, nonEmpty } from '@tarvesk/wire';
+import { reading } from '../database/columns.ts';
 import { num, readJson, type StoreCore } from '../database/core.ts';
 import { PAGE_BYTES, readWithin } from '../database/limits.ts';
 import { LINE } from '../database/record-fields.ts';
 import { raw, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
-import { type ChatSetting, type PostItem, takeExpired } from './outbox.ts';
+import { type ChatSetting, takeExpired } from './outbox.ts';
 
-export interface PlacedItem extends Pick<PostItem, 'id' | 'domain' | 'path' | 'body' | 'at'> {
-  /** The sealed packet as nodes know it; empty once somebody has confirmed it. */
-  readonly blob: string;
-  readonly placedAt: number;
-}
-
-const ITEM = 'id, domain, path, body, at, blob, placedAt';
 /** A confirmation takes at least one look of the other server into its mailbox. */
 const FIRST_LOOK_MS = 20_000;
 const LOOK_TAKES_MS = 120_000;
@@ -38,15 +31,17 @@ const OVERTAKES: Readonly<Record<string, readonly ('to' | 'msgId')[]>> = {
 /** Messages of groups between the same two people are no part of their chat, nor are the keys that open those too. */
 const IS_OF_CHAT = "body ->> '$.roomId' IS NULL AND body ->> '$.kind' IS NOT 'ek-share'";
 
-const toPlaced = (row: Row): PlacedItem => ({
-  id: String(row.id),
-  domain: String(row.domain),
-  path: String(row.path),
-  body: readJson<Record<string, unknown>>(row.body, {}),
-  at: num(row.at),
-  blob: String(row.blob),
-  placedAt: num(row.placedAt),
+const toPlaced = reading({
+  id: String,
+  domain: String,
+  path: String,
+  body: (text): Record<string, unknown> => readJson(text, {}),
+  at: num,
+  /** The sealed packet as nodes know it; empty once somebody has confirmed it. */
+  blob: String,
+  placedAt: num,
 });
+export type PlacedItem = ReturnType<typeof toPlaced>;
 
 export const placedOps = (core: StoreCore) => ({
   /** Moves a request that waited in the outbox. False when it is no longer there. */
@@ -63,7 +58,7 @@ export const placedOps = (core: StoreCore) => ({
   /** The requests whose confirmation should be looked for now, as many as fit into memory. Nobody else gets them meanwhile. */
   takeDuePlaced: (limit: number): PlacedItem[] =>
     core._tx(() => {
-      const due = sql`SELECT ${raw(ITEM)} FROM placed WHERE checkAt <= ${core.now()} ORDER BY checkAt LIMIT ${limit} + 0`;
+      const due = sql`SELECT ${toPlaced.names} FROM placed WHERE checkAt <= ${core.now()} ORDER BY checkAt LIMIT ${limit} + 0`;
       const items = readWithin(core, due, PAGE_BYTES, ({ body }) => String(body).length, toPlaced);
       core._run`UPDATE placed SET checkAt = ${core.now() + LOOK_TAKES_MS}
         WHERE id IN (SELECT value FROM json_each(${JSON.stringify(items.map(({ id }) => id))}))`;
@@ -105,7 +100,7 @@ export const placedOps = (core: StoreCore) => ({
 
   /** A line's messages for a server that it has not confirmed, in their order, behind the place `after`. */
   nextPlacedMessage(domain: string, after: number, line: string): (PlacedItem & { place: number }) | null {
-    const row = core._get`SELECT ${raw(ITEM)}, place FROM placed WHERE domain = ${domain}
+    const row = core._get`SELECT ${toPlaced.names}, place FROM placed WHERE domain = ${domain}
       AND (${raw(LINE)}) = ${line} AND place > ${after} AND path = ${SEND} ORDER BY place LIMIT 1`;
     return row ? { ...toPlaced(row), place: num(row.place) } : null;
   },

@@ -1,35 +1,29 @@
 /** The account's sealed copies of its messages, which every device of the account can rebuild and follow. */
 import type { Row } from '@tarvesk/platform';
-import { num, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
+import { reading } from '../database/columns.ts';
+import { num, type StoreCore, safePosition, text } from '../database/core.ts';
 import { pageSize, readWithin } from '../database/limits.ts';
-import { raw, sql } from '../database/sql.ts';
+import { sql } from '../database/sql.ts';
 
-interface ArchiveCopy {
-  readonly msgId: string;
-  readonly at: number;
-  readonly ver: number;
-  /** Sealed with the account's key; empty once the message was forgotten. */
-  readonly blob: string;
+const COPY = {
+  msgId: String,
+  at: num,
+  ver: num,
   /** Position of the last write, in the order that the whole server shares. */
-  readonly useq: number;
-}
-
-interface ArchiveChange extends ArchiveCopy {
-  readonly chat: string;
-  readonly del: boolean;
-}
+  useq: num,
+};
+const toCopy = reading(COPY);
+const toChange = reading({
+  chat: String,
+  del: (mark) => mark === 1,
+  ...COPY,
+  /** Sealed with the account's key; empty once the message was forgotten. */
+  blob: text,
+});
+type ArchiveChange = ReturnType<typeof toChange>;
+type ArchiveCopy = Omit<ArchiveChange, 'chat' | 'del'>;
 
 export type NewArchiveCopy = Pick<ArchiveChange, 'chat' | 'msgId' | 'at' | 'ver' | 'blob'>;
-
-const COPY = 'msgId, at, ver, useq';
-
-const textOf = (row: Row | undefined): string => textOrNull(row?.blob) ?? '';
-const toCopy = (row: Row) => ({
-  msgId: String(row.msgId),
-  at: num(row.at),
-  ver: num(row.ver),
-  useq: num(row.useq),
-});
 
 export function archiveOps(core: StoreCore) {
   /** Runs a write under the next number and takes that number only when a row was written. */
@@ -46,8 +40,9 @@ export function archiveOps(core: StoreCore) {
   const toLazyCopy = (userId: string, chat: string, row: Row): ArchiveCopy => ({
     ...toCopy(row),
     get blob() {
-      return textOf(core._get`SELECT blob FROM archive WHERE userId = ${userId} AND chat = ${chat}
-        AND msgId = ${String(row.msgId)}`);
+      const stored = core._get`SELECT blob FROM archive WHERE userId = ${userId} AND chat = ${chat}
+        AND msgId = ${String(row.msgId)}`;
+      return text(stored?.blob);
     },
   });
 
@@ -97,11 +92,11 @@ export function archiveOps(core: StoreCore) {
     archiveChanges(userId: string, after = 0, limit = 500, maxBytes = Infinity): ArchiveChange[] {
       return readWithin(
         core,
-        sql`SELECT chat, del, blob, ${raw(COPY)} FROM archive WHERE userId = ${userId}
+        sql`SELECT ${toChange.names} FROM archive WHERE userId = ${userId}
           AND useq > ${safePosition(after)} ORDER BY useq LIMIT ${pageSize(limit, 500, 2000)} + 0`,
         maxBytes,
-        (row) => textOf(row).length,
-        (row) => ({ chat: String(row.chat), ...toCopy(row), blob: textOf(row), del: num(row.del) === 1 }),
+        ({ blob }) => text(blob).length,
+        toChange,
       );
     },
 
@@ -112,7 +107,7 @@ export function archiveOps(core: StoreCore) {
     archivePage(userId: string, chat: string, before = 0, limit = 100): ArchiveCopy[] {
       const size = pageSize(limit, 100, 1000);
       // By its message ids alone the planner would walk the whole chat for the rest of a moment.
-      const live = sql`SELECT ${raw(COPY)} FROM archive INDEXED BY idx_arch_c
+      const live = sql`SELECT ${toCopy.names} FROM archive INDEXED BY idx_arch_c
         WHERE userId = ${userId} AND chat = ${chat} AND del = 0`;
       const rows = core._all`${live} AND at < ${safePosition(before) || Number.MAX_SAFE_INTEGER + 1}
         ORDER BY at DESC, msgId DESC LIMIT ${size} + 0`;

@@ -1,23 +1,22 @@
 /** The rows of `history`: one stored copy of an envelope for one user. */
-import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
+import { reading } from '../database/columns.ts';
 import { num, readJson, textOrNull } from '../database/core.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { CHAT_PEER, KNOWN_SENDER, member, SENDER } from './envelope-fields.ts';
 
-export interface HistoryEntry {
+export const toEntry = reading({
   /** Position in the order that the whole server shares. */
-  readonly seq: number;
-  readonly at: number;
-  readonly roomId: string | null;
-  readonly msgId: string | null;
+  seq: num,
+  at: num,
+  roomId: textOrNull,
+  msgId: textOrNull,
   /** The one device this copy is for; null for a copy that every device of the account receives. */
-  readonly toDevice: string | null;
+  toDevice: textOrNull,
   /** Null when the stored text cannot be read back. */
-  readonly envelope: Envelope | null;
-}
-
-export const COPY = 'seq, at, roomId, msgId, toDevice, envelope';
+  envelope: (text): Envelope | null => readJson(text, null),
+});
+export type HistoryEntry = ReturnType<typeof toEntry>;
 
 /** A device's own copies and those for every device. */
 export const forDevice = (deviceId?: string | null): Sql =>
@@ -62,12 +61,3 @@ export const ofPeer = (userId: string, peer: string): Sql =>
 export const maybeOfPeer = (userId: string, peer: string | null): Sql =>
   sql`userId = ${userId} AND roomId IS NULL AND ((${raw(SENDER)}) = ${peer} OR (${raw(CHAT_PEER)}) = ${peer}
     OR ((${raw(SENDER)}) = ${userId} AND (${raw(CHAT_PEER)}) IS NULL))`;
-
-export const toEntry = (row: Row): HistoryEntry => ({
-  seq: num(row.seq),
-  at: num(row.at),
-  roomId: textOrNull(row.roomId),
-  msgId: textOrNull(row.msgId),
-  toDevice: textOrNull(row.toDevice),
-  envelope: readJson<Envelope | null>(row.envelope, null),
-});

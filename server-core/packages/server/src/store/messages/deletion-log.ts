@@ -1,17 +1,18 @@
 /** Who deleted what and how much, for administrators: counts and ids, never content. */
+import { reading } from '../database/columns.ts';
 import { num, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
 import { pageSize } from '../database/limits.ts';
 
-export interface DelLogEntry {
-  readonly id: number;
-  readonly at: number;
+const toEntry = reading({
+  id: num,
+  at: num,
   /** Null for the server's own passes. */
-  readonly userId: string | null;
-  readonly kind: string;
-  readonly target: string | null;
-  readonly n: number;
-  readonly detail: string | null;
-}
+  userId: textOrNull,
+  kind: String,
+  target: textOrNull,
+  n: num,
+  detail: textOrNull,
+});
 
 interface Deletion {
   userId?: string | null;
@@ -36,16 +37,8 @@ export const deletionLogOps = (core: StoreCore, random: () => number = Math.rand
     }
   },
 
-  delLog: (limit = 200, { before = 0 }: { before?: number } = {}): DelLogEntry[] =>
-    core._all`SELECT id, at, userId, kind, target, n, detail FROM del_log
+  delLog: (limit = 200, { before = 0 }: { before?: number } = {}) =>
+    core._all`SELECT ${toEntry.names} FROM del_log
       WHERE id < ${safePosition(before) || Number.MAX_SAFE_INTEGER} ORDER BY id DESC
-      LIMIT ${pageSize(limit, 200, 2000)} + 0`.map((row) => ({
-      id: num(row.id),
-      at: num(row.at),
-      userId: textOrNull(row.userId),
-      kind: String(row.kind),
-      target: textOrNull(row.target),
-      n: num(row.n),
-      detail: textOrNull(row.detail),
-    })),
+      LIMIT ${pageSize(limit, 200, 2000)} + 0`.map(toEntry),
 });

@@ -1,6 +1,6 @@
 /** The auto-delete period that the two sides of a direct chat share, as this server's user has it. */
 import { retentionSeconds } from '../../retention.ts';
-import { num, type StoreCore, statedTime, textOrNull } from '../database/core.ts';
+import { num, type StoreCore, statedTime, text } from '../database/core.ts';
 import { MAX_CHAT_RECORDS } from '../database/limits.ts';
 import { allRetentions, type DmRetention, type PeerRetention, toRetention } from './timed-chats.ts';
 
@@ -67,7 +67,7 @@ export function dmRetentionOps(core: StoreCore) {
       const wish = { by: owner, ttl };
       const other = {
         by: byPeer ? userId : peer,
-        ttl: isOthers ? stored.ttl : (textOrNull(row?.other) ?? ''),
+        ttl: isOthers ? stored.ttl : text(row?.other),
       };
       const [first, second] = comesFirst(other, wish) ? [other, wish] : [wish, other];
       // Devices take no record that is older than what they have.

@@ -7,7 +7,7 @@ import { num, type StoreCore, safePosition } from '../database/core.ts';
 import { firstSince } from '../database/first-since.ts';
 import { readWithin, rowLimit } from '../database/limits.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
-import { COPY, chatOf, forDevice, type HistoryEntry, IS_OWN_COPY, sameMessage, toEntry } from './copies.ts';
+import { chatOf, forDevice, type HistoryEntry, IS_OWN_COPY, sameMessage, toEntry } from './copies.ts';
 import { KNOWN_SENDER, member } from './envelope-fields.ts';
 import { entriesFor, IS_ENTRY } from './purge-journal.ts';
 
@@ -112,7 +112,7 @@ export function historyOps(core: StoreCore) {
   ): HistoryEntry | null {
     let own: HistoryEntry | null = null;
     for (const { seq } of core._all`SELECT seq ${copies(msgId)} ORDER BY seq`) {
-      const row = core._get`SELECT ${raw(COPY)} FROM history WHERE seq = ${num(seq)}`;
+      const row = core._get`SELECT ${toEntry.names} FROM history WHERE seq = ${num(seq)}`;
       const entry = row && toEntry(row);
       if (!entry || !isMeant(entry)) continue;
       if (entry.envelope?.kind !== 'selfsync') return entry;
@@ -193,7 +193,7 @@ export function historyOps(core: StoreCore) {
 
     /** The user's own copies under this id; they may be of different messages. */
     copiesOf: (userId: string, msgId: string): HistoryEntry[] =>
-      core._all`SELECT ${raw(COPY)} ${copies(msgId)} AND userId = ${userId} ORDER BY seq`.map(toEntry),
+      core._all`SELECT ${toEntry.names} ${copies(msgId)} AND userId = ${userId} ORDER BY seq`.map(toEntry),
 
     /** When the message that `edit` replaces was sent; only among the copies of one user when that is named. */
     originalAt(

@@ -1,6 +1,7 @@
 /** Erasing whole conversations and expired messages, and remembering what must not come back. */
 import { DAY_MS } from '@tarvesk/basics';
 import { type Envelope, ownCopyOfEdit, ownCopyOfPost, textsOf } from '@tarvesk/wire';
+import { reading } from '../database/columns.ts';
 import { num, type StoreCore } from '../database/core.ts';
 import { MAX_CHAT_RECORDS } from '../database/limits.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
@@ -10,11 +11,8 @@ import { inChat } from './copies.ts';
 import { member, SENDER } from './envelope-fields.ts';
 import { byAuthor, entriesFor, IS_ENTRY, journalPurged } from './purge-journal.ts';
 
-export interface PurgeMark {
-  /** Everything of the chat up to this position is gone. */
-  readonly seq: number;
-  readonly at: number;
-}
+/** Everything of the chat up to `seq` is gone. */
+const toMark = reading({ peer: String, seq: num, at: num });
 
 const PURGED = `SELECT 1 FROM purged WHERE ${IS_ENTRY}`;
 
@@ -125,11 +123,7 @@ export function purgeOps(core: StoreCore) {
     hasManyPurgeMarks: (userId: string): boolean =>
       core._number`SELECT count(*) FROM purge_marks WHERE userId = ${userId}` >= MAX_CHAT_RECORDS,
 
-    purgeMarks: (userId: string): (PurgeMark & { readonly peer: string })[] =>
-      core._all`SELECT peer, seq, at FROM purge_marks WHERE userId = ${userId}`.map((row) => ({
-        peer: String(row.peer),
-        seq: num(row.seq),
-        at: num(row.at),
-      })),
+    purgeMarks: (userId: string) =>
+      core._all`SELECT ${toMark.names} FROM purge_marks WHERE userId = ${userId}`.map(toMark),
   };
 }

@@ -1,30 +1,33 @@
 /** Messages that their senders left here to go out later. */
-import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
-import { num, readList, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
+import { reading } from '../database/columns.ts';
+import { num, readList, type StoreCore, safePosition, text } from '../database/core.ts';
 import { PAGE_BYTES, readWithin } from '../database/limits.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 
-export interface ScheduledSend {
-  id: string;
-  userId: string;
+const ITEM = {
+  id: text,
   /** When to send; in mode "online" the latest moment, should the peer stay away. */
-  at: number;
-  mode: 'time' | 'online';
-  peer: string;
-  roomId: string;
-  msgId: string;
-  /** Encrypted in advance, one for each device. */
-  envelopes: Envelope[];
+  at: num,
+  mode: (mode: unknown): 'time' | 'online' => (mode === 'online' ? mode : 'time'),
+  peer: text,
+  roomId: text,
+  msgId: text,
   /** The text for the sender's own devices, sealed with the account's key. */
-  selfBlob: string;
-  createdAt: number;
-  tries: number;
-  lastTry: number;
-}
-
-type ScheduledItem = Omit<ScheduledSend, 'userId' | 'envelopes' | 'tries' | 'lastTry'>;
+  selfBlob: text,
+  createdAt: num,
+};
+const toItem = reading(ITEM);
+const toScheduled = reading({
+  ...ITEM,
+  userId: text,
+  /** Encrypted in advance, one for each device. */
+  envelopes: readList<Envelope>,
+  tries: num,
+  lastTry: num,
+});
+export type ScheduledSend = ReturnType<typeof toScheduled>;
 type NewScheduled = Pick<ScheduledSend, 'id' | 'userId' | 'at'> &
   Partial<Omit<ScheduledSend, 'mode' | 'tries' | 'lastTry'>> & { mode?: string };
 
@@ -34,33 +37,9 @@ const SENDING = 'sending';
 const isDue = (now: number): Sql =>
   sql`(mode IN ('time', 'online') AND at <= ${now}) OR (mode = ${SENDING} AND lastTry < ${now})`;
 
-const ITEM = 'id, at, mode, peer, roomId, msgId, selfBlob, createdAt';
-const text = (value: Row[string] | undefined): string => textOrNull(value) ?? '';
-
-const toItem = (row: Row): ScheduledItem => ({
-  id: text(row.id),
-  at: num(row.at),
-  mode: row.mode === 'online' ? 'online' : 'time',
-  peer: text(row.peer),
-  roomId: text(row.roomId),
-  msgId: text(row.msgId),
-  selfBlob: text(row.selfBlob),
-  createdAt: num(row.createdAt),
-});
-
-const toScheduled = (row: Row): ScheduledSend => ({
-  ...toItem(row),
-  userId: text(row.userId),
-  envelopes: readList<Envelope>(row.envelopes),
-  tries: num(row.tries),
-  lastTry: num(row.lastTry),
-});
-
 /** A message of `userId` goes out when `peer` comes online. */
-export interface PeerWait {
-  readonly userId: string;
-  readonly peer: string;
-}
+const toWait = reading({ userId: text, peer: text });
+export type PeerWait = ReturnType<typeof toWait>;
 
 export function scheduledOps(core: StoreCore) {
   return {
@@ -90,8 +69,8 @@ export function scheduledOps(core: StoreCore) {
     },
 
     /** Time-locked messages, whose ids begin with "tl_", are not for the list. */
-    listScheduled: (userId: string): ScheduledItem[] =>
-      core._all`SELECT ${raw(ITEM)} FROM scheduled WHERE userId = ${userId} AND mode <> ${SENDING}
+    listScheduled: (userId: string) =>
+      core._all`SELECT ${toItem.names} FROM scheduled WHERE userId = ${userId} AND mode <> ${SENDING}
         AND substr(id, 1, 3) <> 'tl_' ORDER BY at`.map(toItem),
 
     /** False when there is no such record of the user, or it is on its way already. */
@@ -142,8 +121,8 @@ export function scheduledOps(core: StoreCore) {
 
     /** Who waits for whose coming online. */
     peerWaits: (now = core.now()): PeerWait[] =>
-      core._all`SELECT DISTINCT userId, peer FROM scheduled WHERE mode = 'online' AND at > ${now}
-        AND peer <> ''`.map((row) => ({ userId: text(row.userId), peer: text(row.peer) })),
+      core._all`SELECT DISTINCT ${toWait.names} FROM scheduled WHERE mode = 'online' AND at > ${now}
+        AND peer <> ''`.map(toWait),
 
     countScheduled: (userId: string): number =>
       core._number`SELECT count(*) FROM scheduled WHERE userId = ${userId}`,

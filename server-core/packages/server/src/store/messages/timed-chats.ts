@@ -1,28 +1,23 @@
 /** Which of a user's direct chats delete their messages after a time. */
-import type { Row } from '@tarvesk/platform';
-import { num, type StoreCore, textOrNull } from '../database/core.ts';
+import type { SQLOutputValue } from '@tarvesk/platform';
+import { reading } from '../database/columns.ts';
+import { num, type StoreCore, text } from '../database/core.ts';
 
-export interface DmRetention {
+const COLUMNS = {
   /** The name of a period; empty while switched off. */
-  readonly ttl: string;
+  ttl: text,
   /** Who switched it on: only they may change it. */
-  readonly owner: string | null;
-  readonly at: number;
-}
+  owner: (userId: SQLOutputValue | undefined) => text(userId) || null,
+  at: num,
+};
+export const toRetention = reading(COLUMNS);
+export type DmRetention = ReturnType<typeof toRetention>;
 
-export type PeerRetention = DmRetention & { readonly peer: string };
-
-export const toRetention = (row: Row): DmRetention => ({
-  ttl: textOrNull(row.ttl) ?? '',
-  owner: textOrNull(row.owner) || null,
-  at: num(row.at),
-});
+const ofPeer = reading({ peer: String, ...COLUMNS });
+export type PeerRetention = ReturnType<typeof ofPeer>;
 
 export const allRetentions = (core: StoreCore, userId: string): PeerRetention[] =>
-  core._all`SELECT peer, ttl, owner, at FROM dm_retention WHERE userId = ${userId}`.map((row) => ({
-    peer: String(row.peer),
-    ...toRetention(row),
-  }));
+  core._all`SELECT ${ofPeer.names} FROM dm_retention WHERE userId = ${userId}`.map(ofPeer);
 
 export const timedChats = (core: StoreCore, userId: string): Map<string, PeerRetention> =>
   new Map(allRetentions(core, userId).flatMap((row) => (row.ttl ? [[row.peer, row] as const] : [])));
