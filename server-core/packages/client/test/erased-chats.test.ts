@@ -118,8 +118,12 @@ test('what waits for its key is forgotten with the chat, unless it was written l
   wait('new', 6);
   anna.repair.noteLost(BORIS, 'old');
   anna.repair.noteLost(BORIS, 'new');
+  const failed = { from: BORIS, peer: BORIS, at: 5, seq: 5 };
+  const unhandled = [text({ seq: 5, at: 5 }), { ...failed, kind: 'conv-purge' } as ClientEvent];
+  anna.unhandled = unhandled;
   office.intercept = (path) => (path === 'history' ? { messages: [] } : undefined);
   await anna.applyPurge({ peer: BORIS, seq: 5, at: 5, msgIds: ['old'] });
+  assert.deepEqual(anna.unhandled, unhandled.slice(1), 'the host has yet to erase the chat');
   assert.deepEqual(waiting(), ['new soon', 'new']);
   assert.deepEqual([...(anna._lost.get(BORIS)?.keys() ?? [])], ['new']);
 

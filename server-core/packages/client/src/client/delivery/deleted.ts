@@ -7,7 +7,7 @@ import { homeOf } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { Delivery } from './types.ts';
-import { forgetWaiting, type Place, placeOf, shownId } from './waiting.ts';
+import { forgetWaiting, isShowing, type Place, placeOf, shownId } from './waiting.ts';
 
 /** What is on its way arrives within minutes; the homeserver keeps back what is sent later. */
 const REMEMBERED = 10_000;
@@ -22,15 +22,6 @@ export interface DeletedMessages {
   /** A post that was moved out of the user's sight, and back. */
   restore(msgId: unknown, roomId: string): void;
 }
-
-const SHOWING: ReadonlySet<unknown> = new Set([
-  'text',
-  'attachment',
-  'gift',
-  'edit',
-  'sync-sent',
-  'sync-edit',
-]);
 
 const entry = (msgId: unknown, chat: string): string => `${chat} ${msgId}`;
 /** Every name under which a deletion there may stand. */
@@ -53,8 +44,7 @@ export const deletedMessages = (c: Client): Pick<Delivery, 'deleted'> => {
         forgetWaiting(c, isThere, [msgId]);
       },
       brings: (event) =>
-        SHOWING.has(event.kind ?? 'text') &&
-        namesOf(placeOf(event)).some((name) => ids.has(entry(shownId(event), name))),
+        isShowing(event) && namesOf(placeOf(event)).some((name) => ids.has(entry(shownId(event), name))),
       watch(roomId) {
         const before = count;
         return (msgId) => (ids.get(entry(msgId, roomId)) ?? 0) > before;

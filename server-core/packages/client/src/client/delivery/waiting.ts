@@ -25,6 +25,18 @@ export interface Waiting extends Place {
 
 const UNDATED = { seq: 0, at: Number.POSITIVE_INFINITY };
 
+const SHOWING: ReadonlySet<unknown> = new Set([
+  'text',
+  'attachment',
+  'gift',
+  'edit',
+  'sync-sent',
+  'sync-edit',
+]);
+
+/** Not what deletes one, or tells of it. */
+export const isShowing = ({ kind = 'text' }: ClientEvent): boolean => SHOWING.has(kind);
+
 /** Own copies name their message and its chat inside. */
 export const shownId = (event: ClientEvent): unknown =>
   ('inner' in event && fieldsOf(event.inner).msgId) || event.msgId;
@@ -72,7 +84,8 @@ export function forgetWaiting(
   c.owed = c.owed.filter(({ roomId, inner }) => !isNamed(inner.msgId) || !isMeant({ roomId, ...UNDATED }));
   c.unhandled = c.unhandled.filter((event) => {
     const { seq = 0, at } = event;
-    return !isNamed(shownId(event)) || !isMeant({ ...placeOf(event), seq, at: at ?? UNDATED.at });
+    if (!isShowing(event) || !isNamed(shownId(event))) return true;
+    return !isMeant({ ...placeOf(event), seq, at: at ?? UNDATED.at });
   });
   c.delivery.track({});
 }
