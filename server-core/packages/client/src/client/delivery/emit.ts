@@ -98,7 +98,7 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
       };
       try {
         const applied = c.link.onEvent(event);
-        c.rooms.noteMembership(event, applied);
+        c.rooms.noteTold(event, applied);
         return applied instanceof Promise ? applied.catch(fail) : applied;
       } catch (error) {
         // A host that fails on one event must still get the next.

@@ -2,9 +2,6 @@
 import { errorMessage } from '@tarvesk/basics';
 import { type Fields, fieldsOf, isFields, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
-import { mayRun } from '../../util/throttle.ts';
-import { DAY_MS } from '../../util/timers.ts';
-import { keyHoldersOf } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
@@ -40,14 +37,9 @@ export function roomFrames(c: Client) {
     inBackground(open());
   };
 
-  const shownAt = new Map<string, number>();
-
   async function answerKeyRequest(roomId: string, from: string): Promise<void> {
     const room = from ? await c.getRoom(roomId) : null;
     if (room) {
-      // The homeserver may name somebody only for as long as he gets the keys: the host sees him in the room all the same.
-      if (keyHoldersOf(room).includes(from) && mayRun(shownAt, `${roomId} ${from}`, DAY_MS))
-        c.delivery.emit({ kind: 'room-settings', roomId, room });
       // Who lacks the key of a closed section can only ask for the room's.
       if (c.rooms.withSections.has(roomId)) await attempt(() => c.rooms.grantSectionKeys(room, from));
       if (await c.grantKeysTo(roomId, from, room)) return;

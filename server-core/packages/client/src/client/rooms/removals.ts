@@ -80,10 +80,9 @@ export function removals(c: Client): Removals {
         else removed.push(userId);
       }
       if (removed.length === 0) return room;
-      const unasked = removed.filter((userId) => !judged.has(nameOf(room.id, userId)));
-      if (unasked.length > 0) c.delivery.emit({ kind: 'room-settings', roomId: room.id, room });
-      for (const userId of unasked) {
+      for (const userId of removed) {
         const name = nameOf(room.id, userId);
+        if (judged.has(name)) continue;
         judged.set(
           name,
           judge(room.id, userId).finally(() => judged.delete(name)),

@@ -91,7 +91,11 @@ export function roomRequests(c: Client): RoomRequests {
     c.rooms.viewOf(body.roomId, await post(path, body));
 
   return {
-    getRoom: async (roomId) => c.rooms.viewOf(roomId, await get('rooms/get', { roomId })),
+    async getRoom(roomId) {
+      const room = c.rooms.viewOf(roomId, await get('rooms/get', { roomId }));
+      c.rooms.showReaders(room);
+      return room;
+    },
 
     async listRooms() {
       const { rooms } = await c._get(`${CLIENT}rooms`);

@@ -130,6 +130,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         else c._gkRooms.delete(room.id);
         const known = c.rooms.withPastRule(c.rooms.withRemoved(c.rooms.keepClosed(room)));
         c.rooms.noteSections(known);
+        c.rooms.noteView(known);
         return known;
       },
     },

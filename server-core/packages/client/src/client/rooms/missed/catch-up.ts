@@ -53,7 +53,6 @@ export function catchingUp(c: Client, visit: Connection) {
   async function takeView(roomId: string, { head, muted = {} }: RoomMark): Promise<Record<string, number>> {
     c.rooms.forgetView(roomId);
     const room = await reply(c.getRoom(roomId));
-    c.delivery.emit({ kind: 'room-settings', roomId, room });
     const off = textsOf(room.secOffMine);
     for (const [sec, from] of Object.entries(muted))
       if (!off.includes(sec)) await readUnmuted(roomId, sec, from, head);

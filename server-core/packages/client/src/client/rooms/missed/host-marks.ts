@@ -1,8 +1,13 @@
 /** What the host has of which room: as it has been told, and as it has stored that. */
 import { BoundedMap } from '@tarvesk/basics';
+import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
+import { sha256 } from '@tarvesk/crypto/primitives';
 import { type Fields, nonEmpty, numberOr } from '@tarvesk/wire';
+import { secList } from '../../../room-rights/index.ts';
+import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
+import { keyHoldersOf, type RoomView } from '../room-view.ts';
 import { HOMES_CLOCKS_MS, markUntil, type RoomMark, settled } from './marks.ts';
 
 export interface HostMarks {
@@ -13,23 +18,40 @@ export interface HostMarks {
     /** The saved mark follows once the host has stored what it was told until now; `applied` settles when it has applied it. */
     change(roomId: string, change: (mark: RoomMark) => Partial<RoomMark>, applied?: unknown): void;
   };
-  /** What the homeserver answers from now on counts, also when it was restored: only what comes live meanwhile is later. */
+  /** The host is shown what the homeserver answers next, also when it was restored: only what comes live meanwhile is later. */
   forgetView(roomId: string): void;
   noteJoined(room: Fields, applied?: unknown): void;
   leaving<Reply>(roomId: string, request: () => Promise<Reply>): Promise<Reply>;
   /** The host knows better: the user has left the room here, or it has a later view. */
   isOutdated(event: ClientEvent): boolean;
-  /** The host has been told that the user is in a room, or no more. */
-  noteMembership(event: ClientEvent, applied: unknown): void;
+  /** Hosts keep the latest view, by whatever road it comes. */
+  noteView(room: Fields): void;
+  /**
+   * The homeserver may name somebody only for as long as he is sent a text or a key: the host is shown him all the same, before
+   * this device acts by such a view.
+   */
+  showReaders(room: RoomView): void;
+  /** The host has been told that the user is in a room, or no more, and who reads there. */
+  noteTold(event: ClientEvent, applied: unknown): void;
 }
 
 const MAX_VIEWS = 5000;
+
+const readersIn = (room: RoomView): string => {
+  const sections = secList(room).map(({ id, parentId, rule, own }) => [id, parentId, rule, own]);
+  const people = [keyHoldersOf({ ...room, removed: [] }), room.admins, room.moderators, sections];
+  return bytesToHex(sha256(utf8(JSON.stringify(people))));
+};
 
 export function hostMarks(c: Client): HostMarks {
   /** Null: the host knows that the user is out. */
   const told = new Map<string, RoomMark | null>();
   /** Room to when the view that was told last had changed. */
   const views = new BoundedMap<string, number>({ max: MAX_VIEWS });
+  /** Room to who read there by the view that was told last. */
+  const readers = new BoundedMap<string, string>({ max: MAX_VIEWS });
+  /** Room to when the latest of its views had changed. */
+  const latest = new BoundedMap<string, number>({ max: MAX_VIEWS });
 
   function save(roomId: string, mark: RoomMark | null): void {
     if (mark) c.roomMarks?.set(roomId, mark);
@@ -69,7 +91,10 @@ export function hostMarks(c: Client): HostMarks {
       },
     },
 
-    forgetView: (roomId) => void views.delete(roomId),
+    forgetView(roomId) {
+      views.delete(roomId);
+      readers.delete(roomId);
+    },
 
     noteJoined({ id, headR }, applied) {
       const roomId = nonEmpty(id);
@@ -104,7 +129,27 @@ export function hostMarks(c: Client): HostMarks {
       return false;
     },
 
-    noteMembership(event, applied) {
+    noteView: ({ id, changedAt }) =>
+      void latest.set(`${id}`, Math.max(numberOr(changedAt, 0), latest.get(`${id}`) ?? 0)),
+
+    showReaders(room) {
+      if (!of(room.id) || readers.get(room.id) === readersIn(room)) return;
+      const changedAt = latest.get(room.id) ?? 0;
+      const isLate = numberOr(room.changedAt, 0) < changedAt;
+      c.delivery.emit({
+        kind: 'room-settings',
+        roomId: room.id,
+        room: isLate ? { ...room, changedAt } : room,
+      });
+      // It may only have been on its way for long.
+      if (isLate) void attempt(() => c.getRoom(room.id));
+    },
+
+    noteTold(event, applied) {
+      if (event.kind === 'invited' || event.kind === 'room-settings') {
+        c.rooms.noteView(event.room);
+        readers.set(event.room.id, readersIn(event.room));
+      }
       if (event.kind === 'invited') c.rooms.noteJoined(event.room, applied);
       else if (event.kind === 'kicked') tell(event.roomId ?? '', null, applied);
     },

@@ -67,13 +67,9 @@ export function closedSections(c: Client): ClosedSections {
       const rule = ruleOf(room, section.id);
       seen.set(keyRoom, rule);
       if (!hasKeys) return section;
-      const before = c.closedSections.get(keyRoom);
-      setNewest(c.closedSections, keyRoom, rule, MAX_KNOWN);
       // Later devices of the user have to know it too.
-      if (!before) c.epoch.backupSoon();
-      // Who else reads there is the homeserver's word: the host sees it before anybody gets a key.
-      else if (JSON.stringify(before) !== JSON.stringify(rule))
-        c.delivery.emit({ kind: 'room-settings', roomId: room.id, room });
+      if (!c.closedSections.has(keyRoom)) c.epoch.backupSoon();
+      setNewest(c.closedSections, keyRoom, rule, MAX_KNOWN);
       return section;
     }
     const rule = c.closedSections.get(keyRoom) ?? (hasKeys ? seen.get(keyRoom) : undefined);
