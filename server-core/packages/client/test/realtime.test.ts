@@ -7,6 +7,7 @@ import type { Fields } from '@tarvesk/wire';
 import { WebSocketServer } from 'ws';
 import { listen } from '../../../../tests/ports.ts';
 import { openSocket } from '../src/client/realtime/socket-web.ts';
+import { pass } from './support/clock.ts';
 import { ANNA } from './support/feed.ts';
 import { refused, until } from './support/post-office.ts';
 
@@ -266,6 +267,23 @@ test('beside a link that answers, inbox and rooms are looked at every five minut
     assert.deepEqual(count, { reads, looks });
     client.disconnectRealtime();
   }
+});
+
+test('a long inbox that breaks off in a tunnel is asked for once a second at most', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x' });
+  client.link.onEvent = () => {};
+  client.delivery.position.signIn('new');
+  let asked = 0;
+  client._get = async () => {
+    if (asked++ > 0) throw refused(503);
+    return { messages: [{ seq: 1 }], hasMore: true, head: 5000 };
+  };
+  await client.delivery.drain();
+  client.link.startFastPoll();
+  for (let s = 0; s < 600; s++) await pass(t, 100);
+  assert.ok(asked > 30 && asked <= 80, `${asked}`);
+  client.disconnectRealtime();
 });
 
 test('a socket without pings that is given up ends at once, although its peer is silent', async (t) => {

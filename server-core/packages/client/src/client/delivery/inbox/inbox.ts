@@ -1,7 +1,7 @@
 /** Reads the inbox, the second road of everything that arrives, into the same pipeline as the live link. */
 import { nextTurn } from '@tarvesk/crypto';
 import { listOf } from '@tarvesk/wire';
-import { after } from '../../../util/timers.ts';
+import { alarm } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import { askOnce } from '../questions.ts';
 import { decodeEdit, decodeRow, repeated } from '../rows.ts';
@@ -13,10 +13,11 @@ import { type Queued, queueLists } from './queues.ts';
 
 const LOGGED_ROWS = 100;
 const RETRY_MS = 200;
+const FAILED_MS = 2000;
 
 export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery: Pick<Delivery, 'drain'> } {
-  let hasMore = false;
   let isDraining = false;
+  const next = alarm();
   const pages = inboxPages(c);
   const keepPace = backlogPace(c);
 
@@ -67,19 +68,18 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
     return lists.every(({ isWhole }) => isWhole);
   }
 
-  async function drainPage(): Promise<void> {
+  /** False when this page was the last one. */
+  async function drainPage(): Promise<boolean> {
     const page = await pages.page(c.cursor);
-    hasMore = page.more;
     // A live message must not overtake what is still to come.
     if (page.more) c.delivery.position.openGap();
-    if (!(await takeRows(page))) return;
+    if (!(await takeRows(page))) return false;
     if (!(await takeQueues(page))) {
       c.delivery.position.openGap();
       // Until then the next reply brings the same items.
       await c.delivery.commits.saved();
-      return;
-    }
-    if (!page.more) c.delivery.position.closeGap(page.mark);
+    } else if (!page.more) c.delivery.position.closeGap(page.mark);
+    return page.more;
   }
 
   return {
@@ -100,7 +100,6 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
         if (processed.length % ROWS_PER_TURN === 0) await nextTurn();
       }
       c.delivery.position.advance(page.end);
-      hasMore = page.more;
       if (page.more) c.delivery.position.openGap();
       else c.delivery.position.closeGap(page.mark);
       logPage(page, processed);
@@ -124,20 +123,19 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
         // Confirmed without a host that takes it, a message would be shown to nobody.
         if (isDraining || !c.link.onEvent || c.link.connection.isOver) return;
         isDraining = true;
-        let failed = false;
+        next.stop();
+        let pauseMs = FAILED_MS;
         try {
           // The network may come back here first, and the first page would begin years ago.
           if (c.delivery.position.isFreshLogin) await c.link.prepareLogin();
-          await drainPage();
+          pauseMs = (await drainPage()) ? 0 : RETRY_MS;
         } catch {
           // The network: the polls go on in any case.
-          failed = true;
         } finally {
           isDraining = false;
         }
-        if (c.link.connection.isOver) return;
-        if (hasMore) after(failed ? RETRY_MS : 0, () => c.delivery.drain(), { keepAlive: true });
-        else if (c._cursorFrozen && !failed) after(RETRY_MS, () => c.delivery.drain(), { keepAlive: true });
+        if (c._cursorFrozen && !c.link.connection.isOver)
+          next.set(pauseMs, () => c.delivery.drain(), { keepAlive: true });
       },
     },
   };
