@@ -649,7 +649,7 @@ test('what people wrote is shown where, when and by whom it was written', async 
   ]);
   await liar.home.device('owner:one.test', 'tablet', { isFirst: false });
   delete owner.client.devices.learnt(owner.userId).devices;
-  const fromOlderClient = [{ text: 'настоящее' }, { text: 'подделка' }];
+  const fromOlderClient = [{ text: 'настоящее' }, { text: 'подделка', unsigned: 'подделка' }];
   assert.partialDeepStrictEqual(
     await shows(channel, real, later),
     fromOlderClient,

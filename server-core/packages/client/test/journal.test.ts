@@ -232,7 +232,7 @@ test("what an author's older device posts to a channel is shown, also when it is
     reader.deviceList = async () => Array(count).fill({});
     reader.devices.learnt(from).list = { ts, ids: [], sig: '' };
   };
-  const shown = { text: 'x' };
+  const shown = { text: 'x', unsigned: 'x' };
   hasDevices(2, 1);
   await signs(5, 10);
   hasDevices(1, 20);

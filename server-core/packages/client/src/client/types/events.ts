@@ -20,7 +20,7 @@ interface EventCommon {
   sts?: number | null;
   /** Why it can't be read, yet or at all: for diagnostics. */
   error?: string;
-  /** With an error: what stands in a channel without its author's signature. It may be his or not, and is to be shown so. */
+  /** What stands in a channel without its author's signature. It may be his or not, and is to be shown so. */
   unsigned?: string;
   /** On posts of channels and shared-key groups: the number in the room's journal. */
   rseq?: number;

@@ -146,9 +146,12 @@ export function postOpening(c: Client): PostOpening {
 
   function plainEvent(roomId: string, post: JournalPost, object: Fields): EventOf<'text'> {
     const { from, msgId, seq, at, sec } = post;
+    const text = textOr(object.body, '');
     return {
       kind: 'text',
-      text: textOr(object.body, ''),
+      text,
+      // Whoever holds the channel's key may have written it: of a public one, its homeserver.
+      unsigned: text,
       preview: cardOf(object.preview),
       editedAt: timeOf(object.editedAt),
       mentions: mentionsRef(object.mn),
