@@ -26,7 +26,8 @@ interface Message {
   readonly sts: number;
   text: string;
   isUnread?: boolean;
-  file?: AttachmentRecord;
+  /** Null: one that the user has chosen, and that is not sent yet. */
+  file?: AttachmentRecord | null;
   editedAt?: number;
   /** Of the user's own: one of `UNDERWAY`, or why it did not arrive. */
   state?: string;
@@ -158,6 +159,9 @@ function messenger(
   const forget = (isGone: (message: Message) => boolean): void =>
     void messages.splice(0, messages.length, ...messages.filter((message) => !isGone(message)));
 
+  /** Files that wait. Too large to be stored with all else: after the page was closed the user has to choose them again. */
+  const chosen = new Map<string, File>();
+
   /** Of a new device, whose chats have no message here yet. */
   const known = new Set<string>();
 
@@ -185,7 +189,8 @@ function messenger(
       const { file } = message;
       if (file) show('button', line, { textContent: 'Open', onclick: () => attempt(() => open(file)) });
       if (message.from !== client.userId) continue;
-      if (!file && !UNDERWAY.includes(message.state ?? 'read'))
+      const isHere = file === undefined || chosen.has(message.msgId);
+      if (isHere && !UNDERWAY.includes(message.state ?? 'read'))
         show('button', line, { textContent: 'Repeat', onclick: () => attempt(() => send(message)) });
       show('button', line, { textContent: 'Edit', onclick: () => attempt(() => edit(message)) });
       show('button', line, { textContent: 'Delete', onclick: () => attempt(() => remove(message)) });
@@ -227,7 +232,9 @@ function messenger(
     try {
       // The page may be closed before the answer comes.
       await save();
-      const { delivered } = await client.sendTextWithId(message.chat, message.msgId, message.text);
+      const { delivered } = await (message.file === null
+        ? sendFile(message)
+        : client.sendTextWithId(message.chat, message.msgId, message.text));
       if (message.state === 'sending') message.state = delivered ? 'delivered' : 'queued';
     } catch (error) {
       message.state = say(errorCode(error));
@@ -246,23 +253,26 @@ function messenger(
     }
   }
 
-  async function sendFile(chat: string, chosen: File): Promise<void> {
-    const bytes = new Uint8Array(await chosen.arrayBuffer());
-    const { msgId, meta, delivered, queued, reason } = await client.sendAttachment(chat, bytes, {
-      filename: chosen.name,
-      mime: chosen.type,
-      onProgress: (percent) => {
-        notice.textContent = `${chosen.name}: ${percent} %`;
+  async function sendFile(message: Message): Promise<{ delivered: boolean | undefined }> {
+    const { msgId, chat } = message;
+    const file = chosen.get(msgId);
+    if (!file) throw new Error('its bytes are gone');
+    const { meta, delivered, queued, reason } = await client.sendAttachment(
+      chat,
+      new Uint8Array(await file.arrayBuffer()),
+      {
+        msgId,
+        filename: file.name,
+        mime: file.type,
+        onProgress: (percent) => {
+          notice.textContent = `${file.name}: ${percent} %`;
+        },
       },
-    });
-    if (!msgId || !meta || (!delivered && !queued)) {
-      notice.textContent = say(reason ?? 'failed');
-      return;
-    }
-    const state = delivered ? 'delivered' : 'queued';
-    add({ msgId, chat, from: client.userId, sts: client.nowMs(), text: chosen.name, file: meta, state });
-    draw();
-    await save();
+    );
+    if (!meta || (!delivered && !queued)) throw Object.assign(new Error(), { code: reason });
+    message.file = meta;
+    chosen.delete(msgId);
+    return { delivered };
   }
 
   async function open(file: AttachmentRecord): Promise<void> {
@@ -285,7 +295,10 @@ function messenger(
   }
 
   async function remove(message: Message): Promise<void> {
-    await client.deleteMessage(message.msgId, message.chat);
+    await client.deleteMessage(message.msgId, message.chat).catch((error) => {
+      // Perhaps it was never sent.
+      if (errorCode(error) !== 'not-found') throw error;
+    });
     forget((other) => other === message);
     draw();
     await save();
@@ -448,17 +461,19 @@ function messenger(
     draw();
   }
 
+  function begin(text: string, file?: File): void {
+    const [msgId, from, sts] = [crypto.randomUUID(), client.userId, client.nowMs()];
+    const message: Message = { msgId, chat: peer.value, from, sts, text, ...(file && { file: null }) };
+    if (file) chosen.set(msgId, file);
+    messages.push(message);
+    attempt(() => send(message));
+  }
+
   form.onsubmit = (event) => {
     event.preventDefault();
-    const [chosen] = file.files ?? [];
-    const chat = peer.value;
-    if (chosen) attempt(() => sendFile(chat, chosen));
-    if (text.value) {
-      const [msgId, from, sts] = [crypto.randomUUID(), client.userId, client.nowMs()];
-      const message = { msgId, chat, from, sts, text: text.value };
-      messages.push(message);
-      attempt(() => send(message));
-    }
+    const [document] = file.files ?? [];
+    if (document) begin(document.name, document);
+    if (text.value) begin(text.value);
     text.value = '';
     file.value = '';
   };
@@ -488,9 +503,9 @@ function messenger(
       await save();
     });
 
-  /** What was under way when the page was closed, or the line went down. */
+  /** What was under way when the line went down, or the page was closed. */
   function sendWaiting(): void {
-    const waits = ['sending', say('offline'), say('timeout')];
+    const waits = [say('offline'), say('timeout')];
     for (const message of messages) if (waits.includes(message.state ?? '')) attempt(() => send(message));
   }
 
@@ -502,6 +517,9 @@ function messenger(
     for (const { peer: chat } of await client.listChats()) known.add(chat);
     draw();
   }
+  for (const message of messages)
+    if (message.state === 'sending')
+      message.state = message.file === null ? '(not sent: choose it again)' : say('offline');
   draw();
   warnings.forEach(warn);
   attempt(resume);

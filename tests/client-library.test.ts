@@ -273,6 +273,7 @@ test('the guide’s messenger works in a browser', {
   // The page is closed while it sends, and a second tab waits for its end.
   await boris.route('**/client/v1/send*', () => {});
   await boris.fill('[name=text]', 'A long letter');
+  await boris.setInputFiles('[name=file]', { name: 'map', mimeType: '', buffer: Buffer.alloc(300) });
   await boris.press('[name=text]', 'Enter');
   await line(boris, 'A long letter sending').waitFor();
   const tab = await boris.context().newPage();
@@ -280,6 +281,8 @@ test('the guide’s messenger works in a browser', {
   await tab.getByText('Open in another tab').waitFor();
   await boris.close();
   await line(anna, 'A long letter').waitFor();
+  await tab.getByText('anna:localhost').click();
+  await line(tab, 'map (not sent').waitFor();
 
   const back = 'http://localhost:1/back';
   const site = await caller.oauthSites('create', { name: 'Shop', domain: 'localhost', redirect_uris: back });
