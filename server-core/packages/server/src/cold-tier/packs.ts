@@ -46,23 +46,24 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
   }
 
   /** Fails, and leaves nothing behind, unless the fleet confirms the pack. */
-  async function storePack(plain: Uint8Array, pin: Pin | null, missing: (id: string) => string) {
-    const { n, ct } = sealChunk(key, plain);
+  async function storePack(members: readonly Member[]) {
+    const pin = await disks.pickPin();
+    const { n, ct } = sealChunk(key, concatBytes(...members.map(({ bytes }) => bytes)));
     const stored = await chunks.putChunk(ct, pin);
     try {
-      if (!(await chunks.haveChunk(stored.id, stored.ep))) throw new AppError(missing(stored.id));
+      if (!(await chunks.haveChunk(stored.id, stored.ep)))
+        throw new AppError(`узел не подтвердил пачку ${stored.id.slice(0, 12)}…`);
     } catch (error) {
       releases.abandon([stored.id]);
       throw error;
     }
-    return { ...stored, n };
+    return { ...stored, n, pin };
   }
 
   /** Writes down the pack with those of its files that `describe` still finds; gives them. */
   function enter(
     members: readonly Member[],
-    { id, ep, n, stored }: StoredChunk & { n: string },
-    pin: Pin | null,
+    { id, ep, n, stored, pin }: StoredChunk & { n: string; pin: Pin | null },
     describe: (member: Member) => { at: number; leaves: boolean } | null,
   ): ColdMove[] {
     const [pack, c, pinned] = [packIdOf(id), { id, n }, pin?.id ?? null];
@@ -141,14 +142,9 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
     async packFiles(fileIds: readonly string[], { stays = false } = {}): Promise<ColdMove[]> {
       const members = await readMembers(fileIds);
       if (members.length === 0) return [];
-      const pin = await disks.pickPin();
-      const chunk = await storePack(
-        concatBytes(...members.map(({ bytes }) => bytes)),
-        pin,
-        (id) => `узел не подтвердил пачку ${id.slice(0, 12)}…`,
-      );
+      const chunk = await storePack(members);
       const leaves = !stays && !isAlone(chunk);
-      return enter(members, chunk, pin, ({ entry }) => (entry.cold ? null : { at: now(), leaves }));
+      return enter(members, chunk, ({ entry }) => (entry.cold ? null : { at: now(), leaves }));
     },
 
     /** Makes a pack anew from the files that are left in it. */
@@ -162,18 +158,13 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
           const entry = storage.index.get(id);
           return entry ? [{ id, entry, bytes: plain.slice(off, off + len) }] : [];
         });
-        const pin = await disks.pickPin();
-        const chunk = await storePack(
-          concatBytes(...members.map(({ bytes }) => bytes)),
-          pin,
-          () => 'узел не подтвердил новую пачку',
-        );
+        const chunk = await storePack(members);
         if (isAlone(chunk)) {
           releases.abandon([chunk.id]);
           return false;
         }
         // Whoever was released meanwhile, or has moved on, is not this pack's any more.
-        enter(members, chunk, pin, ({ entry: { cold } }) =>
+        enter(members, chunk, ({ entry: { cold } }) =>
           cold?.pack === packId ? { at: cold.at, leaves: false } : null,
         );
       }

@@ -59,14 +59,15 @@ export function createReleases(needs: ReleaseNeeds) {
     }
   }
 
-  function freeHeld(): void {
-    const before = Math.min(Number.MAX_SAFE_INTEGER, ...backupTimes());
-    const free = new Set(store.listedChunks('held', { before }));
-    const needed = free.size > 0 && named(free);
+  /** What nothing names any more is to be deleted; the rest is where it belongs. */
+  function clear(list: 'held' | 'trying', before?: number): void {
+    const listed = new Set(store.listedChunks(list, { before }));
+    const needed = listed.size > 0 && named(listed);
     if (!needed) return;
-    enqueueDelete([...free].filter((id) => !needed.has(id)));
-    store.unlistChunks('held', free);
+    enqueueDelete([...listed].filter((id) => !needed.has(id)));
+    store.unlistChunks(list, listed);
   }
+  const freeHeld = () => clear('held', Math.min(Number.MAX_SAFE_INTEGER, ...backupTimes()));
 
   function nextBatch(): Batch | undefined {
     const sent = new Set(batches.flatMap(({ ids }) => ids));
@@ -104,13 +105,7 @@ export function createReleases(needs: ReleaseNeeds) {
     },
 
     /** After a crash: chunks that were on their way, and that nothing names, have no other end. */
-    clearUp(): void {
-      const left = new Set(store.listedChunks('trying'));
-      const kept = left.size > 0 && named(left);
-      if (!kept) return;
-      enqueueDelete([...left].filter((id) => !kept.has(id)));
-      settled(kept);
-    },
+    clearUp: (): void => clear('trying'),
 
     /** For chunks whose content has moved on: backups made before now lead to them. */
     retire(ids: readonly string[]): void {

@@ -3,7 +3,7 @@ import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
 import type { MediaIndexEntry } from '../storage/index.ts';
 import type { MediaStore } from '../store/index.ts';
 import type { Failures } from './failures.ts';
-import type { HaveMemo, Moves } from './move.ts';
+import type { MoveOptions, Moves } from './move.ts';
 import type { Packs } from './packs.ts';
 import { PACK_SMALL, PACK_TARGET } from './seal.ts';
 import type { TierChoices } from './settings.ts';
@@ -44,8 +44,11 @@ interface StepParts extends Pick<TierParts, 'storage' | 'now'> {
   isStopped: () => boolean;
 }
 
-const shortOf = (id: string): string => `${id.slice(0, 10)}…: `;
 const sizeOf = (files: readonly Candidate[]): number => files.reduce((sum, { bytes }) => sum + bytes, 0);
+
+type Group = readonly Pick<Candidate, 'id' | 'bytes' | 'cold'>[];
+const singly = <File>(files: readonly File[]): [File][] => files.map((file) => [file]);
+const isLarge = ({ cold, bytes }: Pick<Candidate, 'cold' | 'bytes'>) => cold || bytes >= PACK_SMALL;
 
 /** Neighbours in time are read together. */
 function groupForPacks(files: readonly Candidate[]): Candidate[][] {
@@ -66,56 +69,60 @@ export function createSteps(parts: StepParts) {
   const { storage, now, packs, store, moves, failures, choices, delayMs, isStopped } = parts;
   const isOver = (): boolean => failures.isEnough || isStopped();
 
-  const due = (limit = LOOKED_AT): Candidate[] =>
-    storage.groupDriveCandidates({
-      delayMsOf: delayMs,
-      cacheGraceMs: choices().cacheHours * HOUR_MS,
-      all: choices().allMedia,
-      limit,
-    });
+  const due = () => ({
+    delayMsOf: delayMs,
+    cacheGraceMs: choices().cacheHours * HOUR_MS,
+    all: choices().allMedia,
+    limit: LOOKED_AT,
+  });
 
-  async function moveOne(
-    { id, bytes }: Pick<Candidate, 'id' | 'bytes'>,
-    tally: Tally,
-    failed: (error: unknown) => void,
-    options: { memo?: HaveMemo; stays?: boolean } = {},
+  /** What fails is noted, and tried last the next time. */
+  async function each(
+    groups: readonly Group[],
+    move: (group: Group) => Promise<void>,
+    why: string,
+    isEnough = () => false,
   ): Promise<void> {
-    try {
+    for (const group of groups) {
+      if (isOver() || isEnough()) return;
+      const files = group.map(({ id }) => id);
+      try {
+        await move(group);
+      } catch (error) {
+        failures.note(why, `${files[0]?.slice(0, 10)}…: `, error, { files });
+      }
+    }
+  }
+
+  const moving = (tally: Tally, options?: MoveOptions) => async (group: Group) => {
+    for (const { id, bytes } of group) {
       const outcome = await moves.moveToCold(id, options);
-      if (outcome === 'nothing') return;
+      if (outcome === 'nothing') continue;
       failures.succeeded(id);
       tally.moved++;
       if (outcome === 'moved') tally.movedBytes += bytes;
       else tally.cacheDropped++;
-    } catch (error) {
-      failed(error);
     }
-  }
+  };
 
-  async function packGroup(
-    group: readonly Candidate[],
-    tally: Tally,
-    failed: (error: unknown) => void,
-    stays = false,
-  ): Promise<void> {
-    try {
-      const packed = await packs.packFiles(
-        group.map(({ id }) => id),
-        { stays },
-      );
-      for (const { id, entry } of packed) {
-        failures.succeeded(id);
-        tally.movedBytes += entry.bytes;
-      }
-      tally.moved += packed.length;
-      tally.packedFiles += packed.length;
-    } catch (error) {
-      failed(error);
+  const packing = (tally: Tally, options?: { stays: boolean }) => async (group: Group) => {
+    const packed = await packs.packFiles(
+      group.map(({ id }) => id),
+      options,
+    );
+    for (const { id, entry } of packed) {
+      failures.succeeded(id);
+      tally.movedBytes += entry.bytes;
     }
-  }
+    tally.moved += packed.length;
+    tally.packedFiles += packed.length;
+  };
 
-  const packFailed = (group: readonly Candidate[]) => (error: unknown) =>
-    failures.note('пачка мелочи не уложилась', 'пачка: ', error, { files: group.map(({ id }) => id) });
+  /** Tells when a step has moved its share. */
+  function shareOf(tally: Tally): () => boolean {
+    const began = tally.movedBytes;
+    return () => tally.movedBytes - began >= PER_TICK_BYTES;
+  }
 
   /** The last group waits until it is full, or its oldest file has waited an hour. */
   function isRipe(group: readonly Candidate[], isForced: boolean): boolean {
@@ -127,23 +134,15 @@ export function createSteps(parts: StepParts) {
   return {
     /** Every file, some hours after its upload. */
     async afterUpload(tally: Tally, isForced: boolean): Promise<void> {
-      const candidates = failures.inOrder(due());
-      const memo: HaveMemo = new Map();
-      const began = tally.movedBytes;
-      const isLarge = ({ cold, bytes }: Candidate) => cold || bytes >= PACK_SMALL;
-      for (const file of candidates.filter(isLarge).slice(0, GROUP_PER_TICK_FILES)) {
-        if (isOver() || tally.movedBytes - began >= PER_TICK_BYTES) break;
-        const failed = (error: unknown) =>
-          failures.note('перенос вложения группы не удался', shortOf(file.id), error, { files: [file.id] });
-        await moveOne(file, tally, failed, { memo });
-      }
+      const candidates = failures.inOrder(storage.groupDriveCandidates(due()));
+      const large = singly(candidates.filter(isLarge).slice(0, GROUP_PER_TICK_FILES));
+      const why = 'перенос вложения группы не удался';
+      await each(large, moving(tally, { memo: new Map() }), why, shareOf(tally));
+
       const groups = groupForPacks(candidates.filter((file) => !isLarge(file)));
       const last = groups.at(-1);
       if (last && !isRipe(last, isForced)) groups.pop();
-      for (const group of groups.slice(0, PACKS_PER_TICK)) {
-        if (isOver()) return;
-        await packGroup(group, tally, packFailed(group));
-      }
+      await each(groups.slice(0, PACKS_PER_TICK), packing(tally), 'пачка мелочи не уложилась');
     },
 
     /** Packs that are mostly files which are gone. */
@@ -163,62 +162,42 @@ export function createSteps(parts: StepParts) {
     async underPressure(tally: Tally): Promise<void> {
       const used = () => storage.totalBytes() / storage.maxBytes;
       if (isOver() || used() <= HIGH_WATER) return;
-      const began = tally.movedBytes;
       const files = storage.groupDriveCandidates({ delayMsOf: () => 1, all: true, limit: LOOKED_AT });
       const cached = files.filter(({ cold }) => cold).slice(0, GROUP_PER_TICK_FILES);
-      for (const file of failures.inOrder([...cached, ...files.filter(({ cold }) => !cold)])) {
-        if (isOver() || used() <= LOW_WATER || tally.movedBytes - began >= PER_TICK_BYTES) return;
-        const failed = (error: unknown) =>
-          failures.note('диск полон', 'диск полон, перенос: ', error, { files: [file.id] });
-        const isPacked = !file.cold && file.bytes < PACK_SMALL;
-        await (isPacked ? packGroup([file], tally, failed) : moveOne(file, tally, failed));
-      }
+      const ordered = failures.inOrder([...cached, ...files.filter(({ cold }) => !cold)]);
+      const isFull = shareOf(tally);
+      await each(
+        singly(ordered),
+        (group) => (group.every(isLarge) ? moving : packing)(tally)(group),
+        'диск полон',
+        () => used() <= LOW_WATER || isFull(),
+      );
     },
 
     /** Files that nobody has read for the administrator's number of days. */
     async unread(tally: Tally): Promise<void> {
       const { days, minBytes } = choices();
       if (days === 0) return;
-      const began = tally.movedBytes;
-      const found = { olderThanMs: days * DAY_MS, minBytes, limit: LOOKED_AT };
-      for (const file of failures.inOrder(storage.coldCandidates(found)).slice(0, PER_TICK_FILES)) {
-        if (isOver() || tally.movedBytes - began >= PER_TICK_BYTES) return;
-        const failed = (error: unknown) =>
-          failures.note('перенос не удался', shortOf(file.id), error, { files: [file.id] });
-        await moveOne(file, tally, failed);
-      }
+      const found = storage.coldCandidates({ olderThanMs: days * DAY_MS, minBytes, limit: LOOKED_AT });
+      const files = singly(failures.inOrder(found).slice(0, PER_TICK_FILES));
+      await each(files, moving(tally), 'перенос не удался', shareOf(tally));
     },
 
     /** Before a backup: what is on this disk only gets a copy on the fleet, and stays here. */
     async cover(tally: Tally): Promise<void> {
-      const files = storage.groupDriveCandidates({
-        delayMsOf: () => 1,
-        all: choices().allMedia,
-        limit: LOOKED_AT,
-      });
+      const files = storage.groupDriveCandidates({ ...due(), delayMsOf: () => 1 });
       const alone = failures.inOrder(files.filter(({ cold }) => !cold));
-      for (const file of alone.filter(({ bytes }) => bytes >= PACK_SMALL)) {
-        if (isOver() || tally.movedBytes >= PER_TICK_BYTES) return;
-        const failed = (error: unknown) =>
-          failures.note('копия вложения не удалась', shortOf(file.id), error, { files: [file.id] });
-        await moveOne(file, tally, failed, { stays: true });
-      }
-      for (const group of groupForPacks(alone.filter(({ bytes }) => bytes < PACK_SMALL))) {
-        if (isOver()) return;
-        await packGroup(group, tally, packFailed(group), true);
-      }
+      const [why, options] = ['копия вложения не удалась', { stays: true }];
+      await each(singly(alone.filter(isLarge)), moving(tally, options), why, shareOf(tally));
+      const groups = groupForPacks(alone.filter((file) => !isLarge(file)));
+      await each(groups, packing(tally, options), why);
     },
 
     pending(): number {
       const { days, minBytes } = choices();
       return days === 0 ? 0 : storage.countColdCandidates({ olderThanMs: days * DAY_MS, minBytes });
     },
-    groupPending: (): Promise<number> =>
-      storage.countDriveCandidates({
-        delayMsOf: delayMs,
-        cacheGraceMs: choices().cacheHours * HOUR_MS,
-        all: choices().allMedia,
-      }),
+    groupPending: (): Promise<number> => storage.countDriveCandidates(due()),
   };
 }
 
