@@ -59,7 +59,7 @@ export function isIdentityText(text: string): boolean {
   }
 }
 
-function createIdentityFile(path: string): IdentityFile {
+function createIdentityFile(path: string | null): IdentityFile {
   const [ed, x] = [ed25519Pair(), x25519Pair()];
   const file: IdentityFile = {
     edPriv: bytesToHex(ed.privateKey),
@@ -67,15 +67,16 @@ function createIdentityFile(path: string): IdentityFile {
     xPriv: bytesToHex(x.privateKey),
     xPub: bytesToHex(x.publicKey),
   };
+  if (path === null) return file;
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   writeFileAtomic(path, JSON.stringify(file, null, 2), 0o600);
   return file;
 }
 
-/** A damaged file stops the start: a new identity in its place would be a stranger to every peer. */
-export function loadServerIdentity(path: string): ServerIdentity {
+/** A damaged file stops the start: a new identity in its place would be a stranger to every peer. Null keeps none. */
+export function loadServerIdentity(path: string | null): ServerIdentity {
   try {
-    return decode(readIdentityFile(path) ?? createIdentityFile(path));
+    return decode((path !== null && readIdentityFile(path)) || createIdentityFile(path));
   } catch (cause) {
     throw new AppError(`Ключи сервера ${path}: ${errorMessage(cause)}`, { cause });
   }

@@ -276,8 +276,8 @@ test('a headless start that fails says why in one line and exits with 1', async 
   const elsewhere = join(emptyFolder(t), 'store.json');
 
   const unready = join(emptyFolder(t), 'store.json');
+  writeFileSync(unready, '{}');
   const lost = join(emptyFolder(t), 'store.json');
-  mkdirSync(join(dirname(lost), 'backups'));
   for (const path of [unready, lost])
     writeFileSync(join(dirname(path), 'server-identity.json'), '{"edPriv":');
 

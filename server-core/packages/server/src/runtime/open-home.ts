@@ -59,13 +59,9 @@ function useOwnTlsPair(folder: string): () => void {
   };
 }
 
-/**
- * An empty database in the place of a lost one would give everybody's name, the administrators' too, to whoever asks first.
- * Keys alone prove none: a server without a `storePath` leaves them as well, but never a snapshot.
- */
-function assertNotLost(storePath: string | undefined, folder: string): void {
-  const hasHad = [join(folder, 'server-identity.json'), join(folder, 'backups')].every(existsSync);
-  if (!storePath || [storePath, dbPathFor(storePath)].some(existsSync) || !hasHad) return;
+/** An empty database in the place of a lost one would give everybody's name, the administrators' too, to whoever asks first. */
+function assertNotLost(storePath: string | undefined, identityFile: string): void {
+  if (!storePath || [storePath, dbPathFor(storePath)].some(existsSync) || !existsSync(identityFile)) return;
   throw new AppError(
     `Базы данных ${dbPathFor(storePath)} нет, а ключи сервера на месте: верните её из копии (docs/operators.md, Backup). Чтобы начать заново, уберите всю папку`,
   );
@@ -79,7 +75,8 @@ export function openHome(start: Start, opened: Area[]): Home {
   const closing = (close: () => void) => void opened.push({ close });
 
   closing(lockDataFolder(folder, !cfg.storePath));
-  assertNotLost(cfg.storePath, folder);
+  const identityFile = join(folder, 'server-identity.json');
+  assertNotLost(cfg.storePath, identityFile);
   const store = duringLongWork(() => new Store(cfg.storePath, { now, log: print, version }));
   closing(() => store.close());
   const settings = loadAdminSettings(store, log);
@@ -112,9 +109,8 @@ export function openHome(start: Start, opened: Area[]): Home {
   });
   closing(() => storage.close());
   closing(useOwnTlsPair(join(folder, 'tls')));
-  const identityFile = join(folder, 'server-identity.json');
   bringBackIdentity(store, identityFile, log);
-  const identity = loadServerIdentity(identityFile);
+  const identity = loadServerIdentity(cfg.storePath ? identityFile : null);
   dropPrivateChannelSecrets(store, print);
 
   const http = createHttpClient({ allowPrivate: cfg.federationAllowPrivate === true });
