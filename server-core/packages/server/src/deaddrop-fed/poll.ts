@@ -49,8 +49,6 @@ const MAX_STRANGE_BYTES = 16 * 1024 * 1024;
 /** For each of them a key is looked for, however small it is. */
 const STRANGE_BYTES = 64 * 1024;
 const MAX_TRACKED = 100_000;
-/** Rounds in which a blob could not be opened before it is cleared away. */
-const JUNK_ROUNDS = 3;
 const FIRST_PAUSE_MS = 15_000;
 const LONGEST_PAUSE_MS = 3_600_000;
 
@@ -87,8 +85,6 @@ export function createPolling(needs: PollingNeeds) {
   const inHand = new Set<string>();
   let [heldBytes, strangeBytes] = [0, 0];
   let found: FoundPacket[] = [];
-  let round = 0;
-  const junk = new BoundedMap<string, { rounds: number; last: number }>({ max: MAX_TRACKED, now });
   const pauses = new BoundedMap<string, { until: number; ms: number }>({ max: MAX_TRACKED, now });
 
   const returned = new BoundedMap<string, true>({ max: MAX_TRACKED, now });
@@ -99,14 +95,10 @@ export function createPolling(needs: PollingNeeds) {
     void confirm(endpoint, msgId);
   }, now);
 
-  const isDone = ({ msgId }: ListedBlob): boolean =>
-    (junk.get(msgId)?.rounds ?? 0) >= JUNK_ROUNDS || returned.has(msgId) || handled.isHandled(msgId);
+  const isDone = ({ msgId }: ListedBlob): boolean => returned.has(msgId) || handled.isHandled(msgId);
   const isPaused = (id: string): boolean => (pauses.get(id)?.until ?? 0) > now();
   const isWanted = (endpoint: string, { msgId }: ListedBlob): boolean =>
-    !inHand.has(msgId) &&
-    junk.get(msgId)?.last !== round &&
-    !isPaused(msgId) &&
-    !isPaused(copyAt(endpoint, msgId));
+    !inHand.has(msgId) && !isPaused(msgId) && !isPaused(copyAt(endpoint, msgId));
 
   async function confirm(endpoint: string, msgId: string): Promise<void> {
     const isReturn = returned.has(msgId);
@@ -145,8 +137,8 @@ export function createPolling(needs: PollingNeeds) {
   function take(endpoint: string, msgId: string, blob: Uint8Array): void {
     const packet = openPacket(identity.xPriv, blob);
     if (!packet) {
-      // Everybody can write here, and what is never cleared away would fill the mailbox.
-      junk.set(msgId, { rounds: (junk.get(msgId)?.rounds ?? 0) + 1, last: round });
+      // Everybody can write here: what is never cleared away would fill the mailbox. The next round tells the nodes.
+      returned.set(msgId, true);
     } else if (handled.isHandled(requestOf(packet))) {
       handled.remember(msgId);
     } else {
@@ -242,7 +234,6 @@ export function createPolling(needs: PollingNeeds) {
     async pollOnce(): Promise<{ got: number }> {
       let got = 0;
       try {
-        round++;
         await within(ROUND_MS, Promise.all((await set.current()).map(visitOnce)));
         if (found.length > 0 && !(await looked())) return { got };
         const packets = found;
