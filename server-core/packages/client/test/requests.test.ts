@@ -190,7 +190,7 @@ test('a lost session is reported once, and only to a client that had one', async
   await assert.rejects(client._get('/signed-out'));
   await assert.rejects(client._get('/signed-out'));
   assert.deepEqual(events, ['session-revoked']);
-  enterSession(client, { token: 'bb' }, 'known');
+  enterSession(client, { token: 'bb' }, 'known', 2);
   await assert.rejects(client._get('/signed-out'));
   assert.equal(events.length, 2, 'and so is the next one');
 });

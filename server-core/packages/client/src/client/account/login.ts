@@ -20,12 +20,14 @@ export function assertPasswordMayTravel(options: PasswordOptions | undefined): v
 }
 
 /** Takes over the session that a reply opens. A success without a token comes from something else on the way. */
-export function enterSession(c: Client, reply: Fields, account: 'new' | 'known'): void {
+export function enterSession(c: Client, reply: Fields, account: 'new' | 'known', authV: 1 | 2): void {
   const token = textOr(reply.token, '');
   if (!token) throw new AppError('Сервер не выдал сессию', { code: 'server-error' });
   c.token = token;
   c.net.isAuthLost = false;
   c.isAdmin = reply.isAdmin === true;
+  // What was proven counts, not what is claimed: else a homeserver could ask for the password later, or hide that it got it.
+  c.authV = authV;
   c.delivery.position.signIn(account);
 }
 
@@ -50,10 +52,9 @@ export function login(c: Client) {
   async function post(path: string, credentials: object): Promise<LoginReply> {
     const body = { userId: c.userId, publicBundle: c.preKeys?.publicBundle, ...credentials };
     const reply = await c._post(path, body, false);
-    enterSession(c, reply, path === REGISTER ? 'new' : 'known');
-    // What was proven counts, not what is claimed: else a homeserver could ask for the password later, or hide that
-    // it got it.
-    return { ...reply, authV: 'authKey' in credentials ? 2 : 1 };
+    const authV = 'authKey' in credentials ? 2 : 1;
+    enterSession(c, reply, path === REGISTER ? 'new' : 'known', authV);
+    return { ...reply, authV };
   }
 
   /** A device that was signed in stays the one that it was, and has the account's keys. */
@@ -72,7 +73,6 @@ export function login(c: Client) {
     const reply = await loginByPassword(password, (blob) =>
       c.account.openAnyBackup(blob, password, keys.wrapKey),
     );
-    c.authV = 1;
     if (reply.keysRestored === false) return reply;
     try {
       const keyBackup = c.account.makeBackupV2(keys.wrapKey);
@@ -90,13 +90,7 @@ export function login(c: Client) {
       assertPassword(password);
       if (!(await c.account.offersAuthV2())) {
         assertPasswordMayTravel(options);
-        const reply = await post(REGISTER, {
-          password,
-          inviteCode,
-          keyBackup: c.account.makeBackup(password),
-        });
-        c.authV = 1;
-        return reply;
+        return post(REGISTER, { password, inviteCode, keyBackup: c.account.makeBackup(password) });
       }
       if (password.length < 8) {
         // Hosts sign in when the name is taken, which is told first: that account may be older than this rule.
@@ -104,9 +98,7 @@ export function login(c: Client) {
         assertNewPassword(password);
       }
       const { authKey, wrapKey } = await derivePasswordKeys(password, c.userId);
-      const reply = await post(REGISTER, { authKey, inviteCode, keyBackup: c.account.makeBackupV2(wrapKey) });
-      c.authV = 2;
-      return reply;
+      return post(REGISTER, { authKey, inviteCode, keyBackup: c.account.makeBackupV2(wrapKey) });
     },
 
     async login(password, options) {
@@ -117,12 +109,10 @@ export function login(c: Client) {
       }
       const keys = await derivePasswordKeys(password, c.userId);
       try {
-        const reply = await signIn(
+        return await signIn(
           { authKey: keys.authKey, keyBackup: c.account.makeBackupV2(keys.wrapKey) },
           (blob) => c.account.openAnyBackup(blob, password, keys.wrapKey),
         );
-        c.authV = 2;
-        return reply;
       } catch (error) {
         if (onlyV2 || codeOf(error) !== 'auth-v1') throw error;
       }

@@ -69,10 +69,9 @@ export function recovery(c: Client) {
         const reply = await c._post(`${CLIENT}recover-seed`, recovery, false);
         const seedKey = deriveKeyFromPassword(normalizeMnemonic(phrase), c.userId);
         c.account.importSecret(openSecret(seedKey, textOr(reply.seedBackup, '')));
-        enterSession(c, reply, 'known');
+        enterSession(c, reply, 'known', keys ? 2 : 1);
         return reply;
       });
-      c.authV = keys ? 2 : 1;
       // The stored one opens with the forgotten password only. Saved first, since the app may end while it is sent.
       await replaceBackup(
         c,
