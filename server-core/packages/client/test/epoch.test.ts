@@ -101,12 +101,18 @@ test('a text from a device that has gone since waits for no timer to ask for its
   await until(() => sent('ek-request').length > 0);
 });
 
-test('a key that a text waits for is asked for at each connect', async () => {
+test('the keys that texts wait for are asked for together, at each connect', async () => {
   const { bob, sent, write } = await annaAndBob();
-  bob.epoch.park(await write('привет'), 7, 1000);
+  const message = await write('привет');
+  const ids = [message.ek?.id, 'never given'];
+  for (const [at, id = ''] of ids.entries())
+    bob.epoch.park({ ...message, msgId: `m${at}`, ek: { id } }, 7 + at, 1000);
   for (const asked of [1, 2]) {
-    assert.equal(await bob.epoch.start(), 1);
-    assert.equal(sent('ek-request').length, asked);
+    assert.equal(await bob.epoch.start(), 2);
+    assert.deepEqual(
+      sent('ek-request').map(({ req }) => new Set(fieldsOf(req).ids as string[])),
+      Array(asked).fill(new Set(ids)),
+    );
     const later = bob.epoch.now() + 31_000;
     bob.epoch.now = () => later;
   }

@@ -118,21 +118,28 @@ test('when the device that shared the key is gone, another one is asked in time'
 });
 
 test('texts whose key never comes are shown as unreadable, and hold up nobody for long', async () => {
-  const { office, boris, shown, readable, faults, pass } = await backlog(1300);
+  const { office, anna, boris, shown, readable, faults, pass } = await backlog(1300);
   office.accounts.get(ANNA)?.devices.delete('d1');
   const clara = await office.device('clara:x.org');
-  await clara.sendTextWithId(BORIS, 'clara', 'привет');
   boris.link.onEvent = ((tell) => (event) => {
-    if (event.from === clara.userId && event.kind === 'text') shown.set('clara', event.text);
+    if (event.from === clara.userId && event.kind === 'text') shown.set(event.text, event.text);
     return tell?.(event);
   })(boris.link.onEvent);
-  await pass(180_000, () => shown.has('clara'));
-  assert.equal(shown.get('clara'), 'привет');
+  await clara.sendTextWithId(BORIS, 'clara', 'привет');
+  await pass(25_000, () => shown.has('привет'));
   assert.equal(readable(), 1);
   const known = () => shown.size + boris.ek.pending.filter(({ env }) => env.ek).length;
   await pass(30_000, () => known() === 1301);
   assert.equal(known(), 1301, 'none is dropped without a word');
   assert.equal(faults.length, 0);
+
+  // As when the sender erases the chat, to begin anew.
+  boris.ek.pending = [];
+  for (let i = 0; i < 1300; i++) await anna.sendTextWithId(BORIS, `again${i}`, 'again');
+  await clara.sendTextWithId(BORIS, 'clara2', 'ещё раз');
+  boris.link.leaveToInbox();
+  await pass(10_000, () => shown.has('ещё раз'));
+  assert.ok(shown.has('ещё раз'), 'a second time they hold up nobody');
 });
 
 test('a text that waits for its key when it is deleted is not shown any more', async () => {

@@ -1,6 +1,6 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
+import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
 import { isRecent } from '../../util/throttle.ts';
-import { DAY_MS } from '../../util/timers.ts';
 import { lateEvent } from '../delivery/undecrypted.ts';
 import { unreadable } from '../inbound/ratchet.ts';
 import type { Client } from '../types/client.ts';
@@ -13,13 +13,13 @@ import { addWaiting, isEditOnly, lacksKey, placesTaken, takeExcess, WAITING_MAX 
 const GIVE_UP_MS = 30 * DAY_MS;
 /** An envelope that waited longer is shown without a sound. */
 const LATE_MS = 120_000;
-/** How long reading stops for keys. Then a sender that never had any holds up nobody else. */
-const PAUSE_MS = 60_000;
+/** How long reading stops for keys, once in an hour: a sender who never gives any must hold up nobody else. */
+const PAUSE_MS = 20_000;
 /** Rows that are read between two questions. */
 const MARGIN = 50;
 
 export function waitingEnvelopes(c: Client) {
-  let fullSince = 0;
+  let pausedAt = 0;
 
   /** Shown as unreadable, and the sender is asked to send it again. */
   function giveUp(
@@ -62,12 +62,11 @@ export function waitingEnvelopes(c: Client) {
     opened: new Set(),
 
     mustPause() {
-      if (placesTaken(c.ek.pending) + MARGIN < WAITING_MAX) {
-        fullSince = 0;
-        return false;
-      }
-      fullSince ||= Date.now();
-      return isRecent(fullSince, PAUSE_MS);
+      // What waited when the app was opened has had its time.
+      const recent = c.ek.pending.filter(({ at }) => isRecent(at, PAUSE_MS));
+      if (placesTaken(recent) + MARGIN < WAITING_MAX) return false;
+      if (!isRecent(pausedAt, HOUR_MS)) pausedAt = Date.now();
+      return isRecent(pausedAt, PAUSE_MS);
     },
 
     park(env, seq, srvAt = null) {
@@ -93,11 +92,8 @@ export function waitingEnvelopes(c: Client) {
     },
 
     requestMissing(owner = null) {
-      const missing = new Map(
-        c.ek.pending.flatMap(({ env }) => (env.ek ? [[`${env.from}|${env.ek.id}`, env] as const] : [])),
-      );
-      for (const { from, ek } of missing.values())
-        if (ek && (!owner || owner === from)) void c.epoch.request(from, ek.id);
+      for (const { env } of c.ek.pending)
+        if (env.ek && (!owner || owner === env.from)) void c.epoch.request(env.from, env.ek.id);
     },
 
     takeMessage({ msgId, from }) {
