@@ -56,8 +56,6 @@ export const keyBackup = (c: Client): BackupApi => ({
     c.identity = { name, userId, pgp, fingerprint, identityKey: pairFromHex(identityKey) };
     c.preKeys = preKeys;
     c._keysMissing = false;
-    // Derived from the identity that was just replaced.
-    c.sync.keyCache = null;
   },
 
   makeBackup: (password) => sealJSON(deriveKeyFromPassword(password, c.userId), c.account.exportSecret()),

@@ -30,11 +30,8 @@ type ChannelApi = Pick<OwnDeviceSync, 'key' | 'open' | 'spOf' | 'envelope' | 'br
 
 export const selfChannel = (c: Client): ChannelApi => ({
   key() {
-    if (c.sync.keyCache) return c.sync.keyCache;
     const secret = c.identity?.identityKey.priv;
-    if (!secret) return null;
-    c.sync.keyCache = sha256(concatBytes(utf8(`tarvesk-self-sync-v1:${c.userId}`), secret));
-    return c.sync.keyCache;
+    return secret ? sha256(concatBytes(utf8(`tarvesk-self-sync-v1:${c.userId}`), secret)) : null;
   },
 
   open(sealed) {

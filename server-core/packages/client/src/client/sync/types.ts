@@ -41,9 +41,6 @@ export interface SyncMembers {
 
 /** What only areas use: hosts don't see it. */
 export interface OwnDeviceSync {
-  /** Cached; `account.importSecret` clears it together with the identity. */
-  keyCache?: Uint8Array | null;
-
   readonly changes: SharedChanges;
 
   key(): Uint8Array | null;

@@ -7,8 +7,6 @@ import type { Client } from '../types/client.ts';
 import type { Bank, WalletMembers } from './types.ts';
 
 export function bankKey(c: Client) {
-  let known: { identity: unknown; pair: ReturnType<Bank['key']> } | null = null;
-
   return {
     tovelPubHex: () => bytesToHex(c.bank.key().pub),
 
@@ -17,11 +15,8 @@ export function bankKey(c: Client) {
         // The service keeps the first key it sees, so keys that stand in for the account's must never get there.
         assertOwnKeys(c);
         if (!c.identity) throw new AppError('Нет ключей аккаунта', { code: 'keys-missing' });
-        if (known?.identity !== c.identity) {
-          const priv = sha256(concatBytes(c.identity.identityKey.priv, utf8('tarvesk/tovel-key')));
-          known = { identity: c.identity, pair: { priv, pub: ed25519Public(priv) } };
-        }
-        return known.pair;
+        const priv = sha256(concatBytes(c.identity.identityKey.priv, utf8('tarvesk/tovel-key')));
+        return { priv, pub: ed25519Public(priv) };
       },
 
       sign: (text) => bytesToHex(ed25519Sign(c.bank.key().priv, utf8(text))),
