@@ -29,6 +29,8 @@ interface Message {
   /** Null: one that the user has chosen, and that is not sent yet. */
   file?: AttachmentRecord | null;
   editedAt?: number;
+  /** New words that the others may not have yet. */
+  edited?: string | null;
   /** Of the user's own: one of `UNDERWAY`, or why it did not arrive. */
   state?: string;
 }
@@ -65,6 +67,8 @@ const WARNINGS: Record<string, string> = {
   'admin-granted': 'Your homeserver has a new administrator:',
 };
 const say = (code: ErrorCode): string => WORDS[code] ?? ERROR_CODES[code];
+/** What passes by itself. */
+const WAITS = [say('offline'), say('timeout')];
 
 // Storage: one record for each user of this browser, written as a whole.
 
@@ -192,7 +196,11 @@ function messenger(
       const isHere = file === undefined || chosen.has(message.msgId);
       if (isHere && !UNDERWAY.includes(message.state ?? 'read'))
         show('button', line, { textContent: 'Repeat', onclick: () => attempt(() => send(message)) });
-      show('button', line, { textContent: 'Edit', onclick: () => attempt(() => edit(message)) });
+      const change = () => {
+        const words = prompt('', message.text);
+        if (words) attempt(() => edit(message, words));
+      };
+      show('button', line, { textContent: 'Edit', onclick: change });
       show('button', line, { textContent: 'Delete', onclick: () => attempt(() => remove(message)) });
     }
     const unread = chat.filter(({ isUnread }) => isUnread);
@@ -246,7 +254,7 @@ function messenger(
   /** What he could not read: it was sealed for keys that he has lost. */
   async function sendAgain(chat: string, msgIds: readonly string[]): Promise<void> {
     for (const { msgId, from, text, sts, file } of messages.filter((message) => message.chat === chat)) {
-      if (from !== client.userId || !msgIds.includes(msgId)) continue;
+      if (from !== client.userId || !msgIds.includes(msgId) || file === null) continue;
       const options = { sts, redeliver: true };
       if (file) await client.resendAtt(chat, msgId, file, options);
       else await client.resendText(chat, msgId, text, null, options);
@@ -285,13 +293,20 @@ function messenger(
     show('a', notice, { href, download: file.filename ?? 'file', textContent: ' Save' });
   }
 
-  async function edit(message: Message): Promise<void> {
-    const words = prompt('', message.text);
-    if (!words) return;
-    const { editedAt } = await client.editText(message.chat, message.msgId, words);
-    Object.assign(message, { text: words, editedAt });
-    draw();
+  /** Also once more: the page may have been closed before all had the new words. */
+  async function edit(message: Message, words: string): Promise<void> {
+    message.edited = words;
     await save();
+    try {
+      const { editedAt } = await client.editText(message.chat, message.msgId, words);
+      Object.assign(message, { text: words, editedAt, edited: null });
+    } catch (error) {
+      if (!WAITS.includes(say(errorCode(error)))) message.edited = null;
+      throw error;
+    } finally {
+      draw();
+      await save();
+    }
   }
 
   async function remove(message: Message): Promise<void> {
@@ -505,8 +520,11 @@ function messenger(
 
   /** What was under way when the line went down, or the page was closed. */
   function sendWaiting(): void {
-    const waits = [say('offline'), say('timeout')];
-    for (const message of messages) if (waits.includes(message.state ?? '')) attempt(() => send(message));
+    for (const message of messages) {
+      const { edited, state = '' } = message;
+      if (WAITS.includes(state)) attempt(() => send(message));
+      else if (edited) attempt(() => edit(message, edited));
+    }
   }
 
   async function resume(): Promise<void> {

@@ -284,6 +284,16 @@ test('the guide’s messenger works in a browser', {
   await tab.getByText('anna:localhost').click();
   await line(tab, 'map (not sent').waitFor();
 
+  // It is closed again when only the other side has an edit.
+  await tab.route('**/client/v1/send*', () => {});
+  tab.once('dialog', (dialog) => dialog.accept('A long letter, mended'));
+  await line(tab, 'A long letter').getByText('Edit').click();
+  await line(anna, 'mended').waitFor();
+  await tab.unroute('**/client/v1/send*');
+  await tab.reload();
+  await tab.getByText('anna:localhost').click();
+  await line(tab, 'mended').waitFor();
+
   const back = 'http://localhost:1/back';
   const site = await caller.oauthSites('create', { name: 'Shop', domain: 'localhost', redirect_uris: back });
   const query = { client_id: String(site.client_id), redirect_uri: back, response_type: 'code' };
