@@ -2,13 +2,10 @@
 import { createHash } from 'node:crypto';
 import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
-import { AppError, inParallel } from '@tarvesk/basics';
 import { hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { collectGarbage, Pieces } from '@tarvesk/platform';
-import { CHUNK, type ColdTier, sealChunk } from '../cold-tier/index.ts';
+import { assertStored, CHUNK, type ColdTier, sealChunk } from '../cold-tier/index.ts';
 import { streamBackup } from './container.ts';
-
-const CONFIRMED_AT_ONCE = 4;
 
 export interface BackupManifest {
   v: 1;
@@ -98,8 +95,7 @@ export async function copyToDrive({
         collectGarbage('minor');
       }
     });
-    const held = await inParallel(chunks, CONFIRMED_AT_ONCE, ({ id }) => tier.haveChunk(id, first));
-    if (held.includes(false)) throw new AppError('узел не подтвердил чанк копии базы');
+    await assertStored(tier, chunks, first);
 
     const manifest: BackupManifest = {
       v: 1,
@@ -111,7 +107,7 @@ export async function copyToDrive({
     };
     const ep = await store(utf8(JSON.stringify(manifest)));
     const last = chunks.at(-1) ?? { id: '', n: '' };
-    if (!(await tier.haveChunk(last.id, ep))) throw new AppError('узел не подтвердил опись копии');
+    await assertStored(tier, [last], ep);
     tier.pinAdd(pin?.id, ids());
     return { at: snapshot.at, manifest: `${last.id}.${last.n}`, bytes, chunks: ids(), ep, hasBots: true };
   } catch (error) {

@@ -10,7 +10,7 @@ import {
   parseOutsideJson,
 } from '@tarvesk/platform';
 import { type Fields, fieldsOf, isFields, listOf, withQuery } from '@tarvesk/wire';
-import { createOwnChunks, type OwnChunks, openChunk } from '../cold-tier/index.ts';
+import { createOwnChunks, type OwnChunks, readChunk } from '../cold-tier/index.ts';
 import { baseAddressOf } from '../config/base-address.ts';
 import type { Config } from '../config/index.ts';
 import { nodeCache } from '../deaddrop-fed/cache-file.ts';
@@ -118,19 +118,9 @@ export async function newestCopy(
   return newest;
 }
 
-async function openPiece(chunks: OwnChunks, key: string, { id, n }: { id: string; n: string }) {
-  const sealed = await chunks.getChunk(id);
-  if (!sealed) throw new AppError(`чанк копии ${id.slice(0, 12)}… не найден на Tarvesk-Drive`);
-  try {
-    return openChunk(hexToBytes(key), n, sealed);
-  } catch (cause) {
-    throw new AppError('копия не открывается этим ключом', { cause });
-  }
-}
-
 async function readManifest(chunks: OwnChunks, key: string, handle: string): Promise<BackupManifest> {
   const [id = '', n = ''] = handle.split('.');
-  const text = Buffer.from(await openPiece(chunks, key, { id, n })).toString();
+  const text = Buffer.from(await readChunk(chunks, hexToBytes(key), { id, n })).toString();
   const manifest: unknown = JSON.parse(text);
   if (!isFields(manifest) || manifest.v !== 1 || listOf(manifest.chunks).length === 0) {
     throw new AppError('опись копии не читается: нужна более новая версия сервера?');
@@ -144,5 +134,5 @@ export async function* readPieces(
   key: string,
   manifest: BackupManifest,
 ): AsyncGenerator<Uint8Array> {
-  for (const chunk of manifest.chunks) yield await openPiece(chunks, key, chunk);
+  for (const chunk of manifest.chunks) yield await readChunk(chunks, hexToBytes(key), chunk);
 }

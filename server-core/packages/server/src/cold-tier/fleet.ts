@@ -1,14 +1,17 @@
 /** The server's own chunks on the drive fleet. */
 
-import { AppError } from '@tarvesk/basics';
+import { AppError, inParallel } from '@tarvesk/basics';
 import { fieldsIn } from '@tarvesk/platform';
 import { asText } from '@tarvesk/wire';
 import { chunkIdOf, type DriveNodes } from '../drive-directory/index.ts';
+import type { ColdChunk } from '../storage/index.ts';
+import { openChunk } from './seal.ts';
 
 const CHUNK_MS = 60_000;
 const HAVE_MS = 8000;
 /** After a node that let it fail, a read is tried again: nodes restart. */
 const TRIES = 3;
+const CONFIRMED_AT_ONCE = 4;
 
 /** A drive of the administrator's that gets the first copy. */
 export interface Pin {
@@ -84,3 +87,32 @@ export function createOwnChunks(
 }
 
 export type OwnChunks = ReturnType<typeof createOwnChunks>;
+
+const nameOf = (id: string): string => `чанк ${id.slice(0, 12)}…`;
+
+/** Fails unless the fleet has all of them. */
+export async function assertStored(
+  { haveChunk }: Pick<OwnChunks, 'haveChunk'>,
+  stored: readonly { id: string }[],
+  ep: string,
+): Promise<void> {
+  const found = await inParallel(stored, CONFIRMED_AT_ONCE, ({ id }) => haveChunk(id, ep));
+  const missing = stored[found.indexOf(false)];
+  if (missing) throw new AppError(`узел не подтвердил ${nameOf(missing.id)}`);
+}
+
+/** What was sealed under the key. */
+export async function readChunk(
+  { getChunk }: Pick<OwnChunks, 'getChunk'>,
+  key: Uint8Array,
+  { id, n }: ColdChunk,
+  ep?: string,
+): Promise<Uint8Array> {
+  const sealed = await getChunk(id, ep);
+  if (!sealed) throw new AppError(`${nameOf(id)} не найден на Tarvesk-Drive`);
+  try {
+    return openChunk(key, n, sealed);
+  } catch (cause) {
+    throw new AppError(`${nameOf(id)} не открывается этим ключом`, { cause });
+  }
+}

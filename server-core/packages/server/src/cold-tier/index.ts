@@ -17,7 +17,7 @@ import { delayMsOf, readChoices, type TierSettings } from './settings.ts';
 import { newStats, newTally, stateOf } from './state.ts';
 import { createSteps, type Tally } from './steps.ts';
 
-export { createOwnChunks, type OwnChunks } from './fleet.ts';
+export { assertStored, createOwnChunks, type OwnChunks, readChunk } from './fleet.ts';
 export { CHUNK, coldKeyFrom, openChunk, PACK_SMALL, PACK_TARGET, sealChunk } from './seal.ts';
 export { CACHE_HOURS, COLD_DAYS, GROUP_HOURS } from './settings.ts';
 

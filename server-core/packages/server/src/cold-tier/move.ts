@@ -1,16 +1,15 @@
 /** Moves single files to the drive fleet, slice by slice, and gives their slices back. */
-import { AppError, createTurns, inParallel } from '@tarvesk/basics';
+import { AppError, createTurns } from '@tarvesk/basics';
 import { collectGarbage } from '@tarvesk/platform';
 import { ENOUGH_COPIES } from '../drive-directory/index.ts';
 import type { ColdChunk, ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
-import type { Pin } from './fleet.ts';
+import { assertStored, type Pin, readChunk } from './fleet.ts';
 import { isAlone, type Packs } from './packs.ts';
-import { CHUNK, openChunk, PACK_SMALL, sealChunk } from './seal.ts';
+import { CHUNK, PACK_SMALL, sealChunk } from './seal.ts';
 import type { TierParts } from './types.ts';
 
 /** Slices on their way back: each takes 4 MiB of memory. */
 const FETCHES = { places: 24, isLong: true };
-const CONFIRMED_AT_ONCE = 4;
 
 /** `moved`: the fleet has it now. `dropped`: a cached copy went. `nothing`: it stays as it is. */
 export type Outcome = 'moved' | 'dropped' | 'nothing';
@@ -80,12 +79,6 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
     }
   }
 
-  async function confirm(stored: readonly ColdChunk[], ep: string): Promise<void> {
-    const found = await inParallel(stored, CONFIRMED_AT_ONCE, ({ id }) => chunks.haveChunk(id, ep));
-    const missing = stored[found.indexOf(false)];
-    if (missing) throw new AppError(`узел не подтвердил чанк ${missing.id.slice(0, 12)}…`);
-  }
-
   async function move(id: string, entry: MediaIndexEntry, stays: boolean): Promise<Outcome> {
     const [old, stored] = [entry.cold, [] as ColdChunk[]];
     const ids = () => stored.map((chunk) => chunk.id);
@@ -93,7 +86,7 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
       const pin = await disks.pickPin();
       const place = await storeSlices(id, entry, pin, stored);
       if (place) {
-        await confirm(stored, place.ep);
+        await assertStored(chunks, stored, place.ep);
         const { ep, isAnyAlone } = place;
         const cold = {
           ...{ chunks: stored, bytes: entry.bytes, at: now(), pin: pin?.id ?? null, ep },
@@ -144,13 +137,8 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
         if (cold.pack !== undefined) return packs.fetchPacked(cold);
         const { chunks: all, ep } = cold;
         const chunk = all[slice];
-        const sealed = chunk && (await chunks.getChunk(chunk.id, ep));
-        if (!sealed) throw new AppError(`чанк ${slice + 1}/${all.length} не найден на Tarvesk-Drive`);
-        try {
-          return openChunk(key, chunk.n, sealed);
-        } catch (cause) {
-          throw new AppError('чанк не расшифровался (чужой ключ сервера?)', { cause });
-        }
+        if (!chunk) throw new AppError(`у файла нет чанка ${slice + 1}`);
+        return readChunk(chunks, key, chunk, ep);
       }),
   };
 }

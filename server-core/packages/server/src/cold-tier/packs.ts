@@ -6,8 +6,8 @@ import { sha256 } from '@tarvesk/crypto/primitives';
 import { ENOUGH_COPIES } from '../drive-directory/index.ts';
 import type { ColdDescriptor, ColdMove, MediaIndexEntry } from '../storage/index.ts';
 import type { MediaStore, PackPlace } from '../store/index.ts';
-import type { Pin, StoredChunk } from './fleet.ts';
-import { openChunk, sealChunk } from './seal.ts';
+import { assertStored, type Pin, readChunk, type StoredChunk } from './fleet.ts';
+import { sealChunk } from './seal.ts';
 import type { TierParts } from './types.ts';
 
 const CACHED = 4;
@@ -28,18 +28,8 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
   /** Neighbours in a pack are usually read together, and often at once. */
   const opened = new BoundedMap<string, Promise<Uint8Array>>({ max: CACHED, ttlMs: CACHE_MS, now });
 
-  async function fetchPack(c: { id: string; n: string }, ep: string): Promise<Uint8Array> {
-    const sealed = await chunks.getChunk(c.id, ep);
-    if (!sealed) throw new AppError('пачка не найдена на Tarvesk-Drive');
-    try {
-      return openChunk(key, c.n, sealed);
-    } catch (cause) {
-      throw new AppError('пачка не расшифровалась (чужой ключ сервера?)', { cause });
-    }
-  }
-
-  function openPack({ c, ep }: { c: { id: string; n: string }; ep: string }): Promise<Uint8Array> {
-    const plain = opened.get(c.id) ?? fetchPack(c, ep);
+  function openPack({ c, ep }: Pick<PackedDescriptor, 'c' | 'ep'>): Promise<Uint8Array> {
+    const plain = opened.get(c.id) ?? readChunk(chunks, key, c, ep);
     opened.set(c.id, plain);
     plain.catch(() => opened.delete(c.id));
     return plain;
@@ -51,8 +41,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
     const { n, ct } = sealChunk(key, concatBytes(...members.map(({ bytes }) => bytes)));
     const stored = await chunks.putChunk(ct, pin);
     try {
-      if (!(await chunks.haveChunk(stored.id, stored.ep)))
-        throw new AppError(`узел не подтвердил пачку ${stored.id.slice(0, 12)}…`);
+      await assertStored(chunks, [stored], stored.ep);
     } catch (error) {
       releases.abandon([stored.id]);
       throw error;
