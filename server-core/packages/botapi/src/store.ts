@@ -42,6 +42,8 @@ const TRIM_EVERY = 100;
 const UNREAD_POSTS = 1000;
 /** The head of a room that is known by its name only. */
 const NO_HEAD = -1;
+/** As long as the homeserver keeps news for a device that sleeps. */
+const UPDATE_S = 180 * 86_400;
 const SENT_TEXTS = 1000;
 const SENT_MS = 7 * 86_400_000;
 /** In characters, and always one update: anybody may write long texts, and a program that can't get them never confirms them. */
@@ -120,8 +122,11 @@ export function openBotStore(path: string) {
     unlock();
     throw error;
   }
-  // What bots have read and users have erased would stay in the log.
-  const emptying = every('журнал базы', HOUR_MS, () => database.db.exec('PRAGMA wal_checkpoint(TRUNCATE)'));
+  // Updates of programs that never come back would fill the disk. What bots have read and users have erased would stay in the log.
+  const tidying = every('журнал базы', HOUR_MS, () =>
+    database.db.exec(`DELETE FROM updates WHERE payload ->> '$.message.date' < ${Date.now() / 1000 - UPDATE_S};
+      PRAGMA wal_checkpoint(TRUNCATE)`),
+  );
   const run = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).run(...values);
   const get = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).get(...values);
   const all = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).all(...values);
@@ -137,7 +142,7 @@ export function openBotStore(path: string) {
   return {
     database,
     close() {
-      emptying.stop();
+      tidying.stop();
       database.close();
       unlock();
     },
