@@ -1,22 +1,20 @@
 /** Carries out what an owner has settled, once the heir has stated the date of death. */
 
 import { errorMessage, joinedByName } from '@tarvesk/basics';
+import { Reply, refuse } from '@tarvesk/service';
 import type { RoomOutcome } from '../account-end/index.ts';
 import { warnDevices } from '../accounts/warn-devices.ts';
 import type { LegacyClock } from './clock.ts';
 import { heirOfLg, legacyOf, procedureOf } from './record.ts';
-import type { LegacyAnswer, LegacyParts, LegacyRecord } from './types.ts';
+import type { LegacyParts, LegacyRecord } from './types.ts';
 
 type WalletOutcome = { wallet: number } | { walletError: string };
 
-const OWNER_IS_BACK: LegacyAnswer = {
-  status: 409,
-  data: { error: 'Владелец на связи — процедура отменена' },
-};
+const OWNER_IS_BACK = refuse(409, 'Владелец на связи — процедура отменена');
 
 export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
   const { store, rules, accountEnd, duties, clock, save, now } = needs;
-  const once = joinedByName<LegacyAnswer>();
+  const once = joinedByName<Reply>();
 
   /** The record while the procedure may go on: the owner may come back until the last moment. */
   function stillReady(owner: string): LegacyRecord | null {
@@ -63,7 +61,7 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
     return accountEnd.handover.leaveLocal(owner, plan);
   }
 
-  async function carryOut(owner: string, diedOn: string): Promise<LegacyAnswer> {
+  async function carryOut(owner: string, diedOn: string): Promise<Reply> {
     const begun = stillReady(owner);
     const heir = begun && heirOfLg(begun);
     if (!heir) return OWNER_IS_BACK;
@@ -101,7 +99,7 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
       },
     );
     announce(owner, done, adminNote, diedOn);
-    return { status: 200, data: { ok: true, rooms: [...rooms, ...wallet], adminNote, mode } };
+    return new Reply(200, { ok: true, rooms: [...rooms, ...wallet], adminNote, mode });
   }
 
   function announce(owner: string, record: LegacyRecord, adminNote: string | null, diedOn: string): void {

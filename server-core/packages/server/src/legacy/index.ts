@@ -1,4 +1,5 @@
 /** The digital legacy: who is asked when an owner has been silent for long, and what then becomes of the account. */
+import { Reply, refuse } from '@tarvesk/service';
 import { numberFromEnv } from '../config/sources.ts';
 import { createClock } from './clock.ts';
 import { createLegacySettings } from './configure.ts';
@@ -7,9 +8,7 @@ import { createExecutor } from './execute.ts';
 import { legacyOf, procedureOf } from './record.ts';
 import { createResponder } from './respond.ts';
 import { createTrusteeSide } from './trustee.ts';
-import type { LegacyAnswer, LegacyNeeds, LegacyRecord } from './types.ts';
-
-export type { LegacyAnswer } from './types.ts';
+import type { LegacyNeeds, LegacyRecord } from './types.ts';
 
 const MONTH_MS = 30 * 86_400_000;
 
@@ -39,8 +38,7 @@ export function createLegacy(needs: LegacyNeeds) {
     runLegacy: clock.runLegacy,
 
     /** An administrator stops the hand-over of a colleague's rights, not the procedure. */
-    veto(target: unknown, admin: string): LegacyAnswer {
-      const refuse = (status: number, error: string) => ({ status, data: { error } });
+    veto(target: unknown, admin: string): Reply {
       const owner = typeof target === 'string' && needs.rules.isLocal(target) ? target : '';
       const record = owner === admin ? null : legacyOf(store.getAccount(owner));
       if (!record) return refuse(404, 'Нет такой процедуры');
@@ -50,7 +48,7 @@ export function createLegacy(needs: LegacyNeeds) {
       save(owner, vetoed);
       duties.pushAccepted(owner, vetoed, 'update');
       duties.note(owner, `админ ${admin} отменил передачу прав администратора`);
-      return { status: 200, data: { ok: true } };
+      return new Reply(200, { ok: true });
     },
   };
 }

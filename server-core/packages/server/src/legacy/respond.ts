@@ -1,15 +1,16 @@
 /** What trustees answer to an owner's server. */
 import { errorMessage } from '@tarvesk/basics';
+import { Reply, refuse } from '@tarvesk/service';
 import type { LegacyClock } from './clock.ts';
 import { CONFIRMATIONS_NEEDED, isAccepted, legacyOf, procedureOf, validDiedOn } from './record.ts';
-import type { LegacyAnswer, LegacyParts, LegacyRecord, Procedure, Trustee } from './types.ts';
+import type { LegacyParts, LegacyRecord, Procedure, Trustee } from './types.ts';
 
 /** How long the heir may correct the date of death. */
 const LEGACY_FIX_MS = 30 * 86_400_000;
 
 interface RespondNeeds extends LegacyParts {
   clock: LegacyClock;
-  execute: (owner: string, diedOn: string) => Promise<LegacyAnswer>;
+  execute: (owner: string, diedOn: string) => Promise<Reply>;
   waitMs: number;
 }
 
@@ -21,10 +22,9 @@ interface Answer {
   readonly diedOn: unknown;
 }
 
-type Action = (answer: Answer) => LegacyAnswer | Promise<LegacyAnswer>;
+type Action = (answer: Answer) => Reply | Promise<Reply>;
 
-const ok = (data: object = {}): LegacyAnswer => ({ status: 200, data: { ok: true, ...data } });
-const refuse = (status: number, error: string): LegacyAnswer => ({ status, data: { error } });
+const ok = (data: object = {}): Reply => new Reply(200, { ok: true, ...data });
 
 const dateOf = (at: number): string => new Date(at).toISOString().slice(0, 10);
 
@@ -128,12 +128,12 @@ export function createResponder(needs: RespondNeeds) {
     const isDone = procedureOf(record).stage === 'done' || store.getTombstone(owner)?.reason === 'legacy';
     if (!isDone) return refuse(409, 'Письмо откроется после исполнения');
     const driveManifest = record.give.archive ? store.getDriveManifest(owner) : null;
-    return { status: 200, data: { sealed: record.sealed, driveManifest } };
+    return new Reply(200, { sealed: record.sealed, driveManifest });
   };
 
   const ACTIONS: Readonly<Record<string, Action>> = { alive, unknown, confirm, execute: carryOut, sealed };
 
-  function fixDiedOn(owner: string, from: string, diedOn: unknown): LegacyAnswer {
+  function fixDiedOn(owner: string, from: string, diedOn: unknown): Reply {
     const tombstone = store.getTombstone(owner);
     if (tombstone?.reason !== 'legacy' || tombstone.heir !== from) return refuse(403, 'Только наследник');
     if (now() - tombstone.at > LEGACY_FIX_MS) {
@@ -148,12 +148,7 @@ export function createResponder(needs: RespondNeeds) {
   }
 
   return {
-    async legacyRespond(
-      owner: string,
-      from: string,
-      action: string,
-      diedOn?: unknown,
-    ): Promise<LegacyAnswer> {
+    async legacyRespond(owner: string, from: string, action: string, diedOn?: unknown): Promise<Reply> {
       if (!rules.isLocal(owner)) return refuse(400, 'Владелец не на этом сервере');
       const record = legacyOf(store.getAccount(owner));
       if (!record && !store.getTombstone(owner)) return refuse(404, 'Наследство не настроено');
@@ -174,11 +169,11 @@ export function createResponder(needs: RespondNeeds) {
     },
 
     /** After a deletion the letter lies in the tombstone; null when there is none for this reader. */
-    legacySealedFromTomb(owner: string, from: string): LegacyAnswer | null {
+    legacySealedFromTomb(owner: string, from: string): Reply | null {
       const { reason, heir, legacySealed } = store.getTombstone(owner) ?? {};
       if (reason !== 'legacy' || heir !== from || !legacySealed) return null;
       const { sealed = null, driveManifest = null } = legacySealed as Record<string, unknown>;
-      return { status: 200, data: { sealed, driveManifest } };
+      return new Reply(200, { sealed, driveManifest });
     },
   };
 }

@@ -1,32 +1,23 @@
 /** The trustee's side: duties that owners entrusted to users of this server, and answers on their way to the owner's server. */
 import { AppError } from '@tarvesk/basics';
+import { Reply, refuse } from '@tarvesk/service';
 import { asText, FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { peerPays } from '../accounts/intake.ts';
 import { createOvertaken, type Sent } from '../federation/index.ts';
 import { uidRe } from './configure.ts';
 import type { LegacyResponder } from './respond.ts';
-import type { LegacyAnswer, LegacyParts } from './types.ts';
+import type { LegacyParts } from './types.ts';
 
 const ANSWER_TIMEOUT_MS = 20_000;
 /** A snapshot has about one kilobyte. */
 const MAX_DUTY = 8 * 1024;
 const MAX_NOTE = 1000;
 
-const refuse = (status: number, error: string, code?: string): LegacyAnswer => ({
-  status,
-  data: code ? { error, code } : { error },
-});
-
 export function createTrusteeSide(needs: LegacyParts & { responder: LegacyResponder }) {
   const { store, intake, rules, federation, delivery, duties, responder, now } = needs;
   const isOvertaken = createOvertaken(now);
 
-  async function answerHere(
-    owner: string,
-    from: string,
-    action: string,
-    diedOn: unknown,
-  ): Promise<LegacyAnswer> {
+  async function answerHere(owner: string, from: string, action: string, diedOn: unknown): Promise<Reply> {
     const letter = action === 'sealed' ? responder.legacySealedFromTomb(owner, from) : null;
     return letter ?? responder.legacyRespond(owner, from, action, diedOn);
   }
@@ -35,7 +26,7 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
     listDuties: store.listDuties,
 
     /** A local trustee answers an owner, wherever that one lives. */
-    async answer(from: string, { owner, action: sent, diedOn = null }: Fields): Promise<LegacyAnswer> {
+    async answer(from: string, { owner, action: sent, diedOn = null }: Fields): Promise<Reply> {
       if (typeof owner !== 'string' || !uidRe.test(owner))
         throw new AppError('Неверный владелец', { status: 400 });
       const action = asText(sent);
@@ -49,7 +40,7 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
         ANSWER_TIMEOUT_MS,
       );
       return reply
-        ? { status: reply.status, data: fieldsOf(reply.data) }
+        ? new Reply(reply.status, fieldsOf(reply.data))
         : refuse(502, 'Сервер владельца недоступен — попробуйте позже');
     },
 
@@ -58,7 +49,7 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
       origin: string | null,
       { to, owner, ev: sentEv, duty: sentDuty, adminNote, why }: Fields,
       sent: Sent | null,
-    ): LegacyAnswer {
+    ): Reply {
       if (typeof to !== 'string' || !rules.isLocal(to) || typeof owner !== 'string') {
         return refuse(400, 'Не тот сервер');
       }
@@ -66,7 +57,7 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
       if (delivery.recipientGone(to)) return refuse(410, 'Нет такого пользователя', 'user-deleted');
 
       // Each event shows the whole duty: an old one would bring back what has been taken from the trustee since.
-      if (isOvertaken(`${to} ${owner}`, sent)) return { status: 200, data: { ok: true } };
+      if (isOvertaken(`${to} ${owner}`, sent)) return new Reply(200, { ok: true });
 
       const duty = { ...(isFields(sentDuty) && sentDuty), owner };
       if (JSON.stringify(duty).length > MAX_DUTY) return refuse(413, 'Слишком большая запись');
@@ -84,14 +75,11 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
         ...(adminNote !== undefined && { adminNote: asText(adminNote).slice(0, MAX_NOTE) || null }),
         ...(why !== undefined && { why: asText(why).slice(0, MAX_NOTE) }),
       });
-      return { status: 200, data: { ok: true } };
+      return new Reply(200, { ok: true });
     },
 
     /** What a trustee of another server answers an owner who lives here. */
-    async receiveAnswer(
-      origin: string | null,
-      { owner, from, action, diedOn }: Fields,
-    ): Promise<LegacyAnswer> {
+    async receiveAnswer(origin: string | null, { owner, from, action, diedOn }: Fields): Promise<Reply> {
       if (typeof from !== 'string' || typeof owner !== 'string') return refuse(400, 'Неверный запрос');
       if (!federation.fedFromOk(origin, from)) return refuse(403, 'Отправитель не с сервера-подписанта');
       return answerHere(owner, from, asText(action), diedOn ?? null);

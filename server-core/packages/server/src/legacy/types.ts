@@ -89,9 +89,3 @@ export interface LegacyRecord {
   readonly updatedAt?: number;
   readonly proc?: Procedure;
 }
-
-/** An answer that goes back unchanged, to the trustee's client or to the server that asked for it. */
-export interface LegacyAnswer {
-  readonly status: number;
-  readonly data: object;
-}

@@ -176,7 +176,7 @@ test('a sign of life ends everything, also in the last moment', async (t) => {
   });
   await t.test('by the word of a trustee', async () => {
     const { witness, stage, owner } = await untilReady('alive');
-    assert.deepEqual((await witness('alive')).data, { ok: true, cancelled: true });
+    assert.deepEqual((await witness('alive')).body, { ok: true, cancelled: true });
     assert.equal(await stage(), 'idle');
     assert.ok(events(owner.userId).includes('alive-by'));
   });

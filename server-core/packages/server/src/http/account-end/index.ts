@@ -2,12 +2,9 @@
 import { createCredentials } from '../../accounts/credentials.ts';
 import { assertSettled } from '../../accounts/settled-login.ts';
 import { warnDevices } from '../../accounts/warn-devices.ts';
-import type { LegacyAnswer } from '../../legacy/index.ts';
-import { deed, fedPost, get, post, Reply, type Routes } from '../route.ts';
+import { deed, fedPost, get, post, type Routes } from '../route.ts';
 
 const TEXTS = { passwordNeeded: 'Нужен пароль', wrong: 'Неверный пароль' };
-
-const reply = ({ status, data }: LegacyAnswer): Reply => new Reply(status, data);
 
 export const accountEndRoutes: Routes = (services) => {
   const { accountEnd, legacy, federation } = services;
@@ -40,17 +37,13 @@ export const accountEndRoutes: Routes = (services) => {
       return legacy.setLetter(userId, sent);
     }),
     get('legacy/duties', 'user', ({ userId }) => ({ duties: legacy.listDuties(userId) })),
-    post('legacy/respond', 'user', async ({ userId, body }) =>
-      reply(await legacy.answer(userId, await body())),
-    ),
+    post('legacy/respond', 'user', async ({ userId, body }) => legacy.answer(userId, await body())),
     post('admin/legacy-veto', 'admin', async ({ userId: admin, body }) =>
-      reply(legacy.veto((await body()).owner, admin)),
+      legacy.veto((await body()).owner, admin),
     ),
     fedPost('legacy-evt', async ({ req, fedOrigin, body }) =>
-      reply(legacy.receiveEvent(fedOrigin, await body(), federation.fedSent(req))),
+      legacy.receiveEvent(fedOrigin, await body(), federation.fedSent(req)),
     ),
-    fedPost('legacy-respond', async ({ fedOrigin, body }) =>
-      reply(await legacy.receiveAnswer(fedOrigin, await body())),
-    ),
+    fedPost('legacy-respond', async ({ fedOrigin, body }) => legacy.receiveAnswer(fedOrigin, await body())),
   ];
 };
