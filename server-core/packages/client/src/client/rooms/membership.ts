@@ -1,6 +1,6 @@
 /** Creates rooms and changes who is in them. Every such change also decides who holds the room's keys. */
 import { AppError } from '@tarvesk/basics';
-import { CLIENT, type Fields, fieldsOf, numberOr } from '@tarvesk/wire';
+import { type Fields, fieldsOf, numberOr } from '@tarvesk/wire';
 import type { PermKey } from '../../room-rights/index.ts';
 import { attempt } from '../../util/attempt.ts';
 import { changesSince } from '../sync/with-changes.ts';
@@ -42,11 +42,8 @@ export interface MembershipMembers {
 }
 
 export function membership(c: Client): MembershipMembers {
-  const post = (path: string, body: Fields): Promise<Fields> => c._post(`${CLIENT}rooms/${path}`, body);
-  const change = async (path: string, body: Fields & { roomId: string }): Promise<RoomView> =>
-    c.rooms.viewOf(body.roomId, await post(path, body));
   const create = async (type: 'group' | 'channel', more: Fields): Promise<RoomView> => {
-    const room = roomView(await post('create', { type, ...more }));
+    const room = roomView(await c.rooms.post('create', { type, ...more }));
     c.rooms.noteJoined({ ...room, headR: 0 });
     void attempt(() => c.rooms.tellOwnDevices(room.id, []));
     return room;
@@ -97,21 +94,21 @@ export function membership(c: Client): MembershipMembers {
 
     async invite(roomId, userId) {
       c.rooms.forgetRemoved(roomId, userId);
-      const room = await change('invite', { roomId, userId });
+      const room = await c.rooms.change('invite', { roomId, userId });
       if (room.type !== 'channel' && !isSharedKeyGroup(room)) return room;
       // Whoever gets no key now asks for it later.
       return { ...room, _keysGranted: await c.grantKeysTo(roomId, userId, room).catch(() => 0) };
     },
 
     async kickMember(roomId, userId) {
-      const room = await change('kick', { roomId, userId });
+      const room = await c.rooms.change('kick', { roomId, userId });
       // In a channel only a ban changes the key.
       if (room.type !== 'channel') await changeKeys(room, userId);
       return room;
     },
 
     async banMember(roomId, userId) {
-      const room = await change('ban', { roomId, userId });
+      const room = await c.rooms.change('ban', { roomId, userId });
       await changeKeys(room, userId, true);
       return room;
     },
@@ -119,7 +116,7 @@ export function membership(c: Client): MembershipMembers {
     async transferRoom(roomId, newOwner) {
       // Afterwards nobody could: closed sections and older epochs would stay unreadable for all.
       await c.rooms.handOverKeys(await c.getRoom(roomId), newOwner);
-      return change('transfer', { roomId, newOwner });
+      return c.rooms.change('transfer', { roomId, newOwner });
     },
 
     async setRoomSettings(roomId, given, read) {
@@ -133,7 +130,7 @@ export function membership(c: Client): MembershipMembers {
       // Only under a proven key can members tell who was there before, and a device that has yet to write has proven none.
       if (before && isSharedKeyGroup(before)) await c.rooms.groupKeyFor(before);
       const historyRule = before && c.rooms.sealPastRule(before, historyVisible === true);
-      const room = await change('settings', {
+      const room = await c.rooms.change('settings', {
         roomId,
         settings: { ...settings, ...(historyRule && { historyRule }) },
       });

@@ -3,7 +3,7 @@
  * device had never asked it before. They are sealed and sent once it answers.
  */
 import { inParallel } from '@tarvesk/basics';
-import { CLIENT, isGoneCode, mayPassLater } from '@tarvesk/wire';
+import { isGoneCode, mayPassLater } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
 import { mayHave } from '../messages/resending.ts';
 import { EDIT_PATH } from '../net/paths.ts';
@@ -111,7 +111,7 @@ export function owedMessages(c: Client): OwedMessages {
       if ('edit' in inner && inner.edit) await c._post(EDIT_PATH, { msgId, envelopes });
       else {
         const again = envelopes.map((envelope) => ({ ...envelope, redeliver: true }));
-        await c._post(`${CLIENT}rooms/send`, { roomId, envelopes: again });
+        await c.rooms.post('send', { roomId, envelopes: again });
       }
       return envelopes.length;
     },

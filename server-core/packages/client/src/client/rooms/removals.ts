@@ -1,5 +1,5 @@
 /** Whom this user has removed from rooms: a homeserver that names them again must not have them read on. */
-import { CLIENT, fieldsOf, isFields, mayPassLater, numberOr } from '@tarvesk/wire';
+import { fieldsOf, isFields, mayPassLater, numberOr } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
 import type { Client } from '../types/client.ts';
 import { keyHoldersOf, type RoomView } from './room-view.ts';
@@ -47,7 +47,7 @@ export function removals(c: Client): Removals {
     };
     if (!isFields(removal)) return isBack();
     try {
-      const { undone } = await c._post(`${CLIENT}rooms/removal-undone`, { roomId, userId, at: removal.at });
+      const { undone } = await c.rooms.post('removal-undone', { roomId, userId, at: removal.at });
       if (undone !== true) return isBack();
       await (removal.ban ? c.banMember(roomId, userId) : c.kickMember(roomId, userId));
     } catch (error) {

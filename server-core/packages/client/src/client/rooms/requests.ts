@@ -1,4 +1,4 @@
-/** Reads and changes rooms, one request each. The own homeserver hands them on to the room's home server. */
+/** Reads and changes rooms, one request each. */
 import { AppError } from '@tarvesk/basics';
 import type { GroupLockRecord } from '@tarvesk/crypto';
 import {
@@ -27,6 +27,14 @@ export interface FoundGroup {
   readonly members: number;
   readonly type: string;
   readonly [field: string]: unknown;
+}
+
+/** Below `rooms/` of the own homeserver, which hands them on to the room's home server. */
+export interface RoomPaths {
+  get(path: string, query: Fields): Promise<Fields>;
+  post(path: string, body: Fields): Promise<Fields>;
+  /** Resolves with the room as it is then. */
+  change(path: string, body: Fields & { readonly roomId: string }): Promise<RoomView>;
 }
 
 export interface RoomRequests {
@@ -84,15 +92,10 @@ export interface RoomRequests {
   syncAppLock(): Promise<void>;
 }
 
-export function roomRequests(c: Client): RoomRequests {
-  const get = (path: string, query: Fields): Promise<Fields> => c._get(withQuery(CLIENT + path, query));
-  const post = (path: string, body: Fields): Promise<Fields> => c._post(`${CLIENT}rooms/${path}`, body);
-  const change = async (path: string, body: Fields & { roomId: string }): Promise<RoomView> =>
-    c.rooms.viewOf(body.roomId, await post(path, body));
-
+export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
   return {
     async getRoom(roomId) {
-      const room = c.rooms.viewOf(roomId, await get('rooms/get', { roomId }));
+      const room = c.rooms.viewOf(roomId, await c.rooms.get('get', { roomId }));
       c.rooms.showReaders(room);
       return room;
     },
@@ -106,48 +109,48 @@ export function roomRequests(c: Client): RoomRequests {
     },
 
     async join(roomId) {
-      const room = await change('join', { roomId });
+      const room = await c.rooms.change('join', { roomId });
       c.rooms.noteJoined(room);
       c.rooms.lookForNews(0);
       void attempt(() => c.rooms.tellOwnDevices(room.id, []));
       return room;
     },
-    leave: (roomId) => c.rooms.leaving(roomId, () => post('leave', { roomId })),
+    leave: (roomId) => c.rooms.leaving(roomId, () => c.rooms.post('leave', { roomId })),
     async setRoomRole(roomId, userId, role) {
-      const room = await change('role', { roomId, userId, role });
+      const room = await c.rooms.change('role', { roomId, userId, role });
       c.rooms.noteShutOut(withRights(room, userId), room);
       return room;
     },
 
-    unbanMember: (roomId, userId) => change('unban', { roomId, userId }),
-    setRoomReadOnly: (roomId, readOnly) => change('readonly', { roomId, readOnly }),
+    unbanMember: (roomId, userId) => c.rooms.change('unban', { roomId, userId }),
+    setRoomReadOnly: (roomId, readOnly) => c.rooms.change('readonly', { roomId, readOnly }),
 
     setMemberTag: (roomId, userId, tag) =>
-      change('tag', { roomId, userId: userId || c.userId, tag: String(tag ?? '') }),
+      c.rooms.change('tag', { roomId, userId: userId || c.userId, tag: String(tag ?? '') }),
 
     setMemberPerms: (roomId, userId, perms) =>
       c.setRoomSettings(roomId, { permException: { userId, perms } }),
 
     pinRoomMessage: (roomId, msgId, { unpin = false, from = null } = {}) =>
-      change('pin', { roomId, msgId, unpin, from }),
+      c.rooms.change('pin', { roomId, msgId, unpin, from }),
 
     async keepRoomMessage(roomId, msgId, { off = false, mediaIds } = {}) {
       const post = off || mediaIds ? null : await c.rooms.postObject(roomId, msgId);
       const files = post ? textsOf(blobIds(wholeForm(post) as unknown as AttachmentRecord)) : mediaIds;
-      return change('keep', { roomId, msgId, off, ...(files && { mediaIds: files }) });
+      return c.rooms.change('keep', { roomId, msgId, off, ...(files && { mediaIds: files }) });
     },
     async setSecOff(roomId, secId, off = true) {
-      const reply = await post('sec-off', { roomId, secId, off });
+      const reply = await c.rooms.post('sec-off', { roomId, secId, off });
       c.rooms.lookForNews(0);
       return reply;
     },
-    setRoomRetention: (roomId, retention) => post('retention', { roomId, retention }),
-    setRoomProfile: (roomId, fields) => change('profile', { roomId, ...fields }),
-    roomShare: (roomId) => get('rooms/share', { roomId }),
-    roomDiag: (roomId) => get('rooms/diag', { roomId }),
+    setRoomRetention: (roomId, retention) => c.rooms.post('retention', { roomId, retention }),
+    setRoomProfile: (roomId, fields) => c.rooms.change('profile', { roomId, ...fields }),
+    roomShare: (roomId) => c.rooms.get('share', { roomId }),
+    roomDiag: (roomId) => c.rooms.get('diag', { roomId }),
 
     async searchGroups(q) {
-      const { results, registry } = await get('groups/search', { q });
+      const { results, registry } = await c._get(withQuery(`${CLIENT}groups/search`, { q }));
       // Its empty list would say that there is no such group, also of those that live there.
       if (registry === null)
         throw new AppError('Сервер не подключён к реестру групп', { code: 'no-registry' });
@@ -171,5 +174,11 @@ export function roomRequests(c: Client): RoomRequests {
     lockDismissRequest: (roomId, userId) => c.rooms.sectionRequest(roomId, 'lock-req-dismiss', { userId }),
     syncGroupLock: (roomId, record) => c.sync.broadcast({ t: 'gk-lock', roomId, rec: record ?? null }),
     syncAppLock: () => c.sync.broadcast({ t: 'app-lock' }),
+
+    rooms: {
+      get: (path, query) => c._get(withQuery(`${CLIENT}rooms/${path}`, query)),
+      post: (path, body) => c._post(`${CLIENT}rooms/${path}`, body),
+      change: async (path, body) => c.rooms.viewOf(body.roomId, await c.rooms.post(path, body)),
+    },
   };
 }

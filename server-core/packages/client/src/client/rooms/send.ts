@@ -1,6 +1,6 @@
 /** Sends texts to rooms. The kind of room decides how they travel. */
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { CLIENT, type Fields, ownCopyOfPost } from '@tarvesk/wire';
+import { type Fields, ownCopyOfPost } from '@tarvesk/wire';
 import { type TextParts, textInner } from '../messages/text-inner.ts';
 import type { Client } from '../types/client.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
@@ -47,12 +47,10 @@ export interface RoomSending {
   sendInner(room: RoomView, inner: Inner, extra?: object): Promise<RoomSendResult>;
 }
 
-const SEND_PATH = `${CLIENT}rooms/send`;
-
 export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending } {
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
     const { envelopes, missed } = await c.rooms.envelopesFor(room.id, recipients, inner);
-    await c._post(SEND_PATH, { roomId: room.id, envelopes });
+    await c.rooms.post('send', { roomId: room.id, envelopes });
     await c.rooms.owe(room.id, missed, inner);
   }
 

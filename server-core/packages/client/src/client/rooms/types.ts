@@ -25,7 +25,7 @@ import type { PostOrder } from './missed/order.ts';
 import type { OutlivedCopies } from './outlived.ts';
 import type { OwedMessages } from './owed.ts';
 import type { Removals } from './removals.ts';
-import type { RoomRequests } from './requests.ts';
+import type { RoomPaths, RoomRequests } from './requests.ts';
 import type { ClosedSections } from './sections/closed.ts';
 import type { SectionHealing, SectionHealingMembers } from './sections/healing.ts';
 import type { SectionKeyMembers, SectionKeys } from './sections/keys.ts';
@@ -59,7 +59,8 @@ export interface RoomMembers
     SectionMovingMembers {}
 
 export interface Rooms
-  extends RoomFanOut,
+  extends RoomPaths,
+    RoomFanOut,
     HostMarks,
     PostOrder,
     RoomComparison,

@@ -1,14 +1,5 @@
 /** Reads the comments on posts, and how many there are. */
-import {
-  CLIENT,
-  type Fields,
-  fieldsOf,
-  isFields,
-  listOf,
-  nonEmpty,
-  numberOr,
-  withQuery,
-} from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { setNewest } from '../../../util/newest.ts';
 import { statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
@@ -91,7 +82,7 @@ export function commentReading(c: Client): CommentReadingMembers & { rooms: Comm
     async commentCounts(roomId, threads) {
       try {
         const body = { roomId, threads: threads.slice(0, MAX_THREADS) };
-        const { counts, comments } = await c._post(`${CLIENT}rooms/comments/counts`, body);
+        const { counts, comments } = await c.rooms.post('comments/counts', body);
         const numbers = Object.entries(fieldsOf(counts)).map(([id, count]) => [id, numberOr(count, 0)]);
         return { counts: Object.fromEntries(numbers), comments: Boolean(comments) };
       } catch (error) {
@@ -103,7 +94,7 @@ export function commentReading(c: Client): CommentReadingMembers & { rooms: Comm
     async getComments(roomId, thread, { after = null, before = 0, limit = USUAL_PAGE } = {}) {
       const range = after === null ? { before: positionOf(before) } : { after: positionOf(after) };
       const query = { roomId, thread, limit: limitOf(limit, USUAL_PAGE, MAX_PAGE), ...range };
-      const page = await c._get(withQuery(`${CLIENT}rooms/comments`, query));
+      const page = await c.rooms.get('comments', query);
       const rows = listOf(page.items).filter(isFields);
       await c.rooms.loadKeysFor(roomId, rows);
       const items = await openPage(rows, (row) => open(roomId, thread, row));
@@ -127,7 +118,7 @@ export function commentReading(c: Client): CommentReadingMembers & { rooms: Comm
       async commentObject(roomId, msgId) {
         const place = c.ownComments.get(msgId);
         const where = place ? { thread: place.thread, after: place.cid - 1, limit: 1 } : { msgId };
-        const reply = await c._get(withQuery(`${CLIENT}rooms/comments`, { roomId, ...where }));
+        const reply = await c.rooms.get('comments', { roomId, ...where });
         const row = listOf(reply.items)
           .filter(isFields)
           .find((item) => item.msgId === msgId && item.from === c.userId);

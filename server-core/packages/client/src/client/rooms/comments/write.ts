@@ -1,6 +1,6 @@
 /** Writes comments on posts: signed by their author and sealed with the key that the post's readers hold. */
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { CLIENT, type Fields, homeOf, numberOr } from '@tarvesk/wire';
+import { type Fields, homeOf, numberOr } from '@tarvesk/wire';
 import { attachmentRecord, chosenId } from '../../media/record.ts';
 import { uncheckedRoomTag } from '../../media/tag.ts';
 import type { AttachmentOptions } from '../../media/types.ts';
@@ -94,6 +94,6 @@ export function commentWriting(c: Client): CommentWritingMembers {
       });
     },
 
-    deleteComment: (roomId, msgId) => c._post(`${CLIENT}rooms/comments/delete`, { roomId, msgId }),
+    deleteComment: (roomId, msgId) => c.rooms.post('comments/delete', { roomId, msgId }),
   };
 }

@@ -1,6 +1,6 @@
 /** Turns a journal post into an event. It never raises: what can't be opened or believed becomes an error event. */
 import { AppError, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
-import { CLIENT, type Fields, fieldsOf, isFields, listOf, numberOr, textOr, withQuery } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
 import { mentionsRef } from '../../../mentions.ts';
 import { correctTime } from '../../delivery/rows.ts';
 import { DEVICES_MAX_AGE_MS } from '../../devices/list.ts';
@@ -164,7 +164,7 @@ export function postOpening(c: Client): PostOpening {
   return {
     async findRow(roomId, msgId, seq = 1) {
       const query = { roomId, msgId, since: Math.max(0, seq - 1), limit: 1 };
-      const { posts } = await c._get(withQuery(`${CLIENT}rooms/channel/history`, query));
+      const { posts } = await c.rooms.get('channel/history', query);
       // Older homeservers go by the position alone.
       return listOf(posts)
         .filter(isFields)

@@ -1,5 +1,5 @@
 /** Reads a room's journal in pages: by server position, or by the room's own numbers, which have no holes. */
-import { CLIENT, type Fields, isFields, listOf, nonEmpty, numberOr, withQuery } from '@tarvesk/wire';
+import { type Fields, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
 import { isKeyMissing } from './open.ts';
@@ -84,7 +84,7 @@ const boundsOf = ({ more, headR, minR }: Fields): JournalBounds => ({
 export function journalPages(c: Client): JournalPageMembers & { rooms: JournalPages } {
   async function ask(roomId: string, query: Fields): Promise<JournalReply> {
     const isGone = c.delivery.deleted.watch(roomId);
-    return { ...(await c._get(withQuery(`${CLIENT}rooms/channel/history`, { roomId, ...query }))), isGone };
+    return { ...(await c.rooms.get('channel/history', { roomId, ...query })), isGone };
   }
 
   return {

@@ -1,5 +1,5 @@
 /** Posts texts into rooms whose readers share a key: signed by the author, sealed once for all readers. */
-import { CLIENT, type Fields, nonEmpty, textOr } from '@tarvesk/wire';
+import { type Fields, nonEmpty, textOr } from '@tarvesk/wire';
 import { boundTo } from '../../inbound/binding.ts';
 import { codeOf, RequestError, statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
@@ -34,7 +34,7 @@ export async function postSealed(c: Client, room: RoomView, text: SealedText): P
       const { sk, ...key } = await c.rooms.contentKey(view, sec);
       const sealed = await c.rooms.sealSigned(room.id, key, object);
       const place = sec && { sec, sk };
-      return await c._post(`${CLIENT}rooms/${path}`, { roomId: room.id, ...body, ...sealed, ...place });
+      return await c.rooms.post(path, { roomId: room.id, ...body, ...sealed, ...place });
     } catch (error) {
       // Otherwise the id of the text is taken.
       const isOtherKey = statusOf(error) === 409 && codeOf(error) !== 'conflict';

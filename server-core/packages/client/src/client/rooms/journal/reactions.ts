@@ -1,7 +1,7 @@
 /** Reactions on posts. Each reply has the post's reactions after the change. */
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { CLIENT, type Fields, fieldsOf, mayPassLater, withQuery } from '@tarvesk/wire';
+import { type Fields, fieldsOf, mayPassLater } from '@tarvesk/wire';
 import { canReadSec } from '../../../room-rights/index.ts';
 import { sleep } from '../../../util/timers.ts';
 import { codeOf } from '../../net/request-error.ts';
@@ -10,7 +10,6 @@ import type { RoomView } from '../room-view.ts';
 
 const RECORD_TRIES = 3;
 const RETRY_MS = 1000;
-const REACTIONS_PATH = `${CLIENT}rooms/channel/reactions`;
 
 export interface ReactionMembers {
   /** Sets the own reaction, or takes it back. */
@@ -22,8 +21,6 @@ export interface ReactionMembers {
 }
 
 export function journalReactions(c: Client): ReactionMembers {
-  const post = (path: string, body: Fields): Promise<Fields> => c._post(`${CLIENT}rooms/${path}`, body);
-
   /** What the room would refuse must be known before the money moves. */
   async function assertPaidAllowed(roomId: string, msgId: string): Promise<void> {
     const room = await c.getRoom(roomId);
@@ -31,14 +28,14 @@ export function journalReactions(c: Client): ReactionMembers {
       throw new AppError('Платные реакции в этом канале отключены', { code: 'reactions-off' });
     if (!canReadSec(room, null, c.userId)) throw new AppError('Вы не участник', { code: 'not-member' });
     // The user may still see what its author has deleted.
-    const { gone } = await c._get(withQuery(REACTIONS_PATH, { roomId, msgId }));
+    const { gone } = await c.rooms.get('channel/reactions', { roomId, msgId });
     if (gone) throw new AppError('Публикация удалена', { code: 'post-gone' });
   }
 
   async function record(body: Fields): Promise<Fields> {
     for (let tries = 1; ; tries++) {
       try {
-        return await post('channel/react-paid', body);
+        return await c.rooms.post('channel/react-paid', body);
       } catch (error) {
         // After a time-out it may have been recorded, and an older homeserver would count it twice.
         if (!mayPassLater(error) || codeOf(error) === 'timeout' || tries === RECORD_TRIES) throw error;
@@ -48,13 +45,13 @@ export function journalReactions(c: Client): ReactionMembers {
   }
 
   return {
-    reactChannel: (roomId, msgId, emoji) => post('channel/react', { roomId, msgId, emoji }),
+    reactChannel: (roomId, msgId, emoji) => c.rooms.post('channel/react', { roomId, msgId, emoji }),
 
     async reactPaidChannel(roomId, msgId, paid, author) {
       const amount = Math.floor(Number(paid));
       if (!(amount > 0)) throw new AppError('Некорректная сумма', { code: 'bad-request' });
       const body = { roomId, msgId, id: randomHex(8), amount };
-      if (!author || author === c.userId) return post('channel/react-paid', body);
+      if (!author || author === c.userId) return c.rooms.post('channel/react-paid', body);
 
       await assertPaidAllowed(roomId, msgId);
       await c.sendTovels(author, amount);
@@ -66,10 +63,9 @@ export function journalReactions(c: Client): ReactionMembers {
     },
 
     async channelReactions(roomId) {
-      return fieldsOf((await c._get(withQuery(REACTIONS_PATH, { roomId }))).reactions);
+      return fieldsOf((await c.rooms.get('channel/reactions', { roomId })).reactions);
     },
 
-    setRoomReactions: async (roomId, options) =>
-      c.rooms.viewOf(roomId, await post('reactions/settings', { roomId, ...options })),
+    setRoomReactions: (roomId, options) => c.rooms.change('reactions/settings', { roomId, ...options }),
   };
 }

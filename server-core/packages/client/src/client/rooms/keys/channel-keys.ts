@@ -1,6 +1,6 @@
 /** Loads the keys of a room: those that a public channel's server holds, and those wrapped for this user. */
 import { AppError } from '@tarvesk/basics';
-import { CLIENT, type Fields, fieldsOf, withQuery } from '@tarvesk/wire';
+import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
@@ -64,7 +64,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
   }
 
   const ask = async (path: string, roomId: string): Promise<Fields> =>
-    c._get(withQuery(`${CLIENT}rooms/channel/${path}`, { roomId })).catch(() => ({}));
+    c.rooms.get(`channel/${path}`, { roomId }).catch(() => ({}));
 
   return {
     _keyErr: new Map(),
@@ -97,7 +97,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
     async requestChannelKeys(roomId) {
       if (!mayRun(requestedAt, roomId, REQUEST_EVERY_MS)) return;
       const renewed = outdated.has(roomId);
-      await attempt(() => c._post(`${CLIENT}rooms/channel/request-keys`, { roomId, renewed }));
+      await attempt(() => c.rooms.post('channel/request-keys', { roomId, renewed }));
     },
 
     rooms: {
@@ -112,7 +112,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
       async publishKey(room, epoch, key) {
         if (!c.rooms.isOpenChannel(room)) return;
         const body = { roomId: room.id, secrets: { [epoch]: key } };
-        await attempt(() => c._post(`${CLIENT}rooms/channel/set-secret`, body));
+        await attempt(() => c.rooms.post('channel/set-secret', body));
       },
 
       viewOf(roomId, reply) {

@@ -1,5 +1,5 @@
 /** Who reads under one key: everybody in a channel or in a group that shares one, or the readers of a closed section. */
-import { CLIENT, type Fields, numberOr, textsOf, withQuery } from '@tarvesk/wire';
+import { type Fields, numberOr, textsOf } from '@tarvesk/wire';
 import { secById, sectionAdmits } from '../../../room-rights/index.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
@@ -77,11 +77,11 @@ export function keyCircles(c: Client): KeyCircles {
   const participants = (roomId: string): Circle => ({
     keyRoom: roomId,
     load: () => c.ensureChannelKeys(roomId),
-    rotate: (expect) => c._post(`${CLIENT}rooms/channel/rotate`, { roomId, ...(expect && { expect }) }),
+    rotate: (expect) => c.rooms.post('channel/rotate', { roomId, ...(expect && { expect }) }),
 
     async missing(room) {
       if (isSharedKeyGroup(room)) {
-        return lacking(await c._get(withQuery(`${CLIENT}rooms/gk-missing`, { roomId })));
+        return lacking(await c.rooms.get('gk-missing', { roomId }));
       }
       // A manager who lacks the key himself can count on nobody.
       const known = given.get(`${roomId} ${epochOf(room)}`);
@@ -89,7 +89,7 @@ export function keyCircles(c: Client): KeyCircles {
     },
 
     async grant(grants) {
-      const reply = await c._post(`${CLIENT}rooms/channel/grant`, { roomId, grants });
+      const reply = await c.rooms.post('channel/grant', { roomId, grants });
       for (const { userId, epoch } of c._gkRooms.has(roomId) ? [] : grants) {
         const name = `${roomId} ${epoch}`;
         given.set(name, (given.get(name) ?? new Set()).add(userId));

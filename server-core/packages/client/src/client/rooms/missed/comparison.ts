@@ -3,7 +3,7 @@
  * one comparison for all rooms, then a look at those that have changed.
  */
 import { DAY_MS, errorMessage, inChunks, inParallel, joinedAfresh } from '@tarvesk/basics';
-import { CLIENT, type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
 import type { Timer } from '../../../util/timers.ts';
 import type { Connection } from '../../realtime/connection.ts';
 import type { Client } from '../../types/client.ts';
@@ -57,7 +57,7 @@ export function roomComparison(c: Client): RoomComparison {
   }
 
   async function ask(body: Fields): Promise<RoomMarks> {
-    const reply = await c._post(`${CLIENT}rooms/channel/heads`, body);
+    const reply = await c.rooms.post('channel/heads', body);
     const marks = (rooms: unknown, listed: (mark: unknown) => unknown = (mark) => mark) =>
       new Map(Object.entries(fieldsOf(rooms)).map(([id, mark]) => [id, markFrom(listed(mark), c.nowMs())]));
     if (Array.isArray(reply.silent))

@@ -1,5 +1,5 @@
 /** The keys of closed sections: which one to write with, and where they come from. */
-import { CLIENT, type Fields, fieldsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { isRecent } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
 import { secKeyRoom } from '../keys/circle.ts';
@@ -44,7 +44,7 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
     secRotate: (roomId, sec, expect) => c.rooms.rotateKey(roomId, sec, expect),
 
     rooms: {
-      sectionRequest: (roomId, op, fields = {}) => c._post(`${CLIENT}rooms/sec`, { op, roomId, ...fields }),
+      sectionRequest: (roomId, op, fields = {}) => c.rooms.post('sec', { op, roomId, ...fields }),
     },
   };
 }

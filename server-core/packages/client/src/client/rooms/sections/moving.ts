@@ -1,6 +1,6 @@
 /** Moves messages between sections. What their new readers can't open is sealed anew, with the comments. */
 import { AppError } from '@tarvesk/basics';
-import { CLIENT, type Fields, isFields, listOf, numberOr, withQuery } from '@tarvesk/wire';
+import { type Fields, isFields, listOf, numberOr } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import { NOT_SIGNED } from '../journal/open.ts';
 import { closedSection, readPost } from '../journal/post-record.ts';
@@ -44,7 +44,7 @@ export function sectionMoving(c: Client): SectionMovingMembers {
     const found: Fields[] = [];
     for (let after = 0; found.length < MAX_COMMENTS; ) {
       const query = { roomId, thread, after, limit: PAGE };
-      const { items, more } = await c._get(withQuery(`${CLIENT}rooms/comments`, query));
+      const { items, more } = await c.rooms.get('comments', query);
       const rows = listOf(items).filter(isFields);
       const closed = rows.filter((row) => closedSection(row) !== null);
       // Their key may be a moment old, and what can't be opened now stays behind for good.

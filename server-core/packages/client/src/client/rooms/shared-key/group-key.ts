@@ -1,6 +1,6 @@
 /** What hosts call for the keys of channels and groups: to change one, to bring it to who lacks it, to begin with one. */
 import { errorMessage, inParallel } from '@tarvesk/basics';
-import { CLIENT, type Fields, listOf } from '@tarvesk/wire';
+import { type Fields, listOf } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
@@ -120,7 +120,7 @@ export function groupKey(c: Client): GroupKeyMembers {
     },
 
     async convertToGk(roomId) {
-      const reply: Fields = await c._post(`${CLIENT}rooms/gk-convert`, { roomId });
+      const reply: Fields = await c.rooms.post('gk-convert', { roomId });
       c._gkRooms.add(roomId);
       const epoch = epochOf({ keyEpoch: reply.epoch });
       if (!reply.already) return c.rooms.issueKey(roomId, null, epoch);
