@@ -419,6 +419,39 @@ for (const kind of ['group', 'old group', 'channel', 'closed section'] as const)
   });
 }
 
+test('what the user closes is closed, also when the homeserver denies it', async (t) => {
+  const [liar, { client }, bob] = await scene(t, 'owner', 'bob');
+  const channel = await client.createChannel('Новости');
+  await client.setRoomSettings(channel.id, { privacy: 'public' });
+  const { id } = await client.createGroup('Двое', { gk: true });
+  await client.invite(id, bob.userId);
+  await client.setSectionsOn(id, true);
+  const known = Object.values(await bob.client.ensureChannelKeys(id));
+  const open = { privacy: 'public', rule: { minRole: 'member', allow: [] } };
+  const opened = (reply: Json): Json => {
+    const sections = reply.sections as Json[] | undefined;
+    return { ...reply, ...open, ...(sections && { sections: sections.map((one) => ({ ...one, ...open })) }) };
+  };
+  client.baseUrl = liar.baseUrl;
+  liar.lie = (_route, reply) => ({
+    ...opened(reply),
+    ...(reply.room ? { room: opened(reply.room as Json) } : {}),
+  });
+  const { handleFrame } = client.link;
+  client.link.handleFrame = (frame) => !String(frame).includes('room-settings') && handleFrame(frame);
+
+  await client.setRoomSettings(channel.id, { privacy: 'private' });
+  await client.postChannel(channel.id, 'тайна');
+  const rule: SectionRule = { minRole: 'owner', allow: [] };
+  const made = String((await client.secCreate(id, { name: 'Совет', rule })).id);
+  const changed = String((await client.secCreate(id, { name: 'Правление' })).id);
+  await client.secUpdate(id, changed, { rule });
+  for (const sec of [made, changed]) await client.sendToRoom(id, 'тайна', null, { sec }).catch(() => {});
+  assert.ok(!liar.requests.some(({ route }) => route === 'rooms/channel/set-secret'));
+  const posts = liar.requests.filter(({ route }) => route === 'rooms/channel/post');
+  assert.ok(posts.length > 0 && !posts.some(({ body }) => known.some((key) => opens(key, JSON.parse(body)))));
+});
+
 test('only its readers open a closed section to everybody', async (t) => {
   const [liar, owner, ann, bob] = await scene(t, 'owner', 'ann', 'bob');
   const { id } = await owner.client.createGroup('Трое', { gk: true });

@@ -140,8 +140,11 @@ export function membership(c: Client): MembershipMembers {
       // Whoever comes from now on gets a key that opens nothing older.
       if (isHidden && isSharedKeyGroup(room)) await changeKeys(room);
       if (room.type !== 'channel') return room;
-      // The homeserver knew the key of the public channel.
-      if (settings.privacy === 'private') await changeKeys(room);
+      if (settings.privacy === 'private') {
+        // The homeserver knew the key of the public channel, and would get the next one by denying that it was closed.
+        c.rooms.noteKind({ ...room, privacy: 'private' });
+        await changeKeys(room);
+      }
       if (settings.privacy === 'public') {
         const wasClosed = c.rooms.isClosed(roomId);
         if (wasClosed) c.rooms.openChannel(room);

@@ -28,6 +28,8 @@ export interface ClosedSections {
   keepClosed(room: RoomView): RoomView;
   /** Everybody may read it from now on. */
   letOpen(keyRoom: string): void;
+  /** The user has said who may read it, which the homeserver may deny. */
+  keepRule(keyRoom: string, rule: Rule | null | undefined): void;
   /** What the name of an open section carries; null where nobody ever needed it. */
   proofOfOpening(room: RoomView, sec: string): SealedObject | null;
 }
@@ -90,6 +92,10 @@ export function closedSections(c: Client): ClosedSections {
     letOpen(keyRoom) {
       seen.delete(keyRoom);
       c.closedSections.delete(keyRoom);
+    },
+
+    keepRule(keyRoom, rule) {
+      if (rule && !ruleOpen(rule)) setNewest(c.closedSections, keyRoom, rule, MAX_KNOWN);
     },
 
     proofOfOpening(room, sec) {

@@ -102,6 +102,7 @@ export function sectionManaging(c: Client): SectionManagingMembers {
         const renamed = await c.rooms.sealSectionName(view, id, { name, icon });
         await c.rooms.sectionRequest(roomId, 'sec-update', { id, meta: renamed });
       }
+      if (id) c.rooms.keepRule(secKeyRoom(roomId, id), rule);
       const room = isFields(reply.room) ? c.rooms.viewOf(roomId, reply.room) : null;
       if (!id || !room || !isClosedSection(room, id)) return reply;
       try {
@@ -132,6 +133,7 @@ export function sectionManaging(c: Client): SectionManagingMembers {
       });
       const opened = openedBy(before, sec, given);
       for (const id of opened) c.rooms.letOpen(secKeyRoom(roomId, id));
+      c.rooms.keepRule(secKeyRoom(roomId, sec), changes.rule);
       await attempt(() => followUp(before, sec, opened));
       return reply;
     },
