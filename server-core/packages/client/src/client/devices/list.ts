@@ -73,7 +73,11 @@ export function deviceLists(c: Client) {
     },
 
     async revokeDevice(deviceId = c.deviceId ?? '') {
-      const revoke = () => c._post(`${CLIENT}devices/revoke`, { deviceId });
+      const revoke = () =>
+        c._post(`${CLIENT}devices/revoke`, { deviceId }).catch((error: unknown): Fields => {
+          if (deviceId === c.deviceId && c.net.isAuthLost) return { ok: true };
+          throw error;
+        });
       const reply = await revoke().catch(async (error: unknown) => {
         if (!mayPassLater(error)) throw error;
         // Only the answer may have been lost: then the homeserver knows of no such active device any more.
