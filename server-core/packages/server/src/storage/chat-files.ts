@@ -9,10 +9,8 @@ export class ChatFiles {
     for (const sending of sendings) {
       const [chat, msg] = [chatOf(sending), sending.msg ?? ''];
       const messages = this.#chats.get(chat) ?? new Map<string, Set<string>>();
-      this.#chats.set(chat, messages);
-      const files = messages.get(msg);
-      if (files) files.add(id);
-      else messages.set(msg, new Set([id]));
+      const files = messages.get(msg) ?? new Set();
+      this.#chats.set(chat, messages.set(msg, files.add(id)));
     }
   }
 

@@ -1,6 +1,6 @@
 /** Reading a blob from any position, piece by piece, also while it still arrives. */
 import { type FileHandle, open } from 'node:fs/promises';
-import { AppError, errorMessage } from '@tarvesk/basics';
+import { AppError } from '@tarvesk/basics';
 import type { PieceTurns } from './turns.ts';
 
 export interface MediaReader {
@@ -12,11 +12,36 @@ export interface MediaReader {
   close(): Promise<void>;
 }
 
-/** How far a file has been written, for those who read it meanwhile. */
-export class Growth {
-  #bytes = 0;
+/** Something that arrives piece by piece, while others wait for it. */
+export class Arriving {
   #error: unknown;
   #waiting: (() => void)[] = [];
+
+  get error(): unknown {
+    return this.#error;
+  }
+
+  fail(error: unknown): void {
+    this.#error ??= error;
+    this.changed();
+  }
+
+  protected changed(): void {
+    for (const goOn of this.#waiting.splice(0)) goOn();
+  }
+
+  /** Fails with whatever has ended the arrival. */
+  protected async until(isHere: () => boolean): Promise<void> {
+    while (!isHere()) {
+      if (this.#error) throw this.#error;
+      await new Promise<void>((goOn) => this.#waiting.push(goOn));
+    }
+  }
+}
+
+/** How far a file has been written, for those who read it meanwhile. */
+export class Growth extends Arriving {
+  #bytes = 0;
 
   get bytes(): number {
     return this.#bytes;
@@ -24,27 +49,13 @@ export class Growth {
 
   grow(bytes: number): void {
     this.#bytes += bytes;
-    this.#wake();
-  }
-
-  fail(error: unknown): void {
-    this.#error = error;
-    this.#wake();
+    this.changed();
   }
 
   /** Resolves when there is something at `position`; gives how much. */
   async beyond(position: number): Promise<number> {
-    while (this.#bytes <= position) {
-      if (this.#error) throw new AppError(errorMessage(this.#error), { cause: this.#error });
-      await new Promise<void>((grown) => this.#waiting.push(grown));
-    }
+    await this.until(() => this.#bytes > position);
     return this.#bytes - position;
-  }
-
-  #wake(): void {
-    const waiting = this.#waiting;
-    this.#waiting = [];
-    for (const grown of waiting) grown();
   }
 }
 

@@ -54,6 +54,16 @@ export const userRecordOps = (core: StoreCore) => {
     };
   };
 
+  /** The next sign of the user corrects either time, so no answer waits for them. */
+  const timeWriter = (name: 'ts' | 'aliveAt') => {
+    const column = raw(name);
+    return (userId: string, at?: number): void =>
+      core._unawaited(() => {
+        core._run`INSERT INTO last_seen (userId, ${column}) VALUES (${userId}, ${safePosition(at)})
+          ON CONFLICT (userId) DO UPDATE SET ${column} = excluded.${column}`;
+      });
+  };
+
   function getUser(userId: string) {
     const row = core._get`SELECT ${toKeys.names} FROM users WHERE userId = ${userId}`;
     return row ? toKeys(row) : null;
@@ -137,26 +147,11 @@ export const userRecordOps = (core: StoreCore) => {
       }
     },
 
-    // The next sign of the user corrects either time, so no answer waits for them.
-    setLastSeen(userId: string, ts?: number): void {
-      core._unawaited(
-        () =>
-          core._run`INSERT INTO last_seen (userId, ts) VALUES (${userId}, ${safePosition(ts)})
-          ON CONFLICT (userId) DO UPDATE SET ts = excluded.ts`,
-      );
-    },
-
+    setLastSeen: timeWriter('ts'),
     getLastSeen: (userId: string): number => core._number`SELECT ts FROM last_seen WHERE userId = ${userId}`,
 
     /** When the account was last used, which nobody is shown. */
-    setLastAlive(userId: string, at: number): void {
-      core._unawaited(
-        () =>
-          core._run`INSERT INTO last_seen (userId, ts, aliveAt) VALUES (${userId}, 0, ${safePosition(at)})
-          ON CONFLICT (userId) DO UPDATE SET aliveAt = excluded.aliveAt`,
-      );
-    },
-
+    setLastAlive: timeWriter('aliveAt'),
     getLastAlive: (userId: string): number =>
       core._number`SELECT aliveAt FROM last_seen WHERE userId = ${userId}`,
   };

@@ -7,7 +7,7 @@ import { bytesOf, pageSize, readWithin } from '../database/limits.ts';
 import { POST_HEAD } from '../database/record-fields.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { authorOf, type ChannelPost, type RemovedPost, readPost } from './channel-post.ts';
-import { outlivedKey } from './journal.ts';
+import { firstNumber, outlivedKey } from './journal.ts';
 
 interface JournalPage {
   /** Present (0 too): the posts after this number, oldest first. */
@@ -68,14 +68,6 @@ function readNumber({ rseq, seq, at, head, editedAt, movedAt }: Row): PostNumber
 }
 
 export const journalPageOps = (core: StoreCore) => {
-  /** Numbers and positions grow together: the floor as a number spares a walk over everything below it. */
-  function firstRseqAbove(roomId: string, floorSeq: number): number {
-    if (floorSeq <= 0) return 0;
-    const row = core._get`SELECT rseq FROM channel_posts WHERE roomId = ${roomId} AND seq > ${floorSeq}
-      ORDER BY seq LIMIT 1`;
-    return row ? num(row.rseq) : Number.MAX_SAFE_INTEGER;
-  }
-
   const firstRseqSince = (roomId: string, sinceAt: number, from: number): number =>
     sinceAt > 0 ? firstSince(core, POSTS, roomId, sinceAt, from) : from;
 
@@ -87,7 +79,7 @@ export const journalPageOps = (core: StoreCore) => {
       roomId: string,
       { afterR, beforeR = 0, floorSeq = 0, limit = 100, sinceAt = 0, maxBytes = Infinity }: JournalPage = {},
     ): ChannelPost[] {
-      const first = firstRseqAbove(roomId, bound(floorSeq, 0));
+      const first = firstNumber(core, roomId, bound(floorSeq, 0));
       const page = (side: Sql): ChannelPost[] =>
         posts(
           sql`SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ${roomId} AND ${side}
@@ -112,7 +104,7 @@ export const journalPageOps = (core: StoreCore) => {
         changedSince = 0,
       }: Omit<JournalPage, 'beforeR' | 'maxBytes'>,
     ): PostNumber[] {
-      const next = Math.max(Math.floor(bound(afterR, 0)) + 1, firstRseqAbove(roomId, bound(floorSeq, 0)));
+      const next = Math.max(Math.floor(bound(afterR, 0)) + 1, firstNumber(core, roomId, bound(floorSeq, 0)));
       // The signs keep the database from a walk through all of the room's posts.
       const asked =
         changedSince > 0

@@ -27,6 +27,13 @@ const editedKey = (roomId: string) => `edited:${roomId}` as const;
 const withoutUndefined = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
 
+/** Numbers and positions grow together: the floor as a number spares a walk over everything below it. */
+export function firstNumber(core: StoreCore, roomId: string, floorSeq: number): number {
+  const row = core._get`SELECT rseq FROM channel_posts WHERE roomId = ${roomId} AND seq > ${floorSeq}
+    ORDER BY seq LIMIT 1`;
+  return row ? num(row.rseq) : Number.MAX_SAFE_INTEGER;
+}
+
 export const journalOps = (core: StoreCore) => {
   function channelHead(roomId: string): number {
     const stored = core._number`SELECT max(rseq) FROM channel_posts WHERE roomId = ${roomId}`;
@@ -34,11 +41,8 @@ export const journalOps = (core: StoreCore) => {
   }
 
   /** The lowest number still stored above the floor. */
-  function channelMinR(roomId: string, floorSeq = 0): number {
-    const row = core._get`SELECT rseq FROM channel_posts WHERE roomId = ${roomId} AND seq > ${floorSeq}
-      ORDER BY seq LIMIT 1`;
-    return row ? num(row.rseq) : channelHead(roomId) + 1;
-  }
+  const channelMinR = (roomId: string, floorSeq = 0): number =>
+    Math.min(firstNumber(core, roomId, floorSeq), channelHead(roomId) + 1);
 
   function _nextRseq(roomId: string): number {
     const next = channelHead(roomId) + 1;
