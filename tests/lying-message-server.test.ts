@@ -492,7 +492,10 @@ for (const [name, isVerified] of [
     assert.equal(kept.kind, 'text', 'a friend who has changed his phone wrote it');
     for (const seal of isVerified ? [canRead, () => false] : []) {
       mallory.epoch.canRead = seal;
-      assert.deepEqual(await shows(alice, { messages: await sentAsBob(mallory, 'me') }), []);
+      const forged = await sentAsBob(mallory, 'me');
+      const backdated = alice.client.inbound.decode(forged.at(-1) as never, true, { at: onItsWay });
+      assert.notEqual(backdated.kind, 'text', 'the homeserver says that it was on its way, too');
+      assert.deepEqual(await shows(alice, { messages: forged }), []);
     }
     const stored = alice.client.inbound.decode(old.at(-1) as never, true, { history: true, at: before });
     assert.equal(stored.kind, 'text', 'what is old stays readable');

@@ -31,7 +31,7 @@ export const receiving = (c: Client): Pick<EpochKeys, 'decodeMessage'> => ({
 
     // Peers hold the keys derived for them: one could write what the user seems to have said.
     if (from === c.userId && to !== from) return { from, kind: 'foreign-self', _ignore: true };
-    const inner = unbound(c, opened, env);
+    const inner = unbound(c, opened, env, (time) => c.epoch.peerKey(from, id, to, time) !== null);
     if (!inner) return { from, kind: 'carried-off', _ignore: true };
 
     // What this message announces was sealed under the same key and may arrive years later.

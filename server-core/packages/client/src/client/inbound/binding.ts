@@ -1,5 +1,5 @@
 /** Binds a sealed object to its place: whoever carries it could otherwise show it somewhere else. */
-import { type Fields, fieldsOf, nonEmpty } from '@tarvesk/wire';
+import { type Fields, fieldsOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 
@@ -21,14 +21,23 @@ export const placeOf = (from: string, to: string, roomId: unknown): Place => ({
   room: nonEmpty(roomId) ?? '',
 });
 
-/** The object without its place, or null when the envelope shows it to another user, in another chat or as another message. */
+/** When it was written, as far as the object itself says: whatever time the homeserver names, it was not stored before. */
+const writtenAt = ({ sts, editedAt, at, ts }: Fields): number =>
+  Math.max(...[sts, editedAt, at, ts].map((time) => numberOr(time, 0)));
+
+/**
+ * The object without its place, or null when the envelope shows it to another user, in another chat or as another message, or
+ * when its key was its author's no more. `isAuthorAt` tells that of a time.
+ */
 export function unbound(
   c: Client,
   object: Fields,
   { from, roomId, msgId }: Pick<ReceivedEnvelope, 'from' | 'roomId' | 'msgId'>,
+  isAuthorAt: (time: number) => boolean,
 ): Fields | null {
   const isOther = Boolean(object.msgId && msgId) && object.msgId !== msgId;
   if (isOther || misplaced(object, placeOf(from, c.userId, roomId))) return null;
+  if (!isAuthorAt(writtenAt(object))) return null;
   const { ctx: _ctx, ...inner } = object;
   return inner;
 }

@@ -71,7 +71,9 @@ export function decodeRatchet(
   const fromDevice = env.fromDevice ?? null;
   if (fromDevice && from !== c.userId) c.devices.refreshSoon(from, fromDevice);
   const addr = c.messages.addressOf(from, fromDevice);
-  if (c._peerIdk[addr] === NOBODYS && !c.devices.mayStillCount(from, NOBODYS, storedAt)) dropSession(c, addr);
+  const isAuthorAt = (time: number): boolean =>
+    c._peerIdk[addr] !== NOBODYS || c.devices.mayStillCount(from, NOBODYS, time);
+  if (!isAuthorAt(storedAt)) dropSession(c, addr);
 
   function keep(session: RatchetSession): void {
     if (!handshake) return;
@@ -90,7 +92,7 @@ export function decodeRatchet(
   function opened(obj: unknown): ClientEvent {
     c.pendingHandshake.delete(addr);
     if (isFields(obj)) {
-      const inner = unbound(c, obj, env);
+      const inner = unbound(c, obj, env, isAuthorAt);
       return inner ? c.inbound.toEvent(inner, env) : { from, kind: 'carried-off', _ignore: true };
     }
     const { roomId = null, msgId = null } = env;
