@@ -36,12 +36,9 @@ export const decoy = (status: 200 | 404): Reply =>
 /** A proxy on this machine says for whom it asks, in the last entry of this header: those before it are the client's. */
 export const clientIp = createClientIp(['127.0.0.1', '::1'], 'x-forwarded-for');
 
-/** Whom limits count as one caller. */
-export const callerOf = ({ address }: ServiceRequest): string => addressBlock(address) || 'unknown';
-
 /** Whose share of the store a packet takes up: the operator's own homeserver beside the node has no limit. */
-export const senderOf = (request: ServiceRequest): string | undefined =>
-  isLocalOperator(request.req) ? undefined : callerOf(request);
+export const senderOf = ({ req, address }: ServiceRequest): string | undefined =>
+  isLocalOperator(req) ? undefined : addressBlock(address) || 'unknown';
 
 export const isOperator =
   (hasStatusKey: (given: string) => boolean) =>

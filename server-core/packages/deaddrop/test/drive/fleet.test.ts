@@ -151,7 +151,7 @@ test('only a coordinator gives its copies up, one drive at a time', async (t) =>
 for (const who of ['drive', 'node'])
   test(`a copy given back while its ${who} is away leaves the drive when that is back`, async (t) => {
     const dir = emptyFolder(t);
-    const timing = { HEAL_MS: 100, FLEET_GOSSIP_MS: 100, SILENT_MS: 100 };
+    const timing = { HEAL_MS: 100, FLEET_GOSSIP_MS: 100 };
     const options = { hasBackstop: false, rf: 1, graceMs: 60_000, timing };
     const [a, b, c] = (await startFleet(t, [0, 0, 0], options)) as [HubNode, HubNode, HubNode];
     const drive = await b.worker({ dir });

@@ -37,6 +37,8 @@ export interface PeerClientOptions {
   named?: () => Iterable<string>;
   /** The own address, if the operator has set one. */
   ownUrl?: string | undefined;
+  /** How long others are better asked first after a time-out. */
+  hangsMs?: number;
   now?: () => number;
 }
 
@@ -61,7 +63,8 @@ export function privateReach(
   return known.length > 0 && (!ownUrl || isOwnUrl(ownUrl)) ? 'machine' : 'none';
 }
 
-export function createPeerClient({ http, named = () => [], ownUrl, now = Date.now }: PeerClientOptions) {
+export function createPeerClient({ http, named = () => [], ownUrl, ...times }: PeerClientOptions) {
+  const { hangsMs = HANGS_MS, now = Date.now } = times;
   const heard = new BoundedMap<string, number>({ max: MAX_ENDPOINTS, now });
   const silent = new BoundedMap<string, true>({ max: MAX_ENDPOINTS, now });
 
@@ -72,7 +75,7 @@ export function createPeerClient({ http, named = () => [], ownUrl, now = Date.no
       return answer;
     } catch (error) {
       const hangs = error instanceof AppError && error.code === 'TIMEOUT';
-      silent.set(endpoint, true, hangs ? HANGS_MS : MINUTE_MS);
+      silent.set(endpoint, true, hangs ? hangsMs : MINUTE_MS);
       throw error;
     }
   }

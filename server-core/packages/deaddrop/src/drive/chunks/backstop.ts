@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync, opendirSync, rmSync, statSync } from 'node:fs';
 import { open, opendir, readFile, rename, rm, stat, statfs, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { inTurnByName } from '@tarvesk/basics';
+import { inTurnByName, joinedAfresh } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { MAX_CHUNK_BYTES } from '../constants.ts';
 import { type Chunk, checkedChunk, type Log } from '../types.ts';
@@ -29,8 +29,6 @@ export class Backstop {
   /** What the disk can still take, as of `at`. */
   #room = { at: 0, bytes: 0 };
   #isFullTold = false;
-  #folderSync: Promise<void> | undefined;
-  #syncing: Promise<void> = Promise.resolve();
 
   constructor(dir: string, cap: number, log: Log) {
     this.dir = dir;
@@ -158,15 +156,10 @@ export class Backstop {
   }
 
   /** Makes the names of new files survive a power cut: all that wait share one sync. */
-  synced(): Promise<void> {
-    this.#folderSync ??= this.#syncing.then(async () => {
-      this.#folderSync = undefined;
-      const folder = await open(this.dir, 'r').catch(() => undefined);
-      // Only some systems offer this.
-      await folder?.sync().catch(() => {});
-      await folder?.close();
-    });
-    this.#syncing = this.#folderSync;
-    return this.#folderSync;
-  }
+  readonly synced = joinedAfresh(async (): Promise<void> => {
+    const folder = await open(this.dir, 'r').catch(() => undefined);
+    // Only some systems offer this.
+    await folder?.sync().catch(() => {});
+    await folder?.close();
+  });
 }

@@ -17,7 +17,6 @@ import {
 import { MAX_CHUNK_BYTES, MAX_GOSSIP_ANSWER, type Timing } from '../constants.ts';
 import { type Chunk, checkedChunk, isDriveId } from '../types.ts';
 
-const GOSSIP = '/drive/gossip';
 const REPLY_BYTES = 64 * 1024;
 const MIB = 1024 * 1024;
 const MARKS_KEPT_MS = 60 * 60 * 1000;
@@ -61,11 +60,9 @@ export function createDrivePeers({
   isAt: (driveId: string, endpoint: string) => boolean;
 }) {
   const http = withoutLinkLocal();
-  const client = createPeerClient({ http, ...reach });
-  /** Nodes without a route that came later, until they may have been updated. */
-  const jsonOnly = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: MARKS_KEPT_MS });
-  const noPull = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: MARKS_KEPT_MS });
-  const silent = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: timing.SILENT_MS });
+  const client = createPeerClient({ http, hangsMs: timing.SILENT_MS, ...reach });
+  /** Nodes with the path of a route that came later, until they may have been updated. */
+  const lacking = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: MARKS_KEPT_MS });
 
   /**
    * The drive that has taken a copy, which may be another than the one that was asked for. Only a drive that the node itself
@@ -83,44 +80,35 @@ export function createDrivePeers({
     const base = webEndpoint(endpoint);
     const host = base && new URL(base).hostname.replace(/^\[|\]$/g, '');
     if (!base || !host || (isIP(host) && isLinkLocal(host))) return undefined;
-    try {
-      const reply = await client.ask({
-        endpoint: base,
-        path,
-        timeoutMs: timing.REQ_TIMEOUT,
-        maxBytes: REPLY_BYTES,
-        ...options,
-      });
-      // A node that only gossips in time may still be too slow for chunks.
-      if (path !== GOSSIP) silent.delete(endpoint);
-      return reply;
-    } catch {
-      silent.set(endpoint, true);
-      return undefined;
-    }
+    const bounds = { timeoutMs: timing.REQ_TIMEOUT, maxBytes: REPLY_BYTES };
+    return client.ask({ endpoint: base, path, ...bounds, ...options }).catch(() => undefined);
   }
 
   const post = (endpoint: string, path: string, body: Fields, options = {}) =>
-    ask(endpoint, path, {
-      ...jsonPost(body),
-      ...options,
-    });
+    ask(endpoint, path, { ...jsonPost(body), ...options });
+
+  async function ifKnown(
+    endpoint: string,
+    path: string,
+    options: Partial<PeerRequest>,
+  ): Promise<HttpReply | 'no-route' | undefined> {
+    const name = endpoint + path;
+    const reply = lacking.has(name) ? undefined : await ask(endpoint, path, options);
+    if (reply?.status === 404) lacking.set(name, true);
+    return lacking.has(name) ? 'no-route' : reply;
+  }
 
   /** The drive that took the copy. */
   async function replicate(endpoint: string, chunk: Chunk, driveId: string, note: string) {
     const { id, bytes } = chunk;
-    let reply: HttpReply | undefined;
-    if (!jsonOnly.has(endpoint)) {
-      const headers = {
-        'content-type': 'application/octet-stream',
-        'x-drive-chunk': id,
-        'x-drive-target': driveId,
-        ...(note && { 'x-drive-note': note }),
-      };
-      reply = await ask(endpoint, '/drive/replicate-bin', { method: 'POST', headers, body: bytes });
-      if (reply?.status === 404) jsonOnly.set(endpoint, true);
-    }
-    if (jsonOnly.has(endpoint)) {
+    const headers = {
+      'content-type': 'application/octet-stream',
+      'x-drive-chunk': id,
+      'x-drive-target': driveId,
+      ...(note && { 'x-drive-note': note }),
+    };
+    let reply = await ifKnown(endpoint, '/drive/replicate-bin', { method: 'POST', headers, body: bytes });
+    if (reply === 'no-route') {
       const data = bytes.toString('base64');
       reply = await post(endpoint, '/drive/replicate', { id, data, driveId, ...(note && { note }) });
     }
@@ -134,7 +122,7 @@ export function createDrivePeers({
     /** The peer's drive list; `message` tells it ours. Nothing when it didn't answer. */
     async gossip(endpoint: string, message: Fields): Promise<unknown[] | undefined> {
       const options = { timeoutMs: timing.GOSSIP_TIMEOUT, maxBytes: MAX_GOSSIP_ANSWER };
-      const { drives } = fieldsIn(await post(endpoint, GOSSIP, message, options));
+      const { drives } = fieldsIn(await post(endpoint, '/drive/gossip', message, options));
       return Array.isArray(drives) ? drives : undefined;
     },
 
@@ -145,13 +133,9 @@ export function createDrivePeers({
       driveId: string,
       note: string,
     ): Promise<PullOutcome> {
-      if (noPull.has(endpoint)) return 'no-route';
-      const command = { id: chunkId, from, driveId, ...(note && { note }) };
-      const reply = await post(endpoint, '/drive/pull', command, { timeoutMs: timing.PULL_TIMEOUT });
-      if (reply?.status === 404) {
-        noPull.set(endpoint, true);
-        return 'no-route';
-      }
+      const command = jsonPost({ id: chunkId, from, driveId, ...(note && { note }) });
+      const reply = await ifKnown(endpoint, '/drive/pull', { ...command, timeoutMs: timing.PULL_TIMEOUT });
+      if (reply === 'no-route') return reply;
       const { ok, bytes, driveId: taken } = fieldsIn(reply);
       return { ok: ok === true, bytes: Number(bytes) || 0, driveId: takerOf(taken, driveId, endpoint) };
     },
@@ -170,12 +154,13 @@ export function createDrivePeers({
     /** False when the copy may still be there: the node did not answer, or its drive is away. */
     async deleteReplica(endpoint: string, chunkId: string, driveId: string, note: string): Promise<boolean> {
       const command = { id: chunkId, driveId, ...(note && { note }) };
-      const reply = silent.has(endpoint) ? undefined : await post(endpoint, '/drive/delete-replica', command);
+      const reply = client.isSilent(endpoint)
+        ? undefined
+        : await post(endpoint, '/drive/delete-replica', command);
       return reply !== undefined && reply.status < 500 && fieldsIn(reply).reason !== 'away';
     },
 
-    /** Whether the last request to the node went unanswered. */
-    isSilent: (endpoint: string): boolean => silent.has(endpoint),
+    isSilent: client.isSilent,
     close: () => http.close(),
   };
 }

@@ -1,5 +1,5 @@
 /** Keeps every chunk at its number of live copies: finds those that need something, the most endangered first. */
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, joinedAfresh } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import type { ChunkAccess } from '../chunks/chunk-access.ts';
 import { HEAL_BATCH } from '../constants.ts';
@@ -26,36 +26,24 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
   const copying = new Set<string>();
   /** No copy could be made, or nowhere: they must not stand in the way of those where it can. */
   const hopeless = new Set<string>();
-  let running: Promise<void> | undefined;
-  let isAskedAgain = false;
   let next: NodeJS.Timeout | undefined;
   let isStopped = false;
 
-  /** One pass. A call during a pass makes another one follow it at once. */
-  function heal(): Promise<void> {
+  /** One pass, and after it as many as still find something to do. */
+  const heal = joinedAfresh(async (): Promise<void> => {
     clearTimeout(next);
-    if (running) isAskedAgain = true;
-    running ??= pass()
-      .then((isMoreLeft) => {
-        if ((isMoreLeft || isAskedAgain) && !isStopped) soon();
-      })
-      .catch((error) => hub.log(`[drive] heal: ${errorMessage(error)}`))
-      .finally(() => {
-        running = undefined;
-        isAskedAgain = false;
-      });
-    return running;
-  }
+    try {
+      const isMoreLeft = !isStopped && (await pass());
+      if (isMoreLeft && !isStopped) next = setTimeout(heal, hub.timing.HEAL_FAST_MS).unref();
+    } catch (error) {
+      hub.log(`[drive] heal: ${errorMessage(error)}`);
+    }
+  });
 
   /** Resolves when the copies on their way have arrived or failed. */
-  async function stop(): Promise<void> {
+  function stop(): Promise<void> {
     isStopped = true;
-    clearTimeout(next);
-    await running;
-  }
-
-  function soon(): void {
-    next = setTimeout(() => void heal(), hub.timing.HEAL_FAST_MS).unref();
+    return heal();
   }
 
   /** Whether another pass should follow: something is left over, or copies were made and more may be possible now. */
