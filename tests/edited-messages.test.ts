@@ -106,7 +106,13 @@ for (const isConverted of [false, true]) {
     await owner.client.invite(id, bob.userId);
     await owner.client.editRoom(id, 'text', 'Shall we take Bob in? He sings too loud');
     await owner.client.editRoom(id, 'photo', 'Bob yesterday');
-    assert.deepEqual(await owner.client.resendRoomText(id, bob.userId, 'text', 'Shall we?'), { sent: 0 });
+    const { getHistoryPage } = owner.client;
+    const hidden = async () => ({ rows: [], found: false, seq: 0, head: 0, legacy: false });
+    for (const history of [getHistoryPage, hidden]) {
+      owner.client.getHistoryPage = history;
+      assert.deepEqual(await owner.client.resendRoomText(id, bob.userId, 'text', 'Shall we?'), { sent: 0 });
+    }
+    owner.client.getHistoryPage = getHistoryPage;
     await owner.client.sendRoomWithId(id, 'later', 'Welcome, Bob');
 
     const idsOf = ({ events }: typeof bob) => events.map(({ msgId }) => msgId).filter(Boolean);

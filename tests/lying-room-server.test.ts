@@ -527,6 +527,28 @@ test('newcomers get the older keys of a group only once a member has said so', a
   assert.equal(await ann.client.grantKeysTo(id, bob.userId), 3, 'at the word of a member');
 });
 
+for (const [name, lie] of [
+  ['the group has no key', (route, reply) => (route === 'rooms/settings' ? { ...reply, gk: false } : reply)],
+  ['its past was hidden before', aboutRoom({ historyVisible: false })],
+] satisfies [string, Lie][]) {
+  test(`who comes once a group’s past is hidden reads none of it, also when the homeserver says that ${name}`, async (t) => {
+    const [liar, { client }, eve] = await scene(t, 'owner', 'eve');
+    const { id } = await client.createGroup('Мы', { gk: true });
+    client.baseUrl = liar.baseUrl;
+    await client.sendToRoom(id, 'тайна');
+    liar.lie = lie;
+    await client.setRoomSettings(id, { historyVisible: false });
+    liar.lie = (_route, reply) => reply;
+    await client.invite(id, eve.userId);
+    const keys = await eventually(
+      async () => Object.values(await eve.client.ensureChannelKeys(id)),
+      ({ length }) => length > 0,
+    );
+    const post = liar.requests.find(({ route }) => route === 'rooms/channel/post');
+    assert.ok(post && !keys.some((key) => opens(key, JSON.parse(post.body))));
+  });
+}
+
 test('nobody writes under the key that a member took along, also when it cannot be changed now', async (t) => {
   const [liar, owner, bob] = await scene(t, 'owner', 'bob');
   const { id } = await owner.client.createGroup('Двое', { gk: true });

@@ -130,16 +130,18 @@ export function membership(c: Client): MembershipMembers {
       // Only under a proven key can members tell who was there before, and a device that has yet to write has proven none.
       if (before && isSharedKeyGroup(before)) await c.rooms.groupKeyFor(before);
       const historyRule = before && c.rooms.sealPastRule(before, historyVisible === true);
+      const isHidden = historyVisible === false && c.pastRules.get(roomId)?.isVisible !== false;
       const room = await c.rooms.change('settings', {
         roomId,
         settings: { ...settings, ...(historyRule && { historyRule }) },
       });
       // Older homeservers don't keep it.
       c.rooms.takePastRule(roomId, historyRule);
-      const isHidden = before && historyVisible === false && before.historyVisible !== false;
-      // Whoever comes from now on gets a key that opens nothing older.
-      if (isHidden && isSharedKeyGroup(room)) await changeKeys(room);
-      if (room.type !== 'channel') return room;
+      if (room.type !== 'channel') {
+        // Whoever comes from now on gets a key that opens nothing older.
+        if (isHidden) await changeKeys(room);
+        return room;
+      }
       if (settings.privacy === 'private') {
         // The homeserver knew the key of the public channel, and would get the next one by denying that it was closed.
         c.rooms.noteKind({ ...room, privacy: 'private' });
