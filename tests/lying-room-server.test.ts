@@ -765,9 +765,13 @@ test('who was shown in the place of a member reads nothing more once the true on
   assert.partialDeepStrictEqual(await oldest(), { text: 'раньше' });
 
   liar.lie = aboutRoom({ keyStale: false });
+  const at = Date.now();
   await client.getSafetyNumber(bob.userId);
   await client.markVerified(bob.userId);
   assert.ok((await client.rooms.openPost(id, forged)).error);
+  const edited = { ...text, sts: at, editedAt: Date.now() };
+  const edit = await mallory.rooms.sealSigned(id, { epoch: Number(epoch), hex }, edited);
+  assert.ok((await client.rooms.openPost(id, { ...forged, at, ...edit })).error);
   await client.sendToRoom(id, 'тайна');
   const post = liar.requests.findLast(({ route }) => route === 'rooms/channel/post');
   assert.ok(post);

@@ -22,7 +22,7 @@ export const placeOf = (from: string, to: string, roomId: unknown): Place => ({
 });
 
 /** When it was written, as far as the object itself says: whatever time the homeserver names, it was not stored before. */
-const writtenAt = ({ sts, editedAt, at, ts }: Fields): number =>
+export const writtenAt = ({ sts, editedAt, at, ts }: Fields): number =>
   Math.max(...[sts, editedAt, at, ts].map((time) => numberOr(time, 0)));
 
 /**

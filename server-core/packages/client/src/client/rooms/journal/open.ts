@@ -4,7 +4,7 @@ import { type Fields, fieldsOf, isFields, listOf, numberOr, textOr } from '@tarv
 import { mentionsRef } from '../../../mentions.ts';
 import { correctTime } from '../../delivery/rows.ts';
 import { DEVICES_MAX_AGE_MS } from '../../devices/list.ts';
-import { misplaced } from '../../inbound/binding.ts';
+import { misplaced, writtenAt } from '../../inbound/binding.ts';
 import { cardOf, fwdOut, replyRef } from '../../messages/references.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent, EventOf } from '../../types/events.ts';
@@ -112,7 +112,7 @@ export function postOpening(c: Client): PostOpening {
     if (object.a && numberOr(object.editedAt, 0) + way < post.editedAt) return 'старше последней правки';
     const isAllowed = !object.a && (await isUnsignedAllowed(roomId, post));
     if (isAllowed !== false) return isAllowed ? null : NO_PASSPORT;
-    const at = Math.max(post.at ?? Date.now(), numberOr(object.sts, 0), post.editedAt);
+    const at = Math.max(post.at ?? Date.now(), writtenAt(object), post.editedAt);
     const why = await c.rooms.whyForged(roomId, sigEp ?? epoch, object, from, at);
     if (!why) await noteSigning(roomId, post, object);
     return why;
