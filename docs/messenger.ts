@@ -537,7 +537,7 @@ function messenger(
   }
   for (const message of messages)
     if (message.state === 'sending')
-      message.state = message.file === null ? '(not sent: choose it again)' : say('offline');
+      message.state = message.file === null ? '(perhaps not sent: choose it again)' : say('offline');
   draw();
   warnings.forEach(warn);
   attempt(resume);

@@ -282,7 +282,7 @@ test('the guide’s messenger works in a browser', {
   await boris.close();
   await line(anna, 'A long letter').waitFor();
   await tab.getByText('anna:localhost').click();
-  await line(tab, 'map (not sent').waitFor();
+  await line(tab, 'map (perhaps not sent').waitFor();
 
   // It is closed again when only the other side has an edit.
   await tab.route('**/client/v1/send*', () => {});
