@@ -16,7 +16,7 @@ function reader(reply: Fields) {
   };
   client.inbound.decode = (env, noReestablish, how) => {
     asked.decoded.push([noReestablish, Boolean(how?.quiet), how?.history]);
-    return { kind: 'text', text: env.msgId ?? '', from: env.from };
+    return { kind: 'text', text: env.msgId ?? '', from: env.from, ...(env.roomId && { roomId: env.roomId }) };
   };
   client.isPurgedEvent = ({ seq = 0 }) => seq <= 4;
   return { client, asked };
@@ -34,12 +34,16 @@ for (const [position, before] of [
   [0.5, '1'],
 ] as const) {
   test(`rows older than ${position} are asked before ${before}`, async () => {
-    const { client, asked } = reader({ messages });
-    const rows = await client.getHistoryBefore(position, 10, { quiet: true, roomId: '!r:x' });
+    const roomId = '!r:x';
+    const { client, asked } = reader({
+      messages: messages.map((row) => ({ ...row, envelope: row.envelope && { ...row.envelope, roomId } })),
+    });
+    client.rooms.outlivedIn = async () => () => false;
+    const rows = await client.getHistoryBefore(position, 10, { quiet: true, roomId });
     assert.deepEqual(asked.query, { before, limit: '10', device: 'd 1', roomId: '!r:x' });
     assert.deepEqual(rows, [
-      { kind: 'text', text: 'b', from: BORIS, seq: 5, at: 50, sts: 50 },
-      { kind: 'text', text: 'a', from: BORIS, seq: 4, at: 40, sts: 40, _ignore: true },
+      { kind: 'text', text: 'b', from: BORIS, roomId, seq: 5, at: 50, sts: 50 },
+      { kind: 'text', text: 'a', from: BORIS, roomId, seq: 4, at: 40, sts: 40, _ignore: true },
     ]);
     assert.deepEqual(asked.decoded, [
       [true, true, true],
@@ -66,18 +70,30 @@ test('a page of one chat shows nothing from another', async () => {
     { envelope: { from: 'carol:x.org', msgId: 'c' }, seq: 7 },
     { envelope: { from: BORIS, msgId: 'r', roomId: '!r:x' }, seq: 6 },
   ];
-  const { client } = reader({ messages: [...others, ...messages], oldest: true });
-  client.inbound.decode = ({ from, msgId = '', roomId = null }) => ({
-    kind: 'text',
-    text: msgId,
-    from,
-    roomId,
-  });
-  const shown = async (query: object) =>
-    (await client.getHistoryPage(query)).rows.filter(({ _ignore }) => !_ignore).map(({ seq }) => seq);
-  assert.deepEqual(await shown({ peer: BORIS }), [5]);
-  assert.deepEqual(await shown({ roomId: '!r:x' }), [6]);
-  assert.deepEqual(await shown({}), [5, 6, 7]);
+  // Without `oldest` it is an older homeserver, or says so.
+  for (const page of [{ oldest: true }, {}]) {
+    const { client } = reader({ messages: [...others, ...messages], ...page });
+    client.inbound.decode = ({ from, msgId = '', roomId = null }) => ({
+      kind: 'text',
+      text: msgId,
+      from,
+      roomId,
+    });
+    const shown = async (query: object) =>
+      (await client.getHistoryPage(query)).rows.filter(({ _ignore }) => !_ignore).map(({ seq }) => seq);
+    assert.deepEqual(await shown({ peer: BORIS }), [5]);
+    assert.deepEqual(await shown({ roomId: '!r:x' }), [6]);
+    assert.deepEqual(await shown({}), [5, 6, 7]);
+    const olderWays = [
+      await client.getHistory('!r:x'),
+      await client.getHistoryBefore(9, 9, { roomId: '!r:x' }),
+    ];
+    for (const rows of olderWays)
+      assert.deepEqual(
+        rows.filter(({ _ignore }) => !_ignore).map(({ seq }) => seq),
+        [6],
+      );
+  }
 });
 
 test('own copies of what a room has deleted, by its age or with its section, are shown no more', async () => {

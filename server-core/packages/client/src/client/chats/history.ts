@@ -5,6 +5,7 @@ import { HISTORY_PATH } from '../net/paths.ts';
 import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
+import type { ClientEvent } from '../types/events.ts';
 import type { ChatsMembers, HistoryPageQuery, HistoryRow } from './types.ts';
 
 /** Above every position: from the newest row. */
@@ -24,21 +25,27 @@ function pageParameters(query: HistoryPageQuery, deviceId: string | null): Field
 }
 
 /** Own copies name the other side. */
-const chatOf = (event: HistoryRow): string | null =>
+const chatOf = (event: ClientEvent): string | null =>
   nonEmpty(event.roomId) ?? nonEmpty('peer' in event && event.peer) ?? nonEmpty(event.from);
 
 export function history(c: Client) {
-  function open({ envelope, seq, at }: FeedRow, quiet: boolean): HistoryRow {
+  /** A host shows them all in the chat that it asked for, and older homeservers send the whole feed. */
+  function open({ envelope, seq, at }: FeedRow, quiet: boolean, chat: string | null | undefined): HistoryRow {
     const event = c.inbound.decode(envelope, quiet, { history: true, quiet, at });
+    const isOfOther = Boolean(chat) && chatOf(event) !== chat;
     // A share that does not open is no message that the user could miss.
-    return { ...event, seq, ...(envelope.kind === 'ek-share' && { _ignore: true }) };
+    return { ...event, seq, ...((isOfOther || envelope.kind === 'ek-share') && { _ignore: true }) };
   }
 
-  async function decode(messages: unknown, quiet: boolean): Promise<HistoryRow[]> {
+  async function decode(
+    messages: unknown,
+    quiet: boolean,
+    chat: string | null | undefined,
+  ): Promise<HistoryRow[]> {
     const rows = feedRows(messages);
     const isOutlived = await c.rooms.outlivedIn(rows);
     return rows.map((row) => {
-      const event = { ...open(row, quiet), at: row.at };
+      const event = { ...open(row, quiet, chat), at: row.at };
       correctTime(c, event);
       return c.isPurgedEvent(event) || isOutlived(event) ? { ...event, _ignore: true } : event;
     });
@@ -47,13 +54,13 @@ export function history(c: Client) {
   return {
     async getHistory(roomId, since = 0) {
       const { messages } = await c._get(withQuery(HISTORY_PATH, { roomId: roomId || null, since }));
-      return feedRows(messages).map((row) => open(row, false));
+      return feedRows(messages).map((row) => open(row, false, roomId));
     },
 
     async getHistoryBefore(beforeSeq, limit = 40, options) {
       const query = { before: below(beforeSeq), limit, device: c.deviceId, roomId: options?.roomId || null };
       const { messages } = await c._get(withQuery(HISTORY_PATH, query));
-      return decode(messages, Boolean(options?.quiet));
+      return decode(messages, Boolean(options?.quiet), options?.roomId);
     },
 
     async getHistoryPage(query) {
@@ -62,11 +69,7 @@ export function history(c: Client) {
       const legacy = reply.oldest === undefined;
       // It sent its newest rows: they say nothing about the point that was asked for.
       if (legacy && (around || after > 0)) return { rows: [], found: false, seq: 0, head: 0, legacy };
-      const chat = query.roomId || query.peer;
-      // A host shows them all in the chat that it asked for; an older homeserver sends the whole feed.
-      const rows = (await decode(reply.messages, quiet)).map((event) =>
-        !chat || legacy || chatOf(event) === chat ? event : { ...event, _ignore: true },
-      );
+      const rows = await decode(reply.messages, quiet, query.roomId || query.peer);
       return {
         rows: rows.sort((one, other) => one.seq - other.seq),
         ...(!legacy && { oldest: Boolean(reply.oldest), newest: Boolean(reply.newest) }),
