@@ -1,4 +1,4 @@
-/** Whoever has just signed in may have stolen the password: what would take the account from its owner has to wait. */
+/** Whoever has just signed in may have stolen the password: what would take the account or a group from its owner has to wait. */
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
 
@@ -11,6 +11,8 @@ type Endangers =
   | 'Смена доверенных лиц'
   | 'Замена письма наследнику'
   | 'Отмена других входов'
+  | 'Назначение администратора'
+  | 'Передача группы или канала'
   | 'Ещё одна смена пароля по фразе';
 
 type Needs = Pick<Services, 'store' | 'now'>;

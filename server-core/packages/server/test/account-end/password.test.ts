@@ -4,6 +4,7 @@ import { tokHash } from '../../src/accounts/index.ts';
 import { accountEndRoutes } from '../../src/http/account-end/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { peopleRoutes } from '../../src/http/people/index.ts';
+import { roomRoutes } from '../../src/http/rooms/index.ts';
 import { PASSWORD, startFixture } from '../http/fixture.ts';
 
 const DAY = 86_400_000;
@@ -11,7 +12,8 @@ const KEY = 'a'.repeat(64);
 
 const closed: string[] = [];
 const server = await startFixture(
-  (services) => [...accountRoutes(services), ...accountEndRoutes(services), ...peopleRoutes(services)],
+  (services) =>
+    [accountRoutes, accountEndRoutes, peopleRoutes, roomRoutes].flatMap((routes) => routes(services)),
   {
     replace: { live: { closeDeadLogins: (userId) => void closed.push(userId) } },
   },
@@ -30,24 +32,26 @@ const change = async (token: string, body: object) => {
 const publish = (token: string, deviceId: string) =>
   post('devices/publish', token, { deviceId, bundle: { ik: 1 } });
 
-test('a login does nothing that takes the account from its owner before it is a day old', async () => {
+test('a login does nothing that takes the account or a group from its owner before it is a day old', async () => {
   const owner = server.user('owner');
   await publish(owner.token, 'laptop');
   await post('tovel-key', owner.token, { tovelPub: KEY });
+  const eve = server.user('eve');
+  const { id: roomId } = (await post('rooms/create', owner.token, { type: 'group' })).body;
+  await post('rooms/invite', owner.token, { roomId, userId: eve.userId });
+  await post('rooms/join', eve.token, { roomId });
   server.clock.now += DAY;
   const thief = server.user('owner');
   await post('devices/revoke', thief.token, { deviceId: 'phone' });
   await publish(thief.token, 'laptop');
-  const trustees = [
-    { userId: server.user('eve').userId, role: 'heir' },
-    { userId: server.user('eva').userId },
-  ];
+  const trustees = [{ userId: eve.userId, role: 'heir' }, { userId: server.user('eva').userId }];
   const attempts = [
     ['change-password', { oldPassword: PASSWORD, newPassword: 'password-2', deviceId: 'laptop' }],
     ['seed-backup', { seedBackup: 'sealed', seedAuth: 'phrase-auth', password: PASSWORD }],
     ['key-backup', { keyBackup: 'spoiled', password: PASSWORD }],
     ['tovel-key', { tovelPub: 'b'.repeat(64), password: PASSWORD }],
     ['account/delete', { password: PASSWORD }],
+    ['rooms/transfer', { roomId, newOwner: eve.userId }],
     ['legacy/sealed', { clear: true }],
     ['legacy', { trustees }],
   ] as const;

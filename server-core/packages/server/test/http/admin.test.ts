@@ -234,4 +234,7 @@ test('administrators are made and unmade, but never the last one', async () => {
     isAdmin: true,
     note: 'остаётся админом по конфигу (admins)',
   });
+  server.clock.now += 86_400_000;
+  const thief = server.user('root').token;
+  assert.equal((await call('POST', 'grant-admin', { userId: bob }, thief)).body.code, 'device-too-new');
 });

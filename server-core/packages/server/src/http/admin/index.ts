@@ -17,7 +17,9 @@ export const adminRoutes = ({
   udp,
   updates,
 }: Administration): Route[] => [
-  deed('admin/grant-admin', 'admin', async ({ body }) => administrators.grant((await body()).userId)),
+  deed('admin/grant-admin', 'admin', async ({ userId, token, body }) =>
+    administrators.grant((await body()).userId, userId, token),
+  ),
   deed('admin/revoke-admin', 'admin', async ({ body }) => administrators.revoke((await body()).userId)),
   get('admin/admins', 'admin', () => ({ ok: true, ...administrators.list() })),
 

@@ -1,5 +1,6 @@
 /** Routes that hand one room operation on, and answer with what it answers. */
 import type { Fields } from '@tarvesk/wire';
+import { assertSettled } from '../../accounts/settled-login.ts';
 import type { RoomDispatcher, RoomOpResult } from '../../room-ops/index.ts';
 import { get, post, Reply, type Routes } from '../route.ts';
 
@@ -46,7 +47,6 @@ const CHANGES: readonly (readonly [path: string, op: string, parameters?: Parame
   ['retention', 'retention'],
   ['settings', 'settings'],
   ['role', 'role'],
-  ['transfer', 'transfer'],
   ['kick', 'kick'],
   ['ban', 'ban'],
   ['removal-undone', 'removal-undone'],
@@ -71,7 +71,8 @@ const CHANGES: readonly (readonly [path: string, op: string, parameters?: Parame
   ['channel/rotate', 'channel-rotate'],
 ];
 
-export const operationRoutes: Routes = ({ rooms }) => {
+export const operationRoutes: Routes = (services) => {
+  const { rooms } = services;
   const run = async (...operation: globalThis.Parameters<RoomDispatcher['clientRoomOp']>): Promise<Reply> =>
     toReply(await rooms.clientRoomOp(...operation));
 
@@ -84,6 +85,10 @@ export const operationRoutes: Routes = ({ rooms }) => {
     ...CHANGES.map(([path, op, parameters = (body) => body]) =>
       post(`rooms/${path}`, 'user', async ({ userId, body }) => run(op, userId, parameters(await body()))),
     ),
+    post('rooms/transfer', 'user', async ({ userId, token, body }) => {
+      assertSettled(services, userId, token, 'Передача группы или канала');
+      return run('transfer', userId, await body());
+    }),
     post('rooms/tag', 'user', async ({ userId: me, body }) => {
       const { roomId, userId, tag } = await body();
       return run('tag', me, { roomId, userId: userId || me, tag });
