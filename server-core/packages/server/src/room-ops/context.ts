@@ -8,7 +8,7 @@ import type { Federation } from '../federation/index.ts';
 import type { Notices } from '../notices/index.ts';
 import type { Presence } from '../presence/index.ts';
 import type { Live } from '../realtime/index.ts';
-import type { RoomRecord } from '../rooms/index.ts';
+import type { RoomRecord, RoomView } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
 import type { StorageManager } from '../storage/index.ts';
 import type { RoomStore, Store } from '../store/index.ts';
@@ -41,6 +41,8 @@ export interface RoomOpContext {
    * on disk, and not at all when the operation refuses or fails.
    */
   after(effect: () => unknown): void;
+  /** Saves the room, or what it has become, and tells the participants then. Gives it as the caller sees it. */
+  save(changed?: RoomRecord): RoomView;
   /** The same, and the caller is answered only then: what he takes for done must not be lost when the program ends. */
   beforeAnswer(effect: () => Promise<unknown>): void;
 }

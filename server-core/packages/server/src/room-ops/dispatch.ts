@@ -2,7 +2,7 @@
 import { AppError, DAY_MS, errorMessage } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import { payerOf } from '../delivery/index.ts';
-import { type RoomRecord, splitJoin, takesPart } from '../rooms/index.ts';
+import { type RoomRecord, splitJoin, takesPart, viewFor } from '../rooms/index.ts';
 import {
   Refusal,
   type RoomOpContext,
@@ -60,7 +60,13 @@ export function createDispatch(needs: RoomOpNeeds) {
       if (room?.leftAt && room.owner === me && op !== 'leave') opened(room);
       const after = (effect: () => unknown) => void effects.push(effect);
       const beforeAnswer = (effect: () => unknown) => void awaited.push(effect);
-      return room && { room, me, isPart: takesPart(room, me), params, joinToken, after, beforeAnswer };
+      if (!room) return null;
+      function save(changed = room as RoomRecord) {
+        store.saveRoom(changed);
+        after(() => events.broadcastRoomSettings(changed));
+        return viewFor(changed, me, store);
+      }
+      return { room, me, isPart: takesPart(room, me), params, joinToken, after, beforeAnswer, save };
     }
 
     /** Loading, deciding and saving are one transaction, so two operations on a room never mix. */

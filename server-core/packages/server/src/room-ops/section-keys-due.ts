@@ -1,5 +1,4 @@
 /** Operations that may take a closed section from one of its readers: its key is then due for a change. */
-import { viewFor } from '../rooms/index.ts';
 import { closedReadersSnapshot, markStaleAfter } from '../sections/index.ts';
 import type { RoomOpContext, RoomOpNeeds, RoomOpResult } from './context.ts';
 
@@ -13,17 +12,16 @@ const SEC_SHRINK_OPS: ReadonlySet<string> = new Set([
 ]);
 
 export const createSectionKeysDue =
-  ({ store, events }: RoomOpNeeds) =>
+  ({ store }: RoomOpNeeds) =>
   (op: string, context: RoomOpContext, run: (context: RoomOpContext) => RoomOpResult): RoomOpResult => {
-    const { room: before, me, after } = context;
+    const { room: before } = context;
     if (!SEC_SHRINK_OPS.has(op) || !before.sections?.length) return run(context);
 
     const readers = closedReadersSnapshot(before);
     const result = run(context);
     const room = result.status === 200 ? store.getRoom(before.id) : null;
     if (!room || !markStaleAfter(room, readers)) return result;
-    store.saveRoom(room);
-    after(() => events.broadcastRoomSettings(room));
+    const view = context.save(room);
     const showsRoom = 'id' in result.data && result.data.id === room.id;
-    return showsRoom ? { ...result, data: viewFor(room, me, store) } : result;
+    return showsRoom ? { ...result, data: view } : result;
   };

@@ -41,10 +41,10 @@ export function takeBelow(
 }
 
 export const journalDelete: RoomOps = (needs) => {
-  const { store, events, rules } = needs;
+  const { store, rules } = needs;
   return {
     'channel-delete': change((context) => {
-      const { room, me, isPart, params, after } = context;
+      const { room, me, isPart, params, after, save } = context;
       const msgId = asText(params.msgId);
       const found = store.getChannelPost(room.id, msgId);
       if (!found) return refuse(404, NO_MESSAGE);
@@ -56,10 +56,7 @@ export const journalDelete: RoomOps = (needs) => {
         return refuse(403, 'Нет прав удалять это сообщение');
 
       store.deleteChannelPost(room.id, msgId);
-      if (takeBelow(needs, context, [msgId], `вместе с постом ${msgId}`)) {
-        store.saveRoom(room);
-        after(() => events.broadcastRoomSettings(room));
-      }
+      if (takeBelow(needs, context, [msgId], `вместе с постом ${msgId}`)) save();
       const detail = from === me ? msgId : `${msgId} (автор ${from})`;
       store.logDel('post-delete', { userId: me, target: room.id, detail });
 

@@ -10,11 +10,10 @@ const LOCK_OFF = refuse(400, 'Пароль на группу не включён
 const requestsOfOthers = ({ lockReqs }: RoomRecord, user: string): LockRequest[] =>
   (lockReqs ?? []).filter(({ userId }) => userId !== user);
 
-export const lockOps: RoomOps = ({ store, events, now }) => {
-  function saved({ room, after }: RoomOpContext, tell: () => void, reply: object = {}) {
-    store.saveRoom(room);
+export const lockOps: RoomOps = ({ events, now }) => {
+  function saved({ after, save }: RoomOpContext, tell: () => void, reply: object = {}) {
     after(tell);
-    after(() => events.broadcastRoomSettings(room));
+    save();
     return ok({ ok: true, ...reply });
   }
 

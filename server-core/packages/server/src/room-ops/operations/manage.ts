@@ -10,7 +10,6 @@ import {
   setRoomSettings,
   transferOwner,
   unban,
-  viewFor,
 } from '../../rooms/index.ts';
 import { wasUndone } from '../../store/index.ts';
 import {
@@ -28,13 +27,10 @@ import { targetOf } from './target.ts';
 type Told = readonly (readonly [user: string, event: RealtimeFrame])[];
 
 export const manageOps: RoomOps = ({ store, events, registry, now }) => {
-  function saved({ room, me, after }: RoomOpContext, told: Told = []) {
-    store.saveRoom(room);
-    after(() => {
-      for (const [user, event] of told) events.notifyUser(user, event, { durable: event.type === 'kicked' });
-      events.broadcastRoomSettings(room);
-    });
-    return ok(viewFor(room, me, store));
+  function saved({ after, save }: RoomOpContext, told: Told = []) {
+    for (const [user, event] of told)
+      after(() => events.notifyUser(user, event, { durable: event.type === 'kicked' }));
+    return ok(save());
   }
 
   /** A change of one user's standing. */

@@ -1,6 +1,6 @@
 /** Pins, keep marks, and the sections that a user muted for himself. */
 
-import { keepMessage, pinMessage, type RoomRecord, setSecOff, viewFor } from '../../rooms/index.ts';
+import { keepMessage, pinMessage, type RoomRecord, setSecOff } from '../../rooms/index.ts';
 import {
   change,
   fromModel,
@@ -11,13 +11,9 @@ import {
   refuse,
 } from '../context.ts';
 
-export const markOps: RoomOps = ({ store, events, now }) => {
+export const markOps: RoomOps = ({ store, now }) => {
   const marking = (apply: (context: RoomOpContext) => RoomRecord): RoomOperation =>
-    change((context) => {
-      const room = store.saveRoom(fromModel(403, () => apply(context)));
-      context.after(() => events.broadcastRoomSettings(room));
-      return ok(viewFor(room, context.me, store));
-    });
+    change((context) => ok(context.save(fromModel(403, () => apply(context)))));
 
   return {
     pin: marking(({ room, me, params: { msgId, unpin, from } }) =>

@@ -9,7 +9,6 @@ import {
   type RoomAvatar,
   type RoomBackground,
   type RoomRecord,
-  viewFor,
 } from '../../rooms/index.ts';
 import { content, ok, Refusal, type RoomOps, refuse } from '../context.ts';
 
@@ -68,8 +67,8 @@ function backgroundOf(value: unknown, by: string, at: number): RoomBackground | 
   return { type: 'img', dim: Math.min(0.8, Math.max(0, numberOr(dim, 0))), media, at, by };
 }
 
-export const profileOps: RoomOps = ({ store, events, registry, now }) => ({
-  profile: content(({ room, me, params, after }) => {
+export const profileOps: RoomOps = ({ registry, now }) => ({
+  profile: content(({ room, me, params, after, save }) => {
     if (!mayChange(room, me)) {
       const text =
         room.type === 'group'
@@ -85,9 +84,8 @@ export const profileOps: RoomOps = ({ store, events, registry, now }) => ({
       ...(description != null && { description: asText(description).slice(0, 2000) }),
       ...(bg !== undefined && { bg: backgroundOf(bg, me, now()) }),
     };
-    store.saveRoom(changed);
-    after(() => events.broadcastRoomSettings(changed));
+    const view = save(changed);
     if (room.privacy === 'public') after(() => registry.registryPublishRoom(room));
-    return ok(viewFor(changed, me, store));
+    return ok(view);
   }),
 });

@@ -1,6 +1,6 @@
 /** The keys of channels, shared-key groups and closed sections: wrapped by clients for each reader, in epochs that only grow. */
 import { asText, fieldsOf, isFields, isUserId, listOf } from '@tarvesk/wire';
-import { canManage, type RoomRecord, takesPart, viewFor } from '../../rooms/index.ts';
+import { canManage, type RoomRecord, takesPart } from '../../rooms/index.ts';
 import { canReadSec, readersOf, type SectionRecord, secById, secKeyRoom } from '../../sections/index.ts';
 import {
   change,
@@ -92,7 +92,7 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
     }),
 
     rotate: change((context) => {
-      const { room, params, after } = context;
+      const { room, params, save } = context;
       const { sec, keyed, epoch, isManager, helps } = open(context);
       const mayChange = isManager || (helps && keyed.keyStale);
       // Two saw the stale key at once: the second uses the epoch that the first has opened.
@@ -105,8 +105,8 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
         );
       }
       Object.assign(keyed, { keyEpoch: epoch + 1, keyStale: false });
-      store.saveRoom(room);
-      if (sec) after(() => events.broadcastRoomSettings(room));
+      if (sec) save();
+      else store.saveRoom(room);
       return ok({ ok: true, epoch: epoch + 1, ...(isRenewal(keyed, now()) && { renewed: true }) });
     }),
 
@@ -123,7 +123,7 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
 };
 
 export const roomKeys: RoomOps = (needs) => {
-  const { store, events } = needs;
+  const { store } = needs;
   const [room, section] = [circleOps(needs, wholeRoom), circleOps(needs, namedSection)];
   return {
     'channel-keys': room.keys,
@@ -152,13 +152,11 @@ export const roomKeys: RoomOps = (needs) => {
       return ok({ ok: true, stored: true });
     }),
 
-    'gk-convert': change(({ room, me, after }) => {
+    'gk-convert': change(({ room, me, save }) => {
       if (room.type !== 'group') return refuse(400, 'Только для групп');
       if (room.owner !== me) return refuse(403, 'Перевести группу может только владелец');
       if (room.gk) return ok({ ok: true, epoch: room.keyEpoch || 1, already: true });
-      const converted = store.saveRoom({ ...room, gk: true, keyEpoch: 1, keyStale: false });
-      after(() => events.broadcastRoomSettings(converted));
-      return ok({ ok: true, epoch: 1, room: viewFor(converted, me, store) });
+      return ok({ ok: true, epoch: 1, room: save({ ...room, gk: true, keyEpoch: 1, keyStale: false }) });
     }),
   };
 };

@@ -1,6 +1,6 @@
 /** Making, changing and deleting sections. */
 import { asText, type Fields } from '@tarvesk/wire';
-import { canManage, isBanned, viewFor } from '../../rooms/index.ts';
+import { canManage, isBanned } from '../../rooms/index.ts';
 import {
   canReadSec,
   createSection,
@@ -34,12 +34,8 @@ function mayUpdate({ room, me, isPart, params }: RoomOpContext): boolean {
 const given = (params: Fields, key: string): boolean => params[key] !== undefined;
 
 export const sectionOps: RoomOps = (needs) => {
-  const { store, events, now } = needs;
-  function saved({ room, me, after }: RoomOpContext, reply: object = {}) {
-    store.saveRoom(room);
-    after(() => events.broadcastRoomSettings(room));
-    return ok({ ok: true, ...reply, room: viewFor(room, me, store) });
-  }
+  const { store, now } = needs;
+  const saved = ({ save }: RoomOpContext, reply: object = {}) => ok({ ok: true, ...reply, room: save() });
 
   /** Posts become stubs that keep their numbers. Clients learn from the room's new view that the sections are gone. */
   function removed(context: RoomOpContext, deleted: string[]) {
