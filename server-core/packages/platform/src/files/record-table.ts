@@ -4,14 +4,12 @@ import { parse } from 'node:path';
 import { errorMessage, inChunks, joinedAfresh } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { createLogSync, type LogSync } from './log-sync.ts';
-import { Database } from './sqlite.ts';
+import { Database, isDatabaseBroken } from './sqlite.ts';
 
 const SOON_MS = 1000;
 /** Others are served in between: an owner may give back a hundred thousand records at once. */
 const WRITTEN_AT_ONCE = 1000;
 const TABLE = 'CREATE TABLE IF NOT EXISTS records (id TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID';
-/** SQLite's codes for a file that is broken, and for one that is no database. */
-const BROKEN = [11, 26];
 
 export interface RecordTableOptions {
   /** None: everything lives in memory only. */
@@ -204,8 +202,5 @@ export class RecordTable {
   }
 }
 
-function isBroken(error: unknown): boolean {
-  const { errcode, cause } = Object(error);
-  // The lowest byte; above it stand details.
-  return error instanceof SyntaxError || BROKEN.includes((errcode ?? Object(cause).errcode) & 0xff);
-}
+const isBroken = (error: unknown): boolean =>
+  error instanceof SyntaxError || [error, Object(error).cause].some(isDatabaseBroken);

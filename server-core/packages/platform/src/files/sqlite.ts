@@ -26,6 +26,9 @@ const PRAGMAS = `
   PRAGMA secure_delete = ON;
 `;
 
+/** SQLite's codes for a file that is broken, and for one that is no database. Above the lowest byte stand details. */
+export const isDatabaseBroken = (error: unknown): boolean => [11, 26].includes(Object(error).errcode & 0xff);
+
 /** A bare connection. The engine is loaded here, so that only programs with a database fail where it is missing. */
 export function openSqlite(path: string, options: DatabaseSyncOptions = {}): DatabaseSync {
   return new (loadEngine().DatabaseSync)(path, options);

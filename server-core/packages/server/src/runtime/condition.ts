@@ -19,7 +19,7 @@ type Finder = () => string | null | Promise<string | null>;
 interface ConditionNeeds {
   /** The folder that holds the data. */
   readonly folder: string;
-  readonly store: Pick<Store, '_meta' | 'path' | 'untilSafe' | 'isDiskStuck' | 'keepReserve'>;
+  readonly store: Pick<Store, '_meta' | 'path' | 'untilSafe' | 'isDiskStuck' | 'isDamaged' | 'keepReserve'>;
   readonly storage: Pick<StorageManager, 'totalBytes' | 'cachedBytes' | 'maxBytes'>;
   readonly backups: Pick<Backups, 'problem'>;
   readonly tlsCert: string | undefined;
@@ -54,6 +54,10 @@ export function createCondition(needs: ConditionNeeds) {
     }
   }
 
+  /** The next snapshot finds it too, but that may be a day away. */
+  const damage = () =>
+    store.isDamaged ? 'база данных повреждена, верните её из снимка (docs/operators.md, Backup)' : null;
+
   async function diskFault(): Promise<string | null> {
     if (!store.path) return null;
     const { bavail, bsize } = await statfs(folder);
@@ -76,7 +80,7 @@ export function createCondition(needs: ConditionNeeds) {
     return `сертификат TLS ${state}; новый действует после перезапуска сервера`;
   }
 
-  const finders: Finder[] = [databaseFault, diskFault, backups.problem, filesFault, certificateFault];
+  const finders: Finder[] = [databaseFault, damage, diskFault, backups.problem, filesFault, certificateFault];
   let faults = new Map<Finder, string>();
 
   return {

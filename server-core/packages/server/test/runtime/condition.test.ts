@@ -40,6 +40,9 @@ test('a database that takes nothing is the only fault that ends the server’s u
   total = 100;
   await condition.check();
   assert.match(condition.warnings().join(), /^снимок .+,место для файлов занято на 80 %/);
+  Object.assign(store, { isDamaged: true });
+  await condition.check();
+  assert.match(condition.warnings()[0] ?? '', /база данных повреждена/);
   const told = lines.length;
   const full = () => {
     throw new Error('disk full');

@@ -6,6 +6,7 @@ import { errorMessage, joinedAfresh } from '@tarvesk/basics';
 import {
   createLogSync,
   Database,
+  isDatabaseBroken,
   isNestedDeeper,
   type LogSync,
   type Row,
@@ -41,6 +42,8 @@ export class StoreCore {
   readonly log: (line: string) => void;
   /** By the place in the program where they are written. */
   readonly #statements = new WeakMap<TemplateStringsArray, StatementSync>();
+  /** What was written into it since may be lost with it. */
+  isDamaged = false;
   /** The last number handed out by the counter that history, room posts and the archive share. */
   seq = 0;
   /** The last number before each shared commit that the disk still works on. */
@@ -142,7 +145,12 @@ export class StoreCore {
 
   /** All or nothing. Inside a running transaction `work` joins it. */
   _tx<T>(work: () => T): T {
-    return this.database.transaction(work);
+    try {
+      return this.database.transaction(work);
+    } catch (error) {
+      this.isDamaged ||= isDatabaseBroken(error);
+      throw error;
+    }
   }
 
   /** As `_tx`, in one transaction with whatever else arrives before the disk is free, and safe on it. */
