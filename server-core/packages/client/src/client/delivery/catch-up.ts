@@ -57,7 +57,7 @@ export function catchUp(
       void c.duties.do('requests');
       c.repair.renewDeferred();
       void c.duties.do('lostMessages');
-      if (c.delivery.deferredSignals.size > 0) c.delivery.flushSignalsLater(SIGNALS_MS);
+      c.delivery.flushSignalsLater(SIGNALS_MS);
     },
   };
 }

@@ -4,7 +4,6 @@ import { lacksKey } from '../epoch/waiting-list.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { correctTime, PARKED } from './rows.ts';
-import { isDeferred } from './service-signals.ts';
 import type { Delivery } from './types.ts';
 import { shownId } from './waiting.ts';
 
@@ -115,10 +114,7 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
 
     ingest(item) {
       if (!item || item._ignore) return null;
-      if (isDeferred(c, item)) {
-        c.delivery.deferSignal(item);
-        return null;
-      }
+      if (c.delivery.deferSignal(item)) return null;
       const { msgId, _env: envelope, _q: queue } = item;
       if (item.error && envelope && msgId && !isSpentRoomRow(item)) {
         const { seq = 0, at = null } = item;

@@ -26,13 +26,6 @@ export interface Undecrypted extends Late {
   lastSig: string;
 }
 
-export interface DeferredSignal {
-  kind: 'hs' | 'rekey';
-  from: string;
-  fromDevice: string | null;
-  want: Set<string>;
-}
-
 export interface Tracked {
   seq?: number;
   qkind?: QueueKind | null;
@@ -66,7 +59,6 @@ export interface Delivery {
   readonly commits: Commits;
   /** Unset before the first connection. */
   isCaughtUp?: boolean;
-  deferredSignals: Map<string, DeferredSignal>;
   undecrypted: Map<string, Undecrypted>;
   retryTimer?: Timer | null;
 
@@ -84,7 +76,6 @@ export interface Delivery {
   takeEdit(envelope: ReceivedEnvelope, qid: number): void;
   track(item: Tracked): void;
   trackQueued(kind: QueueKind, frame: Fields, p: unknown): void;
-  commitSoon(ms?: number): void;
   sendAck(): void;
   acknowledges(): boolean;
   firstWanted(): number;
@@ -93,7 +84,8 @@ export interface Delivery {
   isMissed(at: number | null | undefined): boolean;
   prolongCatchUp(): void;
   endCatchUp(): void;
-  deferSignal(signal: ClientEvent): void;
+  /** False for what is no such signal, or can be obeyed at once. */
+  deferSignal(event: ClientEvent): boolean;
   flushSignalsLater(ms: number): void;
 
   keepUndecrypted(envelope: Late): void;

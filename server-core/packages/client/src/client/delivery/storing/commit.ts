@@ -41,6 +41,11 @@ export function committing(c: Client) {
     return pending;
   }
 
+  function commitSoon(ms?: number): void {
+    const delay = c.delivery.isCaughtUp ? c.commitDelayMs : Math.max(c.commitDelayMs, BACKLOG_DELAY_MS);
+    timer.set(ms ?? delay, () => c.commit());
+  }
+
   async function run(taken: PendingBatch): Promise<boolean> {
     try {
       await store(taken);
@@ -49,7 +54,7 @@ export function committing(c: Client) {
     } catch {
       // Nothing was acknowledged; the same batch is tried again.
       pending = mergeBatches(taken, pending);
-      c.delivery.commitSoon(RETRY_MS);
+      commitSoon(RETRY_MS);
       return false;
     } finally {
       running = null;
@@ -99,16 +104,11 @@ export function committing(c: Client) {
         if (qkind && qid > (current.q[qkind] ?? 0)) current.q[qkind] = qid;
         if (isPromise(p)) current.ps.push(settled(p));
         if (stored) current.stored.push(stored);
-        c.delivery.commitSoon();
+        commitSoon();
       },
 
       trackQueued(kind, { qid }, p) {
         c.delivery.track({ qkind: kind, qid: Number(qid) || 0, p });
-      },
-
-      commitSoon(ms) {
-        const delay = c.delivery.isCaughtUp ? c.commitDelayMs : Math.max(c.commitDelayMs, BACKLOG_DELAY_MS);
-        timer.set(ms ?? delay, () => c.commit());
       },
     },
   } satisfies Partial<DeliveryMembers> & { delivery: Partial<Delivery> };
