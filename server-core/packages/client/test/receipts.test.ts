@@ -137,6 +137,23 @@ test('what was read during a catch-up is not called "received" afterwards', asyn
   );
 });
 
+test('an app that was closed before it told a sender tells him at the next start', async () => {
+  const office = new PostOffice();
+  const phone = await office.device(ANNA, { deviceId: 'phone' });
+  phone.delivery.markConnecting();
+  phone.messages.confirm({ kind: 'text', text: '', from: BORIS, msgId: 'a' });
+  const opened = TarveskClient.fromState(structuredClone(phone.serializeState()));
+  office.connect(opened);
+  const told: unknown[] = [];
+  office.intercept = (path, { msgIds }) => {
+    if (path === 'receipt') told.push(msgIds);
+    return { ok: true };
+  };
+  opened.delivery.markConnecting();
+  opened.delivery.endCatchUp();
+  assert.deepEqual(told, [['a']]);
+});
+
 test('a fresh login confirms nothing that the account had before', async () => {
   const office = new PostOffice();
   const boris = await office.device('boris:y.org');

@@ -35,8 +35,6 @@ export function receipts(c: Client) {
   /** Peer to the message ids that it was told are read. */
   const reported = new Map<string, BoundedMap<string, true>>();
   const reads = new Map<string, ReadQueue>();
-  /** Texts whose senders have to hear that they were received. */
-  const held = new Map<string, Set<string>>();
   /** Senders who are being told: what comes meanwhile travels together, however slow the line is. */
   const beingTold = new Set<string>();
 
@@ -51,22 +49,25 @@ export function receipts(c: Client) {
   // While the inbox is read, a request for each old text would take all of a browser's connections.
   const isCatchingUp = (): boolean => c.delivery.isCaughtUp === false || c._cursorFrozen;
 
+  function noteTold(from: string, msgIds: readonly string[]): void {
+    const left = c.untold.get(from)?.filter((msgId) => !msgIds.includes(msgId)) ?? [];
+    if (left.length > 0) c.untold.set(from, left);
+    else c.untold.delete(from);
+  }
+
   async function tellReceived(from: string): Promise<void> {
-    const due = held.get(from);
-    if (!due?.size || beingTold.has(from)) return;
-    const msgIds = [...due].slice(0, RECEIVED_CHUNK);
-    for (const msgId of msgIds) due.delete(msgId);
+    const msgIds = c.untold.get(from)?.slice(0, RECEIVED_CHUNK);
+    if (!msgIds || beingTold.has(from)) return;
     beingTold.add(from);
     try {
       await post(from, msgIds, 'received');
     } catch (error) {
       // They go with the next ones.
-      if (mayPassLater(error))
-        for (const msgId of msgIds) if (!reported.get(from)?.has(msgId)) due.add(msgId);
-      return;
+      if (mayPassLater(error)) return;
     } finally {
       beingTold.delete(from);
     }
+    noteTold(from, msgIds);
     await tellReceived(from);
   }
 
@@ -76,7 +77,7 @@ export function receipts(c: Client) {
     reads.delete(peerId);
     batch.timer?.stop();
     // "Received" must not follow "read".
-    for (const msgId of batch.ids) held.get(peerId)?.delete(msgId);
+    noteTold(peerId, batch.ids);
     try {
       batch.settle(await post(peerId, batch.ids, 'read'));
     } catch (error) {
@@ -125,12 +126,13 @@ export function receipts(c: Client) {
         // The host confirms other attachments itself, once their content is on its homeserver.
         const isVoice = event.kind === 'attachment' && event.attachment.voice;
         if (event.kind !== 'text' && !isVoice) return;
-        entryOf(held, event.from, () => new Set<string>()).add(event.msgId);
+        const due = [...(c.untold.get(event.from) ?? []), event.msgId];
+        c.untold.set(event.from, due.slice(-MAX_REMEMBERED));
         if (!isCatchingUp()) void tellReceived(event.from);
       },
 
       flushConfirmations() {
-        for (const from of held.keys()) void tellReceived(from);
+        for (const from of c.untold.keys()) void tellReceived(from);
       },
     },
   } satisfies Partial<MessagesMembers> & { messages: Partial<Messages> };

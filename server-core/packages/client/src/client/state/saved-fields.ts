@@ -132,6 +132,9 @@ export const savedFields = {
     adopt: ownEntriesWin,
   }),
 
+  /** Sender to his texts of which he has yet to hear that they were received. */
+  untold: mapField<string[]>(),
+
   /** "room user" of whom this user has removed. */
   removed: mapField<Removal>(),
   /** Channel and author to the position of the first post that he signed with a single device. */
