@@ -28,6 +28,8 @@ async function backlog(texts: number) {
   const row = (i: number) => ({ envelope: structuredClone(feed()[i]), seq: i + 1, at: Date.now() });
   const shown = new Map<string, string>();
   const stored = new Set<string>();
+  /** What waits in the saved state, or is to be asked for again. */
+  let known = new Set<string | undefined>();
   const faults: string[] = [];
   const { _get: get, _post: post } = boris;
   boris._get = async (path) => {
@@ -39,9 +41,8 @@ async function backlog(texts: number) {
   };
   boris._post = async (path, body) => {
     if (!path.endsWith('/ack')) return post(path, body);
-    const waiting = new Set(boris.ek.pending.map(({ env }) => env.msgId));
     for (const { msgId = '', ek } of feed().slice(0, Number(fieldsOf(body).seq))) {
-      if (ek && !stored.has(msgId) && !waiting.has(msgId)) faults.push(msgId);
+      if (ek && !stored.has(msgId) && !known.has(msgId)) faults.push(msgId);
     }
     return {};
   };
@@ -53,7 +54,10 @@ async function backlog(texts: number) {
     saveMessages: () => {
       for (const msgId of shown.keys()) stored.add(msgId);
     },
-    saveState: () => {},
+    saveState: () => {
+      const lost = boris._lost.get(ANNA)?.keys() ?? [];
+      known = new Set([...boris.ek.pending.map(({ env }) => env.msgId), ...lost]);
+    },
   };
   function connect(): void {
     boris.delivery.markConnecting();
@@ -140,6 +144,26 @@ test('texts whose key never comes are shown as unreadable, and hold up nobody fo
   boris.link.leaveToInbox();
   await pass(10_000, () => shown.has('ещё раз'));
   assert.ok(shown.has('ещё раз'), 'a second time they hold up nobody');
+});
+
+test('a silent homeserver that names many senders holds up no text of others', async () => {
+  const { office, boris, feed, shown, pass } = await backlog(1);
+  const share = feed()[0];
+  for (let n = 0; n < 400; n++)
+    feed().push({ ...share, from: `u${n}:x.org`, msgId: `s${n}` } as ReceivedEnvelope);
+  const clara = await office.device('clara:z.org');
+  await clara.sendTextWithId(BORIS, 'clara', 'привет');
+  boris.link.onEvent = (event) => void (event.kind === 'text' && shown.set(event.text, event.from ?? ''));
+  const { deviceList } = boris;
+  let asked = 0;
+  boris.deviceList = (userId, options) => {
+    if (!userId.endsWith(':x.org')) return deviceList(userId, options);
+    asked++;
+    return new Promise(() => {});
+  };
+  await pass(5000, () => shown.has('привет'));
+  assert.deepEqual([...shown], [['привет', clara.userId]]);
+  assert.ok(asked < 5, `${asked} questions at once`);
 });
 
 test('a text that waits for its key when it is deleted is not shown any more', async () => {

@@ -1,5 +1,5 @@
 /** Whose key a handshake carries: a homeserver can write one in anybody's name, but not sign its key with the user's root. */
-import { joinedByName } from '@tarvesk/basics';
+import { createTurns, joinedByName } from '@tarvesk/basics';
 import { hasSignedIdentity } from '@tarvesk/crypto';
 import { mayPassLater } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
@@ -14,12 +14,15 @@ import type { Devices } from './types.ts';
 const ASK_EVERY_MS = 5000;
 /** For each user. */
 const KNOWN_MAX = 50;
+/** Who writes chooses whose keys are looked up: a homeserver that names many users, and then is silent, holds up only its own. */
+const LOOK_UPS = { places: 4, isLong: true };
 
 export function handshakeSenders(
   c: Client,
-): Pick<Devices, 'forgetSenders' | 'isSender' | 'checkHandshakeSender'> {
+): Pick<Devices, 'forgetSenders' | 'isSender' | 'lookUp' | 'checkHandshakeSender'> {
   const askedAt = new Map<string, number>();
   const once = joinedByName<void>();
+  const inTurn = createTurns(LOOK_UPS);
 
   async function ask(from: string, fromDevice: string | null, identityKey: string): Promise<boolean> {
     const vouchesFor = async (bundle: PublicBundle): Promise<boolean> =>
@@ -91,7 +94,9 @@ export function handshakeSenders(
       return verdict;
     },
 
+    lookUp: (from, what, job) => once(`${from}|${what}`, () => inTurn(from.split(':').reverse(), job)),
+
     checkHandshakeSender: (from, fromDevice, identityKey) =>
-      once(`${from}|${identityKey}`, () => check(from, fromDevice, identityKey)),
+      c.devices.lookUp(from, identityKey, () => check(from, fromDevice, identityKey)),
   };
 }

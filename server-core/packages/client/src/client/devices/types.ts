@@ -93,6 +93,8 @@ export interface Devices {
   forgetSenders(from: string): void;
   /** Null while nobody has said whose the key is: what waits for that is tried again with the answer. */
   isSender(from: string, fromDevice: string | null, identityKey: string): boolean | null;
+  /** Asks for keys of somebody who has written, once for each name at a time. */
+  lookUp(from: string, what: string, job: () => Promise<void>): Promise<void>;
   checkHandshakeSender(from: string, fromDevice: string | null, identityKey: string): Promise<void>;
   /** Once for each key, until the user's root moves or he speaks. */
   reportKey(event: KeyEvent): void;

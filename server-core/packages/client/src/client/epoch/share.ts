@@ -23,14 +23,11 @@ const signedIdentityKey = (bundle: PublicBundle | null | undefined): string | nu
   (bundle?.pgpPublicKey && bundle.identityKeySignature && bundle.identityKey) || null;
 
 /** Brings the bundle in which `senderKey` looks for a sender's key. */
-export async function fetchSenderKey(
-  c: Client,
-  from: string,
-  fromDevice: string | null | undefined,
-): Promise<void> {
-  if (fromDevice) await c.deviceList(from, { maxAgeMs: 0 });
-  else await c.fetchBundle(from);
-}
+export const fetchSenderKey = (c: Client, from: string, fromDevice: string | null = null): Promise<void> =>
+  c.devices.lookUp(from, fromDevice ? 'devices' : 'bundle', async () => {
+    if (fromDevice) await c.deviceList(from, { maxAgeMs: 0 });
+    else await c.fetchBundle(from);
+  });
 
 export function sharing(c: Client) {
   const fetchedAt = new Map<string, number>();

@@ -1,4 +1,5 @@
 /** Reads the inbox, the second road of everything that arrives, into the same pipeline as the live link. */
+import { within } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto';
 import { listOf } from '@tarvesk/wire';
 import { alarm } from '../../../util/timers.ts';
@@ -13,6 +14,7 @@ import { type Queued, queueLists } from './queues.ts';
 
 const LOGGED_ROWS = 100;
 const RETRY_MS = 200;
+const LEARNING_MS = 5000;
 const FAILED_MS = 2000;
 
 export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery: Pick<Delivery, 'drain'> } {
@@ -71,6 +73,8 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
   /** False when this page was the last one. */
   async function drainPage(): Promise<boolean> {
     const page = await pages.page(c.cursor);
+    // Not waited for: a sender's homeserver may be silent.
+    void pages.learnSenders(page.rows);
     // A live message must not overtake what is still to come.
     if (page.more) c.delivery.position.openGap();
     if (!(await takeRows(page))) return false;
@@ -85,6 +89,8 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
   return {
     async receive() {
       const page = await pages.page(c.cursor);
+      // Without a live link nothing brings late what had to wait.
+      await within(LEARNING_MS, pages.learnSenders(page.rows));
       const known = new Set<string | null>();
       const processed: Processed[] = [];
       for (const row of page.rows) {

@@ -43,7 +43,13 @@ function readPage(reply: Fields, mark: number): InboxPage {
   };
 }
 
-export function inboxPages(c: Client): { page(since: number): Promise<InboxPage> } {
+export interface InboxPages {
+  page(since: number): Promise<InboxPage>;
+  /** What is not known when the rows are read waits with its envelope. */
+  learnSenders(rows: readonly FeedRow[]): Promise<void>;
+}
+
+export function inboxPages(c: Client): InboxPages {
   let next: { since: number; page: Promise<InboxPage> } | null = null;
 
   async function fetchPage(since: number): Promise<InboxPage> {
@@ -69,7 +75,6 @@ export function inboxPages(c: Client): { page(since: number): Promise<InboxPage>
     }
   }
 
-  /** A client that works over HTTP alone has no other way to learn whose keys shares and handshakes carry. */
   async function learnSenders(rows: readonly FeedRow[]): Promise<void> {
     const asked = new Map<string, () => Promise<void>>();
     for (const { envelope } of rows) {
@@ -85,7 +90,6 @@ export function inboxPages(c: Client): { page(since: number): Promise<InboxPage>
         asked.set(`${from}|${fromDevice ?? ''}`, () => fetchSenderKey(c, from, fromDevice));
     }
     if (asked.size > 0) hearOwnDevices(rows);
-    // What is still unknown then waits with the envelope.
     await Promise.allSettled(Array.from(asked.values(), (ask) => ask()));
   }
 
@@ -99,8 +103,8 @@ export function inboxPages(c: Client): { page(since: number): Promise<InboxPage>
         next = { since: page.end, page: fetchPage(page.end) };
         next.page.catch(() => {});
       }
-      await learnSenders(page.rows);
       return page;
     },
+    learnSenders,
   };
 }
