@@ -59,7 +59,6 @@ export async function twoCallers(t: TestContext, seed: number) {
     const device = await clientDevice(t, { userId, deviceId, baseUrl });
     const { client } = device;
     const [rzPort, relayPort] = [await network.udpPort(reflector.port), await network.udpPort(relay.port)];
-    client.server.hasUdpRelays = true;
     client.server.udpRelay = { host: '127.0.0.1', rzPort, relayPort };
     return { device, network, talk: talk() };
   }

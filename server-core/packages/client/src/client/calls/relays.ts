@@ -63,15 +63,14 @@ export function callRelays(c: Client) {
       },
 
       udpSettings() {
-        if (!c.server.hasUdpRelays) {
+        const { udpRelay } = c.server;
+        if (udpRelay === undefined) {
           const host = hostOf(c.baseUrl);
           return isUsable(host) ? { ...atNode(host, 0, 0), nodes: null } : null;
         }
-        if (!c.server.udpRelay) return null;
-        const nodes = nodesOf(c.server.udpRelay.nodes);
-        const { host, rzPort, relayPort } = isUsable(c.server.udpRelay.host)
-          ? c.server.udpRelay
-          : (nodes[0] ?? {});
+        if (!udpRelay) return null;
+        const nodes = nodesOf(udpRelay.nodes);
+        const { host, rzPort, relayPort } = isUsable(udpRelay.host) ? udpRelay : (nodes[0] ?? {});
         return isUsable(host) ? { ...atNode(host, rzPort, relayPort), nodes } : null;
       },
 

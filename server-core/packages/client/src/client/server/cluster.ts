@@ -24,6 +24,19 @@ export function cluster(c: Client) {
   /** Consecutive failed pings of the chosen node. */
   let fails = 0;
 
+  /** Without a host, the home address. */
+  function baseFor(host: string): string {
+    const home = c.homeBase || c.baseUrl;
+    if (!host) return home;
+    try {
+      const base = new URL(home);
+      base.hostname = host;
+      return base.origin;
+    } catch {
+      return `https://${host}`;
+    }
+  }
+
   return {
     rebaseIfInsecure: () => rebaseIfInsecure(c),
 
@@ -31,8 +44,8 @@ export function cluster(c: Client) {
       const config = await c._get(CONFIG_PATH);
       c.relayUrl = nonEmpty(config.relayUrl);
       c.relayUrls = Array.isArray(config.relayUrls) ? config.relayUrls : null;
-      c.server.hasUdpRelays = 'udp' in config;
-      c.server.udpRelay = isFields(config.udp) && config.udp.host ? config.udp : null;
+      const { udp } = config;
+      c.server.udpRelay = udp === undefined || (isFields(udp) && udp.host) ? udp : null;
       c.clusterNodes = clusterNodes(config.clusterNodes);
       return config;
     },
@@ -63,7 +76,7 @@ export function cluster(c: Client) {
     selectServer(host) {
       c.serverChoice = host.trim().toLowerCase();
       fails = 0;
-      c.baseUrl = c.serverChoice ? c.server.baseFor(c.serverChoice) : c.homeBase || c.baseUrl;
+      c.baseUrl = baseFor(c.serverChoice);
       return c.baseUrl;
     },
 
@@ -71,8 +84,9 @@ export function cluster(c: Client) {
 
     async pingOne(host, timeoutMs = PING_MS) {
       const start = performance.now();
-      const base = host ? c.server.baseFor(host) : c.homeBase || c.baseUrl;
-      return (await probeConfig(base, timeoutMs, 'no-store')) ? Math.round(performance.now() - start) : null;
+      return (await probeConfig(baseFor(host), timeoutMs, 'no-store'))
+        ? Math.round(performance.now() - start)
+        : null;
     },
 
     async pingClusterNodes({ timeoutMs = PING_MS } = {}) {
@@ -82,7 +96,7 @@ export function cluster(c: Client) {
         label: label || (host.split('.')[0] ?? '').toUpperCase(),
         ms: await c.pingOne(host, timeoutMs),
       });
-      const address = c.homeBase || c.baseUrl;
+      const address = baseFor('');
       const [home, nodes] = await Promise.all([
         c.pingOne('', timeoutMs),
         Promise.all(c.clusterNodes.map(pingNode)),
@@ -95,16 +109,6 @@ export function cluster(c: Client) {
     },
 
     server: {
-      baseFor(host) {
-        try {
-          const base = new URL(c.homeBase || c.baseUrl);
-          base.hostname = host;
-          return base.origin;
-        } catch {
-          return `https://${host}`;
-        }
-      },
-
       async failOver() {
         const chosen = c.serverChoice;
         if (!chosen) return false;

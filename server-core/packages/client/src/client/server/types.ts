@@ -43,10 +43,7 @@ export interface ServerMembers {
 
 /** What only areas use: hosts don't see it. */
 export interface ServerChoice {
-  /** The homeserver knows UDP relays. */
-  hasUdpRelays?: boolean;
-  udpRelay?: Fields | null;
-
-  baseFor(host: string): string;
+  /** Null: there is none; undefined: the homeserver is too old to say. */
+  udpRelay?: Fields | null | undefined;
   failOver(): Promise<boolean>;
 }
