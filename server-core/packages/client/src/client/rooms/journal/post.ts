@@ -1,5 +1,5 @@
 /** Writes texts into a channel: one ciphertext for all readers. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, joinedByName } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { attempt } from '../../../util/attempt.ts';
 import { pause } from '../../../util/timers.ts';
@@ -22,8 +22,7 @@ export interface ChannelPostMembers {
 }
 
 export function channelPosting(c: Client): ChannelPostMembers {
-  /** Room id to the grants that are on their way. */
-  const handingOut = new Map<string, Promise<unknown>>();
+  const handOutOnce = joinedByName<void>();
 
   /** The room in the epoch that the post is for. */
   async function withKey(room: RoomView): Promise<RoomView> {
@@ -34,10 +33,7 @@ export function channelPosting(c: Client): ChannelPostMembers {
 
   /** Whoever joined since the last post can read this one at once. */
   async function handOut(room: RoomView): Promise<void> {
-    const granting =
-      handingOut.get(room.id) ??
-      attempt(() => c.rooms.giveKey(room, null)).then(() => handingOut.delete(room.id));
-    handingOut.set(room.id, granting);
+    const granting = handOutOnce(room.id, () => attempt(() => c.rooms.giveKey(room, null)));
     // Many readers, or a homeserver that does not answer, must not hold up the post.
     await Promise.race([granting, pause(HAND_OUT_MS)]);
   }

@@ -104,8 +104,7 @@ export function keyOrigin(c: Client): KeyOrigin {
     async writingKey(room, { sec = null, epoch = currentEpoch(room, sec) } = {}) {
       const held = await newestKey(room, sec, epoch);
       if (held) return held;
-      if (sec) await c.ensureSecKeys(room.id, sec, true);
-      else await c.ensureChannelKeys(room.id);
+      await c.rooms.circleOf(room.id, sec).load();
       return newestKey(room, sec, epoch);
     },
 
