@@ -427,7 +427,7 @@ test('what the user closes is closed, also when the homeserver denies it', async
   await client.invite(id, bob.userId);
   await client.setSectionsOn(id, true);
   const known = Object.values(await bob.client.ensureChannelKeys(id));
-  const open = { privacy: 'public', rule: { minRole: 'member', allow: [] } };
+  const open = { privacy: 'public', parentId: null, rule: { minRole: 'member', allow: [] } };
   const opened = (reply: Json): Json => {
     const sections = reply.sections as Json[] | undefined;
     return { ...reply, ...open, ...(sections && { sections: sections.map((one) => ({ ...one, ...open })) }) };
@@ -446,7 +446,10 @@ test('what the user closes is closed, also when the homeserver denies it', async
   const made = String((await client.secCreate(id, { name: 'Совет', rule })).id);
   const changed = String((await client.secCreate(id, { name: 'Правление' })).id);
   await client.secUpdate(id, changed, { rule });
-  for (const sec of [made, changed]) await client.sendToRoom(id, 'тайна', null, { sec }).catch(() => {});
+  const moved = String((await client.secCreate(id, { name: 'Бюджет' })).id);
+  await client.secUpdate(id, moved, { parentId: changed });
+  for (const sec of [made, changed, moved])
+    await client.sendToRoom(id, 'тайна', null, { sec }).catch(() => {});
   assert.ok(!liar.requests.some(({ route }) => route === 'rooms/channel/set-secret'));
   const posts = liar.requests.filter(({ route }) => route === 'rooms/channel/post');
   assert.ok(posts.length > 0 && !posts.some(({ body }) => known.some((key) => opens(key, JSON.parse(body)))));

@@ -11,6 +11,7 @@ import {
   type SectionRule,
   secChain,
   secList,
+  secSubtree,
 } from '../../../room-rights/index.ts';
 import { setNewest } from '../../../util/newest.ts';
 import { boundTo, misplaced } from '../../inbound/binding.ts';
@@ -26,10 +27,8 @@ type Rule = Partial<SectionRule>;
 export interface ClosedSections {
   /** The view, in which a section that this device knows as closed stays so until one of its readers opens it. */
   keepClosed(room: RoomView): RoomView;
-  /** Everybody may read it from now on. */
-  letOpen(keyRoom: string): void;
-  /** The user has said who may read it, which the homeserver may deny. */
-  keepRule(keyRoom: string, rule: Rule | null | undefined): void;
+  /** The section and all below it are now as in this view, by the user's own word: the homeserver may deny it. */
+  noteOwnChange(room: RoomView, sec: string): void;
   /** What the name of an open section carries; null where nobody ever needed it. */
   proofOfOpening(room: RoomView, sec: string): SealedObject | null;
 }
@@ -49,6 +48,12 @@ export function closedSections(c: Client): ClosedSections {
   /** The newest that a reader has certainly made. */
   function ownKey(keyRoom: string): RoomKey | null {
     return c.rooms.keys.proven(keyRoom).at(-1) ?? null;
+  }
+
+  /** Everybody may read it from now on. */
+  function letOpen(keyRoom: string): void {
+    seen.delete(keyRoom);
+    c.closedSections.delete(keyRoom);
   }
 
   function isOpened(room: RoomView, section: SectionView): boolean {
@@ -79,7 +84,7 @@ export function closedSections(c: Client): ClosedSections {
     // Who read there once, and may again as the homeserver says, gets today's key, and by that the proof.
     const allow = [...new Set([...(rule.allow ?? []), c.userId])];
     if (!isOpened(room, section)) return { ...section, rule: { ...rule, allow } };
-    c.rooms.letOpen(keyRoom);
+    letOpen(keyRoom);
     return section;
   }
 
@@ -89,13 +94,13 @@ export function closedSections(c: Client): ClosedSections {
         ? { ...room, sections: secList(room).map((section) => known(room, section)) }
         : room,
 
-    letOpen(keyRoom) {
-      seen.delete(keyRoom);
-      c.closedSections.delete(keyRoom);
-    },
-
-    keepRule(keyRoom, rule) {
-      if (rule && !ruleOpen(rule)) setNewest(c.closedSections, keyRoom, rule, MAX_KNOWN);
+    noteOwnChange(room, sec) {
+      for (const id of secSubtree(room, sec)) {
+        const keyRoom = secKeyRoom(room.id, id);
+        if (!isClosedSection(room, id)) letOpen(keyRoom);
+        else if (canReadSec(room, id, c.userId))
+          setNewest(c.closedSections, keyRoom, ruleOf(room, id), MAX_KNOWN);
+      }
     },
 
     proofOfOpening(room, sec) {

@@ -6,7 +6,6 @@ import { canReadSec, type SectionRule, secById, secList, secSubtree } from '../.
 import { attempt } from '../../../util/attempt.ts';
 import { changesSince } from '../../sync/with-changes.ts';
 import type { Client } from '../../types/client.ts';
-import { secKeyRoom } from '../keys/circle.ts';
 import { isClosedSection, type RoomView } from '../room-view.ts';
 
 type Writers = 'owners' | 'all';
@@ -46,15 +45,10 @@ const writers = (write: unknown): Fields => (write === 'owners' || write === 'al
 const definedOf = (fields: Fields): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
 
-/** The closed sections that the change lets everybody read. */
-function openedBy(before: RoomView, sec: string, change: Fields): string[] {
-  const sections = secList(before).map((section) =>
-    section.id === sec ? { ...section, ...change } : section,
-  );
-  const isOpened = (id: string): boolean =>
-    isClosedSection(before, id) && !isClosedSection({ ...before, sections }, id);
-  return secSubtree(before, sec).filter(isOpened);
-}
+const withSection = (room: RoomView, id: string, change: Fields): RoomView => {
+  const others = secList(room).filter((section) => section.id !== id);
+  return { ...room, sections: [...others, { ...secById(room, id), id, ...change }] };
+};
 
 const peopleOf = (room: RoomView, sec: string): Fields => {
   const { rule, own = [] } = secById(room, sec) ?? {};
@@ -102,7 +96,7 @@ export function sectionManaging(c: Client): SectionManagingMembers {
         const renamed = await c.rooms.sealSectionName(view, id, { name, icon });
         await c.rooms.sectionRequest(roomId, 'sec-update', { id, meta: renamed });
       }
-      if (id) c.rooms.keepRule(secKeyRoom(roomId, id), rule);
+      if (id) c.rooms.noteOwnChange(withSection(view, id, { parentId, rule }), id);
       const room = isFields(reply.room) ? c.rooms.viewOf(roomId, reply.room) : null;
       if (!id || !room || !isClosedSection(room, id)) return reply;
       try {
@@ -131,9 +125,11 @@ export function sectionManaging(c: Client): SectionManagingMembers {
         ...(meta && { meta }),
         ...given,
       });
-      const opened = openedBy(before, sec, given);
-      for (const id of opened) c.rooms.letOpen(secKeyRoom(roomId, id));
-      c.rooms.keepRule(secKeyRoom(roomId, sec), changes.rule);
+      const after = withSection(before, sec, given);
+      c.rooms.noteOwnChange(after, sec);
+      const opened = secSubtree(before, sec).filter(
+        (id) => isClosedSection(before, id) && !isClosedSection(after, id),
+      );
       await attempt(() => followUp(before, sec, opened));
       return reply;
     },
