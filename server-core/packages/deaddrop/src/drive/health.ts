@@ -5,6 +5,7 @@ import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { maskAddr } from '@tarvesk/network';
 import { driveZone } from './fleet/addresses.ts';
 import type { Healer } from './healing/healer.ts';
+import { type FleetView, isBack, isWaitedFor, liveCopies } from './healing/plan.ts';
 import type { CatalogRecord } from './records/catalog.ts';
 import type { HubState } from './state.ts';
 
@@ -13,12 +14,6 @@ const LOOKS_A_TURN = 2000;
 const PATIENCE_MS = 1000;
 
 type ChunkState = 'clean' | 'waiting' | 'degraded' | 'recovering' | 'lost';
-
-interface Look {
-  live: ReadonlyMap<string, string>;
-  rf: number;
-  now: number;
-}
 
 export function createHealth(hub: HubState, healer: Healer) {
   let last: Awaited<ReturnType<typeof make>> | undefined;
@@ -37,16 +32,16 @@ export function createHealth(hub: HubState, healer: Healer) {
   }
 
   async function make() {
-    const { catalog, economy, fleet, settings } = hub;
-    const now = Date.now();
-    const live = new Map(fleet.entries(now).map((drive) => [drive.id, driveZone(drive)]));
-    const zones = new Set(live.values()).size;
-    const look = { live, rf: economy.rf, now };
+    const { catalog, economy, settings } = hub;
+    const view = healer.lookAround();
+    const { now, rf } = view;
+    const zoneOf = new Map(view.drives.map((drive) => [drive.id, driveZone(drive)]));
+    const zones = new Set(zoneOf.values()).size;
     const chunks = { total: 0, clean: 0, waiting: 0, degraded: 0, recovering: 0, lost: 0 };
     let singleZone = 0;
     for (const [chunkId, record] of catalog) {
-      chunks[stateOf(chunkId, record, look)]++;
-      if (zones > 1 && isInOneZone(record, look)) singleZone++;
+      chunks[stateOf(chunkId, record, view)]++;
+      if (zones > 1 && isInOneZone(record, zoneOf)) singleZone++;
       if (++chunks.total % LOOKS_A_TURN === 0) await nextTurn();
     }
     const made = {
@@ -55,7 +50,7 @@ export function createHealth(hub: HubState, healer: Healer) {
       at: Date.now(),
       nodeId: hub.nodeId.slice(0, 16),
       version: hub.version,
-      rf: economy.rf,
+      rf,
       graceMin: Math.round(settings.GRACE_MS / MINUTE_MS),
       offlineMin: Math.round(economy.offlineMs / MINUTE_MS),
       node: {
@@ -66,26 +61,20 @@ export function createHealth(hub: HubState, healer: Healer) {
       chunks,
       recovery: recovery(chunks.degraded, now),
       drives: drives(now),
-      fleetDrives: live.size,
+      fleetDrives: zoneOf.size,
       geo: { zones, singleZone },
     };
     last = made;
     return made;
   }
 
-  function stateOf(chunkId: string, { targets, gone }: CatalogRecord, { live, rf, now }: Look): ChunkState {
+  function stateOf(chunkId: string, record: CatalogRecord, view: FleetView): ChunkState {
     if (healer.copying.has(chunkId)) return 'recovering';
-    const { clock, backstop } = hub;
-    let [copies, awaited] = [0, 0];
-    for (const id of targets) {
-      if (live.has(id)) copies++;
-      else if (clock.inGrace(id, now)) awaited++;
-    }
-    if (copies >= rf) return 'clean';
-    const isNowhere = copies === 0 && awaited === 0 && !backstop?.has(chunkId);
-    if (isNowhere && ![...(gone?.keys() ?? [])].some((id) => live.has(id))) return 'lost';
-    const isWaitedFor = awaited > 0 && copies + awaited === targets.length && targets.length >= rf;
-    return isWaitedFor ? 'waiting' : 'degraded';
+    const copies = liveCopies(record, view);
+    if (copies >= view.rf) return 'clean';
+    if (isWaitedFor(record, view)) return 'waiting';
+    const isThere = copies > 0 || hub.backstop?.has(chunkId) || isBack(record, view);
+    return isThere || record.targets.some((id) => view.inGrace(id, view.now)) ? 'degraded' : 'lost';
   }
 
   function recovery(queue: number, now: number): object {
@@ -138,11 +127,11 @@ export function createHealth(hub: HubState, healer: Healer) {
   return { forget, document };
 }
 
-function isInOneZone({ targets }: CatalogRecord, { live }: Look): boolean {
+function isInOneZone({ targets }: CatalogRecord, zoneOf: ReadonlyMap<string, string>): boolean {
   let copies = 0;
   let first: string | undefined;
   for (const id of targets) {
-    const zone = live.get(id);
+    const zone = zoneOf.get(id);
     if (zone === undefined) continue;
     first ??= zone;
     if (zone !== first) return false;

@@ -3,11 +3,10 @@ import { errorMessage, joinedAfresh } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import type { ChunkAccess } from '../chunks/chunk-access.ts';
 import { HEAL_BATCH } from '../constants.ts';
-import type { CatalogRecord } from '../records/catalog.ts';
 import type { HubState } from '../state.ts';
 import { type HealJob, healChunk } from './job.ts';
 import { HealLimits } from './limits.ts';
-import { type FleetView, isSettled, liveCopies, planChunk } from './plan.ts';
+import { type FleetView, isBack, isSettled, isWaitedFor, liveCopies, planChunk } from './plan.ts';
 import { runPool } from './pool.ts';
 import { HealStats } from './stats.ts';
 
@@ -86,8 +85,9 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
       let count = 0;
       for (const [chunkId, record] of catalog) {
         if (++count % LOOKS_A_STEP === 0) yield LOOKS_A_STEP;
-        if (isSettled(record, view) || isWaitedFor(record, view)) continue;
+        if (isSettled(record, view)) continue;
         const live = liveCopies(record, view);
+        if (live < view.rf && !record.gone && isWaitedFor(record, view)) continue;
         // Every drive there is has one; it waits for others.
         if (live < view.rf && live === view.byId.size) continue;
         // Nothing to copy from, until a drive comes back.
@@ -142,14 +142,5 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
     }
   }
 
-  return { stats, copying, heal, stop };
+  return { stats, copying, lookAround, heal, stop };
 }
-
-const isBack = ({ gone }: CatalogRecord, { byId }: FleetView): boolean =>
-  [...(gone?.keys() ?? [])].some((id) => byId.has(id));
-
-/** Nothing to do but to wait: the copies would be enough if the absent drives came back in time. */
-const isWaitedFor = ({ targets, gone }: CatalogRecord, view: FleetView): boolean =>
-  !gone &&
-  targets.length === view.rf &&
-  targets.every((id) => view.byId.has(id) || view.inGrace(id, view.now));

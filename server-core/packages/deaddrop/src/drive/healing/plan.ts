@@ -36,6 +36,14 @@ export const isSettled = ({ targets, gone }: CatalogRecord, { byId, rf }: FleetV
 export const liveCopies = ({ targets }: CatalogRecord, { byId }: FleetView): number =>
   targets.reduce((count, id) => count + (byId.has(id) ? 1 : 0), 0);
 
+/** There is one again on a drive that was replaced. */
+export const isBack = ({ gone }: CatalogRecord, { byId }: FleetView): boolean =>
+  gone?.keys().some((id) => byId.has(id)) ?? false;
+
+/** The copies will be enough if the absent drives come back in time. */
+export const isWaitedFor = ({ targets }: CatalogRecord, { byId, rf, now, inGrace }: FleetView): boolean =>
+  targets.length >= rf && targets.every((id) => byId.has(id) || inGrace(id, now));
+
 export function planChunk(chunkId: string, record: CatalogRecord, view: FleetView): ChunkPlan {
   const { byId, rf, now, inGrace } = view;
   const live = record.targets.filter((id) => byId.has(id));
