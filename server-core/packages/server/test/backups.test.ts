@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { Database, openSqlite } from '@tarvesk/platform';
 import { emptyFolder } from '../../../../tests/folder.ts';
+import { serve } from '../../../../tests/ports.ts';
 import { backupKey, bringBackIdentity, keepIdentity } from '../src/backups/key.ts';
 import { createSnapshots, pauseAfter } from '../src/backups/snapshot.ts';
 import { BOTS_FILE } from '../src/bots/copy.ts';
@@ -90,6 +91,26 @@ test('damage replaces nothing that is whole, and is told', async (t) => {
   assert.partialDeepStrictEqual(await backups.run({ fresh: false }), { ok: false });
   assert.deepEqual(times(), [first + HOUR, first]);
   assert.match(backups.problem() ?? '', /^снимок базы не удался: /);
+});
+
+test('a copy on a single disk of the drive is told of: that may be the server’s own', async (t) => {
+  let stored = 1;
+  const node = await serve(t, (_, response) => response.end(JSON.stringify({ has: true, stored })));
+  const { backups, clock, store } = await startWithDrive(t, [node]);
+  const copy = { at: clock.now, manifest: 'id.nonce', chunks: ['a'.repeat(64)], ep: node, hasBots: true };
+  store._meta('backup:drive', JSON.stringify([copy]));
+  const problems: (string | null)[] = [];
+  for (const [minutes, disks] of [
+    [0, 1],
+    [60, 1],
+    [60, 2],
+  ] as const) {
+    clock.now += minutes * 60_000;
+    stored = disks;
+    await backups.run({ drive: false });
+    problems.push(backups.problem());
+  }
+  assert.deepEqual(problems, [null, 'копия базы на Tarvesk-Drive лежит на дисках: 1, нужны хотя бы 2', null]);
 });
 
 test('a damaged file with the server’s keys is noticed, and comes back from the database', (t) => {

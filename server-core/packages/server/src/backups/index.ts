@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { DAY_MS, errorMessage, every, HOUR_MS, type PeriodicJob } from '@tarvesk/basics';
 import { isFields, listOf } from '@tarvesk/wire';
 import type { ColdTier } from '../cold-tier/index.ts';
+import { ENOUGH_COPIES } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
 import { type BackupDriveEntry, type CopyTier, copyToDrive } from './drive-copy.ts';
 import { backupKey, keepIdentity, mirrorSlot, mirrorToken, mirrorUser } from './key.ts';
@@ -19,7 +20,7 @@ const MIRROR_PATH = '/_tarvesk/federation/v1/drive-manifest-mirror';
 
 interface BackupNeeds
   extends Pick<Services, 'cfg' | 'rules' | 'store' | 'storage' | 'federation' | 'now' | 'log'> {
-  coldTier: (CopyTier & Pick<ColdTier, 'cover' | 'isThere'>) | null;
+  coldTier: (CopyTier & Pick<ColdTier, 'copiesOf' | 'cover' | 'isThere'>) | null;
   domain: string;
   /** Where the database is. */
   folder: string;
@@ -75,6 +76,8 @@ export function createBackups(needs: BackupNeeds) {
   };
   /** What is wrong with the database, or with its snapshots. */
   let problem: string | null = null;
+  /** What is wrong with the copies on the drive. */
+  let scarcity: string | null = null;
   /** Of the last snapshot that was made after the drive had been given all files. */
   let coveredAt = 0;
   let job: PeriodicJob | undefined;
@@ -134,6 +137,15 @@ export function createBackups(needs: BackupNeeds) {
   /** Of a clock that was wrong too. */
   const hasPassed = (ms: number, at: number): boolean => Math.abs(now() - at) >= ms;
 
+  /** A node on this very machine may be the only one. The others get theirs within an hour. */
+  async function countCopies(): Promise<void> {
+    const newest = copies().findLast(({ at }) => hasPassed(HOUR_MS, at));
+    const count = newest && (await coldTier?.copiesOf(newest.chunks.at(-1) ?? '', newest.ep));
+    if (count === undefined) return;
+    const told = `копия базы на Tarvesk-Drive лежит на дисках: ${count}, нужны хотя бы ${ENOUGH_COPIES}`;
+    scarcity = count < ENOUGH_COPIES ? told : null;
+  }
+
   /** A copy for the drive must know where all files are there; one that failed is tried again with the same snapshot. */
   const isOutdated = (newest: Snapshot, forDrive: boolean): boolean =>
     // The clock may have been set back by seconds since: the next look is an hour away.
@@ -148,6 +160,7 @@ export function createBackups(needs: BackupNeeds) {
     runState.running = true;
     runState.lastError = null;
     try {
+      await countCopies();
       // Nobody is told every hour that there are no nodes; whoever asks for a copy is.
       const isOld = !copies().at(-1)?.hasBots || hasPassed(DAY_MS, runState.lastDrive);
       const isDue = async () => isOld && (await coldTier?.isThere()) === true;
@@ -185,7 +198,7 @@ export function createBackups(needs: BackupNeeds) {
     runDrive,
 
     /** For the operator, though strangers read it too: without the paths that the system names. */
-    problem: (): string | null => problem?.split(" '")[0] ?? null,
+    problem: (): string | null => problem?.split(" '")[0] ?? scarcity,
 
     /** When the kept backups were made. */
     times: (): number[] => [...snapshots.list(), ...copies()].map(({ at }) => at),
