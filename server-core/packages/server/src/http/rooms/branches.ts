@@ -1,7 +1,7 @@
 /** Comments on posts, and the sections and password lock of a room: a few paths for many operations. */
 import { asText, type Fields } from '@tarvesk/wire';
 import { get, grouped, post, type Routes, refuse } from '../route.ts';
-import { only, toReply } from './operations.ts';
+import { toReply } from './operations.ts';
 
 const SECTION_OPS: ReadonlySet<string> = new Set([
   'sec-create',
@@ -18,7 +18,6 @@ const SECTION_OPS: ReadonlySet<string> = new Set([
   'lock-req-dismiss',
 ]);
 const COMMENT_OPS = ['post', 'edit', 'delete', 'counts'];
-const commentFields = only('roomId', 'thread', 'msgId', 'epoch', 'ct', 'nonce', 'threads');
 
 const UNKNOWN = refuse(400, 'Неизвестная операция');
 
@@ -39,13 +38,9 @@ export const branchRoutes: Routes = ({ rooms }) => {
       return toReply(await rooms.clientRoomOp('comment-list', userId, params));
     }),
     ...COMMENT_OPS.map((name) =>
-      post(`rooms/comments/${name}`, 'user', async ({ userId, body }) => {
-        const fields = await body();
-        return run(`comment-${name}`, userId, {
-          ...commentFields(fields),
-          ...(fields.sk ? { sk: 1, ...only('sec')(fields) } : {}),
-        });
-      }),
+      post(`rooms/comments/${name}`, 'user', async ({ userId, body }) =>
+        run(`comment-${name}`, userId, await body()),
+      ),
     ),
     // A path of its own and what lies under it are looked up apart.
     ...['rooms/comments', 'rooms/comments/*'].map((path) => post(path, 'user', () => UNKNOWN)),
