@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { type Fields, fieldsOf, listOf } from '@tarvesk/wire';
+import { newConnection } from '../src/client/realtime/connection.ts';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import { PostOffice, refused } from './support/post-office.ts';
 
@@ -201,7 +202,7 @@ test('the card of a link leads where the link does', async () => {
   });
 });
 
-test('a homeserver without link cards is asked once', async () => {
+test('a homeserver without link cards is asked once in each connection', async () => {
   const { office, anna } = await holding();
   office.intercept = (path) => {
     if (path === 'link-preview') throw refused(office.paths.length > 2 ? 404 : 429);
@@ -210,6 +211,9 @@ test('a homeserver without link cards is asked once', async () => {
   office.paths.length = 0;
   for (let i = 0; i < 5; i++) assert.equal(await anna.linkPreview('https://a.test'), null);
   assert.equal(office.paths.length, 3);
+  anna.link.connection = newConnection();
+  await anna.linkPreview('https://a.test');
+  assert.equal(office.paths.length, 4);
 });
 
 test('the progress of a delivery says only what the report knows', () => {

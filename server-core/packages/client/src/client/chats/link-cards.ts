@@ -9,18 +9,19 @@ export interface LinkCardMembers {
   linkPreview(url: string): Promise<LinkPreviewCard | null>;
 }
 
-export function linkCards(c: Client): LinkCardMembers {
-  let isUnknownRoute = false;
+const PATH = `${CLIENT}link-preview`;
 
+export function linkCards(c: Client): LinkCardMembers {
   return {
     async linkPreview(url) {
-      if (isUnknownRoute) return null;
+      const { unknownPaths } = c.link.connection;
+      if (unknownPaths.has(PATH)) return null;
       try {
-        const { preview } = await c._get(withQuery(`${CLIENT}link-preview`, { url: url ?? '' }), 'app');
+        const { preview } = await c._get(withQuery(PATH, { url: url ?? '' }), 'app');
         // The homeserver must not choose where a card leads that is sent in the user's name.
         return isFields(preview) ? { ...preview, url } : null;
       } catch (error) {
-        isUnknownRoute ||= statusOf(error) === 404;
+        if (statusOf(error) === 404) unknownPaths.add(PATH);
         return null;
       }
     },

@@ -11,6 +11,8 @@ export interface Connection {
   answersPings: boolean;
   /** Message and edit frames counted during catch-up. */
   burst: number;
+  /** Paths that an older homeserver doesn't know. A proxy may say so while it is only being started. */
+  readonly unknownPaths: Set<string>;
   readonly isOver: boolean;
   end(): void;
   /** Runs at once when it is over already. */
@@ -46,6 +48,7 @@ export function newConnection(): Connection {
     pingedAt: 0,
     answersPings: false,
     burst: 0,
+    unknownPaths: new Set(),
     get isOver() {
       return isOver;
     },

@@ -6,23 +6,24 @@ import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { OwnDeviceSync, SyncMembers } from './types.ts';
 
+const PATH = `${CLIENT}self/signal`;
+
 export function selfSignals(c: Client) {
   /** Chat to the own device that shows it. */
   const focus = new Map<string, { dev: string; until: number }>();
-  let isUnknown = false;
 
   return {
     async selfSignal(obj) {
-      if (!c.deviceId || isUnknown) return false;
+      const { unknownPaths } = c.link.connection;
+      if (!c.deviceId || unknownPaths.has(PATH)) return false;
       const key = c.sync.key();
       if (!key) return false;
       try {
         const data = sealJSON(key, { ...obj, dev: c.deviceId, at: c.nowMs() });
-        await c._post(`${CLIENT}self/signal`, { device: c.deviceId, data });
+        await c._post(PATH, { device: c.deviceId, data });
         return true;
       } catch (error) {
-        // An older homeserver, which will not learn it during this run.
-        if (statusOf(error) === 404) isUnknown = true;
+        if (statusOf(error) === 404) unknownPaths.add(PATH);
         return false;
       }
     },

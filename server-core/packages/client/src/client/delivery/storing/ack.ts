@@ -9,15 +9,14 @@ const PATH = `${CLIENT}ack`;
 
 export function acknowledging(c: Client): Pick<Delivery, 'sendAck' | 'acknowledges' | 'firstWanted'> {
   let sentSignature = '';
-  /** An old homeserver without the route. */
-  let isUnknown = false;
 
   return {
     acknowledges: () => Boolean(c.deviceId && c.persistHook),
     firstWanted: () => (c.delivery.acknowledges() ? (c.ackSeq ?? c.cursor) : c.cursor),
 
     sendAck() {
-      if (!c.delivery.acknowledges() || isUnknown) return;
+      const { unknownPaths } = c.link.connection;
+      if (!c.delivery.acknowledges() || unknownPaths.has(PATH)) return;
       const seq = c.ackSeq ?? 0;
       const q = { ...c.qack };
       const signature = JSON.stringify([seq, q]);
@@ -28,8 +27,8 @@ export function acknowledging(c: Client): Pick<Delivery, 'sendAck' | 'acknowledg
           c.delivery.position.fallQueues(q, fieldsOf(reply.q));
         },
         (error: unknown) => {
-          // An old homeserver without the route. Any other failure is mended by the next commit.
-          if (statusOf(error) === 404 && errorMessage(error).endsWith(': 404')) isUnknown = true;
+          // Any other failure is mended by the next commit.
+          if (statusOf(error) === 404 && errorMessage(error).endsWith(': 404')) unknownPaths.add(PATH);
         },
       );
     },
