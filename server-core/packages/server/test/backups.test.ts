@@ -93,7 +93,7 @@ test('damage replaces nothing that is whole, and is told', async (t) => {
   assert.match(backups.problem() ?? '', /^снимок базы не удался: /);
 });
 
-test('a copy on a single disk of the drive is told of: that may be the server’s own', async (t) => {
+test('an operator hears when copies on the drive fail for days, or lie on one disk, which may be his own', async (t) => {
   let stored = 1;
   const node = await serve(t, (_, response) => response.end(JSON.stringify({ has: true, stored })));
   const { backups, clock, store } = await startWithDrive(t, [node]);
@@ -111,6 +111,10 @@ test('a copy on a single disk of the drive is told of: that may be the server’
     problems.push(backups.problem());
   }
   assert.deepEqual(problems, [null, 'копия базы на Tarvesk-Drive лежит на дисках: 1, нужны хотя бы 2', null]);
+  clock.now += 48 * HOUR;
+  // The node takes nothing.
+  await backups.run({ drive: true });
+  assert.match(backups.problem() ?? '', /давно не удаётся/);
 });
 
 test('a damaged file with the server’s keys is noticed, and comes back from the database', (t) => {

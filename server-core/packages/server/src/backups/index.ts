@@ -120,6 +120,7 @@ export function createBackups(needs: BackupNeeds) {
     store._meta('backup:drive', JSON.stringify(kept));
     coldTier.settled(entry.chunks);
     coldTier.enqueueDelete(all.slice(0, -DRIVE_KEEP).flatMap(({ chunks }) => chunks));
+    scarcity = null;
     runState.lastDrive = entry.at;
     runState.lastDriveBytes = entry.bytes;
     tellOthers(kept, key);
@@ -183,6 +184,9 @@ export function createBackups(needs: BackupNeeds) {
         } catch (error) {
           runState.lastError = `на Drive: ${errorMessage(error)}`;
           log(`копия базы на Drive не удалась: ${runState.lastError}`);
+          // A node may be away for a day.
+          if (hasPassed(2 * DAY_MS, runState.lastDrive))
+            scarcity = 'копия базы на Tarvesk-Drive давно не удаётся, причина в журнале';
         }
       }
       return { ok: true, local, drive: copy, error: runState.lastError };
