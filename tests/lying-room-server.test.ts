@@ -38,13 +38,17 @@ test('no lie about the keys of a group opens what its members write', async (t) 
 
   const stranger = await liar.home.device('stranger:one.test', 'phone');
   const plantedFor = ({ client }: typeof ann) =>
-    stranger.client.rooms.wrapToIdentity(
-      bytesToHex(client.identity?.identityKey.pub ?? new Uint8Array()),
-      hexToBytes(PLANTED),
+    stranger.client.rooms.wrapTo(
+      {
+        identityKey: bytesToHex(client.identity?.identityKey.pub ?? new Uint8Array()),
+        pgpPublicKey: null,
+      },
+      PLANTED,
     );
   const known = [PLANTED, ...Object.values(bob.client.rooms.keys.of(id))];
   for (const person of [owner, ann]) {
     const held = { ...person.client.rooms.keys.of(id) };
+    const planted = await plantedFor(person);
     person.client.baseUrl = liar.baseUrl;
     for (const [name, lie] of [
       ['the key was never changed', aboutRoom({ keyEpoch: 1 })],
@@ -53,7 +57,7 @@ test('no lie about the keys of a group opens what its members write', async (t) 
         'an epoch whose key is the server’s',
         (route, reply) => {
           if (route === 'rooms/get') return { ...reply, keyEpoch: 9 };
-          if (route === 'rooms/channel/keys') return { keys: { 9: plantedFor(person) } };
+          if (route === 'rooms/channel/keys') return { keys: { 9: planted } };
           return route === 'rooms/channel/secret' ? { secrets: { 9: PLANTED } } : reply;
         },
       ],

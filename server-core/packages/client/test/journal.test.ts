@@ -129,7 +129,7 @@ test('a homeserver that hides a change of keys does not get the old key used', a
   const identityKey = reader.preKeys?.publicBundle.identityKey ?? '';
   const take = async (from: TarveskClient, epoch: string) => {
     const { key, by } = await reader.rooms.openWrap(
-      from.rooms.wrapToIdentity(identityKey, Buffer.from(OTHER, 'hex')),
+      await from.rooms.wrapTo({ identityKey, pgpPublicKey: null }, OTHER),
     );
     reader.rooms.keys.put(ROOM, epoch, key, { by });
   };

@@ -62,7 +62,7 @@ test('a key that the homeserver has planted opens old texts, but nothing is sent
   };
   const take = async (granter: TarveskClient, key: string): Promise<boolean> => {
     const opened = await client.rooms.openWrap(
-      granter.rooms.wrapToIdentity(identityKeyOf(client), hexToBytes(key)),
+      await granter.rooms.wrapTo({ identityKey: identityKeyOf(client), pgpPublicKey: null }, key),
     );
     return client.rooms.keys.put(ROOM, '3', opened.key, opened);
   };
@@ -91,12 +91,14 @@ test('a key that the homeserver has planted opens old texts, but nothing is sent
 test('a wrapped key is taken for its own place only; one that names none, as older devices make them, for no second one', async () => {
   const [client, owner] = await Promise.all([person('ann'), person('owner')]);
   introduce(client, [owner]);
-  const to = identityKeyOf(client);
-  const wrap = (key: string, at?: { room: string; epoch: number }) =>
-    owner.rooms.wrapToIdentity(to, hexToBytes(key), at);
+  const to = { identityKey: identityKeyOf(client), pgpPublicKey: null };
+  const wrap = (key: string, at?: { room: string; epoch: number }) => owner.rooms.wrapTo(to, key, at);
   const place = { room: ROOM, epoch: 3 };
   for (const other of [{ room: '!other:x.org' }, { epoch: 4 }]) {
-    await assert.rejects(client.rooms.openWrap(wrap(KEY, place), { ...place, ...other }), /другой комнаты/);
+    await assert.rejects(
+      client.rooms.openWrap(await wrap(KEY, place), { ...place, ...other }),
+      /другой комнаты/,
+    );
   }
   const room = { type: 'group', gk: true, owner: owner.userId, members: [client.userId] };
   for (const [id, epoch, wrapped, expected] of [
@@ -105,7 +107,7 @@ test('a wrapped key is taken for its own place only; one that names none, as old
     [ROOM, 5, wrap(OTHER), OTHER],
     ['!other:x.org', 1, wrap(KEY), null],
   ] as const) {
-    await client.rooms.takeWraps(id, { [epoch]: wrapped });
+    await client.rooms.takeWraps(id, { [epoch]: await wrapped });
     assert.equal(await client.rooms.sendingKey({ ...room, id, keyEpoch: epoch }), expected, `${id} ${epoch}`);
   }
 });
@@ -133,7 +135,7 @@ test('a key is wrapped only for an identity key that the user has signed', async
   const planted = { ...bundle, identityKey: identityKeyOf(client) };
   const wrapFor = async (served: object): Promise<string> => {
     client._get = async () => ({ ...served });
-    return client.rooms.wrapTo(await client.rooms.wrapTarget(owner.userId), hexToBytes(KEY));
+    return client.rooms.wrapTo(await client.rooms.wrapTarget(owner.userId), KEY);
   };
   await assert.rejects(wrapFor(planted), /Подпись identity-ключа/);
 
