@@ -128,6 +128,8 @@ test('what may be repeated is asked once more on a doubtful line, and again once
   t.mock.method(performance, 'now', () => Date.now());
   const send = '/_tarvesk/client/v1/send';
   for (const [path, linkAt, expected] of [
+    [send, null, [0, 6000]],
+    // The link goes on while kept connections have died.
     [send, 0, [0, 6000]],
     [send, 8000, [0, 6000, 12_000]],
     ['/_tarvesk/client/v1/room/create', 8000, [0]],
@@ -147,7 +149,7 @@ test('what may be repeated is asked once more on a doubtful line, and again once
     };
     client._post(path, {}).then(ended, ended);
     for (let ms = 0; ms < 30_000; ms += 500) {
-      if (linkAt && ms === linkAt) {
+      if (ms === linkAt) {
         client.link.openedAt = Date.now();
         client.net.settleTimeout();
       }
@@ -157,7 +159,7 @@ test('what may be repeated is asked once more on a doubtful line, and again once
     assert.deepEqual(asked, expected);
     assert.equal(
       endedAt,
-      linkAt && (expected.length === 3 ? 12_000 : 19_500),
+      linkAt ? (expected.length === 3 ? 12_000 : 19_500) : 0,
       'no longer than on a good line',
     );
   }

@@ -13,7 +13,7 @@ const STUCK_TRIPS = 4;
 const SUSPECT_RATE = 8;
 /** Once a new link stands, an older question without an answer has probably gone down with the line. */
 const STRANDED_MS = 3000;
-/** Without a link nobody knows whether the line is dead, or the homeserver busy since everybody comes back at once. */
+/** Nobody knows whether a kept connection is dead, or the homeserver busy since everybody comes back at once. */
 const UNSURE_MS = 4500;
 
 export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
@@ -43,15 +43,14 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
       begin();
     }
 
-    /** Whether the link tells that the line is dead, and not the homeserver slow. */
+    /** Whether the question has probably gone down with its connection, and the homeserver isn't slow. */
     function isLost(): boolean {
-      const { openedAt } = c.link;
-      if (!openedAt) return running < 2 && silentMs > UNSURE_MS;
+      const { connection, openedAt = 0 } = c.link;
       if (askedAt < openedAt) return silentMs > STRANDED_MS;
-      const isSilent = isDoubted && !isAnswered(c.link.connection);
+      const isSilent = isDoubted && !isAnswered(connection);
       c.link.doubt();
       isDoubted = true;
-      return running < 2 && isSilent;
+      return running < 2 && (isSilent || silentMs > UNSURE_MS);
     }
 
     function look(): void {
