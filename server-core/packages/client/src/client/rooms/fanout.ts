@@ -1,6 +1,5 @@
 /** Messages to groups without a key of their own: sealed for each participant alone. */
 import { AppError, inParallel } from '@tarvesk/basics';
-import { randomHex } from '@tarvesk/crypto/bytes';
 import { attempt } from '../../util/attempt.ts';
 import { DEVICES_MAX_AGE_MS } from '../devices/list.ts';
 import type { Client } from '../types/client.ts';
@@ -10,7 +9,7 @@ import type { Inner } from '../types/inner.ts';
 const WORKERS = 6;
 
 export interface RoomFanOut {
-  /** Writes `msgId` and `sts` into the object. Raises when nobody at all can be reached; `missed` are those who can't. */
+  /** Raises when nobody at all can be reached; `missed` are those who can't. */
   envelopesFor(
     roomId: string,
     recipients: readonly string[],
@@ -20,9 +19,6 @@ export interface RoomFanOut {
 
 export const roomFanOut = (c: Client): RoomFanOut => ({
   async envelopesFor(roomId, recipients, inner) {
-    // Every recipient must get the same id and time.
-    inner.msgId ||= randomHex(8);
-    if (!('edit' in inner && inner.edit)) inner.sts ||= c.nowMs();
     await attempt(() => c.epoch.ensure());
 
     const options = { devMaxAgeMs: DEVICES_MAX_AGE_MS, roomId };

@@ -1,11 +1,10 @@
 /** Writes texts into a channel: one ciphertext for all readers. */
-import { AppError, joinedByName } from '@tarvesk/basics';
+import { joinedByName } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { attempt } from '../../../util/attempt.ts';
 import { pause } from '../../../util/timers.ts';
 import { textInner } from '../../messages/text-inner.ts';
 import type { Client } from '../../types/client.ts';
-import { NO_CHANNEL_KEY } from '../keys/origin.ts';
 import type { RoomView } from '../room-view.ts';
 import type { RoomSendResult } from '../send.ts';
 import { postMessage } from './post-sealed.ts';
@@ -24,13 +23,6 @@ export interface ChannelPostMembers {
 export function channelPosting(c: Client): ChannelPostMembers {
   const handOutOnce = joinedByName<void>();
 
-  /** The room in the epoch that the post is for. */
-  async function withKey(room: RoomView): Promise<RoomView> {
-    const key = await c.rooms.rootKey(room);
-    if (!key) throw new AppError(NO_CHANNEL_KEY, { code: 'no-key' });
-    return { ...room, keyEpoch: key.epoch };
-  }
-
   /** Whoever joined since the last post can read this one at once. */
   async function handOut(room: RoomView): Promise<void> {
     const granting = handOutOnce(room.id, () => attempt(() => c.rooms.giveKey(room, null)));
@@ -46,7 +38,8 @@ export function channelPosting(c: Client): ChannelPostMembers {
       // The view comes first: it tells whether the homeserver may know the keys.
       let room = await c.getRoom(roomId);
       if (!sec) {
-        room = await withKey(room);
+        const { epoch } = await c.rooms.contentKey(room);
+        room = { ...room, keyEpoch: epoch };
         await handOut(room);
       }
       await postMessage(c, room, inner);

@@ -9,7 +9,7 @@ import { currentEpoch, isStale, keyRoomOf, managersOf, readersOf } from './circl
 import { FROM_SERVER, unprovenWrapper } from './held-key.ts';
 import type { RoomKey } from './sealed-object.ts';
 
-export const NO_CHANNEL_KEY = 'Нет ключа этого канала — попросите администратора выдать доступ заново';
+const NO_CHANNEL_KEY = 'Нет ключа этого канала — попросите администратора выдать доступ заново';
 
 const WORKERS = 8;
 
@@ -32,8 +32,6 @@ export interface KeyOrigin {
   writingKey(room: RoomView, choice?: KeyChoice): Promise<RoomKey | null>;
   /** What a shared-key group, or a closed section, is written with now; the error tells the user what to do when there is none. */
   groupKeyFor(room: RoomView, sec?: string | null): Promise<RoomKey>;
-  /** For content that everybody in the room may read; null when this device can have no such key. */
-  rootKey(room: RoomView): Promise<RoomKey | null>;
   /**
    * The key for content of the section, or without one of the main chat; `sk` 1: the section's own. Asks for a missing key
    * and raises `refusal`.
@@ -98,6 +96,18 @@ export function keyOrigin(c: Client): KeyOrigin {
     return null;
   }
 
+  /** For content that everybody in the room may read; null when this device can have no such key. */
+  async function rootKey(room: RoomView): Promise<RoomKey | null> {
+    if (isSharedKeyGroup(room)) return c.rooms.groupKeyFor(room);
+    if (!isManager(room, c.userId)) return c.rooms.writingKey(room);
+    const key = await c.rooms.writingKey(room, { epoch: await c.rooms.freshEpoch(room, null) });
+    if (key || room.type !== 'channel') return key;
+    // Whose key it was may be no manager any more, and nobody else gives one.
+    const { epoch } = await c.rotateChannel(room.id);
+    const hex = c.rooms.keys.get(room.id, epoch);
+    return hex ? { epoch, hex } : null;
+  }
+
   return {
     makerAmong,
 
@@ -147,17 +157,6 @@ export function keyOrigin(c: Client): KeyOrigin {
       throw new AppError(`Ждём ключ ${what} от участников — попробуйте через минуту`, { code });
     },
 
-    async rootKey(room) {
-      if (isSharedKeyGroup(room)) return c.rooms.groupKeyFor(room);
-      if (!isManager(room, c.userId)) return c.rooms.writingKey(room);
-      const key = await c.rooms.writingKey(room, { epoch: await c.rooms.freshEpoch(room, null) });
-      if (key || room.type !== 'channel') return key;
-      // Whose key it was may be no manager any more, and nobody else gives one.
-      const { epoch } = await c.rotateChannel(room.id);
-      const hex = c.rooms.keys.get(room.id, epoch);
-      return hex ? { epoch, hex } : null;
-    },
-
     async contentKey(room, sec = null, refusal = NO_CHANNEL_KEY) {
       // The homeserver may hide the section altogether.
       const keyRoom = keyRoomOf(room.id, sec);
@@ -169,7 +168,7 @@ export function keyOrigin(c: Client): KeyOrigin {
         // That everybody reads there the section says under its own key alone, which this device has just proven.
         return c.rooms.contentKey(await c.getRoom(room.id), sec, refusal);
       }
-      const key = await c.rooms.rootKey(room);
+      const key = await rootKey(room);
       if (key) return { ...key, sk: 0 };
       void c.requestChannelKeys(room.id);
       throw new AppError(refusal, { code: 'no-key' });
