@@ -1,4 +1,4 @@
-/** A user's rooms and direct chats, and the search for public rooms. */
+/** A user's rooms and direct chats, which of them have something new, and the search for public rooms. */
 import { get, post, type Routes } from '../route.ts';
 import { lazily, writeList } from '../streamed-list.ts';
 import { toReply } from './operations.ts';
@@ -12,6 +12,11 @@ export const catalogueRoutes: Routes = ({ rooms, store }) => [
       lazily(rooms.roomsOf(request.userId), (room) => JSON.stringify(room)),
     ),
   ),
+  post('rooms/channel/heads', 'user', async ({ userId, body }) => {
+    const marks = await rooms.roomMarks(userId, await body());
+    const heads = Object.entries(marks.rooms).map(([id, [head]]) => [id, head]);
+    return { ...marks, heads: Object.fromEntries(heads) };
+  }),
   get('chats', 'user', async ({ userId }) => ({ chats: await store.dmPeers(userId) })),
   get('groups/search', 'user', async ({ userId, query }) =>
     toReply(await rooms.searchRooms(userId, query.get('q') ?? '')),

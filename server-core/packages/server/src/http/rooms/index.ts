@@ -4,12 +4,10 @@ import { aboutRoutes } from './about.ts';
 import { branchRoutes } from './branches.ts';
 import { catalogueRoutes } from './catalogue.ts';
 import { deleteMessageRoutes } from './delete-message.ts';
-import { journalRoutes } from './journal.ts';
 import { operationRoutes } from './operations.ts';
 
 export const roomRoutes: Routes = (services) => [
   ...aboutRoutes(services),
-  ...journalRoutes(services),
   ...catalogueRoutes(services),
   ...operationRoutes(services),
   ...branchRoutes(services),

@@ -6,7 +6,7 @@ import { get, post, Reply, type Routes } from '../route.ts';
 export const toReply = ({ status, data }: RoomOpResult): Reply => new Reply(status, data);
 
 /** Paths under "rooms/". Their operations have a "-" in place of the "/". */
-const READS = ['get', 'gk-missing', 'channel/keys', 'channel/secret', 'channel/reactions'];
+const READS = ['get', 'gk-missing', 'channel/keys', 'channel/secret', 'channel/reactions', 'channel/history'];
 const CHANGES = [
   ...['invite', 'join', 'leave', 'role', 'kick', 'ban', 'unban', 'removal-undone', 'readonly', 'gk-convert'],
   ...['profile', 'settings', 'retention', 'reactions/settings', 'keep', 'pin', 'sec-off', 'send'],

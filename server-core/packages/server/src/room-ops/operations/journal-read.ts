@@ -51,7 +51,7 @@ export const journalRead: RoomOps = ({ store }) => {
   /** Every number of the range has an entry, so that a client can take a missing one for a lost post. */
   function numberPage(reader: Reader): RoomOpResult {
     const { room, params, floor, canRead } = reader;
-    const forward = asText(params.afterR) !== '';
+    const forward = params.afterR != null;
     const limit = sizeOf(params.limit, 150, MAX_POSTS);
     const range = forward ? { afterR: atLeast0(params.afterR) } : { beforeR: atLeast0(params.beforeR) };
     const rows = store.channelPageR(room.id, { ...range, floorSeq: floor, limit, maxBytes: PAGE_BYTES });
