@@ -28,7 +28,6 @@ interface UpdateState {
   lastResult: string | null;
   busy: boolean;
   timer: NodeJS.Timeout | undefined;
-  staged: StagedRelease | undefined;
   nextAt: number;
   pendingVersion: string | null;
 }
@@ -94,7 +93,6 @@ export function startAutoUpdate({
     lastResult: takenBack(folder)?.text ?? null,
     busy: false,
     timer: undefined,
-    staged: undefined,
     nextAt: 0,
     pendingVersion: null,
   };
@@ -160,11 +158,11 @@ export function startAutoUpdate({
       if (isOnTrial({ profile: HOMESERVER, app }))
         throw new Error(`версия ${version} ещё не подтверждена, следующая подождёт`);
       undoHalfInstalled(app, folder);
-      state.staged = await stage(candidate, { app, folder, fetch, log });
+      const staged = await stage(candidate, { app, folder, fetch, log });
       conclude(
         `версия ${candidate.version} подготовлена; ждём момент без активных звонков — затем перезапуск`,
       );
-      await swapAndRestart(state.staged);
+      await swapAndRestart(staged);
       return true;
     } catch (error) {
       conclude(`сбой обновления: ${errorMessage(error)}`);

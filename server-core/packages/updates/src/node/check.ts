@@ -11,11 +11,10 @@ export function packageOf({ files }: ReleaseManifest): ReleasePackage | undefine
   return entry?.url ? entry : undefined;
 }
 
-export async function checkUpdate(
-  profile: NodeProfile,
-  currentVersion: string,
-  fetch: Fetch = globalThis.fetch,
-) {
+export type FoundRelease = Exclude<Awaited<ReturnType<typeof findRelease>>, string>;
+
+/** A text where there is none to install: why. */
+export async function findRelease(profile: NodeProfile, running: string, fetch: Fetch) {
   const { offers, reasons } = await chooseRelease({
     feeds: feedsFor(profile),
     keys: keysFor(profile),
@@ -26,22 +25,10 @@ export async function checkUpdate(
     texts: { notJson: 'не JSON' },
   });
   const [best] = offers;
-  if (!best) return { status: 'unreachable', reason: reasons.join('; ') } as const;
+  if (!best) return `unreachable: ${reasons.join('; ')}`;
   const { feed, manifest } = best;
-  const version = String(manifest.version);
   const file = packageOf(manifest);
-  if (!file?.url) return { status: 'nofile', manifestVersion: version, feed } as const;
-  if (!isNewer(version, currentVersion))
-    return { status: 'latest', currentVersion, manifestVersion: version, feed } as const;
-  return {
-    status: 'update' as const,
-    version,
-    notes: manifest.notes ?? '',
-    url: mirrorUrl(feed, file.url),
-    size: Number(file.size) || 0,
-    sha256: file.sha256 ?? null,
-    feed,
-    /** All mirrors that have it. */
-    offers,
-  };
+  if (!file?.url) return 'nofile';
+  if (!isNewer(manifest.version, running)) return `актуальная версия v${running}`;
+  return { version: String(manifest.version), url: mirrorUrl(feed, file.url), offers };
 }

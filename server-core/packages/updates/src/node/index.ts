@@ -7,13 +7,12 @@ import type { Fetch } from '../fetch-limited.ts';
 import { takenBack } from '../history.ts';
 import { nextDelay } from '../next-check.ts';
 import { confirmWhenWorking } from '../trial.ts';
-import { checkUpdate } from './check.ts';
+import { type FoundRelease, findRelease } from './check.ts';
 import { appWritable, installUpdate } from './install.ts';
 import { feedsFor, type NodeProfile } from './profile.ts';
 
 export { answersOn } from '../answers.ts';
 export { duringLongWork } from '../trial.ts';
-export * from './check.ts';
 export { NODE, UDP_RELAY } from './profile.ts';
 
 export interface NodeUpdateOptions {
@@ -66,13 +65,13 @@ export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions
     timer.unref();
   }
 
-  async function install(found: string): Promise<boolean> {
-    state.lastResult = `найдена v${found} — устанавливаю`;
+  async function install(found: FoundRelease): Promise<boolean> {
+    state.lastResult = `найдена v${found.version} — устанавливаю`;
     say(state.lastResult);
     const keep = [dataDir, ...(options.keep ?? [])];
-    const answer = await installUpdate({ ...options, profile, app, keep, log, fetch });
-    if (answer.ok) return true;
-    state.lastResult = `не удалось: ${answer.reason || answer.status}`;
+    const problem = await installUpdate(found, { ...options, profile, app, keep, log, fetch });
+    if (problem === undefined) return true;
+    state.lastResult = `не удалось: ${problem}`;
     say(state.lastResult);
     return false;
   }
@@ -81,11 +80,9 @@ export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions
   async function cycle(): Promise<boolean> {
     state.lastCheck = Date.now();
     try {
-      const found = await checkUpdate(profile, version, fetch);
-      if (found.status === 'update') return await install(found.version);
-      if (found.status === 'latest') state.lastResult = `актуальная версия v${version}`;
-      else if (found.status === 'unreachable') state.lastResult = `unreachable: ${found.reason}`;
-      else state.lastResult = found.status;
+      const found = await findRelease(profile, version, fetch);
+      if (typeof found !== 'string') return await install(found);
+      state.lastResult = found;
     } catch (error) {
       state.lastResult = `ошибка проверки: ${errorMessage(error)}`;
       say(state.lastResult);

@@ -21,7 +21,7 @@ import { installRelease, refuseToCarryAway } from '../install.ts';
 import { unpackRelease } from '../staged-root.ts';
 import { undoHalfInstalled, versionIn } from '../start/guard.ts';
 import { isOnTrial } from '../trial.ts';
-import { checkUpdate, packageOf } from './check.ts';
+import { type FoundRelease, packageOf } from './check.ts';
 import type { NodeProfile } from './profile.ts';
 
 const run = promisify(execFile);
@@ -37,13 +37,9 @@ export interface NodeInstallation {
   readonly app: string;
   readonly keep: readonly string[];
   readonly log: (line: string) => void;
-  readonly fetch?: Fetch;
+  readonly fetch: Fetch;
   readonly exit?: (code: number) => void;
 }
-
-export type InstallAnswer =
-  | { readonly ok: true; readonly version: string; readonly restarting: true }
-  | { readonly ok: false; readonly status?: string; readonly reason?: string };
 
 export function appWritable({ probe }: NodeProfile, app: string): boolean {
   const file = join(app, probe);
@@ -94,25 +90,20 @@ async function prepare(profile: NodeProfile, app: string, root: string): Promise
     await cp(packages, join(root, 'packages'), { recursive: true, filter: isMissing });
 }
 
-export async function installUpdate(installation: NodeInstallation): Promise<InstallAnswer> {
-  const { profile, version: from, app, keep, log, fetch = globalThis.fetch } = installation;
-  const { exit = process.exit } = installation;
+/** Gives why the release isn't installed; nothing when it is, and the process about to end. */
+export async function installUpdate(
+  { version: manifest, offers, url }: FoundRelease,
+  { profile, version: from, app, keep, log, fetch, exit = process.exit }: NodeInstallation,
+): Promise<string | undefined> {
   const say = (line: string) => log(profile.tag + line);
-  const found = await checkUpdate(profile, from, fetch);
-  if (found.status !== 'update')
-    return { ok: false, status: found.status, ...('reason' in found && { reason: found.reason }) };
-  if (!appWritable(profile, app)) {
-    const advice = 'обновите systemd-юнит: sudo ./install.sh из свежего архива';
-    const reason = `${profile.folderWord} ${app} недоступен для записи — ${advice}`;
-    return { ok: false, status: 'readonly', reason };
-  }
+  if (!appWritable(profile, app))
+    return `${profile.folderWord} ${app} недоступен для записи — обновите systemd-юнит: sudo ./install.sh из свежего архива`;
   try {
     const folder = await updateFolder(profile, app);
-    const { version: manifest, offers, url } = found;
     const wait = isOnTrial({ profile, app })
       ? `версия ${from} ещё не закреплена`
       : reasonToWait(folder, { offered: manifest, running: from });
-    if (wait) return { ok: false, reason: wait };
+    if (wait) return wait;
 
     for (const place of profile.folders(app)) undoHalfInstalled(app, place);
     refuseToCarryAway(app, ENTRIES, keep);
@@ -148,8 +139,8 @@ export async function installUpdate(installation: NodeInstallation): Promise<Ins
     for (const path of [archive, stage]) await rm(path, { recursive: true, force: true }).catch(() => {});
     say(`установлено v${manifest} — перезапуск (systemd поднимет заново)`);
     setTimeout(() => exit(profile.exitCode), EXIT_AFTER_MS);
-    return { ok: true, version: manifest, restarting: true };
+    return undefined;
   } catch (error) {
-    return { ok: false, reason: errorMessage(error) };
+    return errorMessage(error);
   }
 }
