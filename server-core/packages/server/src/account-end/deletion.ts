@@ -54,20 +54,24 @@ export function createDeletion(needs: DeletionNeeds) {
     tell();
   }
 
+  let onAt = Number(store._meta('checked-at') ?? now());
+
   /**
-   * Nobody can take his request back while this server is off: that time doesn't count. Nights do, or on a computer at home the
-   * week would take months. Whoever had taken it back before a restore has all the time again.
+   * Nobody can take his request back while this server is off or asleep: that time doesn't count. Nights do, or on a computer at
+   * home the week would take months. Whoever had taken it back before a restore has all the time again.
    */
   function putOff(): void {
-    const offMs = now() - Number(store._meta('checked-at') ?? now());
+    const offMs = now() - onAt;
     for (const userId of store.dueDeletions(Number.MAX_SAFE_INTEGER)) {
       const { byAdmin, requestedAt = 0, at = 0, ...plan } = pendingOf(userId) ?? {};
       const isUndone = requestedAt < restoredAt(store);
       if (byAdmin || !(isUndone || offMs > DAY_MS)) continue;
-      const lostMs = isUndone ? now() - requestedAt : offMs;
+      // A clock that was wrong at the start may leap by decades.
+      const lostMs = Math.min(isUndone ? Number.POSITIVE_INFINITY : offMs, now() - requestedAt);
       const deletion = { ...plan, requestedAt: requestedAt + lostMs, at: at + lostMs };
       change(userId, deletion, { event: 'deleting', deleteAt: deletion.at });
     }
+    onAt = now();
   }
   putOff();
 
@@ -102,6 +106,8 @@ export function createDeletion(needs: DeletionNeeds) {
   const performAccountDeletion = (userId: string) => once(userId, () => perform(userId));
 
   return {
+    putOff,
+
     status(userId: string) {
       const pending = pendingOf(userId);
       return { deleteAt: pending?.at ?? null, requestedAt: pending?.requestedAt ?? null, graceMs };

@@ -331,18 +331,24 @@ test('an administrator removes users, but never the last administrator', async (
   assert.equal(await outcome(post('account/delete', root.token, { password: PASSWORD })), '409 last-admin');
 });
 
-test('while the server is off for days nobody’s week goes on, since he could not take his request back', async () => {
+test('while the server is off or asleep for days nobody’s week goes on, since he could not take his request back', async () => {
   const { store, clock, services } = server;
   const { userId } = server.user('undecided');
   store._updateAccount(userId, { deletion: { requestedAt: clock.now, at: clock.now + WEEK } });
-  const { runAccountDeletions } = [DAY / 2, 2 * WEEK].map((off) => {
+  const { putOff, runAccountDeletions } = [DAY / 2, 2 * WEEK].map((off) => {
     store._meta('checked-at', String(clock.now));
     clock.now += off;
     return createAccountEnd(services);
   })[1] as AccountEnd;
-  await runAccountDeletions();
-  assert.equal(store.getTombstone(userId), null);
-  clock.now += WEEK - DAY / 2;
-  await runAccountDeletions();
-  assert.equal(store.getTombstone(userId)?.reason, 'self');
+  for (const [passed, isOver] of [
+    [0, false],
+    [2 * WEEK, false],
+    [DAY, false],
+    [WEEK - DAY / 2, true],
+  ] as const) {
+    clock.now += passed;
+    if (!isOver) putOff();
+    await runAccountDeletions();
+    assert.equal(store.getTombstone(userId)?.reason, isOver ? 'self' : undefined);
+  }
 });
