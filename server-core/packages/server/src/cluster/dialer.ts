@@ -4,18 +4,18 @@ import type { HttpClient } from '@tarvesk/platform';
 const MAX_REPLY = 2_000_000;
 
 export type NodeDialer = (
-  node: { readonly url: string; readonly servername: string },
+  node: { readonly url: string },
   path: string,
   options: { readonly timeoutMs: number; readonly body?: string },
 ) => Promise<{ status: number; body: string }>;
 
 export const createNodeDialer =
-  (http: HttpClient): NodeDialer =>
-  async ({ url, servername }, path, { timeoutMs, body }) => {
+  (http: HttpClient, domain: string): NodeDialer =>
+  async ({ url }, path, { timeoutMs, body }) => {
     const reply = await http.request({
       url: url + path,
       // The certificate is checked against this name, not against the address.
-      headers: { host: servername, ...(body !== undefined && { 'content-type': 'application/json' }) },
+      headers: { host: domain, ...(body !== undefined && { 'content-type': 'application/json' }) },
       ...(body !== undefined && { method: 'POST', body }),
       timeoutMs,
       maxBytes: MAX_REPLY,

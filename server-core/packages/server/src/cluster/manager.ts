@@ -66,7 +66,7 @@ function runningCluster(
   const { region = '', dns = {} } = cfg.cluster;
   const rf = Number(cfg.cluster.rf) || 2;
   const ownId = selfIp || domain;
-  const dial = createNodeDialer(http);
+  const dial = createNodeDialer(http, domain);
   const watch = createWatch({ topology, dial, now, log });
   const { peers, isAlive, downMs } = watch;
 

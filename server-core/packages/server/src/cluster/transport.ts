@@ -18,7 +18,8 @@ export interface Peer {
   readonly url: string;
   /** Empty until learned. */
   pub: string;
-  readonly servername: string;
+  /** 0 while it answers; absent before the first look. */
+  silentSince?: number;
 }
 
 const FRESH_SEC = 120;

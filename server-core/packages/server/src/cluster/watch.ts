@@ -16,13 +16,10 @@ interface WatchNeeds {
 }
 
 export function createWatch({ topology, dial, now, log }: WatchNeeds) {
-  const { domain, ids, selfIp, urlOf } = topology;
+  const { ids, selfIp, urlOf } = topology;
   const peers = new Map(
-    ids
-      .filter((id) => id !== selfIp)
-      .map((id): [string, Peer] => [id, { url: urlOf(id), pub: '', servername: domain }]),
+    ids.filter((id) => id !== selfIp).map((id): [string, Peer] => [id, { url: urlOf(id), pub: '' }]),
   );
-  const health = new Map<string, { alive: boolean; downSince: number }>();
 
   async function learnKey(id: string, peer: Peer): Promise<void> {
     if (peer.pub) return;
@@ -41,20 +38,18 @@ export function createWatch({ topology, dial, now, log }: WatchNeeds) {
     } catch (error) {
       problem = errorMessage(error);
     }
-    const alive = problem === '';
-    const before = health.get(id);
-    if (alive !== (before?.alive ?? true))
-      log(alive ? `[cluster] нода ${id} снова отвечает` : `[cluster] ⚠ нода ${id} не отвечает: ${problem}`);
-    health.set(id, { alive, downSince: before && !before.alive ? before.downSince : now() });
+    if (problem && !peer.silentSince) log(`[cluster] ⚠ нода ${id} не отвечает: ${problem}`);
+    if (!problem && peer.silentSince) log(`[cluster] нода ${id} снова отвечает`);
+    peer.silentSince = problem ? peer.silentSince || now() : 0;
   }
 
   return {
     peers,
-    isAlive: (id: string): boolean => id === selfIp || health.get(id)?.alive === true,
+    isAlive: (id: string): boolean => id === selfIp || peers.get(id)?.silentSince === 0,
     /** 0 for a node that is alive or not yet looked at. */
     downMs(id: string): number {
-      const seen = health.get(id);
-      return id === selfIp || !seen || seen.alive ? 0 : now() - seen.downSince;
+      const since = peers.get(id)?.silentSince;
+      return since ? now() - since : 0;
     },
     async look(): Promise<void> {
       // All at once: one that doesn't answer must not make what is known of the others old.

@@ -102,7 +102,7 @@ test('a write whose owner is away fails after five seconds', async (t) => {
 test('the channel hears only fresh messages of known nodes', () => {
   const now = 1_800_000_000;
   const { privateKey, publicKey } = ed25519Pair();
-  const peer = (pub: string) => ({ url: '', servername: '', pub });
+  const peer = (pub: string) => ({ url: '', pub });
   const channel = makeHttpTransport({
     selfId: 'a',
     privHex: '',
