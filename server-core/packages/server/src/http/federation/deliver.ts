@@ -3,15 +3,13 @@ import { AppError } from '@tarvesk/basics';
 import { fieldsOf, listOf } from '@tarvesk/wire';
 import { createFromPeers } from '../../delivery/from-peers.ts';
 import { MAX_JOINED } from '../../federation/index.ts';
-import { fedPost, Reply, type Routes, shortFedPost } from '../route.ts';
-
-const reply = ({ status, data }: { status: number; data: object }): Reply => new Reply(status, data);
+import { fedPost, type Routes, shortFedPost, toReply } from '../route.ts';
 
 export const deliverRoutes: Routes = (services) => {
   const fromPeers = createFromPeers(services);
   return [
     shortFedPost('send', async ({ body, fedOrigin }) =>
-      reply(await fromPeers.message(await body(), fedOrigin)),
+      toReply(await fromPeers.message(await body(), fedOrigin)),
     ),
     shortFedPost('send-many', async ({ body, fedOrigin }) => {
       const envelopes = listOf((await body()).envelopes).slice(0, MAX_JOINED);
@@ -26,14 +24,14 @@ export const deliverRoutes: Routes = (services) => {
       return { results: await Promise.all(envelopes.map(answer)) };
     }),
     shortFedPost('receipt', async ({ body, fedOrigin }) =>
-      reply(await fromPeers.receipt(await body(), fedOrigin)),
+      toReply(await fromPeers.receipt(await body(), fedOrigin)),
     ),
-    fedPost('invite', async ({ body, fedOrigin }) => reply(fromPeers.invitation(await body(), fedOrigin))),
+    fedPost('invite', async ({ body, fedOrigin }) => toReply(fromPeers.invitation(await body(), fedOrigin))),
     fedPost('edit', async ({ req, body, fedOrigin }) =>
-      reply(await fromPeers.edit(await body(), fedOrigin, services.federation.fedSignedAt(req))),
+      toReply(await fromPeers.edit(await body(), fedOrigin, services.federation.fedSignedAt(req))),
     ),
     fedPost('channel-evt', async ({ req, body, fedOrigin }) =>
-      reply(await fromPeers.roomEvent(await body(), fedOrigin, services.federation.fedSent(req))),
+      toReply(await fromPeers.roomEvent(await body(), fedOrigin, services.federation.fedSent(req))),
     ),
   ];
 };

@@ -2,7 +2,7 @@
 import { asText, isUserId } from '@tarvesk/wire';
 import { previewOf, splitJoin } from '../../rooms/index.ts';
 import { deleteMessage } from '../rooms/delete-message.ts';
-import { fedGet, fedPost, Reply, type Routes, refuse } from '../route.ts';
+import { fedGet, fedPost, Reply, type Routes, refuse, toReply } from '../route.ts';
 
 const FOR_ANY_PAGE = { 'access-control-allow-origin': '*', 'cache-control': 'no-store' };
 
@@ -30,9 +30,7 @@ export const roomRoutes: Routes = ({ rooms, messages, store, rules }) => [
     if (!params.roomId || !rooms.isRoomLocal(params.roomId)) return refuse(404, 'Комната не на этом сервере');
     // Groups that encrypt for each member have their messages in other places than the journal.
     if (op === 'channel-delete') return deleteMessage(messages, me, params);
-    const { status, data } = await (op === '__diag'
-      ? rooms.diagnose(me, asText(params.roomId))
-      : rooms.roomOp(asText(op), me, params));
-    return new Reply(status, data);
+    if (op === '__diag') return toReply(await rooms.diagnose(me, asText(params.roomId)));
+    return toReply(await rooms.roomOp(asText(op), me, params));
   }),
 ];

@@ -1,7 +1,7 @@
 /** A user's devices and their signed list: published and revoked by the user, read by everybody who writes to it. */
 import { createDeviceManifests } from '../../accounts/device-manifest.ts';
 import { createDeviceRegistry } from '../../accounts/device-registry.ts';
-import { deed, fedGet, get, post, Reply, type Routes, refuse } from '../route.ts';
+import { deed, fedGet, get, post, type Reply, type Routes, refuse, toReply } from '../route.ts';
 import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
 export const devicesRoutes: Routes = (services) => {
@@ -24,9 +24,7 @@ export const devicesRoutes: Routes = (services) => {
     await resolveBaseUrl(domainOf(userId) ?? '', caller);
     const answer = await askHome(userId, 'devices', { timeoutMs: HOME_TIMEOUT_MS });
     // An empty list would say that the user has no devices, and texts would be sealed for none.
-    return answer
-      ? new Reply(answer.status, answer.data)
-      : refuse(502, 'Сервер получателя недоступен', 'server-unreachable');
+    return answer ? toReply(answer) : refuse(502, 'Сервер получателя недоступен', 'server-unreachable');
   }
 
   return [

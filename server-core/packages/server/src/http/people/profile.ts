@@ -1,7 +1,7 @@
 /** What people show of themselves. */
 import { AppError } from '@tarvesk/basics';
 import { createProfiles } from '../../accounts/public-profile.ts';
-import { fedGet, get, post, Reply, type RouteRequest, type Routes, refuse } from '../route.ts';
+import { fedGet, get, post, type Reply, type RouteRequest, type Routes, refuse, toReply } from '../route.ts';
 import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
 export const profileRoutes: Routes = (services) => {
@@ -16,7 +16,7 @@ export const profileRoutes: Routes = (services) => {
       asker,
     });
     if (!answer) throw new AppError('Сервер пользователя недоступен');
-    return new Reply(answer.status, answer.data);
+    return toReply(answer);
   }
 
   return [

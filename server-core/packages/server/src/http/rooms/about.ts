@@ -2,8 +2,7 @@
 import { asText, fieldsOf, nonEmpty } from '@tarvesk/wire';
 import { displayRoomName, type RoomRecord, splitJoin } from '../../rooms/index.ts';
 import { shareLink } from '../messages/share-links.ts';
-import { get, type Routes, refuse } from '../route.ts';
-import { toReply } from './operations.ts';
+import { get, type Routes, refuse, toReply } from '../route.ts';
 
 const MAX_LINK_NAME = 80;
 

@@ -1,7 +1,6 @@
 /** Comments on posts, and the sections and password lock of a room: a few paths for many operations. */
 import { asText, type Fields } from '@tarvesk/wire';
-import { get, grouped, post, type Routes, refuse } from '../route.ts';
-import { toReply } from './operations.ts';
+import { get, grouped, post, type Routes, refuse, toReply } from '../route.ts';
 
 /** Muting a section has a path of its own. */
 const BRANCH_OP = /^(sec-(?!off$)|lock-|channel-move$)/;

@@ -1,7 +1,6 @@
 /** A user's rooms and direct chats, which of them have something new, and the search for public rooms. */
-import { get, post, type Routes } from '../route.ts';
+import { get, post, type Routes, toReply } from '../route.ts';
 import { lazily, writeList } from '../streamed-list.ts';
-import { toReply } from './operations.ts';
 
 export const catalogueRoutes: Routes = ({ rooms, store }) => [
   post('rooms/create', 'user', async ({ userId, body }) => rooms.createRoom(userId, await body())),

@@ -3,8 +3,7 @@ import { asText, type Fields } from '@tarvesk/wire';
 import { isShortId, isShortName } from '../../delivery/routing-fields.ts';
 import { NO_MESSAGE } from '../../room-ops/index.ts';
 import type { Services } from '../../services.ts';
-import { type Answer, post, type Routes, refuse } from '../route.ts';
-import { toReply } from './operations.ts';
+import { type Answer, post, type Routes, refuse, toReply } from '../route.ts';
 
 type Messages = Pick<Services['messages'], 'deleteMessage'>;
 

@@ -1,9 +1,7 @@
 /** Routes that hand one room operation on, and answer with what it answers. */
 import { assertSettled } from '../../accounts/settled-login.ts';
-import type { RoomDispatcher, RoomOpResult } from '../../room-ops/index.ts';
-import { get, post, Reply, type Routes } from '../route.ts';
-
-export const toReply = ({ status, data }: RoomOpResult): Reply => new Reply(status, data);
+import type { RoomDispatcher } from '../../room-ops/index.ts';
+import { get, post, type Reply, type Routes, toReply } from '../route.ts';
 
 /** Paths under "rooms/". Their operations have a "-" in place of the "/". */
 const READS = ['get', 'gk-missing', 'channel/keys', 'channel/secret', 'channel/reactions', 'channel/history'];
