@@ -20,12 +20,7 @@ const DOORS = {
 } as const;
 
 /** They ask others, or run on the developer's machine only. */
-const NO_DOORS = [
-  'relay/src/demo.ts',
-  'relay/src/udp-node/reflector-answers.ts',
-  'transport/src/udp-quic/link.ts',
-  'transport/src/udp-quic/ping.ts',
-];
+const NO_DOORS = ['relay/src/demo.ts', 'transport/src/udp-quic/link.ts', 'transport/src/udp-quic/ping.ts'];
 
 const OPENS = [
   /import [^;]*\b(?:createServer|createSocket)\b[^;]* from 'node:/,

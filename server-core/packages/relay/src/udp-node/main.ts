@@ -3,13 +3,13 @@ import { createRequire } from 'node:module';
 import { errorMessage, every } from '@tarvesk/basics';
 import { portSetting, runProgram } from '@tarvesk/service';
 import { REFLECTOR_PORT, UDP_RELAY_PORT } from '@tarvesk/transport';
+import { measure } from '@tarvesk/transport/server';
 import { startAutoUpdate, UDP_RELAY } from '@tarvesk/updates/node';
 import { runUntil } from '../programs.ts';
 import { createRendezvous } from '../rendezvous.ts';
 import { startWhenFree } from '../start-when-free.ts';
 import { createUdpRelay } from '../udp-relay.ts';
 import { ANNOUNCE_MS, createAnnouncer } from './announce.ts';
-import { reflectorAnswers } from './reflector-answers.ts';
 import { parseTargets } from './targets.ts';
 
 const HELP = `
@@ -37,6 +37,7 @@ const countryCode = (text = ''): string =>
     .replace(/[^A-Z]/g, '')
     .slice(0, 2);
 
+const ANSWER_MS = 2000;
 type Ends = (() => void)[];
 
 const PORT_SETTINGS = 'TARVESK_RENDEZVOUS_PORT и TARVESK_UDP_RELAY_PORT';
@@ -57,7 +58,11 @@ async function startServices(rzPort: number, relayPort: number) {
     throw new Error(`ни одна служба не запущена; другие порты задают ${PORT_SETTINGS}`);
   }
   /** Whether the node works: what an update has to show. The UDP relay alone answers no stranger; its port was open. */
-  const answers = async () => !reflector.service || reflectorAnswers(reflector.service.port);
+  const answers = async () => {
+    if (!reflector.service) return true;
+    const [own] = await measure([{ host: '127.0.0.1', rzPort: reflector.service.port }], ANSWER_MS);
+    return typeof own?.rtt === 'number';
+  };
   return { ends, answers };
 }
 

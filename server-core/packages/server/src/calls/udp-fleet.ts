@@ -64,9 +64,6 @@ export const cleanHost = (value: unknown): string =>
 const announcedPort = (value: unknown, otherwise: number): number =>
   Math.min(65_535, Math.max(1, Math.trunc(Number(value)) || otherwise));
 
-const listedPort = (value: unknown, otherwise: number): number =>
-  Number(value) > 0 ? Number(value) : otherwise;
-
 interface UdpFleetOptions {
   readonly domain: string;
   readonly settings: () => UdpSettings;
@@ -75,59 +72,42 @@ interface UdpFleetOptions {
 }
 
 export function createUdpFleet({ domain, settings, lookup, now }: UdpFleetOptions) {
-  const udpNodes = new BoundedMap<string, UdpNode>({ max: MAX_NODES });
+  const udpNodes = new BoundedMap<string, UdpNode>({ max: MAX_NODES, ttlMs: UDP_NODE_TTL, now });
   let autoHost: string | null = null;
-  let lookedUpAt = 0;
-  let keptMs = AUTO_HOST_TTL;
+  let lookAgainAt = 0;
 
-  function udpAliveNodes(): UdpNode[] {
-    for (const [id, node] of [...udpNodes.entries()]) {
-      if (now() - node.lastSeen >= UDP_NODE_TTL) udpNodes.delete(id);
-    }
-    return [...udpNodes.entries()].map(([, node]) => node).sort((a, b) => b.lastSeen - a.lastSeen);
-  }
+  const udpAliveNodes = (): UdpNode[] => [...udpNodes.values()].sort((a, b) => b.lastSeen - a.lastSeen);
 
   async function udpAutoHost(): Promise<string> {
-    if (autoHost && now() - lookedUpAt < keptMs) return autoHost;
-    lookedUpAt = now();
+    if (autoHost && now() < lookAgainAt) return autoHost;
+    lookAgainAt = now() + AGAIN_MS;
     const own = `udp.${domain}`;
-    try {
-      const found = await lookup(own);
+    const found = await lookup(own).catch((error) => (NO_SUCH_NAME.has(fieldsOf(error).code) ? [] : null));
+    if (found) {
       autoHost = found.some(({ family }) => family === 4) ? own : domain;
-      keptMs = AUTO_HOST_TTL;
-    } catch (error) {
-      const isAnswer = NO_SUCH_NAME.has(fieldsOf(error).code);
-      autoHost = (!isAnswer && autoHost) || domain;
-      keptMs = isAnswer ? AUTO_HOST_TTL : AGAIN_MS;
+      lookAgainAt = now() + AUTO_HOST_TTL;
     }
+    autoHost ??= domain;
     return autoHost;
   }
 
-  function udpNodeList(ownHost: string | null): UdpClientEntry[] {
+  /** By what is known now. */
+  function udpClientCfgSync(): UdpClientSettings | null {
     const { mode, host, rzPort, relayPort } = settings();
-    if (mode === 'off') return [];
-    const own = { auto: ownHost ?? autoHost ?? `udp.${domain}`, custom: host }[mode] ?? '';
-    const candidates = [
-      { host: own, rzPort: rzPort || REFLECTOR_PORT, relayPort: relayPort || UDP_RELAY_PORT, country: '' },
-      ...udpAliveNodes(),
-    ];
+    if (mode === 'off') return null;
+    const own = {
+      host: mode === 'custom' ? host : (autoHost ?? `udp.${domain}`),
+      rzPort: rzPort || REFLECTOR_PORT,
+      relayPort: relayPort || UDP_RELAY_PORT,
+      country: '',
+    };
     const listed = new Map<string, UdpClientEntry>();
-    for (const node of candidates) {
-      const id = udpNodeId(node.host, node.rzPort, node.relayPort);
-      if (!node.host.trim() || listed.has(id)) continue;
-      listed.set(id, {
-        host: node.host,
-        rzPort: listedPort(node.rzPort, REFLECTOR_PORT),
-        relayPort: listedPort(node.relayPort, UDP_RELAY_PORT),
-        country: node.country,
-      });
+    for (const { host, rzPort, relayPort, country } of [own, ...udpAliveNodes()]) {
+      const id = udpNodeId(host, rzPort, relayPort);
+      if (host && !listed.has(id)) listed.set(id, { host, rzPort, relayPort, country });
     }
-    return [...listed.values()];
-  }
-
-  function udpClientCfgWith(ownHost: string | null): UdpClientSettings | null {
-    const nodes = udpNodeList(ownHost);
-    const first = nodes[0];
+    const nodes = [...listed.values()];
+    const [first] = nodes;
     return first ? { host: first.host, rzPort: first.rzPort, relayPort: first.relayPort, nodes } : null;
   }
 
@@ -166,8 +146,11 @@ export function createUdpFleet({ domain, settings, lookup, now }: UdpFleetOption
     announce,
     udpAliveNodes,
     udpAutoHost,
-    udpClientCfg: async () => udpClientCfgWith(settings().mode === 'custom' ? null : await udpAutoHost()),
-    udpClientCfgSync: () => udpClientCfgWith(null),
+    async udpClientCfg() {
+      if (settings().mode === 'auto') await udpAutoHost();
+      return udpClientCfgSync();
+    },
+    udpClientCfgSync,
   };
 }
 

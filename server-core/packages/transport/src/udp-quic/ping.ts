@@ -1,7 +1,7 @@
 /** Finds the nearest of several UDP nodes: one probe to the reflector of each. */
 import { within } from '@tarvesk/basics';
 import { randomBytes } from '@tarvesk/crypto/bytes';
-import type { PingNodes } from '../link/types.ts';
+import type { MeasuredNode, PingNodes, UdpNode } from '../link/types.ts';
 import { REFLECTOR_PORT } from '../ports.ts';
 import { resolveAddress } from './address.ts';
 import {
@@ -12,7 +12,7 @@ import {
   quicMatches,
   wrapQuic,
 } from './datagram.ts';
-import { openUdpSocket, type UdpSocket } from './socket.ts';
+import { openUdpSocket } from './socket.ts';
 
 const TIMEOUT_MS = 800;
 /** The list is the homeserver's: however long it is, it must not send a client to thousands of addresses. */
@@ -27,34 +27,34 @@ interface Probe {
 export const pingNodes: PingNodes = async (nodes, { timeoutMs = TIMEOUT_MS } = {}) => {
   const named = nodes.filter(({ host }) => host);
   const unmeasured = () => named.map((node) => ({ ...node, rtt: 0 }));
-  if (named.length < 2) return unmeasured();
+  return named.length < 2 ? unmeasured() : measure(named, timeoutMs).catch(unmeasured);
+};
 
-  const probes = named
+/** The nearest first. Fails when there is no socket. */
+export async function measure<Node extends UdpNode>(
+  nodes: readonly Node[],
+  timeoutMs: number,
+): Promise<MeasuredNode<Node>[]> {
+  const probes = nodes
     .slice(0, MAX_PROBED)
     .map((): Probe => ({ connId: randomBytes(CONN_ID_BYTES), sentAt: 0, rtt: null }));
   const allAnswered = Promise.withResolvers<void>();
-  let socket: UdpSocket;
-  try {
-    socket = await openUdpSocket((datagram) => {
-      if (quicInnerType(datagram) !== INNER_PROBE_ACK) return;
-      const asked = probes.find(
-        ({ rtt, connId }) => rtt === null && quicMatches(datagram, datagram.length, connId),
-      );
-      if (asked) asked.rtt = performance.now() - asked.sentAt;
-      if (probes.every(({ rtt }) => rtt !== null)) allAnswered.resolve();
-    });
-  } catch {
-    return unmeasured();
-  }
+  const socket = await openUdpSocket((datagram) => {
+    if (quicInnerType(datagram) !== INNER_PROBE_ACK) return;
+    const asked = probes.find(
+      ({ rtt, connId }) => rtt === null && quicMatches(datagram, datagram.length, connId),
+    );
+    if (asked) asked.rtt = performance.now() - asked.sentAt;
+    if (probes.every(({ rtt }) => rtt !== null)) allAnswered.resolve();
+  });
   probes.forEach(async (probe, i) => {
-    const to = await resolveAddress(named[i]?.host ?? '', Number(named[i]?.rzPort) || REFLECTOR_PORT);
+    const to = await resolveAddress(nodes[i]?.host ?? '', Number(nodes[i]?.rzPort) || REFLECTOR_PORT);
     probe.sentAt = performance.now();
     if (to) socket.send(wrapQuic(probe.connId, 0, INNER_PROBE), to);
   });
   await within(timeoutMs, allAnswered.promise);
   socket.close();
-
-  const measured = named.map((node, i) => ({ ...node, rtt: probes[i]?.rtt ?? null }));
+  const measured = nodes.map((node, i) => ({ ...node, rtt: probes[i]?.rtt ?? null }));
   const byTime = (node: { rtt: number | null }) => node.rtt ?? Number.MAX_VALUE;
   return measured.sort((a, b) => byTime(a) - byTime(b));
-};
+}
