@@ -1,6 +1,6 @@
 /** The HTTP side: the methods of bot programs, and the administrator's. */
-import { createHash, timingSafeEqual } from 'node:crypto';
 import { AppError, errorMessage } from '@tarvesk/basics';
+import { textEqual } from '@tarvesk/crypto/bytes';
 import { Reply, type Route, type ServiceRequest } from '@tarvesk/service';
 import { asText, type Fields } from '@tarvesk/wire';
 import { ADMINISTRATOR, type Bots } from './bots.ts';
@@ -19,10 +19,6 @@ export const failure = (status: number, description: string): Reply =>
 const WRONG_TOKEN = failure(401, 'неверный токен бота');
 const OVER = failure(401, 'вход бота закончился: его аккаунт удалён или серверу неизвестен');
 const success = (result: unknown): Reply => new Reply(200, { ok: true, result }, HEADERS);
-
-const digest = (text: string): Buffer => createHash('sha256').update(text).digest();
-/** In constant time, whatever the lengths are. */
-const isSecret = (given: string, secret: string): boolean => timingSafeEqual(digest(given), digest(secret));
 
 /** Nothing and what is no JSON count as no parameters. */
 async function fieldsOf(request: ServiceRequest): Promise<Fields> {
@@ -73,7 +69,7 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
 
   async function admin(request: ServiceRequest): Promise<Reply> {
     const { headers, method } = request.req;
-    if (!isSecret(String(headers['x-admin-token'] ?? ''), adminToken))
+    if (!textEqual(String(headers['x-admin-token'] ?? ''), adminToken))
       return failure(401, 'нужен X-Admin-Token');
     const operation = ADMIN[`${method} ${request.path}`];
     return operation ? operation(await fieldsOf(request)) : failure(404, 'неизвестный админ-метод');
@@ -129,7 +125,7 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
   /** The row is found by the number before the colon, so that no look-up tells how much of a secret was right. */
   function botOf(token: string): Bot | null {
     const bot = store.bot(Number(/^\d{1,15}(?=:)/.exec(token)?.[0] ?? 0));
-    return bot?.kind === 'bot' && isSecret(token, bot.token) ? bot : null;
+    return bot?.kind === 'bot' && textEqual(token, bot.token) ? bot : null;
   }
 
   async function callBot(request: ServiceRequest): Promise<Reply> {
