@@ -9,7 +9,6 @@ import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 
 export interface NodeIdentity extends NodeKeys {
   readonly pub: Uint8Array;
-  readonly createdAt: number;
 }
 
 function createIdentityFile(path: string): string {
@@ -24,9 +23,9 @@ function createIdentityFile(path: string): string {
 /** A damaged file stops the start: with a new key in its place the node would be a stranger to everybody. */
 export function loadOrCreateIdentity(path: string): NodeIdentity {
   try {
-    const { priv, pub, createdAt } = JSON.parse(readIfPresent(path) ?? createIdentityFile(path));
+    const { priv, pub } = JSON.parse(readIfPresent(path) ?? createIdentityFile(path));
     if (!priv || !pub) throw new Error('нет ключа');
-    return { priv: hexToBytesStrict(priv), pub: hexToBytesStrict(pub), nodeId: pub, createdAt };
+    return { priv: hexToBytesStrict(priv), pub: hexToBytesStrict(pub), nodeId: pub };
   } catch (cause) {
     throw new AppError(`Ключ узла ${path}: ${errorMessage(cause)}`, { cause });
   }

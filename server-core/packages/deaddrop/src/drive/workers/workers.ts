@@ -49,12 +49,8 @@ export interface WorkerEntry {
   readonly connection: WorkerConnection;
   readonly stay: Stay;
   readonly driveId: string;
-  readonly tarveskId: string;
   capacityBytes: number;
   usedBytes: number;
-  chunks: number;
-  /** The reward counter that workers show; rewards are counted elsewhere. */
-  readonly tovels: 0;
   lastSeen: number;
   readonly version: string;
   sharing: boolean;
@@ -243,18 +239,15 @@ export class Workers {
   #register(
     connection: WorkerConnection,
     frame: Frame,
-    { driveId, tarveskId, capacityBytes }: Pick<WorkerEntry, 'driveId' | 'tarveskId' | 'capacityBytes'>,
+    { driveId, tarveskId, capacityBytes }: { driveId: string; tarveskId: string; capacityBytes: number },
   ): void {
     const { clock, log } = this.#needs;
     const entry: WorkerEntry = {
       connection,
       stay: this.entries.get(driveId)?.stay ?? { driveId, isOver: false },
       driveId,
-      tarveskId: tarveskId.slice(0, 320),
       capacityBytes,
       usedBytes: sizeOf(frame.bytesStored),
-      chunks: sizeOf(frame.chunks),
-      tovels: 0,
       lastSeen: Date.now(),
       version: textOf(frame.version, 32),
       sharing: frame.sharing !== false,
@@ -268,7 +261,7 @@ export class Workers {
     this.#absent.delete(driveId);
     if (frame.maintUntil) clock.setMaintenance(driveId, frame.maintUntil);
     clock.see(driveId);
-    const owner = printable(entry.tarveskId) || '—';
+    const owner = printable(tarveskId.slice(0, 320)) || '—';
     const gib = (capacityBytes / GIB).toFixed(1);
     log(`[drive] + ${driveId.slice(0, 12)}… (${owner}) ${gib} ГБ · воркеров ${this.entries.size}`);
   }
@@ -277,7 +270,6 @@ export class Workers {
     const entry = this.#entryOf(connection);
     if (!entry) return;
     entry.usedBytes = sizeOf(frame.bytesStored);
-    entry.chunks = sizeOf(frame.chunks);
     entry.capacityBytes = sizeOf(frame.capacityBytes) || entry.capacityBytes;
     if (typeof frame.sharing === 'boolean') entry.sharing = frame.sharing;
     if (frame.maintUntil !== undefined) this.#needs.clock.setMaintenance(entry.driveId, frame.maintUntil);
@@ -331,9 +323,10 @@ export class Workers {
   #broadcast(): void {
     const { capBytes, usedBytes } = this.#needs.nodeStorage();
     const frame = { t: 'netstats', ...this.totals(), nodeCapBytes: capBytes, nodeUsedBytes: usedBytes };
-    for (const { connection, tovels } of this.entries.values()) {
+    for (const { connection } of this.entries.values()) {
       connection.send(frame);
-      connection.send({ t: 'stats', tovels });
+      // Workers show it, and what they earn is counted elsewhere.
+      connection.send({ t: 'stats', tovels: 0 });
     }
   }
 }
