@@ -24,6 +24,8 @@ interface Message {
   readonly chat: string;
   readonly from: string;
   readonly sts: number;
+  /** Its place in the account's feed: whether a chat was erased before or after it, clocks can't tell. */
+  readonly seq?: number | undefined;
   text: string;
   isUnread?: boolean;
   /** Null: one that the user has chosen, and that is not sent yet. */
@@ -183,7 +185,7 @@ function messenger(
 
   function draw(): void {
     // Its chat was erased, or its time of auto-delete has come.
-    forget(({ chat, sts }) => !client.isRestorable(chat, sts));
+    forget(({ chat, sts, seq }) => !client.isRestorable(chat, sts, seq));
     const chat = messages.filter((message) => message.chat === peer.value).sort((a, b) => a.sts - b.sts);
     list.replaceChildren();
     for (const message of chat) {
@@ -418,20 +420,20 @@ function messenger(
 
   /** Live events and the rows of history alike; those are `isStored`. */
   function take(event: ClientEvent, isStored = false): void {
-    const { from, msgId, roomId, sts, at } = event;
+    const { from, msgId, roomId, sts, at, seq } = event;
     if (event.error || event._ignore || roomId) return;
     const written = sts ?? at ?? client.nowMs();
     const isUnread = !isStored && from !== client.userId;
     if (event.kind === 'text' && from && msgId)
-      add({ msgId, chat: from, from, sts: written, text: event.text, isUnread });
+      add({ msgId, chat: from, from, sts: written, seq, text: event.text, isUnread });
     if (event.kind === 'attachment' && from && msgId) {
       const { attachment: file } = event;
-      add({ msgId, chat: from, from, sts: written, text: file.filename ?? '', file, isUnread });
+      add({ msgId, chat: from, from, sts: written, seq, text: file.filename ?? '', file, isUnread });
     }
     if (event.kind === 'sync-sent' && event.peer && event.inner?.msgId) {
       const { inner, peer: chat, attachment: file } = event;
       const text = inner.body ?? file?.filename ?? '';
-      const sent = { chat, from: client.userId, sts: inner.sts ?? written, text };
+      const sent = { chat, from: client.userId, sts: inner.sts ?? written, seq, text };
       add({ ...sent, msgId: event.inner.msgId, ...(file && { file }) });
     }
     if (event.kind === 'sync-read')
@@ -458,7 +460,7 @@ function messenger(
     if (event.kind === 'receipt') changeState(event.from, event.msgIds, event.status);
     if (event.kind === 'delivery-status') changeState(event.peer, event.msgIds, event.state);
     if (event.kind === 'call' && event.call.event === 'offer' && from && msgId) {
-      add({ msgId, chat: from, from, sts: written, text: '(call)', isUnread });
+      add({ msgId, chat: from, from, sts: written, seq, text: '(call)', isUnread });
       if (!event.late && !isStored) ring(from, event.call);
     }
     if (event.kind === 'call' && event.call.event === 'hangup') stopRinging(event.call.callId);

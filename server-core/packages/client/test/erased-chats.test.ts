@@ -91,6 +91,26 @@ test("the homeserver's marks are told once", async () => {
   assert.deepEqual(anna.serializeState().purged, { [BORIS]: { seq: 900, at: 9 } });
 });
 
+test('what is written after a chat was erased stays, though the clock is behind the homeserver', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  const now = anna.nowMs();
+  const mark = { peer: BORIS, seq: 5, at: now + 30_000 };
+  office.intercept = (path) => {
+    if (path === 'purges') return { purges: [mark] };
+    return path === 'conversation/delete' ? mark : { messages: [] };
+  };
+  anna.nowMs = () => now;
+  await anna.wipeConversation(BORIS);
+  anna.nowMs = () => now + 10_000;
+  await anna.applyPurge({ ...mark, msgIds: [] });
+  await anna.loadPurges();
+  assert.deepEqual(
+    [now, now + 5000].map((ts) => anna.isRestorable(BORIS, ts)),
+    [false, true],
+  );
+});
+
 test('a device whose question for the marks fails asks again when it connects next', async () => {
   const office = new PostOffice();
   const anna = await office.device(ANNA);

@@ -24,11 +24,18 @@ export interface PurgeMarks {
   setMark(peer: string, seq: number, at: number): void;
 }
 
-/** Marks only grow. A time from the future counts as now. */
-const merged = (mark: PurgeMark | undefined, seq: number, at: number, now: number): PurgeMark => ({
-  seq: Math.max(mark?.seq ?? 0, seq),
-  at: Math.max(mark?.at ?? 0, Math.min(at, now)),
-});
+/** Whether it tells of nothing new. */
+const isKnown = ({ seq: known, at: since }: PurgeMark, seq: number, at: number): boolean =>
+  seq > 0 ? seq <= known : at <= since;
+
+/**
+ * Marks only grow. A time from the future counts as now: where this clock is behind, the same erasing must not count as later when
+ * it is told again, or it would take what was written since.
+ */
+const merged = (mark: PurgeMark | undefined, seq: number, at: number, now: number): PurgeMark =>
+  mark && isKnown(mark, seq, at)
+    ? mark
+    : { seq: Math.max(mark?.seq ?? 0, seq), at: Math.max(mark?.at ?? 0, Math.min(at, now)) };
 
 /** Times are of different clocks: they count only where a position is missing. */
 export const isBefore = (mark: PurgeMark, seq: number, time: number): boolean =>
@@ -100,7 +107,7 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
         if (!peer) continue;
         const [seq, at] = [numberOr(entry.seq, 0), numberOr(entry.at, 0)];
         const known = c.purged.get(peer);
-        if (seq <= (known?.seq ?? 0) && at <= (known?.at ?? 0)) continue;
+        if (known && isKnown(known, seq, at)) continue;
         addMark(peer, seq, at);
         // The homeserver's notice of it may have expired before this device came back.
         const nothing = { msgIds: [], mediaIds: [] };
