@@ -55,6 +55,8 @@ export interface Guest {
 export interface SocketDoor<Socket extends typeof WebSocket> {
   readonly wss: Server<Socket>;
   readonly handleUpgrade: GuardedUpgrade;
+  /** False when nothing has come since the last call. Otherwise it asks for a sign of life, for the next one. */
+  probe(socket: InstanceType<Socket>): boolean;
   close(): void;
 }
 
@@ -70,6 +72,8 @@ class Place implements Guest {
   /** Bytes since the last whole message; all of them until the caller is admitted. */
   unfinished = 0;
   hasFinished = false;
+  /** Something has come since the last look. */
+  isAlive = true;
   held: HeldPart | undefined;
 
   constructor(socket: WebSocket, link: Duplex, network: Owner) {
@@ -130,6 +134,7 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
   function count(this: Duplex, piece: Buffer): void {
     const place = places.get(this);
     if (!place) return;
+    place.isAlive = true;
     const before = place.isAdmitted && place.hasFinished ? 0 : place.unfinished;
     place.unfinished = Math.max(0, before + piece.length);
     place.hasFinished = false;
@@ -171,6 +176,13 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
   return {
     wss,
     handleUpgrade: Object.assign(handleUpgrade, { [GUARDED]: true } as const),
+    probe(socket) {
+      const place = places.get(socket);
+      if (!place?.isAlive) return false;
+      place.isAlive = false;
+      if (socket.readyState === socket.OPEN) socket.ping();
+      return true;
+    },
     close() {
       wss.close();
       for (const socket of wss.clients) socket.terminate();

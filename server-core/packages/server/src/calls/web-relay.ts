@@ -11,7 +11,6 @@ const MAX_LEGS = 4;
 
 class RelayLeg extends WebSocket implements CallLeg<Buffer> {
   guest: Guest | undefined;
-  isAlive = true;
 
   waitingBytes(): number {
     return this.bufferedAmount;
@@ -44,7 +43,6 @@ export function createRelayHub({ relayTicketOk, clientIp, joinWithinMs, now }: R
   function onMessage(this: RelayLeg, data: Buffer): void {
     // Frames that were on their way when the leg was refused still arrive here.
     if (this.readyState !== WebSocket.OPEN) return;
-    this.isAlive = true;
     if (table.has(this)) {
       table.forward(this, data);
       return;
@@ -61,28 +59,17 @@ export function createRelayHub({ relayTicketOk, clientIp, joinWithinMs, now }: R
   function serve(leg: RelayLeg, guest: Guest): void {
     leg.guest = guest;
     const events: EventEmitter = leg;
-    events.on('pong', markAlive).on('message', onMessage).on('close', onClose);
+    events.on('message', onMessage).on('close', onClose);
   }
 
   return {
     handleUpgrade: door.handleUpgrade,
     /** Drops the legs that have been silent since the last call. */
     heartbeat() {
-      for (const leg of door.wss.clients) {
-        if (!leg.isAlive) {
-          leg.terminate();
-          continue;
-        }
-        leg.isAlive = false;
-        if (leg.readyState === WebSocket.OPEN) leg.ping();
-      }
+      for (const leg of door.wss.clients) if (!door.probe(leg)) leg.terminate();
     },
     /** Whether a call is being relayed. */
     busy: (): boolean => table.calls.size > 0,
     close: door.close,
   };
-}
-
-function markAlive(this: RelayLeg): void {
-  this.isAlive = true;
 }

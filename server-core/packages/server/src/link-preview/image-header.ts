@@ -1,10 +1,7 @@
 /** What the first bytes of a picture tell. */
-export type ImageKind = 'jpeg' | 'png' | 'gif' | 'webp';
+import type { Size } from './pixels.ts';
 
-interface Size {
-  width: number;
-  height: number;
-}
+export type ImageKind = 'jpeg' | 'png' | 'gif' | 'webp';
 
 const MARKS: readonly (readonly [ImageKind, number, string])[] = [
   ['jpeg', 0, '\xff\xd8\xff'],

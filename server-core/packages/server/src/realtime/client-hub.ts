@@ -5,7 +5,7 @@ import { createHeldBytes } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { createSocketDoor, type Guest } from '@tarvesk/service/socket-door';
 import { fieldsOf, parseJson } from '@tarvesk/wire';
-import { type RawData, WebSocket } from 'ws';
+import type { RawData } from 'ws';
 import { tokHash } from '../accounts/index.ts';
 import type { Presence, PushWake } from '../presence/index.ts';
 import type { Rules } from '../rules.ts';
@@ -40,7 +40,7 @@ export function createClientHub(options: ClientHubOptions) {
   const { store, live, presence, wakePush, clientIp, now } = options;
   const sendPending = createConnectPush({ store, now });
   const waiting = createHeldBytes(WAITING_BYTES);
-  const { wss, handleUpgrade, close } = createSocketDoor({
+  const { wss, handleUpgrade, probe, close } = createSocketDoor({
     WebSocket: ClientSocket,
     maxMessageBytes: MAX_MESSAGE_BYTES,
     clientIp,
@@ -58,13 +58,11 @@ export function createClientHub(options: ClientHubOptions) {
   }
 
   function onMessage(this: ClientSocket, data: RawData): void {
-    this.isAlive = true;
     const ping = pingOf(data);
     if (ping) sendFrame(this, { type: 'pong', t: ping.t, now: now() });
   }
 
   function onPong(this: ClientSocket, data: Buffer): void {
-    this.isAlive = true;
     if (!this._askedAt || String(data) !== String(this._askedAt)) return;
     this._hasAnswered = true;
     this._pushAt = now();
@@ -151,13 +149,11 @@ export function createClientHub(options: ClientHubOptions) {
   }
 
   function beat(socket: ClientSocket): void {
-    if (!socket.isAlive) {
+    if (!probe(socket)) {
       lose(socket);
       socket.terminate();
       return;
     }
-    socket.isAlive = false;
-    if (socket.readyState === WebSocket.OPEN) socket.ping();
     if (socket._login && !store.isLoginAlive(socket._login)) live.closeDeadLogins(socket._userId);
   }
 

@@ -33,7 +33,6 @@ export class ClientSocket extends WebSocket {
   _leftUpTo = 0;
   /** The history it got when it connected reaches up to here. */
   _caughtUpTo = 0;
-  isAlive = true;
   /** What waits for this socket, counted with all others of its user. */
   _held: HeldPart | null = null;
   /** Where that is counted, from the moment it is worth it. */
