@@ -1,5 +1,5 @@
 /** The bot API: outside programs talk as bots of one homeserver, over plain HTTP with JSON. */
-import { createHandler, openServiceAt, ServiceRequest } from '@tarvesk/service';
+import { createHandler, JSON_FOR_ANY_PAGE, openServiceAt, ServiceRequest } from '@tarvesk/service';
 import { homeOf } from '@tarvesk/wire';
 import { createBots } from './bots.ts';
 import { createDialogue } from './father/dialogue.ts';
@@ -125,6 +125,7 @@ export async function startBotApi(options: BotApiOptions) {
           return ready.promise.then(() => null);
         },
         refuse: failure,
+        headers: JSON_FOR_ANY_PAGE,
       }),
   });
   const userDomains = options.userDomains ?? [domain];

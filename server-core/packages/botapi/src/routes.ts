@@ -12,13 +12,12 @@ import type { Bot, BotStore } from './store.ts';
 const BODY_LIMIT = 1_000_000;
 const UPDATES = 100;
 const LONGEST_WAIT_S = 30;
-const HEADERS = { 'access-control-allow-origin': '*', 'content-type': 'application/json; charset=utf-8' };
 
 export const failure = (status: number, description: string): Reply =>
-  new Reply(status, { ok: false, error_code: status, description }, HEADERS);
+  new Reply(status, { ok: false, error_code: status, description });
 const WRONG_TOKEN = failure(401, 'неверный токен бота');
 const OVER = failure(401, 'вход бота закончился: его аккаунт удалён или серверу неизвестен');
-const success = (result: unknown): Reply => new Reply(200, { ok: true, result }, HEADERS);
+const success = (result: unknown): Reply => new Reply(200, { ok: true, result });
 
 /** Nothing and what is no JSON count as no parameters. */
 async function fieldsOf(request: ServiceRequest): Promise<Fields> {

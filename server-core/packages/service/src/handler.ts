@@ -20,6 +20,12 @@ const NOTABLE_BYTES = 64 * 1024;
 /** What comes without a body, and so has its turn before the route. */
 const READING: ReadonlySet<string | undefined> = new Set(['GET', 'HEAD']);
 
+/** For programs whose answers are all for pages of any website too. */
+export const JSON_FOR_ANY_PAGE = {
+  'access-control-allow-origin': '*',
+  'content-type': 'application/json; charset=utf-8',
+};
+
 export interface HandlerOptions<Request extends ServiceRequest, Access> {
   readonly routes: readonly Route<Request, Access>[];
   /** `(arrival) => new ServiceRequest(arrival)`, or the program's own subclass. */
@@ -33,6 +39,8 @@ export interface HandlerOptions<Request extends ServiceRequest, Access> {
   readonly answered?: (request: Request, status: number) => void;
   /** The form of the frame's own refusals: unknown routes, bodies that are too large, and whatever a route throws. */
   readonly refuse?: (status: number, error: string, code?: AnyCode) => Reply;
+  /** Go with every reply that has none of the same name. */
+  readonly headers?: Readonly<Record<string, string>>;
   /** What a caller learns of a failure that is no `AppError`; by default only that there was one. */
   readonly explain?: (error: unknown) => string;
   /** From `createClientIp`, for a program behind a proxy. */
@@ -60,6 +68,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
   admit = () => null,
   answered = () => {},
   refuse = refuseAsJson,
+  headers: always,
   explain = () => 'Внутренняя ошибка',
   clientIp = createClientIp([]),
   isOwnName = () => false,
@@ -132,19 +141,19 @@ export function createHandler<Request extends ServiceRequest, Access>({
     // Slow requests sent ahead would all be answered at once, and the replies kept until the caller reads them.
     if (res.socket === null) {
       const { status, body } = refuse(429, 'Сначала дождитесь ответа на предыдущий запрос');
-      write(res, new Reply(status, body, { connection: 'close' }));
+      write(res, new Reply(status, body, { connection: 'close' }), always);
       return;
     }
     const { request, answer } = await respond(req, res);
     if (answer === WRITTEN) return;
     try {
-      write(res, answer);
+      write(res, answer, always);
       const unread = res.writableLength;
       request?.holds(unread < NOTABLE_BYTES ? 0 : unread);
     } catch (error) {
       // Part of another reply may be out already; only a cut connection tells the caller that it is incomplete.
       if (res.headersSent) res.destroy();
-      else write(res, refusalOf(error, req));
+      else write(res, refusalOf(error, req), always);
     }
   }
 
@@ -160,12 +169,9 @@ export function createHandler<Request extends ServiceRequest, Access>({
   return Object.assign(serve, { take });
 }
 
-function write(res: ServerResponse, answer: object): void {
-  if (!(answer instanceof Reply)) {
-    sendJson(res, 200, answer);
-    return;
-  }
-  const { status, body, headers } = answer;
+function write(res: ServerResponse, answer: object, always: Reply['headers']): void {
+  const { status, body, headers: own } = answer instanceof Reply ? answer : new Reply(200, answer);
+  const headers = { ...always, ...own };
   if (typeof body !== 'string' && !(body instanceof Uint8Array)) {
     sendJson(res, status, body, headers);
     return;
