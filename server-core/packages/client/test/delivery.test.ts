@@ -526,13 +526,14 @@ test('on a homeserver that was set back, the inbox is read from what it knows as
     return feed;
   };
   client.delivery.position.restore({ cursor: 112, ackSeq: 112 });
+  // At once: whatever comes live before the next reading would hide what waits there.
   await client.receive();
   await client.receive();
   // The last messages were deleted, and nothing is confirmed yet.
   Object.assign(feed, { head: 70, ack: 0 });
   await client.receive();
   await client.receive();
-  assert.deepEqual(asked, ['112', '75', '75', '70']);
+  assert.deepEqual(asked, ['112', '75', '75', '75', '70']);
 });
 
 test('what the homeserver calls cut off is read to its end, however little has come', async (t) => {

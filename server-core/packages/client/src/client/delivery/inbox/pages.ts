@@ -62,7 +62,10 @@ export function inboxPages(c: Client): InboxPages {
     const confirmed = numberOr(reply.ack, 0);
     // What was deleted at the end of the feed had its positions all the same.
     const end = Math.max(numberOr(reply.head, since), confirmed);
-    if (since > end) c.delivery.position.fallTo(confirmed || end);
+    if (since > end) {
+      c.delivery.position.fallTo(confirmed || end);
+      if (confirmed) return fetchPage(confirmed);
+    }
     return readPage(reply, mark);
   }
 
