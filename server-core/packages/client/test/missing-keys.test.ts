@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import type { TarveskClient } from '@tarvesk/client/inside';
 import { fieldsOf } from '@tarvesk/wire';
+import { takeExcess } from '../src/client/epoch/waiting-list.ts';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import { pass } from './support/clock.ts';
 import { push } from './support/feed.ts';
@@ -22,6 +23,8 @@ async function backlog(texts: number) {
   const anna = await office.device(ANNA);
   const tablet = await office.device(ANNA, { deviceId: 'tablet' });
   const boris = await office.device(BORIS);
+  // He has written to a device that she no longer has.
+  boris.ek.sharedTo[`${ANNA}|former`] = { key: Date.now() };
   for (let i = 0; i < texts; i++) await anna.sendTextWithId(BORIS, `m${i}`, `${i}`);
 
   const feed = (): ReceivedEnvelope[] => office.accounts.get(BORIS)?.feed ?? [];
@@ -149,21 +152,34 @@ test('texts whose key never comes are shown as unreadable, and hold up nobody fo
 test('a silent homeserver that names many senders holds up no text of others', async () => {
   const { office, boris, feed, shown, pass } = await backlog(1);
   const share = feed()[0];
-  for (let n = 0; n < 400; n++)
-    feed().push({ ...share, from: `u${n}:x.org`, msgId: `s${n}` } as ReceivedEnvelope);
+  for (let n = 0; n < 1100; n++)
+    feed().push({ ...share, from: `u${n}:evil.org`, msgId: `s${n}` } as ReceivedEnvelope);
   const clara = await office.device('clara:z.org');
   await clara.sendTextWithId(BORIS, 'clara', 'привет');
   boris.link.onEvent = (event) => void (event.kind === 'text' && shown.set(event.text, event.from ?? ''));
   const { deviceList } = boris;
   let asked = 0;
   boris.deviceList = (userId, options) => {
-    if (!userId.endsWith(':x.org')) return deviceList(userId, options);
+    if (userId === clara.userId) return deviceList(userId, options);
     asked++;
     return new Promise(() => {});
   };
   await pass(5000, () => shown.has('привет'));
   assert.deepEqual([...shown], [['привет', clara.userId]]);
   assert.ok(asked < 5, `${asked} questions at once`);
+});
+
+test('a homeserver that names many senders takes no place from texts of others', () => {
+  const waiting = (from: string, msgId: string) => ({
+    env: { type: 'message' as const, from, msgId, to: BORIS },
+    seq: 1,
+    at: 1,
+    srvAt: null,
+  });
+  const friends = Array.from({ length: 5 }, (_, n) => waiting(ANNA, `a${n}`));
+  const invented = Array.from({ length: 1000 }, (_, n) => waiting(`u${n}:evil.org`, 'e'));
+  const ek = { pending: [...friends, ...invented] };
+  assert.deepEqual(takeExcess(ek), invented.slice(0, 5));
 });
 
 test('a text that waits for its key when it is deleted is not shown any more', async () => {

@@ -1,5 +1,5 @@
 /** Whose key a handshake carries: a homeserver can write one in anybody's name, but not sign its key with the user's root. */
-import { createTurns, joinedByName } from '@tarvesk/basics';
+import { createTurns, joinedByName, type Owner, senderOf } from '@tarvesk/basics';
 import { hasSignedIdentity } from '@tarvesk/crypto';
 import { mayPassLater } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
@@ -16,6 +16,9 @@ const ASK_EVERY_MS = 5000;
 const KNOWN_MAX = 50;
 /** Who writes chooses whose keys are looked up: a homeserver that names many users, and then is silent, holds up only its own. */
 const LOOK_UPS = { places: 4, isLong: true };
+
+/** Whoever writes may have invented his name, but not his homeserver's. */
+export const ownerOf = (userId: string): Owner => senderOf(userId.split(':')[1] ?? '', userId);
 
 export function handshakeSenders(
   c: Client,
@@ -94,7 +97,7 @@ export function handshakeSenders(
       return verdict;
     },
 
-    lookUp: (from, what, job) => once(`${from}|${what}`, () => inTurn(from.split(':').reverse(), job)),
+    lookUp: (from, what, job) => once(`${from}|${what}`, () => inTurn(ownerOf(from), job)),
 
     checkHandshakeSender: (from, fromDevice, identityKey) =>
       c.devices.lookUp(from, identityKey, () => check(from, fromDevice, identityKey)),

@@ -10,7 +10,9 @@ import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 import type { EpochKeys } from './types.ts';
 
-const ASK_EVERY_MS = 5000;
+const ASK_EVERY_MS = 30_000;
+/** For keys that are missing since the last question. */
+const ASK_MORE_MS = 5000;
 const ANSWER_EVERY_MS = 15_000;
 /** By then a device that has just met somebody has written him into the key backup. */
 const BACKUP_MS = 10_000;
@@ -91,22 +93,25 @@ export function keyRequests(c: Client) {
 
   return {
     async request(owner, id, force = false) {
-      const now = c.epoch.now();
-      if (force) askedAt.set(owner, now);
-      else if (!mayRun(askedAt, owner, ASK_EVERY_MS, now)) return;
-
       // One question for all: a sender may name a key that there isn't with each message.
       const missing = c.ek.pending.flatMap(({ env }) => (env.from === owner && env.ek ? [env.ek.id] : []));
       const ids = id === 'all' ? [] : [...new Set([...missing, id])].slice(-ASKED_MAX);
+      const now = c.epoch.now();
+      const key = `${owner}|${ids}`;
+      if (force) askedAt.set(key, now);
+      else if (!mayRun(askedAt, owner, ASK_MORE_MS, now) || !mayRun(askedAt, key, ASK_EVERY_MS, now)) return;
+
       const req = { owner, ids };
-      // Another own device may hold the key as well.
-      const fromOwn = c.sync.broadcast({ t: 'ek-request', ...req });
-      if (owner !== c.userId) {
-        const request = { ...addressed(c, owner), kind: 'ek-request', msgId: `ekr${randomHex(6)}`, req };
-        // Repeated by the next envelope that lacks the key, and while any waits for it.
-        await postEnvelope(c, request).catch(() => askedAt.delete(owner));
-      }
-      await fromOwn;
+      await c.devices.lookUp(owner, key, async () => {
+        // Another own device may hold the key as well.
+        const fromOwn = c.sync.broadcast({ t: 'ek-request', ...req });
+        if (owner !== c.userId) {
+          const request = { ...addressed(c, owner), kind: 'ek-request', msgId: `ekr${randomHex(6)}`, req };
+          // Repeated by the next envelope that lacks the key, and while any waits for it.
+          await postEnvelope(c, request).catch(() => askedAt.delete(key));
+        }
+        await fromOwn;
+      });
     },
 
     async answerPeer(from, fromDevice, req) {

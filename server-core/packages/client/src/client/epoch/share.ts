@@ -97,7 +97,7 @@ export function sharing(c: Client) {
       ),
 
     isStranger: (peer) =>
-      c.devices.isNewcomer(peer) &&
+      (c.devices.isNewcomer(peer) || !c.devices.rootOf(peer)) &&
       !Object.keys(c.ek.sharedTo).some((device) => device.startsWith(`${peer}|`)),
 
     async shareTo(peer, devices, { force = false, only } = {}) {

@@ -1,4 +1,6 @@
 /** Envelopes whose key has not arrived yet: saved with the state, so the homeserver may forget them. */
+import { OwnerTree } from '@tarvesk/basics';
+import { ownerOf } from '../devices/senders.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
@@ -39,17 +41,22 @@ function placesOf({ env }: PendingEnvelope): number {
 export const placesTaken = (entries: readonly PendingEnvelope[]): number =>
   entries.reduce((sum, entry) => sum + placesOf(entry), 0);
 
-/** Takes out what is too much: the oldest of whoever has most, so that no sender crowds out the others. */
+/** The oldest of whoever has most: no sender crowds out the others, nor does a homeserver that names many. */
+export function firstToGo(entries: readonly PendingEnvelope[]): PendingEnvelope | undefined {
+  const held = new OwnerTree();
+  for (const entry of entries) held.add(ownerOf(entry.env.from), placesOf(entry));
+  const sender = held.heaviest().at(-1);
+  return entries.find(({ env }) => env.from === sender);
+}
+
+/** Takes out what is too much. */
 export function takeExcess(ek: Waiting): PendingEnvelope[] {
   const excess: PendingEnvelope[] = [];
   while (placesTaken(ek.pending) > WAITING_MAX) {
-    const bySender = Map.groupBy(ek.pending, ({ env }) => env.from);
-    const [oldest] = [...bySender.values()].reduce((most, own) =>
-      placesTaken(own) > placesTaken(most) ? own : most,
-    );
-    if (!oldest) break;
-    ek.pending.splice(ek.pending.indexOf(oldest), 1);
-    excess.push(oldest);
+    const next = firstToGo(ek.pending);
+    if (!next) break;
+    ek.pending.splice(ek.pending.indexOf(next), 1);
+    excess.push(next);
   }
   return excess;
 }

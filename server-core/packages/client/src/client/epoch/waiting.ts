@@ -7,7 +7,15 @@ import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
 import type { EpochKeys } from './types.ts';
-import { addWaiting, isEditOnly, lacksKey, placesTaken, takeExcess, WAITING_MAX } from './waiting-list.ts';
+import {
+  addWaiting,
+  firstToGo,
+  isEditOnly,
+  lacksKey,
+  placesTaken,
+  takeExcess,
+  WAITING_MAX,
+} from './waiting-list.ts';
 
 /** By then the owner of the key no longer answers. */
 const GIVE_UP_MS = 30 * DAY_MS;
@@ -65,6 +73,8 @@ export function waitingEnvelopes(c: Client) {
       // What waited when the app was opened has had its time.
       const recent = c.ek.pending.filter(({ at }) => isRecent(at, PAUSE_MS));
       if (placesTaken(recent) + MARGIN < WAITING_MAX) return false;
+      // Nobody else's texts wait for those of somebody to whom the user has never written.
+      if (c.epoch.isStranger(firstToGo(recent)?.env.from ?? '')) return false;
       if (!isRecent(pausedAt, HOUR_MS)) pausedAt = Date.now();
       return isRecent(pausedAt, PAUSE_MS);
     },
