@@ -1,7 +1,6 @@
 /** Signing in to websites: the network's provider, and the home server that asks its own users. */
 import { HOUR_MS } from '@tarvesk/basics';
-import type { Fields } from '@tarvesk/wire';
-import { askProvider } from './home/ask-provider.ts';
+import { createAskProvider } from './home/ask-provider.ts';
 import { createHome } from './home/home.ts';
 import { homeRoutes } from './home/routes.ts';
 import { type OAuthNeeds, providerNames } from './needs.ts';
@@ -15,11 +14,8 @@ import { createSites } from './provider/sites.ts';
 import { ACCESS_TTL } from './provider/tokens.ts';
 import { createTables } from './records.ts';
 
-const PROVIDER_MS = 15_000;
-
 export function createOAuth(needs: OAuthNeeds) {
   const names = providerNames(needs);
-  const { isProvider, providerDomain } = names;
   const { store } = needs;
   const tables = createTables(store);
   const shared = {
@@ -35,32 +31,19 @@ export function createOAuth(needs: OAuthNeeds) {
     ...shared,
     receiveLoginRequest: (event) => home.receiveLoginRequest({ ...event }),
   });
-  const home = createHome({ ...shared, ownProvider: { ...loginStart, ...loginResult } });
-
-  const sitesOp = createSites(shared);
-  const grantsOp = createGrants(shared);
-  /** The register of sites and grants is the provider's. */
-  const passOn = (route: string) => (user: string, body: Fields) =>
-    askProvider(needs, {
-      provider: providerDomain,
-      route,
-      from: user,
-      body,
-      timeoutMs: PROVIDER_MS,
-      silent: providerDomain
-        ? `Сервер входа ${providerDomain} недоступен — попробуйте позже`
-        : 'Вход на сайты здесь не настроен: в настройках сервера нет oauthProviderDomain',
-    });
+  const operations = {
+    'oauth-login-result': loginResult.acceptResult,
+    'oauth-login-claim': loginStart.claimQr,
+    'oauth-sites': createSites(shared),
+    'oauth-grants': createGrants(shared),
+  };
+  const askProvider = createAskProvider(shared, operations);
+  const home = createHome({ ...shared, askProvider });
 
   return {
     routes: [
-      ...(isProvider ? providerRoutes({ ...shared, ...loginStart, ...loginResult, sitesOp, grantsOp }) : []),
-      ...homeRoutes({
-        ...shared,
-        home,
-        sites: isProvider ? sitesOp : passOn('oauth-sites'),
-        grants: isProvider ? grantsOp : passOn('oauth-grants'),
-      }),
+      ...(names.isProvider ? providerRoutes({ ...shared, ...loginStart, ...loginResult, operations }) : []),
+      ...homeRoutes({ ...shared, home, askProvider }),
     ],
     /** Removes what has had its time. */
     prune() {

@@ -1,26 +1,31 @@
 /** Asks the network's provider, or another server that calls itself one, in the name of a user of this server. */
 import { AppError } from '@tarvesk/basics';
-import { FEDERATION, fieldsOf } from '@tarvesk/wire';
+import { FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
 import { Reply } from '../../http/route.ts';
-import type { OAuthNeeds } from '../needs.ts';
+import { ANSWER_MS } from '../login-events.ts';
+import type { OAuthNeeds, ProviderNames } from '../needs.ts';
 
-interface Question {
-  readonly provider: string;
-  readonly route: string;
-  /** The user who asks: servers may speak for their own users only. */
-  readonly from: string;
-  readonly body: object;
-  readonly timeoutMs: number;
-  /** What the user reads when no answer comes. */
-  readonly silent: string;
-}
+/** What users of all homeservers ask of the provider, by the names of its routes. */
+export type ProviderOps = Readonly<Record<string, (user: string, body: Fields) => object>>;
 
-export async function askProvider(
-  { federation }: Pick<OAuthNeeds, 'federation'>,
-  { provider, route, from, body, timeoutMs, silent }: Question,
-): Promise<Reply> {
-  const signed = { ...body, from };
-  const answer = await federation.federationAsk(provider, FEDERATION + route, signed, timeoutMs, from);
-  if (!answer) throw new AppError(silent, { status: 502 });
-  return new Reply(answer.status, fieldsOf(answer.data));
-}
+/** `silent` is what the user reads when no answer comes. `own` are used where this same server is the provider. */
+export const createAskProvider =
+  ({ federation, isProvider, providerDomain }: OAuthNeeds & ProviderNames, own: ProviderOps) =>
+  async (
+    provider: string,
+    route: string,
+    user: string,
+    body: object,
+    silent: string,
+    timeoutMs = ANSWER_MS,
+  ): Promise<Reply> => {
+    const act = isProvider && provider === providerDomain ? own[route] : undefined;
+    if (act) return new Reply(200, act(user, { ...body }));
+    // Servers may speak for their own users only.
+    const signed = { ...body, from: user };
+    const answer = await federation.federationAsk(provider, FEDERATION + route, signed, timeoutMs, user);
+    if (!answer) throw new AppError(silent, { status: 502 });
+    return new Reply(answer.status, fieldsOf(answer.data));
+  };
+
+export type AskProvider = ReturnType<typeof createAskProvider>;

@@ -2,36 +2,22 @@
 import { AppError, senderOf } from '@tarvesk/basics';
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
 import { Reply } from '../../http/route.ts';
-import {
-  ANSWER_MS,
-  type LoginRequestEvent,
-  type LoginResult,
-  OAUTH_REQ_TTL,
-  TOO_MANY_LOGINS,
-} from '../login-events.ts';
+import { type LoginResult, OAUTH_REQ_TTL, TOO_MANY_LOGINS } from '../login-events.ts';
 import type { OAuthParts } from '../needs.ts';
 import type { PassedProfile, Pending } from '../records.ts';
 import { avatarOf, readCard } from '../site-card.ts';
-import { askProvider } from './ask-provider.ts';
+import type { AskProvider } from './ask-provider.ts';
 import { homeAssertion } from './assertion.ts';
 
 const MAX_SCOPES = 10;
 const MAX_OPTIONS = 3;
 const MAX_WORD = 100;
 
-/** The provider's operations, when this same server is the provider. */
-export interface OwnProvider {
-  claimQr(reqId: string, nonce: string, user: string): LoginRequestEvent;
-  acceptResult(result: Fields): object;
-}
-
 const pendingKey = (provider: string, reqId: string): string => `${provider}|${reqId}`;
 
-export function createHome(needs: OAuthParts & { ownProvider: OwnProvider }) {
-  const { tables, rules, store, delivery, paces, notifyLogin, ownProvider, now } = needs;
+export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
+  const { tables, rules, store, delivery, paces, notifyLogin, askProvider, now } = needs;
   const { pending } = tables;
-
-  const isOwnProvider = (provider: string): boolean => needs.isProvider && provider === needs.providerDomain;
 
   /** Takes only what belongs to a request, within limits: another server wrote it. */
   function readEvent(event: Fields): Pending {
@@ -90,7 +76,7 @@ export function createHome(needs: OAuthParts & { ownProvider: OwnProvider }) {
         .filter(({ expiresAt }) => expiresAt > now())
         .map(({ id: _id, _owner, _at, ...request }) => request),
 
-    async answer(user: string, body: Fields): Promise<Reply | object> {
+    async answer(user: string, body: Fields): Promise<Reply> {
       const key = pendingKey(asText(body.provider), asText(body.reqId));
       const request = pending.get(key);
       if (request?._owner !== user)
@@ -115,32 +101,16 @@ export function createHome(needs: OAuthParts & { ownProvider: OwnProvider }) {
         remember: Boolean(body.remember),
         assertion: allow ? homeAssertion(needs, user, request) : null,
       };
-      return isOwnProvider(request.provider)
-        ? ownProvider.acceptResult({ ...result })
-        : askProvider(needs, {
-            provider: request.provider,
-            route: 'oauth-login-result',
-            from: user,
-            body: result,
-            timeoutMs: ANSWER_MS,
-            silent: 'Сервер входа недоступен — попробуйте позже',
-          });
+      const silent = 'Сервер входа недоступен — попробуйте позже';
+      return askProvider(request.provider, 'oauth-login-result', user, result, silent);
     },
 
     /** The app has read the code of a login page. */
     async claim(user: string, body: Fields): Promise<Reply> {
       const provider = asText(body.provider).toLowerCase();
       const [reqId, nonce] = [asText(body.reqId), asText(body.nonce)];
-      const reply = isOwnProvider(provider)
-        ? new Reply(200, ownProvider.claimQr(reqId, nonce, user))
-        : await askProvider(needs, {
-            provider,
-            route: 'oauth-login-claim',
-            from: user,
-            body: { reqId, nonce, user },
-            timeoutMs: ANSWER_MS,
-            silent: 'Сервер входа недоступен',
-          });
+      const asked = { reqId, nonce, user };
+      const reply = await askProvider(provider, 'oauth-login-claim', user, asked, 'Сервер входа недоступен');
       if (reply.status !== 200) return reply;
       // The app answers the login that it is shown, and another one may be waiting for this user's number.
       const request = { ...readEvent(fieldsOf(reply.body)), provider, reqId };

@@ -1,17 +1,21 @@
 /** What apps of this server's users, and the providers of websites, reach on every homeserver. */
-import type { Fields } from '@tarvesk/wire';
 import { any, fedPost, get, post, type Route, refuse } from '../../http/route.ts';
 import type { ProviderNames } from '../needs.ts';
+import type { AskProvider } from './ask-provider.ts';
 import type { createHome } from './home.ts';
 
 interface HomeRouteNeeds extends ProviderNames {
   readonly home: ReturnType<typeof createHome>;
-  readonly sites: (user: string, body: Fields) => object | Promise<object>;
-  readonly grants: (user: string, body: Fields) => object | Promise<object>;
+  readonly askProvider: AskProvider;
 }
 
+const PROVIDER_MS = 15_000;
+
 export function homeRoutes(needs: HomeRouteNeeds): Route[] {
-  const { home, providerDomain, issuer, sites, grants } = needs;
+  const { home, providerDomain, issuer, askProvider } = needs;
+  const silent = providerDomain
+    ? `Сервер входа ${providerDomain} недоступен — попробуйте позже`
+    : 'Вход на сайты здесь не настроен: в настройках сервера нет oauthProviderDomain';
   const noSuchMethod = () => refuse(404, 'Нет такого метода');
   const clientRoutes = [
     get('oauth/pending', 'user', ({ userId }) => ({
@@ -21,8 +25,11 @@ export function homeRoutes(needs: HomeRouteNeeds): Route[] {
     })),
     post('oauth/answer', 'user', async ({ userId, body }) => home.answer(userId, await body())),
     post('oauth/qr', 'user', async ({ userId, body }) => home.claim(userId, await body())),
-    post('oauth/sites', 'user', async ({ userId, body }) => sites(userId, await body())),
-    post('oauth/grants', 'user', async ({ userId, body }) => grants(userId, await body())),
+    ...['sites', 'grants'].map((name) =>
+      post(`oauth/${name}`, 'user', async ({ userId, body }) =>
+        askProvider(providerDomain, `oauth-${name}`, userId, await body(), silent, PROVIDER_MS),
+      ),
+    ),
   ];
   return [
     fedPost('oauth-login-request', async ({ fedOrigin, body }) => {

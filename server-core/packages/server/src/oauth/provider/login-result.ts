@@ -71,7 +71,7 @@ export function createLoginResult({ tables, issuer, now }: OAuthParts) {
   }
 
   return {
-    acceptResult(result: Fields): object {
+    acceptResult(user: string, result: Fields): object {
       const reqId = asText(result.reqId);
       const request = requests.get(reqId);
       if (request?.status !== 'sent') {
@@ -81,7 +81,7 @@ export function createLoginResult({ tables, issuer, now }: OAuthParts) {
         requests.change(reqId, request, { status: 'expired' });
         throw new AppError('Время на подтверждение вышло', { status: 410 });
       }
-      if (request.user !== result.user) throw new AppError('Этот запрос не для вас', { status: 403 });
+      if (request.user !== user) throw new AppError('Этот запрос не для вас', { status: 403 });
       if (result.allow !== true) {
         requests.change(reqId, request, {
           status: 'denied',

@@ -121,9 +121,11 @@ export function createLoginStart(needs: StartNeeds) {
      * The user scanned the page's code, so one number is enough. It may be the code of another visitor's page, shown to
      * him by a stranger: his app names the site's domain, and he has to look at it.
      */
-    claimQr(reqId: string, nonce: string, user: string): LoginRequestEvent {
+    claimQr(user: string, body: Fields): LoginRequestEvent {
+      const reqId = asText(body.reqId);
       const request = liveRequest(reqId, 'Код устарел — обновите страницу входа');
-      if (!textEqual(nonce, request.qrNonce)) throw new AppError('Неверный код', { status: 403 });
+      if (!textEqual(asText(body.nonce), request.qrNonce))
+        throw new AppError('Неверный код', { status: 403 });
       if (request.status !== 'new') throw new AppError('Этот код уже использован', { status: 409 });
       const num = twoDigits();
       return eventOf(

@@ -1,6 +1,5 @@
 /** What websites, their visitors' browsers and other homeservers reach on the network's sign-in provider. */
-import { AppError } from '@tarvesk/basics';
-import { asText, type Fields } from '@tarvesk/wire';
+import type { Fields } from '@tarvesk/wire';
 import {
   any,
   fedPost,
@@ -12,7 +11,7 @@ import {
   refuse,
   WRITTEN,
 } from '../../http/route.ts';
-import type { OwnProvider } from '../home/home.ts';
+import type { ProviderOps } from '../home/ask-provider.ts';
 import type { OAuthParts } from '../needs.ts';
 import { sha } from '../secrets.ts';
 import { createSiteAdmin } from './admin.ts';
@@ -33,11 +32,10 @@ const CORS = {
   'access-control-allow-methods': 'GET, POST, OPTIONS',
 };
 
-interface ProviderNeeds extends OAuthParts, OwnProvider {
+interface ProviderNeeds extends OAuthParts {
   readonly startLogin: (body: Fields, clientAddress: string) => Promise<object>;
   readonly loginStatus: (reqId: string, pageKey: string) => object;
-  readonly sitesOp: (user: string, body: Fields) => object;
-  readonly grantsOp: (user: string, body: Fields) => object;
+  readonly operations: ProviderOps;
 }
 
 /** For endpoints that a site's own page may call. */
@@ -84,22 +82,15 @@ export function providerRoutes(needs: ProviderNeeds): Route[] {
   }
 
   /** A homeserver speaks for its own users only. */
-  const fromServer = (route: string, act: (user: string, body: Fields) => object): Route =>
+  const fromServer = ([route, act]: [string, ProviderOps[string]]): Route =>
     fedPost(route, async ({ fedOrigin, body }) => {
       const fields = await body();
-      const { from } = fields;
-      if (typeof from !== 'string' || !fedOrigin || !federation.fedFromOk(fedOrigin, from)) {
+      const { from, user = from } = fields;
+      if (typeof from !== 'string' || user !== from || !fedOrigin || !federation.fedFromOk(fedOrigin, from)) {
         return refuse(403, 'Отправитель не с сервера-подписанта');
       }
       return act(from, fields);
     });
-
-  const forUser =
-    (act: (body: Fields) => object) =>
-    (from: string, body: Fields): object => {
-      if (body.user !== from) throw new AppError('Отправитель не с сервера-подписанта', { status: 403 });
-      return act(body);
-    };
 
   const webRoutes = [
     get('/oauth/authorize', 'open', createAuthorize(needs)),
@@ -123,13 +114,7 @@ export function providerRoutes(needs: ProviderNeeds): Route[] {
     any('/oauth/jwks', 'open', () => withCors(publicJwks(keys))),
     ...webRoutes.flatMap((route) => [preflight(route.path), route]),
     preflight('/oauth/*'),
-    fromServer('oauth-login-result', forUser(needs.acceptResult)),
-    fromServer(
-      'oauth-login-claim',
-      forUser(({ reqId, nonce, user }) => needs.claimQr(asText(reqId), asText(nonce), asText(user))),
-    ),
-    fromServer('oauth-sites', needs.sitesOp),
-    fromServer('oauth-grants', needs.grantsOp),
+    ...Object.entries(needs.operations).map(fromServer),
     get('admin/oauth-sites', 'admin', admin.allSites),
     post('admin/oauth-block', 'admin', async ({ userId, body }) => admin.block(userId, await body())),
   ];
