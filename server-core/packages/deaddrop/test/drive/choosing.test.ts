@@ -45,7 +45,7 @@ test('addresses are masked for everybody, and keep their network for other nodes
 
 test('copies are spread over zones before a zone gets a second one', () => {
   const drives = [drive('a', 'x'), drive('b', 'x'), drive('c', 'x'), drive('d', 'y'), drive('e', 'y')];
-  const zoneOf = (id: string) => drives.find((one) => one.id === id)?.zone;
+  const zoneOf = ({ zone }: FleetCandidate) => zone;
   for (const key of ['k1', 'k2', 'k3', 'k4']) {
     const picks = zonedPick(key, drives, 3);
     assert.equal(new Set(picks.slice(0, 2).map(zoneOf)).size, 2);
@@ -69,7 +69,12 @@ test('a full or silent drive alone in its zone is not chosen for every chunk', (
     drive('b', 'z'),
     drive('c', 'z'),
   ];
-  assert.deepEqual(pickTargets({ id: 'k', size: 100 }, drives, 2).sort(), ['b', 'c']);
+  assert.deepEqual(
+    pickTargets({ id: 'k', size: 100 }, drives, 2)
+      .map(({ id }) => id)
+      .sort(),
+    ['b', 'c'],
+  );
   assert.equal(pickTargets({ id: 'k', size: 100 }, drives, 4).length, 4);
 });
 
@@ -114,7 +119,10 @@ test('what a chunk needs', () => {
 
   function expectKept(fleet: FleetView): string {
     const kept = zonedPick('k', fleet.drives, 2);
-    return [...'abc'].filter((id) => kept.includes(id)).join('');
+    return kept
+      .map(({ id }) => id)
+      .sort()
+      .join('');
   }
 });
 

@@ -14,13 +14,12 @@ export function pickTargets(
   candidates: readonly FleetCandidate[],
   count: number,
   holders: readonly FleetCandidate[] = [],
-): string[] {
+): FleetCandidate[] {
   const isAble = ({ free, isSilent }: FleetCandidate) => free >= size && !isSilent;
   const picks = zonedPick(id, candidates.filter(isAble), count, holders);
   if (picks.length >= count) return picks;
   const others = candidates.filter((drive) => !isAble(drive));
-  const taken = candidates.filter((drive) => picks.includes(drive.id));
-  return [...picks, ...zonedPick(id, others, count - picks.length, [...holders, ...taken])];
+  return [...picks, ...zonedPick(id, others, count - picks.length, [...holders, ...picks])];
 }
 
 /** Puts one copy on a drive of the fleet. Gives the drive that has it, which another node may choose otherwise. */
@@ -122,15 +121,12 @@ function targetsFor(hub: HubState, { id, bytes }: Chunk, isPinned: boolean): Fle
   const fleet = hub.fleet.entries();
   const { rf } = hub.economy;
   const size = bytes.length;
-  const entriesOf = (ids: readonly string[]) =>
-    ids.map((drive) => fleet.find((entry) => entry.id === drive)).filter((entry) => entry !== undefined);
-
-  const picks = entriesOf(pickTargets({ id, size }, fleet, rf));
+  const picks = pickTargets({ id, size }, fleet, rf);
   if (!isPinned || picks.some(({ local }) => local)) return picks;
   const [roomiest] = fleet.filter(({ local }) => local).sort((a, b) => b.free - a.free);
   if (!roomiest) return picks;
   const others = fleet.filter((entry) => entry !== roomiest);
-  return [roomiest, ...entriesOf(pickTargets({ id, size }, others, rf - 1, [roomiest]))];
+  return [roomiest, ...pickTargets({ id, size }, others, rf - 1, [roomiest])];
 }
 
 async function placeAcrossFleet(hub: HubState, chunk: Chunk, isPinned: boolean) {

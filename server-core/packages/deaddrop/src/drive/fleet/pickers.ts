@@ -63,36 +63,36 @@ function fewOfEachSite<T extends Located>(key: string, candidates: readonly T[])
  * one. Among equal zones the site decides: a node can name as many zones as it likes, and would else get all copies of a chunk.
  * `holders` have a copy already.
  */
-export function zonedPick(
+export function zonedPick<Drive extends Candidate>(
   key: string,
-  candidates: readonly Candidate[],
+  candidates: readonly Drive[],
   count: number,
   holders: readonly Located[] = [],
-): string[] {
+): Drive[] {
   const copies = new Map<string, number>();
   type Places = readonly [zone: string, site: string];
   const placesOf = (drive: Located): Places => [`zone ${driveZone(drive)}`, `site ${drive.site}`];
-  const fill = (places: Places | []) => {
+  const fill = (places: Places) => {
     for (const place of places) copies.set(place, (copies.get(place) ?? 0) + 1);
   };
   const most = Math.trunc(count) + holders.length + 1;
   const crowdIn = ([zone, site]: Places) => (copies.get(zone) ?? 0) * most + (copies.get(site) ?? 0);
   for (const holder of holders) fill(placesOf(holder));
 
-  const left = new Map(
-    ranked(key, fewOfEachSite(key, candidates)).map((drive) => [drive.id, placesOf(drive)]),
-  );
-  const chosen: string[] = [];
-  while (chosen.length < Math.trunc(count) && left.size > 0) {
-    let best = { id: '', crowd: Number.POSITIVE_INFINITY };
-    for (const [id, places] of left) {
-      const crowd = crowdIn(places);
-      if (crowd < best.crowd) best = { id, crowd };
+  const left = new Map(ranked(key, fewOfEachSite(key, candidates)).map((drive) => [drive, placesOf(drive)]));
+  const chosen: Drive[] = [];
+  while (chosen.length < Math.trunc(count)) {
+    let [best] = left;
+    let least = Number.POSITIVE_INFINITY;
+    for (const entry of left) {
+      const crowd = crowdIn(entry[1]);
+      if (crowd < least) [best, least] = [entry, crowd];
       if (crowd === 0) break;
     }
-    fill(left.get(best.id) ?? []);
-    left.delete(best.id);
-    chosen.push(best.id);
+    if (!best) break;
+    fill(best[1]);
+    left.delete(best[0]);
+    chosen.push(best[0]);
   }
   return chosen;
 }

@@ -122,19 +122,19 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
       // Those who wait for an answer go first.
       parallel: () => (traffic.waiting > 0 ? Math.min(BESIDE_TRAFFIC, settings.HEAL_PAR) : settings.HEAL_PAR),
       perTarget: settings.HEAL_PER_DRIVE,
-      targetsOf: ({ plan }) => plan.picks,
-      run: (job) => run(job, view),
+      targetsOf: ({ plan }) => plan.picks.map(({ id }) => id),
+      run,
     });
     catalog.commitSoon();
   }
 
-  async function run(job: HealJob, view: FleetView): Promise<void> {
+  async function run(job: HealJob): Promise<void> {
     if (isStopped) return;
     const isCopied = job.plan.picks.length > 0;
     if (isCopied) copying.add(job.chunkId);
     try {
       const needs = { ...hub, access, limits, stats };
-      if (!(await healChunk(needs, job, view))) hopeless.add(job.chunkId);
+      if (!(await healChunk(needs, job))) hopeless.add(job.chunkId);
     } catch (error) {
       hub.log(`[drive] heal ${job.chunkId.slice(0, 12)}…: ${errorMessage(error)}`);
     } finally {

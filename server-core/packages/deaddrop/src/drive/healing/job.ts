@@ -7,7 +7,7 @@ import type { CatalogRecord } from '../records/catalog.ts';
 import type { HubState } from '../state.ts';
 import type { Chunk, FleetCandidate } from '../types.ts';
 import type { HealLimits } from './limits.ts';
-import { type ChunkPlan, entriesOf, type FleetView } from './plan.ts';
+import type { ChunkPlan } from './plan.ts';
 import type { HealStats } from './stats.ts';
 
 export interface HealNeeds extends HubState {
@@ -24,32 +24,27 @@ export interface HealJob {
 const short = (chunkId: string): string => `${chunkId.slice(0, 12)}…`;
 
 /** False when a copy was wanted and none could be made. */
-export async function healChunk(
-  hub: HealNeeds,
-  { chunkId, plan }: HealJob,
-  view: FleetView,
-): Promise<boolean> {
-  const { catalog, log } = hub;
+export async function healChunk(hub: HealNeeds, { chunkId, plan }: HealJob): Promise<boolean> {
+  const { catalog, fleet, log } = hub;
+  const { rf } = hub.economy;
   const { drops, picks, live, doubted, due, record } = plan;
   if (isChanged(catalog.get(chunkId), record)) catalog.set(chunkId, record);
   // On disk first: after a crash in between, the next choice could else give up the very copies that this one keeps.
   if (drops.length > 0) await catalog.commit();
   const kept: string[] = [];
-  for (const drive of entriesOf(drops, view)) if (!(await dropCopy(hub, chunkId, drive))) kept.push(drive.id);
+  for (const drive of drops) if (!(await dropCopy(hub, chunkId, drive))) kept.push(drive.id);
   if (kept.length > 0) catalog.move(chunkId, [], kept, -Date.now());
   if (drops.length > kept.length) {
     const count = drops.length - kept.length;
-    log(`[drive] rf↓: снял ${count} лишн. копи(й) ${short(chunkId)} (теперь ${view.rf})`);
+    log(`[drive] rf↓: снял ${count} лишн. копи(й) ${short(chunkId)} (теперь ${rf})`);
   }
-  if (picks.length === 0) return drops.length > 0 || live.length >= view.rf;
+  if (picks.length === 0) return drops.length > 0 || live.length >= rf;
 
-  const holders = entriesOf(live, view);
-  const sources = [...holders, ...entriesOf(doubted, view)];
-  const made = await makeCopies(hub, chunkId, entriesOf(picks, view), sources);
-  const missed = picks.filter((id) => !made.includes(id));
+  const made = await makeCopies(hub, chunkId, picks, [...live, ...doubted]);
+  const missed = picks.map(({ id }) => id).filter((id) => !made.includes(id));
   if (missed.length > 0) catalog.move(chunkId, [], missed, -Date.now());
   if (made.length === 0) {
-    const empty = await emptyHolders(hub, chunkId, holders);
+    const empty = await emptyHolders(hub, chunkId, live);
     // Not forgotten: one of these drives may only have left its node a moment ago.
     if (empty.length > 0) catalog.move(chunkId, [], empty, -Date.now());
     return false;
@@ -58,10 +53,10 @@ export async function healChunk(
   const isKept = catalog.move(chunkId, made, replaced, Date.now());
   if (isKept) {
     const { length } = live;
-    log(`[drive] heal ${short(chunkId)} копий ${length}→${length + made.length}/${view.rf}`);
+    log(`[drive] heal ${short(chunkId)} копий ${length}→${length + made.length}/${rf}`);
   } else {
     // Its last owner gave the chunk back while it was copied.
-    for (const drive of entriesOf(made, view)) await dropCopy(hub, chunkId, drive);
+    for (const drive of fleet.entries()) if (made.includes(drive.id)) await dropCopy(hub, chunkId, drive);
   }
   return true;
 }

@@ -18,15 +18,15 @@ export interface ChunkPlan {
   /** The record as it stands once the drops are done. */
   readonly record: CatalogRecord;
   /** Drives whose copies are surplus. */
-  readonly drops: readonly string[];
+  readonly drops: readonly FleetCandidate[];
   /** Live holders, in target order. */
-  readonly live: readonly string[];
+  readonly live: readonly FleetCandidate[];
   /** Live drives that may have a copy which doesn't count. */
-  readonly doubted: readonly string[];
+  readonly doubted: readonly FleetCandidate[];
   /** Missing holders past their grace: each copy made replaces one. */
   readonly due: readonly string[];
   /** Drives that are to receive a copy. */
-  readonly picks: readonly string[];
+  readonly picks: readonly FleetCandidate[];
 }
 
 /** The common case, without making anything: a pass looks at every chunk. */
@@ -46,23 +46,24 @@ export const isWaitedFor = ({ targets }: CatalogRecord, { byId, rf, now, inGrace
 
 export function planChunk(chunkId: string, record: CatalogRecord, view: FleetView): ChunkPlan {
   const { byId, rf, now, inGrace } = view;
-  const live = record.targets.filter((id) => byId.has(id));
+  const live = record.targets.flatMap((id) => byId.get(id) ?? []);
   const targets = [...record.targets];
   const gone = new Map(record.gone);
-  const drops: string[] = [];
-  const doubted: string[] = [];
+  const drops: FleetCandidate[] = [];
+  const doubted: FleetCandidate[] = [];
 
   for (const [id, at] of record.gone ?? []) {
-    if (byId.has(id)) {
+    const drive = byId.get(id);
+    if (drive) {
       if (live.length < rf && at < 0) {
-        doubted.push(id);
+        doubted.push(drive);
         continue;
       }
       gone.delete(id);
-      if (live.includes(id)) continue;
-      if (live.length >= rf) drops.push(id);
+      if (live.includes(drive)) continue;
+      if (live.length >= rf) drops.push(drive);
       else {
-        live.push(id);
+        live.push(drive);
         if (!targets.includes(id)) targets.push(id);
       }
     } else if (now - Math.abs(at) > view.forgetMs) gone.delete(id);
@@ -71,35 +72,17 @@ export function planChunk(chunkId: string, record: CatalogRecord, view: FleetVie
   const missing = targets.filter((id) => !byId.has(id));
   if (live.length >= rf) {
     for (const id of missing) gone.set(id, now);
-    const kept = live.length > rf ? zonedPick(chunkId, entriesOf(live, view), rf) : live;
-    drops.push(...live.filter((id) => !kept.includes(id)));
-    const left = live.filter((id) => kept.includes(id));
-    return {
-      record: { size: record.size, targets: left, gone },
-      drops,
-      live: left,
-      doubted,
-      due: [],
-      picks: [],
-    };
+    const kept = live.length > rf ? zonedPick(chunkId, live, rf) : live;
+    drops.push(...live.filter((drive) => !kept.includes(drive)));
+    const left = live.filter((drive) => kept.includes(drive));
+    const settled = { size: record.size, targets: left.map(({ id }) => id), gone };
+    return { record: settled, drops, live: left, doubted, due: [], picks: [] };
   }
 
   const due = missing.filter((id) => !inGrace(id, now));
   const need = rf - live.length - (missing.length - due.length);
-  const plan = { record: { size: record.size, targets, gone }, drops, live, doubted, due };
-  return { ...plan, picks: need > 0 ? picksFor(chunkId, plan, need, view) : [] };
-}
-
-export const entriesOf = (ids: readonly string[], { byId }: FleetView): FleetCandidate[] =>
-  ids.map((id) => byId.get(id)).filter((drive) => drive !== undefined);
-
-function picksFor(
-  chunkId: string,
-  { record, live }: Pick<ChunkPlan, 'record' | 'live'>,
-  need: number,
-  view: FleetView,
-): string[] {
-  const { size, targets } = record;
-  const eligible = view.drives.filter(({ id }) => !targets.includes(id));
-  return pickTargets({ id: chunkId, size }, eligible, need, entriesOf(live, view));
+  const { size } = record;
+  const eligible = need > 0 ? view.drives.filter(({ id }) => !targets.includes(id)) : [];
+  const picks = pickTargets({ id: chunkId, size }, eligible, need, live);
+  return { record: { size, targets, gone }, drops, live, doubted, due, picks };
 }
