@@ -171,3 +171,20 @@ for (const [name, query, sent, reply, result] of [
     assert.equal(asked.decoded.length, rows.length);
   });
 }
+
+test('what a room has deleted is hidden once its homeserver answers again, however often the history is read', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const roomId = '!r:x';
+  const { client } = reader({
+    messages: [{ envelope: { from: BORIS, msgId: 'b', roomId }, seq: 5, at: 50 }],
+  });
+  const isShown: boolean[] = [];
+  client.getRoom = async () => Promise.reject(new Error('offline'));
+  for (let reads = 0; reads < 3; reads++) {
+    const [row] = await client.getHistoryBefore(0, 10, { roomId });
+    isShown.push(!row?._ignore);
+    client.getRoom = async () => ({ id: roomId, members: [client.userId], retention: '1d' });
+    t.mock.timers.tick(6 * 60_000);
+  }
+  assert.deepEqual(isShown, [true, true, false]);
+});

@@ -45,9 +45,11 @@ export function outlivedCopies(c: Client): OutlivedCopies {
   }
 
   function ask(roomId: string): Promise<IsOutlived | null> {
-    const rule = known.get(roomId) ?? read(roomId);
-    known.set(roomId, rule);
-    return rule;
+    const rule = known.get(roomId);
+    if (rule) return rule;
+    const asked = read(roomId);
+    known.set(roomId, asked);
+    return asked;
   }
 
   return {
