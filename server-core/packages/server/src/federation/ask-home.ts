@@ -19,8 +19,11 @@ export interface HomeAsker {
   readonly address: string;
 }
 
+/** A client waits for it. */
+const USUAL_MS = 10_000;
+
 interface HomeQuestion {
-  timeoutMs: number;
+  timeoutMs?: number;
   query?: Readonly<Record<string, unknown>>;
   /**
    * Who makes us ask: a user of this server, who has searches of his own for unknown servers, or somebody without a login,
@@ -43,7 +46,7 @@ export const createAskHome =
   async (
     userId: string,
     route: string,
-    { timeoutMs, query = { userId }, asker }: HomeQuestion,
+    { timeoutMs = USUAL_MS, query = { userId }, asker }: HomeQuestion = {},
   ): Promise<{ status: number; data: Record<string, unknown> } | null> => {
     const domain = domainOf(userId);
     if (!domain) return null;

@@ -1,7 +1,6 @@
 /** The public keys with which a first message to somebody is encrypted. */
 import { fieldsOf } from '@tarvesk/wire';
 import { fedGet, get, Reply, type RouteRequest, type Routes, refuse } from '../route.ts';
-import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
 export const bundleRoutes: Routes = (services) => {
   const {
@@ -27,10 +26,7 @@ export const bundleRoutes: Routes = (services) => {
   }
 
   async function peerBundle(userId: string, asker: RouteRequest): Promise<Reply> {
-    const answer = await services.federation.askHome(userId, 'bundle', {
-      timeoutMs: HOME_TIMEOUT_MS,
-      asker,
-    });
+    const answer = await services.federation.askHome(userId, 'bundle', { asker });
     if (!answer) return refuse(502, 'Сервер получателя недоступен', 'server-unreachable');
     const { status, data } = answer;
     // Servers of older versions name no code for a user they do not know.

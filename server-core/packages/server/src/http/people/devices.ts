@@ -2,7 +2,6 @@
 import { createDeviceManifests } from '../../accounts/device-manifest.ts';
 import { createDeviceRegistry } from '../../accounts/device-registry.ts';
 import { deed, fedGet, get, post, type Reply, type Routes, refuse, toReply } from '../route.ts';
-import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
 export const devicesRoutes: Routes = (services) => {
   const {
@@ -22,7 +21,7 @@ export const devicesRoutes: Routes = (services) => {
   async function peerDevices(userId: string, caller: string): Promise<Reply> {
     // A server that may not be asked is refused with the reason, and not as one that is silent.
     await resolveBaseUrl(domainOf(userId) ?? '', caller);
-    const answer = await askHome(userId, 'devices', { timeoutMs: HOME_TIMEOUT_MS });
+    const answer = await askHome(userId, 'devices');
     // An empty list would say that the user has no devices, and texts would be sealed for none.
     return answer ? toReply(answer) : refuse(502, 'Сервер получателя недоступен', 'server-unreachable');
   }

@@ -2,7 +2,6 @@
 import { AppError } from '@tarvesk/basics';
 import { createProfiles } from '../../accounts/public-profile.ts';
 import { fedGet, get, post, type Reply, type RouteRequest, type Routes, refuse, toReply } from '../route.ts';
-import { HOME_TIMEOUT_MS } from './home-timeout.ts';
 
 export const profileRoutes: Routes = (services) => {
   const {
@@ -11,10 +10,7 @@ export const profileRoutes: Routes = (services) => {
   const { publicProfile, change } = createProfiles(services);
 
   async function peerProfile(userId: string, asker: RouteRequest): Promise<Reply> {
-    const answer = await services.federation.askHome(userId, 'profile', {
-      timeoutMs: HOME_TIMEOUT_MS,
-      asker,
-    });
+    const answer = await services.federation.askHome(userId, 'profile', { asker });
     if (!answer) throw new AppError('Сервер пользователя недоступен');
     return toReply(answer);
   }
