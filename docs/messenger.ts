@@ -62,7 +62,8 @@ const WARNINGS: Record<string, string> = {
   'signed-in': 'Somebody has signed in to your account.',
   'device-added': 'A device has signed in to your account:',
   'vpn-device': 'A VPN app has signed in to your account:',
-  'phrase-changed': 'Your account has a new recovery phrase, which holds from now on.',
+  'phrase-changed':
+    'Only the new recovery phrase of your account holds now (if you never saw it, make another).',
   'password-changed': 'The password of your account was changed.',
   'trustees-changed': 'Other people are to have your account after your death.',
   deleting: 'Your account will be deleted.',
