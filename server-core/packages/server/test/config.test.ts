@@ -138,7 +138,7 @@ test('a cluster node line stays whole in a list and is split in a text', () => {
   assert.deepEqual(load({}, { cluster: { nodes: [line] } }).cluster.nodes, [line]);
   assert.deepEqual(load({ TARVESK_CLUSTER_NODES: line }).cluster.nodes, ['10.0.0.1', 'de', 'n1.org']);
   const older = load({}, { cluster: { peers: 'a b', domain: ' X.org ', dns: 7 } }).cluster;
-  assert.deepEqual([older.nodes, older.peers, older.domain], [['a', 'b'], ['a', 'b'], 'x.org']);
+  assert.deepEqual([older.nodes, older.domain], [['a', 'b'], 'x.org']);
 });
 
 test('a settings file that is there but unusable is named; a missing one is no fault', (t) => {

@@ -65,17 +65,7 @@ export function createClusterSettings({ cfg, rules, settings, resolve4 }: Admini
       return { ...saved, ...(saved.dns && { dns: dnsView(saved.dns) }) };
     },
 
-    view: () => ({
-      enabled: inForce.enabled ?? false,
-      domain: inForce.domain || '',
-      nodes: [inForce.nodes, inForce.peers].find((list) => list?.length) ?? [],
-      selfIp: inForce.selfIp || '',
-      port: inForce.port || 443,
-      region: inForce.region || '',
-      rf: inForce.rf || 2,
-      nodeId: inForce.nodeId || '',
-      dns: dnsView({ ...inForce.dns }),
-    }),
+    view: () => ({ ...inForce, dns: dnsView(inForce.dns) }),
 
     /** The addresses that the domain has now, to fill the list of nodes from. */
     async dnsPeers() {

@@ -71,7 +71,7 @@ export function applyAdminSettings(
     const { dns } = cluster;
     saved.cluster = { ...cfg.cluster, ...cluster };
     // Where the provider answers is set by the operator alone: the token must go nowhere else.
-    if (dns) saved.cluster.dns = { ...dns, api: cfg.cluster.dns.api };
+    if (dns) saved.cluster.dns = { ...cfg.cluster.dns, ...dns, api: cfg.cluster.dns.api };
   }
   const changed = Object.entries(saved).filter(
     ([key, value]) => !isDeepStrictEqual(value, cfg[key as keyof Config]),

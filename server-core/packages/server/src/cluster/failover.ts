@@ -2,14 +2,13 @@
 import { isIPv4 } from 'node:net';
 import { errorMessage } from '@tarvesk/basics';
 import type { HttpClient } from '@tarvesk/platform';
-import { type ClusterDnsConfig, DNS_API } from '../config/index.ts';
+import type { ClusterDnsConfig } from '../config/index.ts';
 import { type DnsProvider, makeCloudflareDns, type Reconciled, reconcileA } from './dns.ts';
 
-const DOWN_SECONDS = 300;
 const CLOUDFLARE = 'cloudflare';
 
 interface FailoverNeeds {
-  readonly dns: Partial<ClusterDnsConfig>;
+  readonly dns: ClusterDnsConfig;
   readonly domain: string;
   readonly ids: readonly string[];
   readonly http: HttpClient;
@@ -18,12 +17,10 @@ interface FailoverNeeds {
 }
 
 export function createFailover({ dns, domain, ids, http, now, log }: FailoverNeeds) {
-  const { token = '', zone = '', api = DNS_API } = dns;
-  const name = dns.provider || CLOUDFLARE;
+  const { enabled, provider: name, token, zone, api, downSeconds } = dns;
   const record = (dns.record || domain).trim().toLowerCase();
-  const downSeconds = Number(dns.downSeconds) || DOWN_SECONDS;
   const provider: DnsProvider | null =
-    dns.enabled && token && zone && name === CLOUDFLARE
+    enabled && token && zone && name === CLOUDFLARE
       ? makeCloudflareDns({ http, api, token, zone, record })
       : null;
 
@@ -53,7 +50,7 @@ export function createFailover({ dns, domain, ids, http, now, log }: FailoverNee
     holds: (id: string): boolean | null => (last.records.length > 0 ? last.records.includes(id) : null),
 
     status: (manager: string) => ({
-      enabled: Boolean(dns.enabled),
+      enabled,
       configured: provider !== null,
       provider: name,
       record,

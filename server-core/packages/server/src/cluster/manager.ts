@@ -49,7 +49,7 @@ function noCluster({ cfg, serverIdentity }: ClusterNeeds, { domain }: Topology) 
     status: () => ({
       enabled: false as const,
       domain,
-      self: { ip: cfg.cluster.selfIp || '', pub: serverIdentity.edPubHex },
+      self: { ip: cfg.cluster.selfIp, pub: serverIdentity.edPubHex },
     }),
     clientNodes: () => [],
     handleNodeMessage: () => ({ ok: false as const, error: 'cluster off' }),
@@ -63,8 +63,7 @@ function runningCluster(
   topology: Topology,
 ) {
   const { domain, ids, selfIp, nodeOf } = topology;
-  const { region = '', dns = {} } = cfg.cluster;
-  const rf = Number(cfg.cluster.rf) || 2;
+  const { region, dns, rf } = cfg.cluster;
   const ownId = selfIp || domain;
   const dial = createNodeDialer(http, domain);
   const watch = createWatch({ topology, dial, now, log });

@@ -57,9 +57,8 @@ export function clusterTopology(
   primaryDomain: string,
   machineAddresses: () => readonly string[],
 ): Topology {
-  const port = Number(cfg.port) || 443;
-  const lines = cfg.nodes?.length ? cfg.nodes : (cfg.peers ?? []);
-  const nodes = lines
+  const { port } = cfg;
+  const nodes = cfg.nodes
     .map((line) => parseNodeLine(String(line), port))
     .filter((node): node is ClusterNode => node !== null);
   const hosts = nodes.map(({ host }) => host);

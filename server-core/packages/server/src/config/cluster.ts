@@ -2,24 +2,21 @@
 import { isFields } from '@tarvesk/wire';
 import { blankList, flag, number, type Sources, text } from './sources.ts';
 
-export const DNS_API = 'https://api.cloudflare.com/client/v4';
+const DNS_API = 'https://api.cloudflare.com/client/v4';
 
 export function clusterConfig({ env, file }: Sources) {
   const own = isFields(file.cluster) ? file.cluster : {};
   const sources = { env, file: own };
-  const peers = env.TARVESK_CLUSTER_PEERS || own.peers;
   return {
     enabled: flag('TARVESK_CLUSTER', false)(sources, 'enabled'),
     domain: text('TARVESK_CLUSTER_DOMAIN')(sources, 'domain').trim().toLowerCase(),
-    /** One line for each node: its address, and optionally a country code and a host name. */
+    /** One line for each node: its address, and optionally a country code and a host name. Formerly `peers`. */
     nodes: blankList(env.TARVESK_CLUSTER_NODES || env.TARVESK_CLUSTER_PEERS || own.nodes || own.peers),
     selfIp: text('TARVESK_CLUSTER_SELF_IP')(sources, 'selfIp').trim(),
     port: number('TARVESK_CLUSTER_PORT', 443)(sources, 'port'),
     region: text('TARVESK_CLUSTER_REGION')(sources, 'region'),
     rf: number('TARVESK_CLUSTER_RF', 2)(sources, 'rf'),
     nodeId: text('TARVESK_CLUSTER_NODE')(sources, 'nodeId'),
-    /** The older name of `nodes`. */
-    peers: blankList(peers),
     dns: dnsConfig({ env, file: isFields(own.dns) ? own.dns : {} }),
   };
 }

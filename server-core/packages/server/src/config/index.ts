@@ -20,7 +20,7 @@ interface ConstructionConfig {
   largeGroups?: boolean;
 }
 
-export { type ClusterConfig, type ClusterDnsConfig, DNS_API } from './cluster.ts';
+export type { ClusterConfig, ClusterDnsConfig } from './cluster.ts';
 
 export { blankList } from './sources.ts';
 

@@ -15,6 +15,8 @@ export function mergeConfig(overrides: Overrides): Config {
   const loaded = loadConfig();
   const { now: _now, log: _log, ...settings } = overrides;
   const cfg: Config = { ...loaded, ...settings };
+  const dns = { ...loaded.cluster.dns, ...settings.cluster?.dns };
+  cfg.cluster = { ...loaded.cluster, ...settings.cluster, dns };
   // People write domains in capitals too. In names of users and rooms, and under signatures, there are none.
   cfg.domain = cfg.domain.toLowerCase();
   if (overrides.admin && !overrides.admins) {
