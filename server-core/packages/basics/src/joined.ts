@@ -1,12 +1,7 @@
 /** The work as a function that never runs twice at once: whoever calls meanwhile gets the outcome of the present run. */
 export function joined<Result>(work: () => Promise<Result>): () => Promise<Result> {
-  let running: Promise<Result> | undefined;
-  return () => {
-    running ??= work().finally(() => {
-      running = undefined;
-    });
-    return running;
-  };
+  const run = joinedByName<Result>();
+  return () => run('', work);
 }
 
 /** The same for work on many things: on each of them runs one at a time. */
@@ -41,12 +36,8 @@ export function joinedAfresh<Result>(work: () => Promise<Result>): () => Promise
 
 /** Runs each job after all those before it, whatever became of them. */
 export function inTurn(): <Result>(job: () => Promise<Result>) => Promise<Result> {
-  let last: Promise<unknown> = Promise.resolve();
-  return (job) => {
-    const run = last.then(job);
-    last = run.catch(() => {});
-    return run;
-  };
+  const run = inTurnByName();
+  return (job) => run('', job);
 }
 
 /** The same for work on many things: what is done to each of them comes one after the other. */
