@@ -23,7 +23,6 @@ export interface Asking {
   readonly packageOf: (manifest: ReleaseManifest) => ReleasePackage | null | undefined;
   readonly timeoutMs: number;
   readonly fetch: Fetch;
-  readonly now?: () => number;
   readonly texts?: { readonly unsigned?: string; readonly notJson?: string };
 }
 
@@ -32,13 +31,13 @@ export const namedFeeds = (listed: string | undefined, manifestFile: string): st
   (listed ? listed.split(',') : feedsOf(manifestFile)).map((feed) => feed.trim()).filter(Boolean);
 
 async function judge(feed: string, asking: Asking): Promise<Offer | string> {
-  const { texts = {}, now = Date.now } = asking;
+  const { texts = {} } = asking;
   try {
     const manifest = await fetchManifest(feed, asking);
     if (!verifyManifest(manifest, asking.keys))
       return texts.unsigned ?? 'манифест НЕ подписан ключом мейнтейнера';
     if (manifest.product && !asking.isOurs(String(manifest.product))) return 'чужой продукт';
-    if (isExpired(manifest, now())) return 'манифест просрочен';
+    if (isExpired(manifest, Date.now())) return 'манифест просрочен';
     return { feed, manifest };
   } catch (error) {
     return error instanceof SyntaxError && texts.notJson ? texts.notJson : reasonOf(error);

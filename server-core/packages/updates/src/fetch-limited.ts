@@ -5,6 +5,7 @@ import { errorMessage } from '@tarvesk/basics';
 
 export type Fetch = typeof fetch;
 
+/** An exchange in which nothing arrives for so long ends. */
 const IDLE_MS = 60_000;
 const MANIFEST_BYTES = 1024 * 1024;
 /** For packages whose manifest gives no size. */
@@ -20,20 +21,18 @@ interface Exchange {
   readonly fetch: Fetch;
   /** Covers everything; without it an exchange may last for as long as something arrives. */
   readonly timeoutMs?: number;
-  /** Ends an exchange in which nothing arrives. */
-  readonly idleMs?: number;
   readonly refusal?: (status: number) => string;
 }
 
 /** `take` gets each piece of a successful answer in turn, and may throw to end the reading. */
 async function read(
   url: string,
-  { fetch, timeoutMs, idleMs = IDLE_MS, refusal = (status) => `HTTP ${status}` }: Exchange,
+  { fetch, timeoutMs, refusal = (status) => `HTTP ${status}` }: Exchange,
   take: (piece: Uint8Array, announced: number) => unknown,
 ): Promise<void> {
   const stall = new AbortController();
-  const stalled = () => stall.abort(new Error(`нет данных ${Math.round(idleMs / 1000)} с`));
-  let watch = setTimeout(stalled, idleMs);
+  const stalled = () => stall.abort(new Error(`нет данных ${IDLE_MS / 1000} с`));
+  let watch = setTimeout(stalled, IDLE_MS);
   const limits = timeoutMs === undefined ? [] : [AbortSignal.timeout(timeoutMs)];
   const signal = AbortSignal.any([stall.signal, ...limits]);
   try {
@@ -49,7 +48,7 @@ async function read(
     const announced = Number(response.headers.get('content-length')) || 0;
     for await (const piece of response.body ?? []) {
       clearTimeout(watch);
-      watch = setTimeout(stalled, idleMs);
+      watch = setTimeout(stalled, IDLE_MS);
       await take(piece, announced);
     }
   } finally {

@@ -9,7 +9,6 @@ export interface PackageRequest {
   /** Where it is written. */
   readonly file: string;
   readonly timeoutMs?: number;
-  readonly idleMs?: number;
   readonly fetch: Fetch;
   readonly texts: {
     readonly mismatch: string;

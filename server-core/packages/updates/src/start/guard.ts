@@ -12,7 +12,6 @@ export interface GuardOptions {
   /** The folder of the release. */
   readonly app: string;
   readonly log: (line: string) => void;
-  readonly now?: () => number;
 }
 
 /** `trial` is the record with this start counted, in `folder`; after a rollback the process has to end. */
@@ -39,13 +38,17 @@ export function undoHalfInstalled(app: string, folder: string): void {
 }
 
 /** Twice as long each time: what ended the starts may have been a full disk, and the release may mend a fault. */
-function refuse(folder: string, version: string, now: number): void {
+function refuse(folder: string, version: string): void {
   const before = readRecord<Refused>(folder, REFUSED);
   const times = before?.version === version ? (before.times ?? 0) + 1 : 1;
-  writeJson(join(folder, REFUSED), { version, times, until: now + DAY_MS * 2 ** Math.min(times - 1, 10) });
+  writeJson(join(folder, REFUSED), {
+    version,
+    times,
+    until: Date.now() + DAY_MS * 2 ** Math.min(times - 1, 10),
+  });
 }
 
-export function bootGuard({ profile, app, log, now = Date.now }: GuardOptions): GuardAnswer {
+export function bootGuard({ profile, app, log }: GuardOptions): GuardAnswer {
   const say = (line: string) => log(profile.tag + line);
   const folders = profile.folders(app);
 
@@ -91,7 +94,7 @@ export function bootGuard({ profile, app, log, now = Date.now }: GuardOptions): 
       return 'rollback';
     }
     try {
-      refuse(folder, manifest, now());
+      refuse(folder, manifest);
     } catch (error) {
       say(`версия ${manifest} не записана как неудачная: ${textOf(error)}`);
     }
