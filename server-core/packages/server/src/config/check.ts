@@ -18,7 +18,6 @@ import {
   isPort,
   type Rule,
   readSettingsFile,
-  type Settings,
   type Sources,
 } from './sources.ts';
 
@@ -27,6 +26,9 @@ export interface SettingsProblem {
   /** Going on would let strangers sign up, begin with an empty data folder, or give users names that never work. */
   stops: boolean;
 }
+
+const stop = (text: string): SettingsProblem => ({ text, stops: true });
+const warning = (text: string): SettingsProblem => ({ text, stops: false });
 
 /** Settings of the file that follow from several keys. */
 const OTHER_KEYS = [
@@ -104,7 +106,7 @@ function* misspelt(names: readonly string[], known: readonly string[], guards: R
 }
 
 const wrongValue = (text: string, key: string, inForce: unknown): SettingsProblem =>
-  GUARDS.has(key) ? { text, stops: true } : { text: `${text}; действует ${inForce}`, stops: false };
+  GUARDS.has(key) ? stop(text) : warning(`${text}; действует ${inForce}`);
 
 function checkFile({ env, file }: Sources): SettingsProblem[] {
   const values = rules.flatMap(({ key, kind, rule }) =>
@@ -152,7 +154,7 @@ const checkJson = ({ env, file }: Sources): SettingsProblem[] =>
         ...(isLost(file[key], { env: {}, file }) ? [`«${key}»`] : []),
       ];
     })
-    .map((name) => ({ text: `${name}: нужен список [ ] или объект { } в JSON; не действует`, stops: false }));
+    .map((name) => warning(`${name}: нужен список [ ] или объект { } в JSON; не действует`));
 
 /** Without a single readable port the server would open the usual ones: a typing error must open no doors. */
 const checkPorts = (sources: Sources): SettingsProblem[] =>
@@ -170,78 +172,46 @@ const checkPorts = (sources: Sources): SettingsProblem[] =>
     if (wrong.length === 0) return [];
     const text = `${name}: нужны номера портов через запятую, а стоит «${wrong.join(', ')}»`;
     return wrong.length === written.length
-      ? { text, stops: true }
-      : { text: `${text}; действуют ${KEYS[key](sources, key).join(', ')}`, stops: false };
+      ? stop(text)
+      : warning(`${text}; действуют ${KEYS[key](sources, key).join(', ')}`);
   });
 
-/** Values that would quietly mean no port at all, or "for ever". */
-function checkPlainValues(sources: Sources): SettingsProblem[] {
-  const port = KEYS.port(sources, 'port');
-  const periods = (
-    [
-      ['historyRetention', 'TARVESK_RETENTION'],
-      ['federationRetention', 'TARVESK_FED_RETENTION'],
-    ] as const
-  ).map(([key, variable]) => [key, filled(sources, variable, key) ?? 'forever'] as const);
-  return [
-    ...(isPort(port) ? [] : [{ text: `«port»: нужен номер порта, а стоит «${port}»`, stops: true }]),
-    ...periods
-      .filter(([, period]) => !isValidRetention(period))
-      .map(([key, period]) => ({
-        text: `«${key}»: нужен срок, как 30d или forever, а стоит «${period}»: хранится всё`,
-        stops: false,
-      })),
-  ];
-}
+const PERIODS = { historyRetention: 'TARVESK_RETENTION', federationRetention: 'TARVESK_FED_RETENTION' };
+const isWebAddress = (address: unknown): boolean => /^https?:\/\//i.test(String(address));
 
-/** Values that are taken, but mean something else than their writer thinks. */
-function checkMeaning(sources: Sources): SettingsProblem[] {
+/** Values that mean something else than their writer thinks, such as a server that runs while nobody can reach it. */
+function* checkMeaning(sources: Sources): Generator<SettingsProblem> {
   const { env, file } = sources;
-  const store = String(KEYS.storePath(sources, 'storePath') ?? '');
   const port = KEYS.port(sources, 'port');
+  if (!isPort(port)) yield stop(`«port»: нужен номер порта, а стоит «${port}»`);
+  for (const [key, variable] of Object.entries(PERIODS)) {
+    const period = filled(sources, variable, key) ?? 'forever';
+    if (!isValidRetention(period))
+      yield warning(`«${key}»: нужен срок, как 30d или forever, а стоит «${period}»: хранится всё`);
+  }
+  const store = String(KEYS.storePath(sources, 'storePath') ?? '');
+  if (store && existsSync(`${store}/`))
+    yield stop(`«storePath»: нужен файл, как ${join(store, 'store.sqlite')}, а это папка`);
   // Without a file and without a list the server opens this one port.
   const opened = env.TARVESK_CONFIG || env.TARVESK_PORTS ? KEYS.ports(sources, 'ports') : [port];
+  if ((env.TARVESK_PORT || file.port) && isPort(port) && !opened.includes(port))
+    yield warning(`«port»: порт ${port} не открывается, потому что его нет в «ports»`);
   const provider = env.TARVESK_OAUTH_PROVIDER || file.oauthProvider;
-  const names = KEYS.trustedProxies(sources, 'trustedProxies').filter((address) => !isIP(address));
-  return [
-    ...(store && existsSync(`${store}/`)
-      ? [{ text: `«storePath»: нужен файл, как ${join(store, 'store.sqlite')}, а это папка`, stops: true }]
-      : []),
-    ...((env.TARVESK_PORT || file.port) && isPort(port) && !opened.includes(port)
-      ? [{ text: `«port»: порт ${port} не открывается, потому что его нет в «ports»`, stops: false }]
-      : []),
-    ...(provider && !['true', 'false'].includes(String(provider))
-      ? [{ text: `«oauthProvider»: нужно true или false, а стоит «${provider}»`, stops: false }]
-      : []),
-    ...names.map((name) => ({
-      text: `«trustedProxies»: нужен IP-адрес прокси, а стоит «${name}»`,
-      stops: false,
-    })),
-  ];
-}
-
-/** What would look like a server that runs, while nobody can reach it or be reached. */
-function checkAddresses(env: Env, file: Settings): SettingsProblem[] {
-  const sources = { env, file };
+  if (provider && !['true', 'false'].includes(String(provider)))
+    yield warning(`«oauthProvider»: нужно true или false, а стоит «${provider}»`);
+  for (const name of KEYS.trustedProxies(sources, 'trustedProxies'))
+    if (!isIP(name)) yield warning(`«trustedProxies»: нужен IP-адрес прокси, а стоит «${name}»`);
   const domain = String(KEYS.domain(sources, 'domain'));
-  const wrong = /[/@\s]/.test(domain)
-    ? [{ text: `«domain»: нужно только имя, как example.org, а стоит «${domain}»`, stops: true }]
-    : [];
-  const peers = Object.entries(KEYS.resolver(sources, 'resolver'));
-  const unreachable = peers.filter(([, address]) => !/^https?:\/\//i.test(String(address)));
-  const nodes = commaList(KEYS.deaddropNodes(sources, 'deaddropNodes'));
-  const noNodes = nodes.filter((address) => address !== 'off' && !/^https?:\/\//i.test(address));
-  return [
-    ...wrong,
-    ...noNodes.map((address) => ({
-      text: `«deaddropNodes»: адрес узла должен начинаться с http:// или https://, а стоит «${address}»`,
-      stops: false,
-    })),
-    ...unreachable.map(([name, address]) => ({
-      text: `«resolver»: адрес ${name} должен начинаться с http:// или https://, а стоит «${address}»`,
-      stops: false,
-    })),
-  ];
+  if (/[/@\s]/.test(domain)) yield stop(`«domain»: нужно только имя, как example.org, а стоит «${domain}»`);
+  const mustBegin = 'должен начинаться с http:// или https://, а стоит';
+  for (const address of commaList(KEYS.deaddropNodes(sources, 'deaddropNodes')))
+    if (address !== 'off' && !isWebAddress(address))
+      yield warning(`«deaddropNodes»: адрес узла ${mustBegin} «${address}»`);
+  for (const [name, address] of Object.entries(KEYS.resolver(sources, 'resolver')))
+    if (!isWebAddress(address)) yield warning(`«resolver»: адрес ${name} ${mustBegin} «${address}»`);
+  const pair = [env.TARVESK_TLS_CERT || file.tlsCert, env.TARVESK_TLS_KEY || file.tlsKey];
+  if (pair.filter(Boolean).length === 1)
+    yield warning('tlsCert и tlsKey нужны оба: все порты работают без TLS');
 }
 
 /** A wrong path must not mean a server that begins anew and is open to everybody. */
@@ -255,17 +225,12 @@ function checkPath({ TARVESK_CONFIG: path, TARVESK_STORE, TARVESK_REGISTRATION, 
 export function checkSettings(env: Env): SettingsProblem[] {
   const { settings } = readSettingsFile(env);
   const sources = { env, file: settings };
-  const pair = [env.TARVESK_TLS_CERT || settings.tlsCert, env.TARVESK_TLS_KEY || settings.tlsKey];
-  const half = pair.filter(Boolean).length === 1;
   return [
     ...checkPath(env),
     ...checkFile(sources),
     ...checkEnvironment(sources),
     ...checkJson(sources),
     ...checkPorts(sources),
-    ...checkPlainValues(sources),
     ...checkMeaning(sources),
-    ...checkAddresses(env, settings),
-    ...(half ? [{ text: 'tlsCert и tlsKey нужны оба: все порты работают без TLS', stops: false }] : []),
   ];
 }
