@@ -14,11 +14,12 @@ import type { Devices } from './types.ts';
 const ASK_EVERY_MS = 5000;
 /** For each user. */
 const KNOWN_MAX = 50;
-/** Who writes chooses whose keys are looked up: a homeserver that names many users, and then is silent, holds up only its own. */
-const LOOK_UPS = { places: 4, isLong: true };
+/** Who writes chooses whose keys are looked up: another homeserver that names many users, and then is silent, holds up only its own. */
+const LOOK_UPS = { places: 16, isLong: true };
 
+const homeOf = (userId: string): string => userId.split(':')[1] ?? '';
 /** Whoever writes may have invented his name, but not his homeserver's. */
-export const ownerOf = (userId: string): Owner => senderOf(userId.split(':')[1] ?? '', userId);
+export const ownerOf = (userId: string): Owner => senderOf(homeOf(userId), userId);
 
 export function handshakeSenders(
   c: Client,
@@ -97,7 +98,10 @@ export function handshakeSenders(
       return verdict;
     },
 
-    lookUp: (from, what, job) => once(`${from}|${what}`, () => inTurn(ownerOf(from), job)),
+    lookUp(from, what, job) {
+      const isLocal = homeOf(from) === homeOf(c.userId);
+      return once(`${from}|${what}`, isLocal ? job : () => inTurn(ownerOf(from), job));
+    },
 
     checkHandshakeSender: (from, fromDevice, identityKey) =>
       c.devices.lookUp(from, identityKey, () => check(from, fromDevice, identityKey)),
