@@ -1,12 +1,12 @@
 /** How many copies a chunk gets, and how long an absent drive stays listed: set by the network's wallet service. */
 import { type Fields, MINUTE_MS } from '@tarvesk/basics';
-import { SmallFile } from './records/small-file.ts';
+import { type SmallFile, smallFile } from './records/small-file.ts';
 import type { Log } from './types.ts';
 
 const MAX_RF = 10;
 
 export interface EconomyNeeds {
-  path: string | undefined;
+  path: string;
   rf: number;
   offlineMs: number;
   log: Log;
@@ -28,7 +28,7 @@ export class Economy {
 
   constructor(needs: EconomyNeeds) {
     this.#needs = needs;
-    this.#file = new SmallFile(needs.path, needs.log, '[drive] econ не записан');
+    this.#file = smallFile(needs.path, needs.log, '[drive] econ не записан');
     this.rf = Math.max(1, Math.trunc(needs.rf) || 1);
     this.offlineMs = needs.offlineMs;
     const saved = this.#file.read();

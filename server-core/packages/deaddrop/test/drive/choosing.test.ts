@@ -162,5 +162,5 @@ test('the silence of a node is counted over our own restarts', (t) => {
   before.save();
   const silent = new Silence(path, () => {}).of(url);
   assert.ok(silent >= hours(20) && silent < hours(21));
-  assert.equal(new Silence(undefined, () => {}).of(url), 0);
+  assert.equal(new Silence(join(dir, 'none.json'), () => {}).of(url), 0);
 });

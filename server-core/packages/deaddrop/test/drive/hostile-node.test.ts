@@ -268,8 +268,8 @@ test('a chunk that no drive takes is fetched once, however many sources a strang
   assert.equal(asked, 1);
 });
 
-test('strangers’ notes have one bound together, those of nodes in the registry another, and newcomers find room', () => {
-  const held = new HeldForOthers(undefined, () => {}, 4_000_000);
+test('strangers’ notes have one bound together, those of nodes in the registry another, and newcomers find room', async (t) => {
+  const held = new HeldForOthers(join(emptyFolder(t), 'held.db'), () => {}, 4_000_000);
   const owners = Array.from({ length: 16 }, () => randomHex(150));
   const note = { node: 'n', owners, drives: [], at: 1 };
   const keep = (by?: string) => held.hasRoomFor({ ...note, by }) && held.keep(randomHex(32), { ...note, by });
@@ -284,14 +284,16 @@ test('strangers’ notes have one bound together, those of nodes in the registry
     ['n', 'other'].map((node) => held.hasRoomFor({ ...note, node })),
     [false, true],
   );
+  await held.close();
 });
 
-test('many claims to a chunk keep no coordinator’s note from being kept', () => {
-  const held = new HeldForOthers(undefined, () => {});
+test('many claims to a chunk keep no coordinator’s note from being kept', async (t) => {
+  const held = new HeldForOthers(join(emptyFolder(t), 'held.db'), () => {});
   const note = { owners: [], drives: [], at: 1 };
   for (let n = 0; n < 9; n++) held.keep('chunk', { ...note, node: `claims${n}`, ...(n > 7 && { by: 'x' }) });
   held.keep('chunk', { ...note, node: 'own' });
   assert.deepEqual([held.of('chunk').length, held.of('chunk').at(-1)?.node], [9, 'own']);
+  await held.close();
 });
 
 test('a node that invents drives in many zones gets one copy of a chunk, not all', async (t) => {

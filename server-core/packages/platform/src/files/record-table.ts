@@ -12,8 +12,7 @@ const WRITTEN_AT_ONCE = 1000;
 const TABLE = 'CREATE TABLE IF NOT EXISTS records (id TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID';
 
 export interface RecordTableOptions {
-  /** None: everything lives in memory only. */
-  readonly path: string | undefined;
+  readonly path: string;
   /** Takes in what was stored, at the start. */
   readonly load: (id: string, value: unknown) => void;
   /**
@@ -35,8 +34,8 @@ export interface RecordTableOptions {
 
 export class RecordTable {
   readonly #options: RecordTableOptions;
-  readonly #db: Database | undefined;
-  readonly #disk: LogSync | undefined;
+  readonly #db: Database;
+  readonly #disk: LogSync;
   /** When the former records were taken in, in ms; 0 without any. */
   formerTakenAt = 0;
   #changed = new Set<string>();
@@ -45,7 +44,6 @@ export class RecordTable {
   constructor(options: RecordTableOptions) {
     this.#options = options;
     const { path, log } = options;
-    if (!path) return;
     try {
       this.#db = this.#open(path);
       this.#changed.clear();
@@ -63,28 +61,26 @@ export class RecordTable {
 
   /** A broken file was put aside, now or earlier, and is there until the operator takes it away: records may be missing. */
   get isDamaged(): boolean {
-    const { path } = this.#options;
-    if (!path) return false;
-    const { dir, name } = parse(path);
+    const { dir, name } = parse(this.#options.path);
     return readdirSync(dir).some((file) => file.startsWith(`${name}.`) && file.includes('.damaged-'));
   }
 
   /** Notes a change. It is safe on disk once a `commit` made after this has resolved. */
   changed(id: string): void {
-    if (this.#db) this.#changed.add(id);
+    this.#changed.add(id);
   }
 
   /** All who wait at one time share one write. When it fails, the next one writes their changes too. */
   readonly commit = joinedAfresh(async () => {
-    const [db, ids] = [this.#db, this.#changed];
-    if (!db || ids.size === 0) return;
+    const ids = this.#changed;
+    if (ids.size === 0) return;
     this.#changed = new Set();
     try {
       for (const part of inChunks([...ids], WRITTEN_AT_ONCE)) {
-        this.#write(db, part);
+        this.#write(this.#db, part);
         await nextTurn();
       }
-      await this.#disk?.reached();
+      await this.#disk.reached();
     } catch (error) {
       for (const id of ids) this.#changed.add(id);
       throw error;
@@ -101,9 +97,9 @@ export class RecordTable {
 
   async close(): Promise<void> {
     clearTimeout(this.#soon);
-    if (!this.#db?.db.isOpen) return;
+    if (!this.#db.db.isOpen) return;
     await this.#commitOrTell();
-    this.#disk?.close();
+    this.#disk.close();
     this.#db.close();
   }
 

@@ -3,15 +3,15 @@
  * that is gone: their copies would look whole, and nobody would make them anew.
  */
 import { type DriveHome, homeAfter, lastWordOf } from '@tarvesk/network';
-import { SmallFile } from '../records/small-file.ts';
+import { type SmallFile, smallFile } from '../records/small-file.ts';
 import type { Log } from '../types.ts';
 
 export class DriveHomes {
   readonly #homes = new Map<string, DriveHome>();
   readonly #file: SmallFile;
 
-  constructor(path: string | undefined, log: Log, now = Date.now()) {
-    this.#file = new SmallFile(path, log, '[drive] места дисков не записаны');
+  constructor(path: string, log: Log, now = Date.now()) {
+    this.#file = smallFile(path, log, '[drive] места дисков не записаны');
     for (const [driveId, home] of Object.entries(this.#file.read() ?? {})) {
       const [nodeId, awayMs, signedAt] = Array.isArray(home) ? home : [];
       // Our own absence is nobody's.

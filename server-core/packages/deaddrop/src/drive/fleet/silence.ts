@@ -1,5 +1,5 @@
 /** How long other nodes have told nothing: counted over restarts, or a node that starts anew each night would never see one go. */
-import { SmallFile } from '../records/small-file.ts';
+import { type SmallFile, smallFile } from '../records/small-file.ts';
 import type { Log } from '../types.ts';
 
 /** By then its chunks have been taken over. */
@@ -10,8 +10,8 @@ export class Silence {
   readonly #heard = new Map<string, number>();
   readonly #file: SmallFile;
 
-  constructor(path: string | undefined, log: Log) {
-    this.#file = new SmallFile(path, log, '[drive] молчание узлов не записано');
+  constructor(path: string, log: Log) {
+    this.#file = smallFile(path, log, '[drive] молчание узлов не записано');
     for (const [nodeId, ms] of Object.entries(this.#file.read() ?? {}))
       this.#heard.set(nodeId, Date.now() - (Number(ms) || 0));
   }

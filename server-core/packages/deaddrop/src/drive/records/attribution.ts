@@ -37,7 +37,7 @@ export class Attribution {
   /** Chunks that have been claimed, and not put since. */
   #unsized = 0;
 
-  constructor(path: string | undefined, log: (line: string) => void) {
+  constructor(path: string, log: (line: string) => void) {
     this.#table = openRecords({
       path,
       load: this.#load,

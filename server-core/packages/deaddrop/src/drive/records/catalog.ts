@@ -31,7 +31,7 @@ export class Catalog {
   readonly #table: RecordTable;
   readonly #shares: Shares;
 
-  constructor(path: string | undefined, log: (line: string) => void, shares = new Shares(0)) {
+  constructor(path: string, log: (line: string) => void, shares = new Shares(0)) {
     this.#shares = shares;
     this.#table = openRecords({
       path,

@@ -23,7 +23,7 @@ const MARKED_BYTES = 64 * 1024;
 
 /** The table of `drive-x.db`, which takes over what stands in `drive-x.json`. */
 export function openRecords(options: RecordTableOptions): RecordTable {
-  const files = options.path ? formerFiles(options.path.replace(/db$/, 'json')) : [];
+  const files = formerFiles(options.path.replace(/db$/, 'json'));
   if (files.length === 0) return new RecordTable(options);
   // They change again only where an update was undone.
   const mark = markOf(files);

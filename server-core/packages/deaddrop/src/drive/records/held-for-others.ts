@@ -27,11 +27,7 @@ export class HeldForOthers {
   readonly #members = new OwnerTree();
   readonly #memberBytes: number;
 
-  constructor(
-    path: string | undefined,
-    log: Log,
-    memberBytes = getHeapStatistics().heap_size_limit * MEMBERS_SHARE,
-  ) {
+  constructor(path: string, log: Log, memberBytes = getHeapStatistics().heap_size_limit * MEMBERS_SHARE) {
     this.#memberBytes = memberBytes;
     const notes = this.#notes;
     this.#table = openRecords({
