@@ -30,39 +30,32 @@ export interface SettingsProblem {
 const stop = (text: string): SettingsProblem => ({ text, stops: true });
 const warning = (text: string): SettingsProblem => ({ text, stops: false });
 
-/** Settings of the file that follow from several keys. */
-const OTHER_KEYS = [
-  ...['admins', 'admin', 'domains', 'inviteBase', 'oauthProvider', 'oauthProviderDomain'],
-  ...['registryUrl', 'statsUrl', 'bankEconUrl', 'cluster'],
-  // For the program that builds the server, but harmless in its file.
-  ...['startRelay', 'federationAllowPrivate', 'linkPreview', 'largeGroups'],
-];
-const FILE_KEYS = [...Object.keys(KEYS), ...OTHER_KEYS];
-
 /** Without these a server would be open to everybody, empty, or another one: its users' names end with the domain. */
 const GUARDS = new Set(['domain', 'registrationEnabled', 'registrationInviteCode', 'storePath']);
 
 const NOTHING = { env: {}, file: {} };
 
-/** The variables that `read` asks for, in order. */
-function askedBy(read: (sources: Sources) => unknown): string[] {
+/** The variables, or the keys of the file, that `read` asks for, in order. */
+function askedBy(read: (sources: Sources) => unknown, source: keyof Sources): string[] {
   const asked: string[] = [];
-  const env: Env = new Proxy({}, { get: (_, name) => void asked.push(String(name)) });
-  read({ env, file: {} });
+  const noting = new Proxy({}, { get: (_, name) => void asked.push(String(name)) });
+  read({ ...NOTHING, [source]: noting });
   return asked;
 }
 
 const rules = Object.entries<Rule<unknown>>(KEYS).map(([key, rule]) => ({
   key,
-  variable: askedBy((sources) => rule(sources, key))[0] ?? '',
+  variable: askedBy((sources) => rule(sources, key), 'env')[0] ?? '',
   kind: typeof rule(NOTHING, key),
   rule,
 }));
-const VARIABLES = [
-  ...rules.map(({ variable }) => variable),
-  ...askedBy(clusterConfig),
-  ...askedBy((sources) => derivedConfig(sources, NETWORK_DEFAULTS)),
-  'TARVESK_CONFIG',
+const others = (sources: Sources) => [clusterConfig(sources), derivedConfig(sources, NETWORK_DEFAULTS)];
+const VARIABLES = [...rules.map(({ variable }) => variable), ...askedBy(others, 'env'), 'TARVESK_CONFIG'];
+const FILE_KEYS = [
+  ...Object.keys(KEYS),
+  ...askedBy(others, 'file'),
+  // For the program that builds the server, but harmless in its file.
+  ...['startRelay', 'federationAllowPrivate', 'linkPreview', 'largeGroups'],
 ];
 
 /** Whether a few slips of the keyboard turn one name into the other. */
