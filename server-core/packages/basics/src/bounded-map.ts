@@ -50,10 +50,6 @@ export class BoundedMap<K, V> {
     return held;
   }
 
-  clear(): void {
-    this.#entries.clear();
-  }
-
   /** The number of entries that have not expired. */
   get size(): number {
     this.#sweep();
@@ -71,10 +67,6 @@ export class BoundedMap<K, V> {
 
   *values(): Generator<V> {
     for (const [, value] of this.entries()) yield value;
-  }
-
-  [Symbol.iterator](): Generator<[K, V]> {
-    return this.entries();
   }
 
   #live(key: K): Entry<V> | undefined {

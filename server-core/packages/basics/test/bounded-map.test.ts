@@ -5,7 +5,7 @@ import { BoundedMap } from '@tarvesk/basics';
 test('the oldest entry makes room, and writing a key makes it young again', () => {
   const map = new BoundedMap<string, number>({ max: 2 }).set('a', 1).set('b', 2).set('a', 3).set('c', 4);
   assert.deepEqual(
-    [...map],
+    [...map.entries()],
     [
       ['a', 3],
       ['c', 4],

@@ -25,11 +25,6 @@ export class JitterBuffer<Packet extends Numbered = Numbered> {
     return this.#lastEmitted;
   }
 
-  /** How many packets wait behind a hole. */
-  get waiting(): number {
-    return this.#waiting.size;
-  }
-
   push(packet: Packet): void {
     if (packet.idx <= this.#lastEmitted) return;
     this.#waiting.set(packet.idx, packet);
