@@ -13,8 +13,11 @@ const STUCK_TRIPS = 4;
 const SUSPECT_RATE = 8;
 /** Once a new link stands, an older question without an answer has probably gone down with the line. */
 const STRANDED_MS = 3000;
-/** Nobody knows whether a kept connection is dead, or the homeserver busy since everybody comes back at once. */
-const UNSURE_MS = 4500;
+/**
+ * Nobody knows whether a kept connection is dead, or the homeserver busy since everybody comes back at once. It waits five
+ * seconds itself for a silent other one.
+ */
+const UNSURE_MS = 5500;
 
 export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
   async answerTo<Answer>({ ask, bytes = 0, isRepeatable = false }: Question<Answer>) {
