@@ -90,8 +90,6 @@ import { sessionRepair } from './repair/rebuild.ts';
 import { rekeySignals } from './repair/rekey.ts';
 import { commentReading } from './rooms/comments/read.ts';
 import { commentWriting } from './rooms/comments/write.ts';
-import { roomFanOut } from './rooms/fanout.ts';
-import { livePosts } from './rooms/journal/live.ts';
 import { postOpening } from './rooms/journal/open.ts';
 import { journalPages } from './rooms/journal/pages.ts';
 import { channelPosting } from './rooms/journal/post.ts';
@@ -234,14 +232,12 @@ export const features = [
       pastKeys,
       authorKeys,
       ownDeviceKeys,
-      roomFanOut,
       hostMarks,
       postOrder,
       roomComparison,
       outlivedCopies,
       owedMessages,
       removals,
-      livePosts,
       postOpening,
     ],
   }),

@@ -1,8 +1,12 @@
 /** Sends texts to rooms. The kind of room decides how they travel. */
+import { AppError, inParallel } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { type Fields, ownCopyOfPost } from '@tarvesk/wire';
+import { attempt } from '../../util/attempt.ts';
+import { DEVICES_MAX_AGE_MS } from '../devices/list.ts';
 import { type TextParts, textInner } from '../messages/text-inner.ts';
 import type { Client } from '../types/client.ts';
+import type { Envelope } from '../types/envelope.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
 import { postMessage } from './journal/post-sealed.ts';
 import { isSharedKeyGroup, type RoomView, recipientsOf } from './room-view.ts';
@@ -41,11 +45,22 @@ export interface RoomSendMembers {
 }
 
 export interface RoomSending {
+  /**
+   * For groups without a key of their own: sealed for each participant alone. Raises when nobody at all can be reached;
+   * `missed` are those who can't.
+   */
+  envelopesFor(
+    roomId: string,
+    recipients: readonly string[],
+    inner: Inner,
+  ): Promise<{ envelopes: Envelope[]; missed: string[] }>;
   /** The room's homeserver gives the sender's user nothing back: the other own devices learn of the message from here. */
   tellOwnOfPost(room: RoomView, inner: Inner, msgId: string, readers?: readonly string[]): Promise<void>;
   /** The common end of every send to a group; `extra` goes into the result. */
   sendInner(room: RoomView, inner: Inner, extra?: object): Promise<RoomSendResult>;
 }
+
+const WORKERS = 6;
 
 export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending } {
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
@@ -87,6 +102,25 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
       sendText(roomId, msgId, text, preview, options),
 
     rooms: {
+      async envelopesFor(roomId, recipients, inner) {
+        await attempt(() => c.epoch.ensure());
+
+        const options = { devMaxAgeMs: DEVICES_MAX_AGE_MS, roomId };
+        const made = await inParallel(recipients, WORKERS, async (user) => {
+          // The others still get the message.
+          const sealed = await c.messages
+            .envelopesFor(user, inner, 'room-message', options)
+            .catch(() => null);
+          return (sealed?.envs ?? []).map((envelope) => ({ ...envelope, roomId }));
+        });
+        const envelopes = made.flat();
+        if (recipients.length > 0 && envelopes.length === 0)
+          throw new AppError('Не удалось зашифровать сообщение ни для одного участника', {
+            code: 'no-device',
+          });
+        return { envelopes, missed: recipients.filter((_, n) => made[n]?.length === 0) };
+      },
+
       async tellOwnOfPost(room, inner, id, readers) {
         // The same for each try, and known to whoever deletes the message.
         const msgId = isSharedKeyGroup(room) || room.type === 'channel' ? ownCopyOfPost(id) : id;

@@ -2,8 +2,6 @@
 
 import type { CommentReading, CommentReadingMembers } from './comments/read.ts';
 import type { CommentWritingMembers } from './comments/write.ts';
-import type { RoomFanOut } from './fanout.ts';
-import type { LivePosts } from './journal/live.ts';
 import type { PostOpening } from './journal/open.ts';
 import type { JournalPageMembers, JournalPages } from './journal/pages.ts';
 import type { ChannelPostMembers } from './journal/post.ts';
@@ -60,14 +58,12 @@ export interface RoomMembers
 
 export interface Rooms
   extends RoomPaths,
-    RoomFanOut,
     HostMarks,
     PostOrder,
     RoomComparison,
     OutlivedCopies,
     OwedMessages,
     Removals,
-    LivePosts,
     JournalPages,
     SectionNames,
     ClosedSections,

@@ -5,8 +5,7 @@ import { statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
 import { isKeyMissing, NOT_SIGNED } from '../journal/open.ts';
-import { openPage } from '../journal/open-page.ts';
-import { limitOf, positionOf } from '../journal/page-limits.ts';
+import { limitOf, openPage, positionOf } from '../journal/pages.ts';
 
 const USUAL_PAGE = 100;
 const MAX_PAGE = 500;

@@ -20,6 +20,9 @@ const NOT_CHECKED = 'подпись автора пока не проверит�
 
 export const isKeyMissing = ({ error }: ClientEvent): boolean => error === NO_KEY;
 
+const RETRY_MS = 1500;
+const MAX_RETRIES = 3;
+
 /** `_ek`: it may be believed once the author's homeserver answers. */
 type Opened =
   { readonly object: Fields } | { readonly error: string; readonly _ek?: true; readonly unsigned?: string };
@@ -32,6 +35,16 @@ export interface PostOpening {
   /** The same for a post, also where it has been moved. */
   postObject(roomId: string, msgId: string): Promise<Fields | null>;
   openPost(roomId: string, post: unknown): Promise<ClientEvent>;
+  /**
+   * One that arrives while the device is connected: its key may come a little later than the post itself. `onEvent` gets at most
+   * one event.
+   */
+  takePost(
+    roomId: string,
+    post: unknown,
+    onEvent: (event: ClientEvent) => unknown,
+    tries?: number,
+  ): Promise<void>;
   /** The closed section with whose key a post can be read now, null for the room's; undefined when nobody proves it. */
   keySectionOf(roomId: string, msgId: string): Promise<string | null | undefined>;
   /** The same without the stubs of deleted and hidden posts. Comments are opened here too: `thread` is their post. */
@@ -205,6 +218,20 @@ export function postOpening(c: Client): PostOpening {
       const event = await c.rooms.openContent(roomId, value);
       if (rseq) event.rseq = rseq;
       return event;
+    },
+
+    async takePost(roomId, post, onEvent, tries = 0) {
+      await c.rooms.loadKeysFor(roomId, [fieldsOf(post)], { force: tries > 0 });
+      const event = await c.rooms.openPost(roomId, post);
+      if (event._ignore) return;
+      const mayOpenLater = isKeyMissing(event) || event._ek;
+      if (!mayOpenLater || tries === MAX_RETRIES) {
+        onEvent(event);
+        return;
+      }
+      if (tries === 0 && isKeyMissing(event)) void c.requestChannelKeys(roomId);
+      // The next connection reads it in the journal.
+      c.link.connection.after(RETRY_MS, () => c.rooms.takePost(roomId, post, onEvent, tries + 1));
     },
 
     async openContent(roomId, value, thread = '') {

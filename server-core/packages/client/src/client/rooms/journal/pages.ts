@@ -1,15 +1,39 @@
 /** Reads a room's journal in pages: by server position, or by the room's own numbers, which have no holes. */
+import { nextTurn } from '@tarvesk/crypto';
 import { type Fields, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
 import { isKeyMissing } from './open.ts';
-import { openPage } from './open-page.ts';
-import { limitOf, positionOf } from './page-limits.ts';
 
 const USUAL_PAGE = 150;
 const MAX_PAGE = 1000;
 const USUAL_NUMBERS = 2000;
 const MAX_NUMBERS = 5000;
+/** Without pauses a long page would hold up the host's screen. */
+const ROWS_PER_TURN = 50;
+
+/** What is no number counts as the usual one. */
+const whole = (value: unknown): number => {
+  const number = Math.floor(Number(value));
+  return Number.isFinite(number) ? number : 0;
+};
+
+export const positionOf = (value: unknown): number => Math.max(0, whole(value));
+
+export const limitOf = (value: unknown, usual: number, max: number): number =>
+  Math.min(max, Math.max(1, whole(value) || usual));
+
+export async function openPage<Opened>(
+  rows: readonly Fields[],
+  open: (row: Fields) => Promise<Opened>,
+): Promise<Opened[]> {
+  const opened: Opened[] = [];
+  for (const row of rows) {
+    opened.push(await open(row));
+    if (opened.length % ROWS_PER_TURN === 0) await nextTurn();
+  }
+  return opened;
+}
 
 /** Opened posts in the order of the journal. */
 export type PostList = ClientEvent[] & {
