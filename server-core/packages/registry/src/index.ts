@@ -44,9 +44,6 @@ function registryPart(database: Database, http: Pick<HttpClient, 'request'>, opt
   const publish = createPublisher({ database, assertKey, now });
 
   let isEnding = false;
-  const stop = () => {
-    isEnding = true;
-  };
 
   const rows = (table: 'groups' | 'domains') =>
     Number(database.prepare(`SELECT count(*) AS n FROM ${table}`).get()?.n);
@@ -105,9 +102,11 @@ function registryPart(database: Database, http: Pick<HttpClient, 'request'>, opt
         everyMs: HOUR_MS,
         firstAfterMs: 0,
         run: () => runPaced(removeExpired(), undefined, () => isEnding),
-        stop,
       },
     ],
+    stop() {
+      isEnding = true;
+    },
     close: () => database.close(),
   } satisfies Part<ServiceRequest>;
 }

@@ -41,5 +41,7 @@ export interface Services {
   readonly media: MediaAccess;
   readonly version: string;
   readonly now: () => number;
+  /** Whoever is at long work leaves the rest to the next start. */
+  readonly isEnding: () => boolean;
   readonly log: (line: string) => void;
 }

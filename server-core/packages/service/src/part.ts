@@ -32,8 +32,6 @@ export interface Job {
   readonly run: () => unknown;
   /** When it runs for the first time, if not after one period; 0 is at once. */
   readonly firstAfterMs?: number;
-  /** Ends a long pass early, at its next step. */
-  readonly stop?: () => void;
 }
 
 type Ends = Pick<Part<never, never>, 'stop' | 'close'>;
@@ -44,18 +42,17 @@ const CLOSE_MS = 10_000;
 
 /** The part that runs the jobs. */
 export function startJobs(jobs: readonly Job[], log: Log): { stop(): void } {
-  const running = jobs.map(({ name, everyMs, run, firstAfterMs, stop }) => {
+  const running = jobs.map(({ name, everyMs, run, firstAfterMs }) => {
     const job = every(name, everyMs, run, { log });
     if (firstAfterMs === 0) void job.run();
     const first = firstAfterMs ? setTimeout(job.run, firstAfterMs).unref() : undefined;
-    return { job, first, stop };
+    return { job, first };
   });
   return {
     stop() {
-      for (const { job, first, stop } of running) {
+      for (const { job, first } of running) {
         clearTimeout(first);
         job.stop();
-        stop?.();
       }
     },
   };

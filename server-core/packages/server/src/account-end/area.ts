@@ -14,7 +14,6 @@ export const accountEndArea = (home: Home): Area => ({
         home.accountEnd.putOff();
         return home.accountEnd.runAccountDeletions();
       },
-      stop: home.accountEnd.stop,
     },
     {
       name: 'закончившиеся аккаунты',

@@ -13,27 +13,21 @@ export type EndedAs = Partial<Tombstone> & {
 };
 
 export function createCloser(needs: AccountEndNeeds) {
-  const { store, storage, live, pushWake, rules, legacy, now, log } = needs;
-  let stopped = false;
+  const { store, storage, live, pushWake, rules, legacy, now, isEnding, log } = needs;
 
   /** Goes on with what is left of ended accounts; joins a run. Never fails. */
   const eraseRests = joined(async () => {
     try {
-      for (let left = store.halfErased(); left.length > 0 && !stopped; left = store.halfErased()) {
-        for (const userId of left) await runPaced(store.eraseRest(userId), undefined, () => stopped);
+      for (let left = store.halfErased(); left.length > 0 && !isEnding(); left = store.halfErased()) {
+        for (const userId of left) await runPaced(store.eraseRest(userId), undefined, isEnding);
       }
     } catch (error) {
-      if (!stopped) log(`остатки удалённых аккаунтов: ${errorMessage(error)}`);
+      if (!isEnding()) log(`остатки удалённых аккаунтов: ${errorMessage(error)}`);
     }
   });
 
   return {
     eraseRests,
-    isStopped: () => stopped,
-    /** Ends the erasing at its next step; the next start goes on. */
-    stop() {
-      stopped = true;
-    },
 
     /** Puts `ended` in the account's place and gives its time. What must not be lost meanwhile is written by `inherit`. */
     close(userId: string, ended: EndedAs, inherit?: () => void): number {

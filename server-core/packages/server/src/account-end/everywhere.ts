@@ -2,7 +2,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { DAY_MS } from '@tarvesk/basics';
 import { isGoneCode } from '@tarvesk/wire';
-import type { AccountCloser } from './close.ts';
 import type { RoomHandover } from './rooms.ts';
 import type { AccountEndNeeds } from './types.ts';
 
@@ -14,9 +13,9 @@ export function createEverywhere({
   rules,
   delivery,
   handover,
-  closer,
   now,
-}: AccountEndNeeds & { handover: RoomHandover; closer: AccountCloser }) {
+  isEnding,
+}: AccountEndNeeds & { handover: RoomHandover }) {
   /** Whether the user's homeserver has said the same for days. */
   function isSure(userId: string, isGone: boolean): boolean {
     if (rules.isLocal(userId)) return isGone;
@@ -40,7 +39,7 @@ export function createEverywhere({
       const byDomain = Map.groupBy(store.ownersHere(), rules.domainOf);
       for (const userId of [...byDomain.values()].flat()) {
         await nextTurn();
-        if (closer.isStopped()) return;
+        if (isEnding()) return;
         await lookAfter(userId);
       }
     },

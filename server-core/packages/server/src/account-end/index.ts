@@ -26,7 +26,7 @@ export function createAccountEnd(needs: AccountEndNeeds) {
   const admins = createAdmins(needs);
   const handover = createRoomHandover({ ...needs, isGone });
   const deletion = createDeletion({ ...needs, closer, admins, handover, graceMs: graceMsOf(needs.cfg) });
-  return { ...closer, ...admins, ...deletion, ...createEverywhere({ ...needs, handover, closer }), handover };
+  return { ...closer, ...admins, ...deletion, ...createEverywhere({ ...needs, handover }), handover };
 }
 
 export type AccountEnd = ReturnType<typeof createAccountEnd>;

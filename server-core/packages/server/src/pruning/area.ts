@@ -6,16 +6,12 @@
 import { MINUTE_MS } from '@tarvesk/basics';
 import type { Area, Home } from '../runtime/home.ts';
 
-export const pruningArea = ({
-  pruning: { pruneAll, stop },
-  rooms,
-}: Pick<Home, 'pruning' | 'rooms'>): Area => ({
+export const pruningArea = ({ pruning, rooms }: Pick<Home, 'pruning' | 'rooms'>): Area => ({
   jobs: [
     {
       name: 'удаление старого',
       everyMs: 60 * MINUTE_MS,
-      run: () => rooms.askPeriods().then(pruneAll),
-      stop,
+      run: () => rooms.askPeriods().then(pruning.pruneAll),
       firstAfterMs: 10 * MINUTE_MS,
     },
   ],

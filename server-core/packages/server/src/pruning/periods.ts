@@ -16,7 +16,7 @@ export function createPeriods(cfg: Pick<Config, 'historyRetention'>) {
   };
 }
 
-export type PruningNeeds = Pick<Services, 'cfg' | 'store' | 'storage' | 'rooms' | 'now' | 'log'>;
+export type PruningNeeds = Pick<Services, 'cfg' | 'store' | 'storage' | 'rooms' | 'now' | 'isEnding' | 'log'>;
 export interface PruningParts extends PruningNeeds {
   readonly periods: ReturnType<typeof createPeriods>;
 }

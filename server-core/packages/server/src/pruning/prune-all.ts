@@ -27,8 +27,7 @@ interface PruneNeeds extends PruningParts {
 }
 
 export function createPruneAll(needs: PruneNeeds) {
-  const { store, storage, periods, journals, pruneLeftGroups, now, log } = needs;
-  let stopped = false;
+  const { store, storage, periods, journals, pruneLeftGroups, now, isEnding, log } = needs;
   let counts = { ...NOTHING };
 
   function awayPeriod(roomId: string) {
@@ -73,17 +72,17 @@ export function createPruneAll(needs: PruneNeeds) {
 
   /** One part that fails must not keep the next from running. */
   async function remove(steps: () => Iterable<number>, count?: Counted): Promise<void> {
-    if (stopped) return;
+    if (isEnding()) return;
     try {
       await runPaced(
         steps(),
         (removed) => {
           if (count) counts[count] += removed;
         },
-        () => stopped,
+        isEnding,
       );
     } catch (error) {
-      if (!stopped) log(`удаление старого: ${errorMessage(error)}`);
+      if (!isEnding()) log(`удаление старого: ${errorMessage(error)}`);
     }
   }
 
@@ -140,10 +139,6 @@ export function createPruneAll(needs: PruneNeeds) {
     /** The same, and gives what has been removed by then; the pass goes on by itself. */
     async pruneSome(patienceMs: number): Promise<PruneCounts> {
       return { ...((await within(patienceMs, pruneAll())) ?? counts) };
-    },
-    /** Ends a running pass at its next step, and begins no other. */
-    stop() {
-      stopped = true;
     },
   };
 }

@@ -25,7 +25,7 @@ import { createMediaAccess } from '../storage/index.ts';
 
 type Foundations = Pick<
   Services,
-  'cfg' | 'rules' | 'store' | 'storage' | 'intake' | 'version' | 'now' | 'log'
+  'cfg' | 'rules' | 'store' | 'storage' | 'intake' | 'version' | 'now' | 'isEnding' | 'log'
 > & {
   readonly identity: ServerIdentity;
   readonly http: HttpClient;

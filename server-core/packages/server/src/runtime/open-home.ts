@@ -114,11 +114,18 @@ export function openHome(start: Start, opened: Area[]): Home {
   dropPrivateChannelSecrets(store, print);
 
   const http = createHttpClient({ allowPrivate: cfg.federationAllowPrivate === true });
-  opened.push({ stop: () => http.close() });
+  let ending = false;
+  const isEnding = () => ending;
+  opened.push({
+    stop() {
+      ending = true;
+      http.close();
+    },
+  });
   const cluster = createClusterManager({ cfg, serverIdentity: identity, domain, http, now, log: print });
   opened.push({ stop: cluster.stop });
   let ddfed: DeaddropFed | null = null;
-  const foundations = { cfg, rules, store, storage, intake, identity, http, version, now, log };
+  const foundations = { cfg, rules, store, storage, intake, identity, http, version, now, isEnding, log };
   const { services, ...live } = createComponents({ ...foundations, deadDrops: () => ddfed });
   ddfed = openDeadDrops({ services, identity, folder, http, take, print });
   const drive = openDrive(

@@ -212,9 +212,7 @@ test('a deletion that a crash interrupted anywhere goes on to its end', async (t
     'the user cannot take back what an administrator decided',
   );
 
-  const second = reborn();
-  second.stop();
-  await second.runAccountDeletions();
+  await reborn({ isEnding: () => true }).runAccountDeletions();
   assert.equal(store.getTombstone(lost.userId)?.reason, 'admin');
   assert.ok(store.halfErased().includes(lost.userId));
   assert.ok(historyOf(store, lost.userId).length > 0);

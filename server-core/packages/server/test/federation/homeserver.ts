@@ -95,6 +95,7 @@ export async function startHomeserver(
     http,
     version: 'test',
     now,
+    isEnding: () => false,
     log,
     staleMs,
     patienceMs,

@@ -84,6 +84,7 @@ function openServices(folder: string, { cfg: settings, peer = () => null, replac
     http: createHttpClient(),
     version: 'test',
     now,
+    isEnding: () => false,
     log: () => {},
     replace: { ...replace, federation: { ...federation, ...replace.federation } },
   });
