@@ -113,7 +113,6 @@ import { owedMessages } from './rooms/owed.ts';
 import { removals } from './rooms/removals.ts';
 import { roomRequests } from './rooms/requests.ts';
 import { closedSections } from './rooms/sections/closed.ts';
-import { sectionHealing } from './rooms/sections/healing.ts';
 import { sectionKeys } from './rooms/sections/keys.ts';
 import { sectionManaging } from './rooms/sections/manage.ts';
 import { sectionMoving } from './rooms/sections/moving.ts';
@@ -215,7 +214,6 @@ export const features = [
       commentReading,
       commentWriting,
       sectionKeys,
-      sectionHealing,
       sectionPosting,
       sectionNames,
       sectionManaging,

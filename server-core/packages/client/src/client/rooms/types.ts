@@ -25,7 +25,6 @@ import type { OwedMessages } from './owed.ts';
 import type { Removals } from './removals.ts';
 import type { RoomPaths, RoomRequests } from './requests.ts';
 import type { ClosedSections } from './sections/closed.ts';
-import type { SectionHealing, SectionHealingMembers } from './sections/healing.ts';
 import type { SectionKeyMembers, SectionKeys } from './sections/keys.ts';
 import type { SectionManagingMembers } from './sections/manage.ts';
 import type { SectionMovingMembers } from './sections/moving.ts';
@@ -51,7 +50,6 @@ export interface RoomMembers
     CommentReadingMembers,
     SectionPostingMembers,
     SectionKeyMembers,
-    SectionHealingMembers,
     SectionNameMembers,
     SectionManagingMembers,
     SectionMovingMembers {}
@@ -69,7 +67,6 @@ export interface Rooms
     ClosedSections,
     PastKeys,
     SectionPosting,
-    SectionHealing,
     RoomSending,
     CommentReading,
     HandOut,

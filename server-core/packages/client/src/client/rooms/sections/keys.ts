@@ -1,25 +1,42 @@
-/** The keys of closed sections: which one to write with, and where they come from. */
+/** The keys of closed sections: where they come from, and how they come to readers who were let in while nobody gave them any. */
 import { type Fields, fieldsOf } from '@tarvesk/wire';
+import { canReadSec, secList, secOpen } from '../../../room-rights/index.ts';
 import { isRecent } from '../../../util/throttle.ts';
+import { after, type Timer } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import { secKeyRoom } from '../keys/circle.ts';
 import type { Rotation } from '../keys/hand-out.ts';
 import type { EpochKeys } from '../keys/key-store.ts';
+import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
 
 const LOAD_EVERY_MS = 4000;
+const HEAL_AFTER_MS = 4000;
+
+export type SectionHeal = { sec: string } & Rotation;
 
 export interface SectionKeyMembers {
   /** All keys of the section that this user can have; asks at most every 4 s unless forced. Never fails. */
   ensureSecKeys(roomId: string, sec: string, force?: boolean): Promise<EpochKeys>;
   /** With `expect` only the first of several readers opens the epoch. */
   secRotate(roomId: string, sec: string, expect?: number): Promise<Rotation>;
+  secHeal(roomId: string, room?: RoomView): Promise<SectionHeal[]>;
 }
 
 export interface SectionKeys {
   sectionRequest(roomId: string, op: string, fields?: Fields): Promise<Fields>;
+  /** Rooms with sections that have, or had, keys of their own. */
+  withSections: Set<string>;
+  noteSections(room: RoomView): void;
+  /** A while later, so that not every reader's device does the same at once. */
+  healSectionsSoon(roomId: string): void;
 }
 
+/** Older posts of a section that was opened again stay under its own keys. */
+const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
+  !secOpen(room, section.id) || epochOf(section) >= 2;
+
 export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys } {
+  const dueHeals = new Map<string, Timer>();
   /** Key room to its last load. */
   const loads = new Map<string, { at: number; done: Promise<void> }>();
 
@@ -27,6 +44,12 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
     const keyRoom = secKeyRoom(roomId, sec);
     const { keys } = await c.rooms.sectionRequest(roomId, 'sec-keys', { id: sec }).catch((): Fields => ({}));
     await c.rooms.takeWraps(keyRoom, fieldsOf(keys));
+  }
+
+  async function heal(room: RoomView, sec: string): Promise<Rotation | null> {
+    await c.ensureSecKeys(room.id, sec);
+    const isHeld = await c.rooms.sendingKey(room, { sec });
+    return isHeld ? c.rooms.giveKey(room, sec) : c.rooms.replaceLostKey(room, sec);
   }
 
   return {
@@ -43,8 +66,38 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
 
     secRotate: (roomId, sec, expect) => c.rooms.rotateKey(roomId, sec, expect),
 
+    async secHeal(roomId, room) {
+      const view = room ?? (await c.getRoom(roomId));
+      const healed: SectionHeal[] = [];
+      for (const section of secList(view)) {
+        // A stale key is changed by whoever writes next.
+        const isDue =
+          hasOwnKeys(view, section) && !section.keyStale && canReadSec(view, section.id, c.userId);
+        const result = isDue && (await heal(view, section.id).catch(() => null));
+        if (result) healed.push({ sec: section.id, ...result });
+      }
+      return healed;
+    },
+
     rooms: {
       sectionRequest: (roomId, op, fields = {}) => c.rooms.post('sec', { op, roomId, ...fields }),
+
+      withSections: new Set(),
+
+      noteSections(room) {
+        if (secList(room).some((section) => hasOwnKeys(room, section))) c.rooms.withSections.add(room.id);
+        else c.rooms.withSections.delete(room.id);
+      },
+
+      healSectionsSoon(roomId) {
+        dueHeals.get(roomId)?.stop();
+        const delay = HEAL_AFTER_MS + Math.floor(Math.random() * HEAL_AFTER_MS);
+        const timer = after(delay, () => {
+          dueHeals.delete(roomId);
+          return c.secHeal(roomId);
+        });
+        dueHeals.set(roomId, timer);
+      },
     },
   };
 }
