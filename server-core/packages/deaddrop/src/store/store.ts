@@ -71,6 +71,7 @@ export class Store {
   readonly limits: StoreLimits;
   readonly #files: BlobFiles;
   readonly #now: () => number;
+  readonly #meta = new Map<string, HeldBlob>();
   readonly #acks = new Map<string, AckRecord>();
   readonly #mailboxes = new Mailboxes();
   /** Also those on their way to the disk. */
@@ -92,23 +93,22 @@ export class Store {
     this.#gaveWay = new BoundedMap({ max: this.limits.maxEntries, ttlMs: STRANGERS_MS, now });
     this.#files = new BlobFiles(folder);
     const { meta, acks } = this.#files.load();
-    for (const [msgId, saved] of oldestFirst(meta))
-      this.#count(msgId, { ...saved, from: saved.from ?? EARLIER }, 1);
+    for (const [msgId, saved] of oldestFirst(meta)) {
+      const blob = { ...saved, from: saved.from ?? EARLIER };
+      this.#count(msgId, blob, 1);
+      this.#meta.set(msgId, blob);
+    }
     for (const [msgId, ack] of oldestFirst(acks)) this.#acks.set(msgId, ack);
   }
 
   /** Nothing may change after it. */
   close(): void {
-    this.#files.saveKnown({ meta: this.#all.blobs, acks: this.#acks });
+    this.#files.saveKnown({ meta: this.#meta, acks: this.#acks });
   }
 
-  /** Also those on their way to the disk. */
   get meta(): ReadonlyMap<string, BlobMeta> {
-    return this.#all.blobs;
+    return this.#meta;
   }
-
-  #stored = (msgId: string): HeldBlob | undefined =>
-    this.#arriving.has(msgId) ? undefined : this.#all.blobs.get(msgId);
 
   /** The answer comes once the blob is safe on disk. Fails when it can't be written. */
   async put({ msgId, mailbox, epoch, expiry, blob, from }: PutBlob): Promise<PutResult> {
@@ -119,7 +119,7 @@ export class Store {
     // Whoever brings the same blob meanwhile waits for the outcome, and stores it if that failed.
     while (this.#arriving.has(msgId)) await this.#arriving.get(msgId)?.catch(() => {});
     if (this.#acks.has(msgId)) return { ok: true, stale: true };
-    const held = this.#stored(msgId);
+    const held = this.#meta.get(msgId);
     // Its reader looks into his own mailbox: the sender has to find another node.
     if (held) return held.mailbox === mailbox ? { ok: true, dup: true } : refused('other-mailbox');
     if (this.#gaveWay.has(msgId)) return refused('gave-way');
@@ -141,6 +141,7 @@ export class Store {
     this.#arriving.set(msgId, written);
     try {
       await written;
+      this.#meta.set(msgId, stored);
       this.fault = null;
     } catch (error) {
       this.#count(msgId, stored, -1);
@@ -187,7 +188,7 @@ export class Store {
   poll(mailbox: string, since = 0): { msgId: string; size: number; at: number }[] {
     const items = [];
     for (const msgId of this.#mailboxes.in(mailbox).blobs.keys()) {
-      const blob = this.#stored(msgId);
+      const blob = this.#meta.get(msgId);
       if (!blob || blob.at <= since) continue;
       if (items.push({ msgId, size: blob.size, at: blob.at }) === POLL_ITEMS) break;
     }
@@ -195,14 +196,14 @@ export class Store {
   }
 
   async get(msgId: string): Promise<Buffer | undefined> {
-    return this.#stored(msgId) && this.#files.read(msgId);
+    return this.#meta.has(msgId) ? this.#files.read(msgId) : undefined;
   }
 
   /** Only the mailbox's owner can make the key and the signature that delete a blob. */
   ack(msgId: string, pub: string, sig: string): AckResult {
     if (!msgId || !pub || !sig) return refused('bad-args');
     if (this.#acks.has(msgId)) return { ok: true, already: true };
-    const blob = this.#stored(msgId);
+    const blob = this.#meta.get(msgId);
     if (!blob) return refused('unknown');
     if (!verifyAck(pub, msgId, sig) && !verifyReturn(pub, msgId, sig)) return refused('bad-sig');
     const { mailbox, epoch } = blob;
@@ -234,7 +235,7 @@ export class Store {
       if (ack) {
         found.acked.push(msgId);
         found.ackRecs[msgId] = { pub: ack.pub, sig: ack.sig };
-      } else if (this.#stored(msgId)) found.present.push(msgId);
+      } else if (this.#meta.has(msgId)) found.present.push(msgId);
     }
     return found;
   }
@@ -242,13 +243,14 @@ export class Store {
   /** Half of the store is free: until then more copies than needed do no harm. */
   isRoomy(): boolean {
     const { maxBytes, maxEntries } = this.limits;
-    return this.#all.bytes <= maxBytes / 2 && this.#all.blobs.size <= maxEntries / 2;
+    return this.#all.bytes <= maxBytes / 2 && this.#meta.size <= maxEntries / 2;
   }
 
   /** Forgets a blob without an ACK: it may come again. */
   drop(msgId: string): boolean {
-    const blob = this.#stored(msgId);
+    const blob = this.#meta.get(msgId);
     if (!blob) return false;
+    this.#meta.delete(msgId);
     this.#count(msgId, blob, -1);
     this.#files.remove(msgId);
     return true;
@@ -259,7 +261,7 @@ export class Store {
       (blob.expiry !== 0 && blob.expiry < now) || this.#ageOf(blob, now) > LONGEST_MS;
     const isOld = (ack: AckRecord, now: number) => this.#ageOf(ack, now) > this.limits.ackTtlMs;
     return {
-      delBlobs: await this.#removeWhere(this.#all.blobs, isExpired, (msgId) => this.drop(msgId)),
+      delBlobs: await this.#removeWhere(this.#meta, isExpired, (msgId) => this.drop(msgId)),
       delAcks: await this.#removeWhere(this.#acks, isOld, (msgId) => this.#forgetAck(msgId)),
     };
   }
@@ -293,7 +295,7 @@ export class Store {
 
   stats() {
     return {
-      blobs: this.#all.blobs.size,
+      blobs: this.#meta.size,
       mailboxes: this.#mailboxes.size,
       acks: this.#acks.size,
       bytes: this.#all.bytes,
