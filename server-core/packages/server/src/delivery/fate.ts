@@ -1,5 +1,6 @@
 /** Tells a sender's devices what became of a direct message that could not reach another server. */
 import type { Envelope, GoneCode } from '@tarvesk/wire';
+import { queuedAs } from '../realtime/frames.ts';
 import { isServiceEnvelope } from './service-envelope.ts';
 import type { DeliveryFate, DeliveryOptions } from './types.ts';
 
@@ -10,12 +11,7 @@ export function createFate({ store, live, rules, now }: DeliveryOptions) {
       if (!from || !msgId || roomId || from === to || selfsync) return;
       if (isServiceEnvelope(envelope) || !rules.isLocal(from)) return;
       const record = { peer: to, msgIds: [msgId], state, ...(code && { code }), at: now() };
-      let qid: number | null = null;
-      try {
-        qid = store.pushDlv(from, record);
-      } catch {
-        // The devices that are connected can still be told.
-      }
+      const qid = queuedAs(() => store.pushDlv(from, record));
       live.notifyEvent(from, { type: 'dlv', ...record, qid });
     },
   };

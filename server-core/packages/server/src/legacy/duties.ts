@@ -1,8 +1,9 @@
 /** Tells owners and trustees how a procedure stands, here and on other servers, and keeps the log of it. */
-import { errorMessage, OwnerTree } from '@tarvesk/basics';
+import { OwnerTree } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import { FEDERATION } from '@tarvesk/wire';
 import { payerOf } from '../delivery/index.ts';
+import { queuedAs } from '../realtime/frames.ts';
 import { dutySnap, isAccepted } from './record.ts';
 import type { LegacyNeeds, LegacyRecord, Trustee } from './types.ts';
 
@@ -17,12 +18,7 @@ export function createDuties(needs: LegacyNeeds) {
   /** Waits for the user's devices, and reaches those that are connected at once. */
   function legacyEvLocal(userId: string, event: { ev: string } & Fields): void {
     if (delivery.recipientGone(userId)) return;
-    let qid: number | null = null;
-    try {
-      qid = store.pushLegacyEv(userId, event);
-    } catch (error) {
-      log(`наследство: событие для ${userId} не сохранено: ${errorMessage(error)}`);
-    }
+    const qid = queuedAs(() => store.pushLegacyEv(userId, event));
     live.notifyEvent(userId, { ...event, type: 'legacy', qid });
   }
 

@@ -10,6 +10,15 @@ export function queueFrame(kind: QueueKind, record: QueuedRecord, now: number): 
   return { ...(kind === 'invite' ? { room: event } : event), type: QUEUES[kind].frames[0], qid };
 }
 
+/** The number that `push` gives; null when the disk refuses the record, of which connected devices are told all the same. */
+export function queuedAs(push: () => number): number | null {
+  try {
+    return push();
+  } catch {
+    return null;
+  }
+}
+
 /** The envelope goes from the store to the socket as text, unread. */
 export const messageFrame = (text: string, seq: number, at: number, repush = false): string =>
   `{"type":"message","envelope":${text},"seq":${seq},"at":${at}${repush ? ',"repush":true' : ''}}`;
