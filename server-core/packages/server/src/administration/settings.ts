@@ -11,9 +11,9 @@ import type { Store } from '../store/index.ts';
 export interface AdminCfg {
   domains?: string[];
   cluster?: Partial<ClusterConfig>;
-  udp?: UdpSettings;
+  udp: UdpSettings;
   updateMirror?: string;
-  tier?: TierSettings;
+  tier: TierSettings;
   historyRetention?: string;
   storagePaths?: string[];
   storageMaxBytes?: number;
@@ -24,12 +24,12 @@ const UNREADABLE_KEY = 'admin:cfg:unreadable';
 
 export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: string) => void) {
   const text = store._meta(KEY);
-  let adminCfg: AdminCfg = {};
+  let saved: Partial<AdminCfg> = {};
   if (text) {
     try {
       const parsed: unknown = JSON.parse(text);
       if (!isFields(parsed)) throw new Error('не объект');
-      adminCfg = parsed;
+      saved = parsed;
     } catch (error) {
       // The next save would replace the text, and with it every setting that a person could still read from it.
       store._meta(UNREADABLE_KEY, text);
@@ -38,6 +38,12 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
       );
     }
   }
+  const adminCfg: AdminCfg = {
+    ...saved,
+    udp: { ...DEFAULT_UDP, ...saved.udp, nodeToken: saved.udp?.nodeToken || newNodeToken() },
+    tier: { days: 0, minKb: 256, drives: [], ...saved.tier },
+  };
+
   /** All or nothing: when `edit` refuses, or the database does, the settings stay as they were. */
   function change(edit: (draft: AdminCfg) => void): void {
     const draft = structuredClone(adminCfg);
@@ -48,6 +54,11 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
       throw new AppError(`Настройки не сохранены: ${errorMessage(cause)}`, { cause });
     }
     Object.assign(adminCfg, draft);
+  }
+  try {
+    if (!saved.udp?.nodeToken) change(() => {});
+  } catch (error) {
+    log(`⚠ ${errorMessage(error)}`);
   }
   return {
     /** Live: whoever reads it sees each change at once. */
@@ -61,7 +72,7 @@ export type AdminSettings = ReturnType<typeof loadAdminSettings>;
 /** Lays the saved settings over the live configuration, and names those that the operator set otherwise. */
 export function applyAdminSettings(
   cfg: Config,
-  { historyRetention, storageMaxBytes, cluster }: AdminCfg,
+  { historyRetention, storageMaxBytes, cluster }: Partial<AdminCfg>,
   log: (line: string) => void,
 ): void {
   const saved: Partial<Config> = {};
@@ -82,26 +93,8 @@ export function applyAdminSettings(
   log(`действует то, что сохранил администратор, а не файл настроек: ${names}`);
 }
 
-export const udpSettings = ({ udp }: AdminCfg): UdpSettings => udp ?? DEFAULT_UDP;
-
-export function fillUdpSettings({ adminCfg, change }: AdminSettings, log: (line: string) => void): void {
-  if (!isFields(adminCfg.udp)) adminCfg.udp = { ...DEFAULT_UDP };
-  if (adminCfg.udp.nodeToken) return;
-  adminCfg.udp.nodeToken = newNodeToken();
-  try {
-    change(() => {});
-  } catch (error) {
-    log(`⚠ ${errorMessage(error)}`);
-  }
-}
-
 export function servedDomains(cfg: Config, saved: readonly unknown[] | undefined): string[] {
   const base = [saved, cfg.domains].find((list) => Array.isArray(list) && list.length > 0) ?? [cfg.domain];
   const domains = base.map((domain) => String(domain).trim().toLowerCase()).filter(Boolean);
   return domains.includes(cfg.domain) ? domains : [cfg.domain, ...domains];
 }
-
-export const tierSettings = ({ tier }: AdminCfg): TierSettings => ({
-  ...{ days: 0, minKb: 256, drives: [] },
-  ...(isFields(tier) && tier),
-});

@@ -5,7 +5,6 @@ import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { CACHE_HOURS, COLD_DAYS, GROUP_HOURS } from '../cold-tier/index.ts';
 import type { TierSettings } from '../cold-tier/settings.ts';
 import type { AdministrationNeeds } from './needs.ts';
-import { tierSettings } from './settings.ts';
 
 const MAX_DRIVES = 16;
 
@@ -57,8 +56,6 @@ function changedDrives(
 }
 
 export function createTier({ settings, coldTier, now }: AdministrationNeeds) {
-  const current = (): TierSettings => tierSettings(settings.adminCfg);
-
   return {
     choices: COLD_DAYS,
     state: coldTier.state,
@@ -73,7 +70,7 @@ export function createTier({ settings, coldTier, now }: AdministrationNeeds) {
         changed[name] = value;
       }
       settings.change((draft) => {
-        draft.tier = { ...current(), ...changed };
+        Object.assign(draft.tier, changed);
       });
       return coldTier.state();
     },
@@ -91,10 +88,10 @@ export function createTier({ settings, coldTier, now }: AdministrationNeeds) {
     },
 
     changeDrives(given: unknown) {
-      const before = current().drives;
+      const before = settings.adminCfg.tier.drives;
       const drives = changedDrives(before, fieldsOf(given), now());
       settings.change((draft) => {
-        draft.tier = { ...current(), drives };
+        draft.tier.drives = drives;
       });
       const isIn = (list: TierSettings['drives'], { id }: { id: string }) =>
         list.some((drive) => drive.id === id);

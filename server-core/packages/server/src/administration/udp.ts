@@ -1,9 +1,8 @@
 /** How calls over UDP find this server and the nodes that announce themselves to it. */
 import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
-import { cleanHost, newNodeToken, type UdpSettings, udpNodeId } from '../calls/index.ts';
+import { cleanHost, newNodeToken, udpNodeId } from '../calls/index.ts';
 import type { AdministrationNeeds } from './needs.ts';
-import { udpSettings } from './settings.ts';
 
 const MODES = ['off', 'auto', 'custom'] as const;
 
@@ -18,7 +17,7 @@ export function createUdpAdministration({ settings, fleet, now }: Administration
 
   /** Includes the nodes' shared token: whoever installs a node needs it. */
   const view = () => ({
-    ...udpSettings(settings.adminCfg),
+    ...settings.adminCfg.udp,
     autoHost: fleet.knownAutoHost(),
     resolved: fleet.udpClientCfgSync(),
     nodes: fleet
@@ -42,17 +41,12 @@ export function createUdpAdministration({ settings, fleet, now }: Administration
     change({ rotateToken, removeNode, mode, host, rzPort, relayPort }: Fields) {
       const wanted = MODES.find((name) => name === (asText(mode) || 'auto'));
       if (!wanted) throw new AppError('Режим: off, auto или custom', { status: 400 });
-      settings.change((draft) => {
-        const before = udpSettings(draft);
-        const next: UdpSettings = {
-          ...before,
-          ...(rotateToken ? { nodeToken: newNodeToken() } : {}),
-          ...(mode !== undefined && { mode: wanted }),
-          ...(host !== undefined && { host: cleanHost(host) }),
-          rzPort: portOr(rzPort, before.rzPort),
-          relayPort: portOr(relayPort, before.relayPort),
-        };
-        draft.udp = next;
+      settings.change(({ udp }) => {
+        if (rotateToken) udp.nodeToken = newNodeToken();
+        if (mode !== undefined) udp.mode = wanted;
+        if (host !== undefined) udp.host = cleanHost(host);
+        udp.rzPort = portOr(rzPort, udp.rzPort);
+        udp.relayPort = portOr(relayPort, udp.relayPort);
       });
       if (removeNode) fleet.udpNodes.delete(asText(removeNode));
       if (mode !== undefined) fleet.forgetAutoHost();

@@ -8,13 +8,10 @@ import { duringLongWork } from '@tarvesk/updates/homeserver';
 import { createIntake, diskOf } from '../accounts/intake.ts';
 import {
   applyAdminSettings,
-  fillUdpSettings,
   loadAdminSettings,
   namedAdmins,
   requireFolder,
   servedDomains,
-  tierSettings,
-  udpSettings,
   usableFolders,
 } from '../administration/index.ts';
 import { bringBackIdentity, bringBackList } from '../backups/index.ts';
@@ -82,8 +79,6 @@ export function openHome(start: Start, opened: Area[]): Home {
   const settings = loadAdminSettings(store, log);
   const { adminCfg } = settings;
   applyAdminSettings(cfg, adminCfg, log);
-  fillUdpSettings(settings, log);
-  adminCfg.tier = tierSettings(adminCfg);
   cfg.admins = namedAdmins(cfg, store, log);
   const rules = createRules(cfg, servedDomains(cfg, adminCfg.domains), store);
   const stranger = store.someAccount();
@@ -91,7 +86,7 @@ export function openHome(start: Start, opened: Area[]): Home {
     log(`⚠ в базе аккаунты другого домена (${stranger}): войти на ${domain} они не смогут`);
   const fleet = createUdpFleet({
     domain,
-    settings: () => udpSettings(adminCfg),
+    settings: () => adminCfg.udp,
     lookup: createHostLookup(),
     now,
   });

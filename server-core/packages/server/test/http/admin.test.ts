@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { fieldsOf } from '@tarvesk/wire';
-import { createAdministration, fillUdpSettings, loadAdminSettings } from '../../src/administration/index.ts';
+import { createAdministration, loadAdminSettings } from '../../src/administration/index.ts';
 import { createUdpFleet } from '../../src/calls/index.ts';
 import { loadConfig } from '../../src/config/index.ts';
 import { adminRoutes } from '../../src/http/admin/index.ts';
@@ -21,10 +21,9 @@ function routes(services: TestServices) {
   const log = () => {};
   const folder = dirname(services.store.dbPath);
   settings = loadAdminSettings(services.store, log);
-  fillUdpSettings(settings, log);
   fleet = createUdpFleet({
     domain: DOMAIN,
-    settings: () => settings.adminCfg.udp as NonNullable<typeof settings.adminCfg.udp>,
+    settings: () => settings.adminCfg.udp,
     lookup: async () => [{ address: '10.0.0.1', family: 4 }],
     now: services.now,
   });
