@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type ClientEvent, type ClientState, TarveskClient } from '@tarvesk/client/inside';
-import type { Fields } from '@tarvesk/wire';
+import { type Fields, homeOf } from '@tarvesk/wire';
 import { newConnection } from '../src/client/realtime/connection.ts';
 import { person } from './support/people.ts';
 import { until } from './support/post-office.ts';
@@ -192,6 +192,21 @@ test('a room that takes long holds up no other one', async () => {
   await until(() => told.length > 0);
   client.disconnectRealtime();
   assert.deepEqual(told, [other]);
+});
+
+test('a silent homeserver holds up no room of the own one', async () => {
+  const client = await person('reader');
+  const here = `!s:${homeOf(client.userId)}`;
+  client.roomMarks = new Map([here, '!s:silent.org'].map((id) => [id, KNOWN]));
+  const told: unknown[] = [];
+  client.link.onEvent = ({ roomId }) => void told.push(roomId);
+  client._post = async (_path, { all }: Fields) =>
+    all ? new Promise(() => {}) : { silent: [], rooms: { [here]: [6, 10, 0, 1] } };
+  client.getJournal = async () => ({ posts: [post(6, { roomId: here })], more: false, headR: 6, minR: 1 });
+  client.rooms.connected();
+  await until(() => told.length > 0);
+  client.disconnectRealtime();
+  assert.deepEqual(told, [here]);
 });
 
 test('an author whom nobody can ask about his keys holds up no other posts', async () => {

@@ -3,7 +3,7 @@
  * one comparison for all rooms, then a look at those that have changed.
  */
 import { DAY_MS, errorMessage, inChunks, inParallel, joinedAfresh } from '@tarvesk/basics';
-import { type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, homeOf, textsOf } from '@tarvesk/wire';
 import type { Timer } from '../../../util/timers.ts';
 import type { Connection } from '../../realtime/connection.ts';
 import type { Client } from '../../types/client.ts';
@@ -116,6 +116,13 @@ export function roomComparison(c: Client): RoomComparison {
       return { rooms: new Map(now), silent };
     }
 
+    /** None where no others could hold them up. */
+    function roomsHere(): string[] {
+      const ids = [...(c.roomMarks?.keys() ?? [])];
+      const here = ids.filter((id) => homeOf(id) === homeOf(c.userId));
+      return here.length < ids.length ? here : [];
+    }
+
     async function look(gaps: ReadonlySet<string> | null): Promise<void> {
       // As it is now: what comes live until they have answered is no sign that a homeserver was restored.
       const marks = c.rooms.marks.all();
@@ -149,6 +156,9 @@ export function roomComparison(c: Client): RoomComparison {
       isOwed = false;
       const gaps = c.roomMarks && wanted;
       wanted = new Set();
+      // The answer for all rooms waits for silent homeservers.
+      const here = gaps ? [] : roomsHere();
+      if (here.length > 0) await look(new Set(here)).catch(() => {});
       await look(gaps).catch(() => {
         isOwed = true;
       });
