@@ -66,7 +66,7 @@ export function privateReach(
 export function createPeerClient({ http, named = () => [], ownUrl, ...times }: PeerClientOptions) {
   const { hangsMs = HANGS_MS, now = Date.now } = times;
   const heard = new BoundedMap<string, number>({ max: MAX_ENDPOINTS, now });
-  const silent = new BoundedMap<string, true>({ max: MAX_ENDPOINTS, now });
+  const silent = new BoundedMap<string, 'hangs' | 'fails'>({ max: MAX_ENDPOINTS, now });
 
   async function watched<T>(endpoint: string, exchange: Promise<T>): Promise<T> {
     try {
@@ -74,8 +74,8 @@ export function createPeerClient({ http, named = () => [], ownUrl, ...times }: P
       heard.set(endpoint, now());
       return answer;
     } catch (error) {
-      const hangs = error instanceof AppError && error.code === 'TIMEOUT';
-      silent.set(endpoint, true, hangs ? hangsMs : MINUTE_MS);
+      if (error instanceof AppError && error.code === 'TIMEOUT') silent.set(endpoint, 'hangs', hangsMs);
+      else silent.set(endpoint, 'fails', MINUTE_MS);
       throw error;
     }
   }
@@ -109,5 +109,7 @@ export function createPeerClient({ http, named = () => [], ownUrl, ...times }: P
     heardAt: (endpoint: string): number => heard.get(endpoint) ?? 0,
     /** Whether others are better asked first. An answer doesn't end it: some hang now and then. */
     isSilent: (endpoint: string): boolean => silent.has(endpoint),
+    /** The same, without those that are only slow. */
+    isDown: (endpoint: string): boolean => silent.get(endpoint) === 'fails',
   };
 }

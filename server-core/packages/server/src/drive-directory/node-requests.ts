@@ -49,7 +49,7 @@ export function createNodeRequests(needs: NodeRequestNeeds) {
   const isSilent = (endpoint: string): boolean => clientOf(endpoint).isSilent(endpoint);
   const wasHeard = (endpoint: string): boolean => now() - clientOf(endpoint).heardAt(endpoint) < DAY_MS;
   const isAbsent = (endpoint: string): boolean =>
-    endpoint === localNode && isLocalNodeGuessed && isSilent(endpoint) && !wasHeard(endpoint);
+    endpoint === localNode && isLocalNodeGuessed && here.isDown(endpoint) && !wasHeard(endpoint);
 
   /** Chunks that come under a homeserver's key are its own: nodes let nobody else give them back. */
   function withKey(headers: NodeRequest['headers']): NodeRequest['headers'] {
