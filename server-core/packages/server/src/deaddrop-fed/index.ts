@@ -34,7 +34,6 @@ const GREETING_MS = 15_000;
 const BOOTSTRAP_MS = 6 * 3_600_000;
 /** A server that starts before its line is up would otherwise know no node for hours. */
 const ALONE_MS = 5 * MINUTE_MS;
-const POLL_MS = 15_000;
 
 export interface DeaddropNeeds extends HandOverNeeds {
   cfg: Config;
@@ -81,8 +80,8 @@ export function createDeaddropFed(needs: DeaddropNeeds) {
   const api = createNodeApi(createPeerClient({ http, named, ownUrl, now }));
   const cache = nodeCache(join(folder, 'deaddrop-peers.json'));
   const set = createNodeSet({ api, lookup, seeds, bridges, cache, now });
-  const copies = Math.max(1, Math.trunc(cfg.deaddropRF) || 4);
-  const spreading = createSpreading({ api, set, copies, powBits: Number(cfg.deaddropPowBits) || 0 });
+  const copies = Math.max(1, Math.trunc(cfg.deaddropRF));
+  const spreading = createSpreading({ api, set, copies, powBits: cfg.deaddropPowBits });
   const shared = { ...needs, api, set, domain: cfg.domain };
   const directory = createDirectory({ ...shared, spreading, ownEndpoints: [ownUrl] });
   const isKnown = (domain: string): boolean =>
@@ -160,7 +159,7 @@ export function createDeaddropFed(needs: DeaddropNeeds) {
     start() {
       if (ends.length > 0) return;
       const jobs = [
-        every('тайники', Number(cfg.deaddropPollMs) || POLL_MS, polling.pollOnce, { log }),
+        every('тайники', cfg.deaddropPollMs, polling.pollOnce, { log }),
         every('каталог серверов', DIRECTORY_MS, directory.sync, { log }),
       ];
       const greeting = every('новые узлы', GREETING_MS, directory.greet, { log });

@@ -17,7 +17,7 @@ export function createFleet(cfg: Pick<Config, 'driveEdges'>, known: KnownNodes |
   const localNode = withoutSlashes(set || GUESS);
   const live = () => (known?.nodes ?? []).map(({ endpoint }) => endpoint);
   const bridges = () => (known?.nodes ?? []).filter(({ bridge }) => bridge).map(({ endpoint }) => endpoint);
-  const edges = () => listed(String(cfg.driveEdges ?? '').split(','));
+  const edges = () => listed(cfg.driveEdges.split(','));
   return {
     /** The node on this machine. */
     localNode,

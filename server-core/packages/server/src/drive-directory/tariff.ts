@@ -16,7 +16,6 @@ export interface Tariff {
 const ANSWER_MS = 4000;
 const ANSWER_BYTES = 64 * 1024;
 const LEAST_PERIOD_MS = 60_000;
-const PERIOD_MS = 300_000;
 
 /** A value of 0 is no value for these. */
 const POSITIVE = ['freeQuotaGb', 'rf', 'offlineSec', 'updatedAt'] as const;
@@ -42,17 +41,17 @@ type TariffConfig = Pick<
 
 export function createTariff(cfg: TariffConfig, http: Pick<HttpClient, 'request'>) {
   const current: Tariff = {
-    freeQuotaGb: Number(cfg.driveFreeQuotaGb) || 3,
-    graceDays: Number(cfg.driveGraceDays) || 14,
-    mediaHoldDays: Number(cfg.driveMediaHoldDays) || 3,
+    freeQuotaGb: cfg.driveFreeQuotaGb,
+    graceDays: cfg.driveGraceDays,
+    mediaHoldDays: cfg.driveMediaHoldDays,
     rf: 3,
     offlineSec: 60,
     updatedAt: 0,
   };
-  const url = String(cfg.bankEconUrl ?? '');
+  const url = cfg.bankEconUrl;
   return {
     current,
-    periodMs: Math.max(LEAST_PERIOD_MS, Number(cfg.bankEconMs) || PERIOD_MS),
+    periodMs: Math.max(LEAST_PERIOD_MS, cfg.bankEconMs),
     /** Never fails: without an answer the last values stay. */
     async refresh() {
       if (!url || url.toLowerCase() === 'off') return;

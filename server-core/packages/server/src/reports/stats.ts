@@ -13,7 +13,6 @@ import { postReport } from './post.ts';
 
 const FIRST_MS = 60_000;
 const FIRST_SPREAD_MS = 30_000;
-const [MIN_MS, MAX_MS] = [180_000, 300_000];
 /** Names that stand for no server of the public network. */
 const TRIAL_NAME = /(^|\.)(?:invalid|test|example|localhost|local)$/i;
 
@@ -55,10 +54,9 @@ export function createStatsReport({ cfg, store, delivered, version, identity, ht
 export function startStats(needs: StatsNeeds): () => void {
   const { cfg, log } = needs;
   const report = createStatsReport(needs);
-  const pause = (ms: number, usual: number) =>
-    Math.min(Math.max(1, Math.trunc(ms) || usual), LONGEST_TIMER_MS);
-  const least = pause(cfg.statsMinMs, MIN_MS);
-  const most = Math.max(least, pause(cfg.statsMaxMs, MAX_MS));
+  const pause = (ms: number) => Math.min(Math.max(1, Math.trunc(ms)), LONGEST_TIMER_MS);
+  const least = pause(cfg.statsMinMs);
+  const most = Math.max(least, pause(cfg.statsMaxMs));
   let timer: NodeJS.Timeout | undefined;
   let isStopped = false;
   function arm(ms: number): void {

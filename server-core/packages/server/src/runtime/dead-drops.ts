@@ -10,7 +10,6 @@ import { reportsStats, startStats } from '../reports/stats.ts';
 import type { Services } from '../services.ts';
 import type { Area, Home } from './home.ts';
 
-const REWARDS_MS = 300_000;
 /** Many servers can't reach themselves by their own address: their mail must not wait for that. */
 const DOUBLE_MS = 3000;
 
@@ -69,7 +68,7 @@ export function deadDropArea({ ddfed, identity, http, ...services }: Home): Area
       ? [
           {
             name: 'отчёт наград',
-            everyMs: Number(cfg.deaddropRewardsMs) || REWARDS_MS,
+            everyMs: cfg.deaddropRewardsMs,
             run: createRewardsReport({ cfg, deaddrop: ddfed, http }),
             firstAfterMs: 0,
           },

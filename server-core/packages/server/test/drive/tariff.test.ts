@@ -4,7 +4,7 @@ import type { HttpClient } from '@tarvesk/platform';
 import { createTariff } from '../../src/drive-directory/tariff.ts';
 
 const cfg = {
-  driveFreeQuotaGb: 0,
+  driveFreeQuotaGb: 3,
   driveGraceDays: 10,
   driveMediaHoldDays: 3,
   bankEconUrl: 'https://wallet.example/econ',
