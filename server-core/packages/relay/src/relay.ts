@@ -76,7 +76,6 @@ export async function createRelay(options: RelayOptions) {
   const [key, token] = [frameKey(psk), authToken(psk)];
   const tls = options.tls ?? tlsPair();
   const table = createCallTable<StealthLeg, Uint8Array>({ maxLegs: MAX_LEGS });
-  const sockets = new Set<TLSSocket>();
 
   function serve(socket: TLSSocket, { admit, hold }: Place): void {
     const leg = new StealthLeg(socket, key);
@@ -112,12 +111,8 @@ export async function createRelay(options: RelayOptions) {
       take(early.subarray(TOKEN_BYTES));
     };
 
-    sockets.add(socket);
     socket.on('data', awaitToken);
-    socket.on('close', () => {
-      sockets.delete(socket);
-      table.leave(leg);
-    });
+    socket.on('close', () => table.leave(leg));
   }
 
   const server = createStealthListener({ tls, serve, admitWithinMs, held: UNFINISHED });
@@ -139,8 +134,7 @@ export async function createRelay(options: RelayOptions) {
     /** Ends the calls as well. */
     close() {
       sweep.stop();
-      server.close();
-      for (const socket of sockets) socket.destroy();
+      server.end();
     },
   };
 }

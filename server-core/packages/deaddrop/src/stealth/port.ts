@@ -2,7 +2,6 @@
 import type { Server } from 'node:http';
 import { join } from 'node:path';
 import { duplexPair } from 'node:stream';
-import type { TLSSocket } from 'node:tls';
 import { errorMessage } from '@tarvesk/basics';
 import { utf8 } from '@tarvesk/crypto/bytes';
 import { isLoopback, Pieces } from '@tarvesk/platform';
@@ -82,16 +81,7 @@ export function openStealthPort(
     front.listen(stealth.port, host, () =>
       log(`[deaddrop] 🥷 стелс-фронт (TLS) слушает :${stealth.port} → узел на :${port}`),
     );
-    const tunnels = new Set<TLSSocket>();
-    front.on('secureConnection', (tunnel) => {
-      tunnels.add(tunnel);
-      tunnel.once('close', () => tunnels.delete(tunnel));
-    });
-    return () => {
-      front.close();
-      // Clients keep them open for good.
-      for (const tunnel of tunnels) tunnel.destroy();
-    };
+    return front.end;
   } catch (error) {
     log(`[deaddrop] стелс-фронт не запущен: ${errorMessage(error)}`);
     return () => {};

@@ -95,12 +95,8 @@ export function createUdpFleet({ domain, settings, lookup, now }: UdpFleetOption
   function udpClientCfgSync(): UdpClientSettings | null {
     const { mode, host, rzPort, relayPort } = settings();
     if (mode === 'off') return null;
-    const own = {
-      host: mode === 'custom' ? host : (autoHost ?? `udp.${domain}`),
-      rzPort: rzPort || REFLECTOR_PORT,
-      relayPort: relayPort || UDP_RELAY_PORT,
-      country: '',
-    };
+    const ownHost = mode === 'custom' ? host : (autoHost ?? `udp.${domain}`);
+    const own = { host: ownHost, rzPort, relayPort, country: '' };
     const listed = new Map<string, UdpClientEntry>();
     for (const { host, rzPort, relayPort, country } of [own, ...udpAliveNodes()]) {
       const id = udpNodeId(host, rzPort, relayPort);

@@ -1,5 +1,5 @@
 /** The TLS side that all stealth listeners share, and the bounds on strangers who have not shown the key yet. */
-import { createServer, type Server, type TLSSocket } from 'node:tls';
+import { createServer, type TLSSocket } from 'node:tls';
 import { createHeldBytes } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { createConnections, vouchFor } from '@tarvesk/basics/connections';
@@ -41,7 +41,7 @@ export function createStealthListener({
   admitWithinMs = ADMIT_WITHIN_MS,
   held = HELD,
   maxStrangers,
-}: ListenerOptions): Server {
+}: ListenerOptions) {
   const pem = (part: string | Uint8Array) => (typeof part === 'string' ? part : Buffer.from(part));
   const connections = createConnections(maxStrangers);
   const frames = createHeldBytes(held);
@@ -83,7 +83,12 @@ export function createStealthListener({
   // Also those who never begin their TLS handshake.
   server.on('connection', connections.add);
   server.on('tlsClientError', (_, socket) => socket.destroy());
-  return server;
+  /** Closes the connections too, which clients keep open for good. */
+  const end = () => {
+    server.close();
+    connections.cut();
+  };
+  return Object.assign(server, { end });
 }
 
 /** Shows the page and takes in nothing more. */

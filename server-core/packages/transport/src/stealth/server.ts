@@ -1,5 +1,5 @@
 /** The generic tunnel server: frames for whoever shows the key, a web page for everybody else. */
-import type { Server, TLSSocket } from 'node:tls';
+import type { TLSSocket } from 'node:tls';
 import { bytesEqual } from '@tarvesk/crypto/bytes';
 import { DECOY_PAGE } from './decoy.ts';
 import { authToken, encodeFrame, frameKey, makeFrameDecoder, TOKEN_BYTES } from './frame.ts';
@@ -28,7 +28,7 @@ export interface StealthServerOptions {
 const MAX_UNREAD_BYTES = 64 * 1024 * 1024;
 
 /** Not listening yet: the caller binds it and handles its errors. */
-export function createStealthServer(options: StealthServerOptions): Server {
+export function createStealthServer(options: StealthServerOptions) {
   const { psk, tls, onFrame, onProbe, admitWithinMs, maxStrangers } = options;
   const [key, token] = [frameKey(psk), authToken(psk)];
 
