@@ -112,6 +112,8 @@ for (const isConverted of [false, true]) {
       owner.client.getHistoryPage = history;
       assert.deepEqual(await owner.client.resendRoomText(id, bob.userId, 'text', 'Shall we?'), { sent: 0 });
     }
+    if (!isConverted)
+      await assert.rejects(owner.client.editRoom(id, 'text', 'Shall we?'), { code: 'not-found' });
     owner.client.getHistoryPage = getHistoryPage;
     await owner.client.sendRoomWithId(id, 'later', 'Welcome, Bob');
 

@@ -71,5 +71,5 @@ export async function noteForm(c: Client, msgId: string): Promise<Fields | null>
 }
 
 /** Members who came later read nothing older. Copies of earlier versions name nobody: then all members count. */
-export const hasGot = (copy: EventOf<'sync-sent'> | null, userId: string): boolean =>
-  copy?.readers?.includes(userId) ?? true;
+export const hasGot = ({ readers }: EventOf<'sync-sent'>, userId: string): boolean =>
+  readers?.includes(userId) ?? true;

@@ -100,7 +100,12 @@ export function editing(c: Client): EditingMembers {
     if (!keyHoldersOf(room).includes(c.userId)) {
       throw new AppError('Вы не участник этой комнаты', { status: 403, code: 'not-member' });
     }
-    const object: TextInner = { ...objectOf(edit, sent?.inner ?? null), edit: true };
+    // Nobody else can tell who was there, and a homeserver may hide the copy.
+    if (!sent) {
+      const code = c.net.outbox.holds(edit.msgId) ? 'offline' : 'not-found';
+      throw new AppError('Нет копии сообщения: неизвестно, кто его получил', { code });
+    }
+    const object: TextInner = { ...objectOf(edit, sent.inner), edit: true };
     const unread = c.rooms.stillOwed(edit.msgId);
     const recipients = recipientsOf(room, c.userId).filter((userId) => hasGot(sent, userId));
     const { envelopes, missed } = await c.rooms.envelopesFor(room.id, recipients, object);
