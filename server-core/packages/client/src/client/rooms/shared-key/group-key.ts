@@ -71,6 +71,14 @@ export function groupKey(c: Client): GroupKeyMembers {
     return capable > 0 ? 'partial' : 'old';
   }
 
+  /** Where the past was hidden before there was a key: at each later one all members would count as newcomers. */
+  async function tellWhoWasThere(roomId: string): Promise<void> {
+    const room = await c.getRoom(roomId);
+    const historyRule =
+      room.historyVisible === false && c.rooms.sealPastRule({ ...room, historyVisible: true }, false);
+    if (historyRule) await c.rooms.change('settings', { roomId, settings: { historyRule } });
+  }
+
   return {
     isGkRoom: (roomId) => c._gkRooms.has(roomId),
     rotateGk: (roomId, expect) => c.rooms.rotateKey(roomId, null, expect),
@@ -123,8 +131,10 @@ export function groupKey(c: Client): GroupKeyMembers {
       const reply: Fields = await c.rooms.post('gk-convert', { roomId });
       c._gkRooms.add(roomId);
       const epoch = epochOf({ keyEpoch: reply.epoch });
-      if (!reply.already) return c.rooms.issueKey(roomId, null, epoch);
-      return { epoch, already: true, ...(await c.gkHeal(roomId).catch(() => ({}))) };
+      if (reply.already) return { epoch, already: true, ...(await c.gkHeal(roomId).catch(() => ({}))) };
+      const issued = await c.rooms.issueKey(roomId, null, epoch);
+      await attempt(() => tellWhoWasThere(roomId));
+      return issued;
     },
 
     async rotateChannel(roomId) {
