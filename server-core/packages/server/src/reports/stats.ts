@@ -17,7 +17,7 @@ const FIRST_SPREAD_MS = 30_000;
 const TRIAL_NAME = /(^|\.)(?:invalid|test|example|localhost|local)$/i;
 
 export interface StatsNeeds
-  extends Pick<Services, 'cfg' | 'store' | 'delivered' | 'version' | 'now' | 'log'> {
+  extends Pick<Services, 'cfg' | 'store' | 'delivered' | 'version' | 'now' | 'isEnding' | 'log'> {
   readonly identity: ServerIdentity;
   readonly http: Pick<HttpClient, 'request'>;
 }
@@ -50,23 +50,19 @@ export function createStatsReport({ cfg, store, delivered, version, identity, ht
   };
 }
 
-/** Runs until it is stopped; gives the end. */
-export function startStats(needs: StatsNeeds): () => void {
-  const { cfg, log } = needs;
+/** Runs until the server ends. */
+export function startStats(needs: StatsNeeds): void {
+  const { cfg, isEnding, log } = needs;
   const report = createStatsReport(needs);
   const pause = (ms: number) => Math.min(Math.max(1, Math.trunc(ms)), LONGEST_TIMER_MS);
   const least = pause(cfg.statsMinMs);
   const most = Math.max(least, pause(cfg.statsMaxMs));
-  let timer: NodeJS.Timeout | undefined;
-  let isStopped = false;
   function arm(ms: number): void {
-    if (isStopped) return;
-    timer = setTimeout(() => void report().finally(() => arm(randomInt(least, most + 1))), ms).unref();
+    const next = () => {
+      if (!isEnding()) void report().finally(() => arm(randomInt(least, most + 1)));
+    };
+    setTimeout(next, ms).unref();
   }
   arm(FIRST_MS + randomInt(FIRST_SPREAD_MS));
   log(`✅ отчёт счётчиков доставки (подписанный) → ${cfg.statsUrl}`);
-  return () => {
-    isStopped = true;
-    clearTimeout(timer);
-  };
 }

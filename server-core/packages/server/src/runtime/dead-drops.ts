@@ -62,7 +62,6 @@ export function openDeadDrops({ services, identity, folder, http, take, print }:
 export function deadDropArea({ ddfed, identity, http, ...services }: Home): Area {
   if (!ddfed) return {};
   const { cfg, log } = services;
-  const ends = [ddfed.stop];
   return {
     jobs: reportsRewards(cfg)
       ? [
@@ -77,10 +76,8 @@ export function deadDropArea({ ddfed, identity, http, ...services }: Home): Area
     start() {
       ddfed.start();
       if (reportsRewards(cfg)) log(`✅ отчёт наград операторам → ${cfg.deaddropRewardsUrl}`);
-      if (reportsStats(cfg)) ends.push(startStats({ ...services, identity, http }));
+      if (reportsStats(cfg)) startStats({ ...services, identity, http });
     },
-    stop() {
-      for (const end of ends) end();
-    },
+    stop: ddfed.stop,
   };
 }

@@ -43,7 +43,7 @@ test('the statistics are signed as the wallet service puts them together', async
     cfg: { ...loadConfig({}), domain: 'home.org', statsUrl: `${url}/api/stats/report` },
     store: { countAccounts: () => 2 } as never,
     delivered: { total: () => 7, persistDelivered() {}, bumpDelivered() {} },
-    ...{ version: '1.2.3', identity, http, now: () => 1_700_000_000_999, log() {} },
+    ...{ version: '1.2.3', identity, http, now: () => 1_700_000_000_999, isEnding: () => false, log() {} },
   });
   await report();
   const { sig, ...sent } = JSON.parse(got[0]?.body ?? '{}');
@@ -69,7 +69,7 @@ test('the next report waits for as long as a timer can, whatever the settings sa
   ]) {
     const cfg = { ...loadConfig({}), domain: 'home.org', statsMinMs: setting, statsMaxMs: setting };
     const rest = { version: '1.2.3', identity: newIdentity(), http: { request: async () => ({}) } };
-    startStats({ cfg, ...needs, ...rest, now: Date.now, log() {} } as never);
+    startStats({ cfg, ...needs, ...rest, now: Date.now, isEnding: () => false, log() {} } as never);
     await until(() => pauses.length % 2 === 0);
     assert.equal(pauses.at(-1), expected);
   }
