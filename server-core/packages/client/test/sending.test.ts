@@ -220,3 +220,20 @@ test('a message that is repeated after a crash keeps its time', async (t) => {
     'by the clock of the homeserver, before any reply',
   );
 });
+
+test('an answer stands below its question, also when the clock of its writer is behind', async () => {
+  const office = new PostOffice();
+  const [anna, boris] = [await office.device(ANNA), await office.device(BORIS)];
+  await boris.deviceList(ANNA);
+  boris.clockSkewMs = () => -10_000;
+  const times = [];
+  for (const [from, to] of [
+    [anna, boris],
+    [boris, anna],
+    [boris, anna],
+  ] as const) {
+    await from.send(to.userId, 'да');
+    times.push(Number(office.read(to).find(({ kind }) => kind === 'text')?.sts));
+  }
+  assert.deepEqual(times, [...new Set(times)].sort());
+});

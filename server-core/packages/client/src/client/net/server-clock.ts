@@ -15,6 +15,10 @@ const LEAP_MS = 3_600_000;
 
 export function serverClock(c: Client) {
   let last = Number.NaN;
+  /** When the latest message was written that this device has seen. */
+  let latest = 0;
+  const now = (): number => Date.now() + c.clockSkewMs();
+  const isNear = (time: number): boolean => time < now() + CLOCKS_MS;
 
   return {
     clockSkewMs() {
@@ -22,9 +26,14 @@ export function serverClock(c: Client) {
       return Math.abs(skew) > CLOCKS_MS ? skew : 0;
     },
 
-    nowMs: () => Date.now() + c.clockSkewMs(),
+    // Clocks of friends differ by seconds: who answers at once must not stand above the question.
+    nowMs: () => Math.max(now(), isNear(latest) ? latest + 1 : 0),
 
     net: {
+      follow(writtenAt) {
+        if (isNear(writtenAt)) latest = isNear(latest) ? Math.max(latest, writtenAt) : writtenAt;
+      },
+
       noteDate(response) {
         const sample = Date.parse(response.headers.get('date') ?? '') - Date.now();
         if (Number.isNaN(sample)) return;
