@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
+import { derivePasswordKeys } from '@tarvesk/crypto';
 import { homeserver, userId } from './support/account-server.ts';
 
 const PASSWORD = 'correct horse';
@@ -25,6 +26,32 @@ test('a second device gets the identity of the first, and the password stays at 
   await third.login('another horse');
   assert.equal(third.fingerprint, first.fingerprint);
   assert.equal(server.saw('horse'), false);
+});
+
+test('a password opens the account also where the keyboard writes its accents as signs of their own', async (t) => {
+  const [whole, parted] = ['mật khẩu một', 'mật khẩu một'.normalize('NFD')];
+  const server = await homeserver(t);
+  const login = async (password: string) => {
+    const device = await server.device();
+    assert.equal((await device.login(password)).keysRestored, true);
+    return device;
+  };
+  const phone = await server.device();
+  await phone.register(whole);
+  const laptop = await login(parted);
+  await laptop.enableSeedRecovery(parted);
+  TarveskClient.openBackupBlob(parted, laptop.exportBackupBlob(whole));
+  await laptop.changePassword(parted, `${parted} hai`);
+  await login(`${whole} hai`);
+
+  // Earlier versions took it as it was typed.
+  const { authKey, wrapKey } = await derivePasswordKeys(parted, userId);
+  Object.assign(server.accounts.get(userId) ?? {}, {
+    credential: authKey,
+    keyBackup: phone.account.makeBackupV2(wrapKey),
+  });
+  await login(parted);
+  await assert.rejects(login('another'), { status: 401 });
 });
 
 test('an account of the old scheme moves to the new one at login, with its own keys', async (t) => {

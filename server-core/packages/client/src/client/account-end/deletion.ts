@@ -2,6 +2,7 @@
 import { derivePasswordKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields } from '@tarvesk/wire';
 import { assertPasswordMayTravel } from '../account/login.ts';
+import { inEitherForm } from '../account/password.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { AccountEndMembers } from './types.ts';
@@ -14,20 +15,21 @@ type Members = Pick<
 const ACCOUNT = `${CLIENT}account/`;
 
 export const deletion = (c: Client): Members => ({
-  async requestAccountDeletion(password, { rooms = [], remoteRooms = [], ...options } = {}) {
-    const request = (secret: Fields) => c._post(`${ACCOUNT}delete`, { rooms, remoteRooms, ...secret });
-    const knownV2 = c.authV === 2;
-    if (await c.account.offersAuthV2()) {
-      try {
-        return await request({ authKey: (await derivePasswordKeys(password, c.userId)).authKey });
-      } catch (error) {
-        // Once the account has proven the newer scheme, nobody may ask for the password itself.
-        if (knownV2 || codeOf(error) !== 'auth-v1') throw error;
+  requestAccountDeletion: (typed, { rooms = [], remoteRooms = [], ...options } = {}) =>
+    inEitherForm(typed, async (password) => {
+      const request = (secret: Fields) => c._post(`${ACCOUNT}delete`, { rooms, remoteRooms, ...secret });
+      const knownV2 = c.authV === 2;
+      if (await c.account.offersAuthV2()) {
+        try {
+          return await request({ authKey: (await derivePasswordKeys(password, c.userId)).authKey });
+        } catch (error) {
+          // Once the account has proven the newer scheme, nobody may ask for the password itself.
+          if (knownV2 || codeOf(error) !== 'auth-v1') throw error;
+        }
       }
-    }
-    assertPasswordMayTravel(options);
-    return request({ password });
-  },
+      assertPasswordMayTravel(options);
+      return request({ password });
+    }),
 
   cancelAccountDeletion: () => c._post(`${ACCOUNT}delete-cancel`, {}),
   accountDeletionStatus: () => c._get(`${ACCOUNT}delete-status`),

@@ -3,7 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { deriveKeyFromPassword, sealJSON } from '@tarvesk/crypto';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys, openSecret } from './key-backup.ts';
-import { assertPassword } from './password.ts';
+import { assertPassword, inOneForm } from './password.ts';
 import type { AccountBackupFile, AccountMembers, AccountSecret } from './types.ts';
 
 export function openBackupBlob(
@@ -12,15 +12,19 @@ export function openBackupBlob(
 ): AccountSecret {
   if (!file?.userId || !file.blob)
     throw new AppError('Некорректный файл копии аккаунта', { code: 'damaged' });
-  const key = deriveKeyFromPassword(filePassword, file.userId);
-  try {
-    return openSecret(key, file.blob);
-  } catch (cause) {
-    throw new AppError('Файл копии не открылся: неверный пароль или файл повреждён', {
-      code: 'wrong-password',
-      cause,
-    });
+  let cause: unknown;
+  // Earlier versions took the password as it was typed.
+  for (const password of new Set([inOneForm(filePassword), filePassword])) {
+    try {
+      return openSecret(deriveKeyFromPassword(password, file.userId), file.blob);
+    } catch (error) {
+      cause = error;
+    }
   }
+  throw new AppError('Файл копии не открылся: неверный пароль или файл повреждён', {
+    code: 'wrong-password',
+    cause,
+  });
 }
 
 export const backupFile = (c: Client): Pick<AccountMembers, 'exportBackupBlob' | 'loginWithSecret'> => ({
@@ -34,7 +38,7 @@ export const backupFile = (c: Client): Pick<AccountMembers, 'exportBackupBlob' |
       userId: c.userId,
       baseUrl: c.baseUrl,
       fingerprint: secret.fingerprint,
-      blob: sealJSON(deriveKeyFromPassword(filePassword, c.userId), secret),
+      blob: sealJSON(deriveKeyFromPassword(inOneForm(filePassword), c.userId), secret),
     };
   },
 

@@ -6,7 +6,7 @@ import { AUTH_UPGRADE_PATH, CONFIG_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { replaceBackup } from './key-backup.ts';
-import { assertNewPassword, assertPassword } from './password.ts';
+import { assertNewPassword, assertPassword, inEitherForm, inOneForm } from './password.ts';
 import type { Account, AccountMembers, AccountSecret, LoginReply, PasswordOptions } from './types.ts';
 
 const REGISTER = `${CLIENT}register`;
@@ -85,8 +85,28 @@ export function login(c: Client) {
     return Object.assign(reply, { authV: 2, upgraded: true as const });
   }
 
+  async function enter(password: string, options: PasswordOptions | undefined): Promise<LoginReply> {
+    const onlyV2 = c.authV === 2;
+    if (!(await c.account.offersAuthV2())) {
+      assertPasswordMayTravel(options);
+      return loginByPassword(password, (blob) => c.account.openBackup(password, blob));
+    }
+    const keys = await derivePasswordKeys(password, c.userId);
+    try {
+      return await signIn(
+        { authKey: keys.authKey, keyBackup: c.account.makeBackupV2(keys.wrapKey) },
+        (blob) => c.account.openAnyBackup(blob, password, keys.wrapKey),
+      );
+    } catch (error) {
+      if (onlyV2 || codeOf(error) !== 'auth-v1') throw error;
+    }
+    assertPasswordMayTravel(options);
+    return loginAndUpgrade(password, keys);
+  }
+
   return {
-    async register(password, { inviteCode, ...options } = {}) {
+    async register(typed, { inviteCode, ...options } = {}) {
+      const password = inOneForm(typed);
       assertPassword(password);
       if (!(await c.account.offersAuthV2())) {
         assertPasswordMayTravel(options);
@@ -101,24 +121,7 @@ export function login(c: Client) {
       return post(REGISTER, { authKey, inviteCode, keyBackup: c.account.makeBackupV2(wrapKey) });
     },
 
-    async login(password, options) {
-      const onlyV2 = c.authV === 2;
-      if (!(await c.account.offersAuthV2())) {
-        assertPasswordMayTravel(options);
-        return loginByPassword(password, (blob) => c.account.openBackup(password, blob));
-      }
-      const keys = await derivePasswordKeys(password, c.userId);
-      try {
-        return await signIn(
-          { authKey: keys.authKey, keyBackup: c.account.makeBackupV2(keys.wrapKey) },
-          (blob) => c.account.openAnyBackup(blob, password, keys.wrapKey),
-        );
-      } catch (error) {
-        if (onlyV2 || codeOf(error) !== 'auth-v1') throw error;
-      }
-      assertPasswordMayTravel(options);
-      return loginAndUpgrade(password, keys);
-    },
+    login: (typed, options) => inEitherForm(typed, (password) => enter(password, options)),
 
     account: {
       async offersAuthV2() {

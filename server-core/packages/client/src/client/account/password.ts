@@ -3,7 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { derivePasswordKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields } from '@tarvesk/wire';
 import { AUTH_UPGRADE_PATH } from '../net/paths.ts';
-import { codeOf } from '../net/request-error.ts';
+import { codeOf, statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys } from './key-backup.ts';
 import { asOnlyLogin } from './only-login.ts';
@@ -20,6 +20,21 @@ export function assertPassword(password: string): void {
 export function assertNewPassword(password: string): void {
   if (typeof password === 'string' && password.length >= 8) return;
   throw new AppError('Новый пароль должен быть не короче 8 символов', { code: 'password-too-short' });
+}
+
+/** Some keyboards write a letter and its accent as one sign, others as two: both are the same password. */
+export const inOneForm = (password: string): string => `${password ?? ''}`.normalize();
+
+/** For a password that is there already: earlier versions took it as it was typed. */
+export async function inEitherForm<Result>(
+  typed: string,
+  prove: (password: string) => Promise<Result>,
+): Promise<Result> {
+  const password = inOneForm(typed);
+  return prove(password).catch((error: unknown) => {
+    if (password === typed || statusOf(error) !== 401) throw error;
+    return prove(typed);
+  });
 }
 
 /** The account's scheme by the homeserver's word; undefined when the answer names none. */
@@ -69,24 +84,24 @@ export function password(c: Client) {
       }
     },
 
-    async upgradeAuth(current) {
+    async upgradeAuth(typed) {
       assertOwnKeys(c);
-      const { authKey, wrapKey } = await derivePasswordKeys(current, c.userId);
-      const reply = await c._post(AUTH_UPGRADE_PATH, {
-        password: current,
-        authKey,
-        keyBackup: c.account.makeBackupV2(wrapKey),
+      const reply = await inEitherForm(typed, async (password) => {
+        const { authKey, wrapKey } = await derivePasswordKeys(password, c.userId);
+        const keyBackup = c.account.makeBackupV2(wrapKey);
+        return c._post(AUTH_UPGRADE_PATH, { password, authKey, keyBackup });
       });
       c.authV = 2;
       return reply;
     },
 
-    async changePassword(oldPassword, newPassword, { revokeOthers = true } = {}) {
+    async changePassword(oldTyped, newTyped, { revokeOthers = true } = {}) {
+      const newPassword = inOneForm(newTyped);
       assertNewPassword(newPassword);
       assertOwnKeys(c);
       const change = (await c.account.offersAuthV2()) ? changeV2 : changeV1;
       try {
-        return await change(oldPassword, newPassword, revokeOthers);
+        return await inEitherForm(oldTyped, (password) => change(password, newPassword, revokeOthers));
       } catch (error) {
         if (error instanceof Error && error.message.includes('больше суток')) {
           Object.assign(error, { code: 'device-too-new' });

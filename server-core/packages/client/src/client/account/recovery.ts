@@ -17,7 +17,7 @@ import type { Client } from '../types/client.ts';
 import { assertOwnKeys, KEY_BACKUP, openSecret, replaceBackup } from './key-backup.ts';
 import { assertPasswordMayTravel, enterSession } from './login.ts';
 import { withoutLink } from './only-login.ts';
-import { askAuthV, assertNewPassword } from './password.ts';
+import { askAuthV, assertNewPassword, inEitherForm, inOneForm } from './password.ts';
 import type { Account, AccountMembers } from './types.ts';
 
 const PHRASE = `${CLIENT}seed-backup`;
@@ -48,12 +48,15 @@ export function recovery(c: Client) {
       };
       // Another device may have moved the account to the newer scheme, in which the password must not travel.
       const isOld = c.authV !== 2 && (!(await c.account.offersAuthV2()) || (await askAuthV(c)) === 1);
-      const credential = isOld ? password : (await derivePasswordKeys(password, c.userId)).authKey;
-      await storePhrase({ ...backup, password: credential }, isOld);
+      await inEitherForm(password, async (form) => {
+        const credential = isOld ? form : (await derivePasswordKeys(form, c.userId)).authKey;
+        return storePhrase({ ...backup, password: credential }, isOld);
+      });
       return phrase;
     },
 
-    async recoverBySeed(phrase, newPassword, options) {
+    async recoverBySeed(phrase, typed, options) {
+      const newPassword = inOneForm(typed);
       if (!isValidMnemonic(phrase))
         throw new AppError('Неверная фраза восстановления', { code: 'wrong-phrase' });
       assertNewPassword(newPassword);
