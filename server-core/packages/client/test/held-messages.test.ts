@@ -125,12 +125,15 @@ test('a held text is listed under the name that it was written to', async () => 
   for (const peer of [BORIS, vera])
     ids.push((await anna.scheduleText(peer, `для ${peer}`, { at: anna.nowMs() + DAY })).msgId);
   const [first, second] = held;
+  await anna.syncDraft(BORIS, 'лучше не');
+  const draft = office.accounts.get(ANNA)?.feed.at(-1);
   office.intercept = (path) =>
     path === 'scheduled'
       ? {
           items: [
             { ...first, selfBlob: second?.selfBlob },
             { ...second, selfBlob: first?.selfBlob },
+            { ...first, msgId: 'draft', selfBlob: draft?.selfsync },
           ],
         }
       : undefined;
@@ -139,6 +142,7 @@ test('a held text is listed under the name that it was written to', async () => 
     [
       [vera, ids[1], `для ${vera}`],
       [BORIS, ids[0], `для ${BORIS}`],
+      [BORIS, 'draft', ''],
     ],
   );
 });

@@ -117,7 +117,9 @@ export function scheduledTexts(c: Client): ScheduledMembers {
       return listOf(items)
         .filter(isFields)
         .map((item) => {
-          const note = c.sync.open(item.selfBlob) ?? {};
+          const opened = c.sync.open(item.selfBlob) ?? {};
+          // Drafts are sealed under the same key.
+          const note = opened.kind === 'text' ? opened : {};
           return {
             id: textOr(item.id, ''),
             at: numberOr(item.at, 0),
