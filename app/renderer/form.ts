@@ -30,13 +30,9 @@ export function fillConfig(settings: PageSettings): void {
   retention = settings.retention || 'forever';
   // One that the file names, such as "45d", must not turn into another with the next saving.
   if (!document.querySelector(`#cRetention [value="${CSS.escape(retention)}"]`)) addRetention(retention);
-  const shown = {
-    ...settings,
-    retention,
-    clusterNodes: settings.clusterNodes || settings.clusterPeers,
-  };
+  const shown: Record<string, unknown> = { ...settings, retention };
   for (const element of fields()) {
-    const value = (shown as Record<string, unknown>)[element.name] ?? '';
+    const value = shown[element.name] ?? '';
     if (element.type === 'checkbox') element.checked = value === true;
     else element.value = Array.isArray(value) ? value.join('\n') : String(value);
   }

@@ -26,11 +26,11 @@ for (const [patch, stored] of [
   [{ domain: 'my server' }, { domain: 'localhost' }],
   [{ domain: ' Example.org ' }, { domain: 'Example.org' }],
   [{ clusterDnsToken: ' ' }, { clusterDnsToken: 'kept' }],
-  [{ clusterNodes: '' }, { clusterNodes: '', clusterPeers: '' }],
+  [{ clusterNodes: '' }, { clusterNodes: '' }],
   [{ unknown: 1, __proto__: { port: 1 } }, { port: 9000 }],
 ] as const)
   test(`the page sends ${JSON.stringify(patch)}`, () => {
-    const after = change(patch, { port: 9000, clusterDnsToken: 'kept', clusterPeers: '10.0.0.1' });
+    const after = change(patch, { port: 9000, clusterDnsToken: 'kept', clusterNodes: '10.0.0.1' });
     for (const [key, value] of Object.entries(stored)) assert.deepEqual(after[key as keyof Settings], value);
     assert.equal('unknown' in after, false);
   });
@@ -70,7 +70,7 @@ test('what the homeserver is started with', () => {
       domains: 'A.org,\n b.org',
       nodes: ' http://a:1 \r\n\nhttp://b:2',
       clusterEnabled: true,
-      clusterPeers: '10.0.0.1 de\n10.0.0.2',
+      clusterNodes: '10.0.0.1 de\n10.0.0.2',
     }),
     '/data',
   );
@@ -87,6 +87,7 @@ test('a file that somebody edited by hand', () => {
   assert.equal(read.inviteCode, '1234');
   assert.deepEqual(read.admins, []);
   assert.equal('later' in read, true);
+  assert.equal(readSettings({ clusterPeers: '10.0.0.1' }).clusterNodes, '10.0.0.1');
   assert.equal(JSON.stringify(forPage(change({ clusterDnsToken: 'secret' }))).includes('secret'), false);
 });
 

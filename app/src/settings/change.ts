@@ -6,10 +6,7 @@ export const domainOf = ({ domain }: Settings): string => domain.trim() || 'loca
 
 /** `accounts` is null while nobody can tell how many there are. */
 export function changeSettings(before: Settings, patch: unknown, accounts: number | null): Settings {
-  const clean = cleanPatch(patch);
-  const after = { ...before, ...clean };
-  // The form shows the old list while there is no new one; emptied, it must not come back.
-  if (clean.clusterNodes !== undefined && clean.clusterPeers === undefined) after.clusterPeers = '';
+  const after = { ...before, ...cleanPatch(patch) };
 
   // Whoever has an account keeps its name: without the old domain no message would reach them any more.
   const former = domainOf(before);

@@ -19,7 +19,7 @@ function deaddropNodes({ federation, nodes }: Settings): { deaddropNodes?: strin
 const clusterOf = (settings: Settings) => ({
   enabled: true,
   domain: settings.clusterDomain.trim().toLowerCase(),
-  nodes: linesOf(settings.clusterNodes || settings.clusterPeers),
+  nodes: linesOf(settings.clusterNodes),
   selfIp: settings.clusterSelfIp.trim(),
   port: settings.clusterPort,
   region: settings.clusterRegion.trim(),

@@ -40,9 +40,6 @@ const FIELDS = {
   closeToTray: own(true, onOff),
   lang: own('en', language),
   clusterEnabled: server(false, onOff),
-  clusterNodeId: server('', text),
-  /** The older name of `clusterNodes`, which counts before it. */
-  clusterPeers: server('', lines),
   clusterRegion: server('', text),
   clusterRf: server(2, whole(1, 7)),
   clusterDomain: server('', lowerText),
@@ -69,9 +66,10 @@ const collect = (pick: (key: Key) => unknown): Partial<Settings> =>
 
 export const DEFAULTS = collect((key) => FIELDS[key].first) as Settings;
 
-/** Unknown keys of the file stay: a newer version may have written them. */
-export function readSettings(file: Readonly<Record<string, unknown>>): Settings {
-  const read = <K extends Key>(key: K) => (FIELDS[key] as Field<unknown>).read(file[key], DEFAULTS[key]);
+/** Unknown keys of the file stay: a newer version may have written them. `clusterPeers` is an older name. */
+export function readSettings({ clusterPeers, ...file }: Readonly<Record<string, unknown>>): Settings {
+  const named: typeof file = { ...file, clusterNodes: file.clusterNodes || clusterPeers };
+  const read = <K extends Key>(key: K) => (FIELDS[key] as Field<unknown>).read(named[key], DEFAULTS[key]);
   return { ...file, ...(collect(read) as Settings) };
 }
 
