@@ -45,7 +45,7 @@ export function loadEngine(): typeof import('node:sqlite') {
   }
 }
 
-function hasNoRoom(path: string): boolean {
+export function hasNoRoom(path: string): boolean {
   try {
     const { bavail, bsize } = statfsSync(dirname(path));
     return bavail * bsize < LEAST_BYTES;

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import fs, { existsSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { emptyFolder } from '../../../../../tests/folder.ts';
@@ -22,4 +23,19 @@ test('on a full disk whoever takes something away has the reserve’s room', asy
   assert.equal(await store.makingRoom(deletion), 'deleted');
   store.keepReserve();
   assert.ok(existsSync(reserve), 'it is kept anew once there is room');
+});
+
+test('a start on a full disk has the reserve’s room', (t) => {
+  const path = join(emptyFolder(t), 'store.sqlite');
+  const store = new Store(path);
+  store.keepReserve();
+  store.close();
+  const statfs = t.mock.method(fs, 'statfsSync', () => ({ bavail: 1, bsize: 4096 }));
+  syncBuiltinESMExports();
+  t.after(() => {
+    statfs.mock.restore();
+    syncBuiltinESMExports();
+  });
+  new Store(path).close();
+  assert.ok(!existsSync(`${store.dbPath}-reserve`));
 });

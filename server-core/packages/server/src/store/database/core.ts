@@ -6,6 +6,7 @@ import { errorMessage, joinedAfresh } from '@tarvesk/basics';
 import {
   createLogSync,
   Database,
+  hasNoRoom,
   isDatabaseBroken,
   isNestedDeeper,
   type LogSync,
@@ -17,6 +18,7 @@ import {
 import { skipLostNumbers } from './lost-numbers.ts';
 import type { MetaKey } from './meta-keys.ts';
 import { dbPathFor } from './path.ts';
+import { reserveOf } from './reserve.ts';
 import { applySchema } from './schema.ts';
 import { createSharedCommit, type SharedCommit } from './shared-commit.ts';
 import { type Inserted, isValue, sql } from './sql.ts';
@@ -60,6 +62,8 @@ export class StoreCore {
     this.log = log;
     this.dbPath = dbPathFor(path);
     if (path) mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+    // A start writes a little, and who can't sign in can't delete anything.
+    if (path && hasNoRoom(this.dbPath)) reserveOf(this.dbPath).freeReserve();
     this.database = new Database(this.dbPath);
     this.#logSync = path ? createLogSync(this.dbPath) : null;
     this._together = createSharedCommit({

@@ -1,11 +1,13 @@
-/** What takes something away goes on when the disk is full. */
+/** What takes something away goes on when the disk is full, and so does a start. */
 import { createReserve, isDiskFull } from '@tarvesk/platform';
 import type { StoreCore } from './core.ts';
 
 const BYTES = 4 * 1024 ** 2;
 
+export const reserveOf = (dbPath: string) => createReserve(`${dbPath}-reserve`, BYTES);
+
 export function reserveOps({ path, dbPath }: StoreCore) {
-  const { keepReserve, freeReserve } = createReserve(`${dbPath}-reserve`, BYTES);
+  const { keepReserve, freeReserve } = reserveOf(dbPath);
   return {
     keepReserve: () => void (path && keepReserve()),
 
