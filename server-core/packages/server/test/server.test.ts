@@ -277,7 +277,8 @@ test('a headless start that fails says why in one line and exits with 1', async 
 
   const unready = join(emptyFolder(t), 'store.json');
   writeFileSync(unready, '{}');
-  const lost = join(emptyFolder(t), 'store.json');
+  const lost = join(emptyFolder(t), 'store.sqlite');
+  writeFileSync(lost, '');
   for (const path of [unready, lost])
     writeFileSync(join(dirname(path), 'server-identity.json'), '{"edPriv":');
 

@@ -1,5 +1,5 @@
 /** Opens what the whole homeserver stands on: its data folder, store, files, keys and roads to others. */
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { AppError } from '@tarvesk/basics';
 import { createHostLookup, createHttpClient, lockDataFolder } from '@tarvesk/platform';
@@ -56,9 +56,12 @@ function useOwnTlsPair(folder: string): () => void {
   };
 }
 
+/** A copy that found no room on the disk leaves an empty file. */
+const hasContent = (file: string): boolean => Boolean(statSync(file, { throwIfNoEntry: false })?.size);
+
 /** An empty database in the place of a lost one would give everybody's name, the administrators' too, to whoever asks first. */
 function assertNotLost(storePath: string | undefined, identityFile: string): void {
-  if (!storePath || [storePath, dbPathFor(storePath)].some(existsSync) || !existsSync(identityFile)) return;
+  if (!storePath || [storePath, dbPathFor(storePath)].some(hasContent) || !existsSync(identityFile)) return;
   throw new AppError(
     `Базы данных ${dbPathFor(storePath)} нет, а ключи сервера на месте: верните её из копии (docs/operators.md, Backup). Чтобы начать заново, уберите всю папку`,
   );
