@@ -130,7 +130,7 @@ export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
       const roomId = nonEmpty(env.roomId);
       const msgId = nonEmpty(env.msgId) ?? nonEmpty(obj.msgId);
       const event = read(obj, env.from, !roomId, isStored);
-      c.net.follow(event.sts ?? 0);
+      if (env.from !== c.userId) c.net.follow(event.sts ?? 0);
       // An edit may come as the message itself, and none that is older may follow. Posts of a journal have their own way.
       if (event.editedAt && msgId && !obj.a) c.messages.stamps.noteEdit(msgId, event.editedAt, env.from);
       if (event.kind === 'call') {

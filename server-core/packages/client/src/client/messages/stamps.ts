@@ -40,12 +40,6 @@ export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
     return true;
   }
 
-  function noteWritten(msgId: string, at: number): void {
-    if (!msgId || at <= 0) return;
-    setNewest(c.writtenAt, msgId, at, MAX);
-    c.net.follow(at);
-  }
-
   function ofEdit(msgId: string): number {
     const at = Math.max(c.nowMs(), known(msgId) + 1);
     noteEdit(msgId, at);
@@ -59,12 +53,16 @@ export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
         // This device's clock may have been ahead, and nobody there to tell.
         if (known !== undefined && known <= c.nowMs() + CLOCKS_MS) return known;
         const at = c.nowMs();
-        noteWritten(msgId, at);
+        setNewest(c.writtenAt, msgId, at, MAX);
         // The host repeats the message also after a crash.
         c.delivery.track({});
         return at;
       },
-      noteWritten,
+      noteWritten(msgId, at) {
+        if (!msgId || at <= 0) return;
+        setNewest(c.writtenAt, msgId, at, MAX);
+        c.net.follow(at);
+      },
       noteEdit,
       isTakenBack(event, at, author) {
         if (event.kind !== 'pin' && event.kind !== 'reaction') return false;

@@ -15,10 +15,7 @@ const LEAP_MS = 3_600_000;
 
 export function serverClock(c: Client) {
   let last = Number.NaN;
-  /** When the latest message was written that this device has seen. */
-  let latest = 0;
   const now = (): number => Date.now() + c.clockSkewMs();
-  const isNear = (time: number): boolean => time < now() + CLOCKS_MS;
 
   return {
     clockSkewMs() {
@@ -26,17 +23,27 @@ export function serverClock(c: Client) {
       return Math.abs(skew) > CLOCKS_MS ? skew : 0;
     },
 
-    // Clocks of friends differ by seconds: who answers at once must not stand above the question.
-    nowMs: () => Math.max(now(), isNear(latest) ? latest + 1 : 0),
+    nowMs() {
+      const time = now();
+      if (time > c.heardAt || c.heardAt > time + CLOCKS_MS) return time;
+      // Clocks of friends differ by seconds: who answers at once must not stand above the question.
+      c.heardAt += 1;
+      return c.heardAt;
+    },
 
     net: {
       follow(writtenAt) {
-        if (isNear(writtenAt)) latest = isNear(latest) ? Math.max(latest, writtenAt) : writtenAt;
+        const latest = Math.max(now(), Date.now()) + CLOCKS_MS;
+        if (writtenAt > latest) return;
+        c.heardAt = c.heardAt > latest ? writtenAt : Math.max(c.heardAt, writtenAt);
       },
 
       noteDate(response) {
         const sample = Date.parse(response.headers.get('date') ?? '') - Date.now();
         if (Number.isNaN(sample)) return;
+        // A small computer that was without power tells an old time at first: new texts would go days up in their chats.
+        const isOld = Date.now() + sample + LEAP_MS < c.heardAt && c.heardAt <= Date.now() + CLOCKS_MS;
+        if (isOld) return;
         const known = c.skewMs ?? 0;
         const isAgreed = Math.abs(sample - last) < AGREE_MS;
         last = sample;

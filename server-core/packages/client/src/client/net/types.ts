@@ -46,7 +46,7 @@ export interface Net {
   /** The line answers. */
   settleTimeout(): void;
   noteDate(response: Response): void;
-  /** What is written from now on is later than a message of this time, as far as clocks may honestly differ. */
+  /** A message of this time was read: it is no earlier now, and what is written from now on comes later. */
   follow(writtenAt: number): void;
   noteRtt(ms: number): void;
 }

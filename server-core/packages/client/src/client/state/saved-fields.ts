@@ -168,6 +168,12 @@ export const savedFields = {
 
   /** How far the homeserver's clock is ahead: the first message after a start needs it before any reply. */
   skewMs: field<number | undefined>({ first: () => undefined }),
+  /** When the latest message was written that came from elsewhere. */
+  heardAt: field<number, number | undefined>({
+    first: () => 0,
+    save: (time) => time || undefined,
+    load: (saved, first) => saved ?? first,
+  }),
   /** Message id to the time when it was written: of those that wait, and of the latest that were sent. */
   writtenAt: mapField<number>(),
   /** Own comments to where they stand: an edit is signed for the same place. */
