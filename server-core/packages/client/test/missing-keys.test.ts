@@ -87,8 +87,8 @@ test('many first texts of a new contact are shown in their order', async () => {
 });
 
 test('a device list that fails for some seconds costs none of many texts', async () => {
-  const { office, shown, readable, faults, pass } = await backlog(1400);
-  const end = Date.now() + 12_000;
+  const { office, boris, shown, readable, faults, pass } = await backlog(1400);
+  let end = Date.now() + 12_000;
   office.intercept = (path) => {
     if (path === 'devices' && Date.now() < end) throw refused();
     return undefined;
@@ -100,6 +100,16 @@ test('a device list that fails for some seconds costs none of many texts', async
     Array.from({ length: 1400 }, (_, i) => `${i}`),
     'in the order in which they were written',
   );
+
+  const clara = await office.device('clara:x.org');
+  boris.ek.sharedTo[`${clara.userId}|former`] = { key: Date.now() };
+  for (let i = 0; i < 1400; i++) await clara.sendTextWithId(BORIS, `c${i}`, `${i}`);
+  const later: string[] = [];
+  boris.link.onEvent = (event) => void later.push(event.kind === 'text' ? event.text : 'error');
+  end = Date.now() + 8000;
+  boris.link.leaveToInbox();
+  await pass(60_000, () => later.length === 1400);
+  assert.deepEqual(later, [...shown.values()], 'nor does the next one');
 });
 
 test('when the device that shared the key is gone, another one is asked in time', async () => {

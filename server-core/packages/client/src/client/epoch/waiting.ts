@@ -1,7 +1,8 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
-import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
+import { DAY_MS } from '@tarvesk/basics';
 import { isRecent } from '../../util/throttle.ts';
 import { lateEvent } from '../delivery/undecrypted.ts';
+import { ownerOf } from '../devices/senders.ts';
 import { unreadable } from '../inbound/ratchet.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -21,14 +22,17 @@ import {
 const GIVE_UP_MS = 30 * DAY_MS;
 /** An envelope that waited longer is shown without a sound. */
 const LATE_MS = 120_000;
-/** How long reading stops for keys, once in an hour: a sender who never gives any must hold up nobody else. */
+/** How long reading stops for the keys of a contact, until they come: one who never gives any must hold up nobody else. */
 const PAUSE_MS = 20_000;
+/** The same for all people of a domain to whom the user has never written: it may name a new one with each text. */
+const STRANGERS_MS = 3000;
 /** Rows that are read between two questions. */
 const MARGIN = 50;
 
-export function waitingEnvelopes(c: Client) {
-  let pausedAt = 0;
+/** Contacts and domains to when reading stopped for them first. */
+const newPauses = () => new Map<string | undefined, number>();
 
+export function waitingEnvelopes(c: Client) {
   /** Shown as unreadable, and the sender is asked to send it again. */
   function giveUp(
     entry: PendingEnvelope,
@@ -45,6 +49,7 @@ export function waitingEnvelopes(c: Client) {
 
   function show(event: ClientEvent, entry: PendingEnvelope): void {
     const { env, seq, at, isMissed = c.epoch.now() - at > LATE_MS } = entry;
+    for (const name of [env.from, ownerOf(env.from)[0]]) c.link.connection.own(newPauses).delete(name);
     const isEdit = isEditOnly(entry) || Boolean(env.edit && c.envelopes.isSeen(env));
     // An edit bears its message's id, which may itself be still to come.
     if (!isEdit) c.envelopes.markSeen(env);
@@ -73,10 +78,13 @@ export function waitingEnvelopes(c: Client) {
       // What waited when the app was opened has had its time.
       const recent = c.ek.pending.filter(({ at }) => isRecent(at, PAUSE_MS));
       if (placesTaken(recent) + MARGIN < WAITING_MAX) return false;
-      // Nobody else's texts wait for those of somebody to whom the user has never written.
-      if (c.epoch.isStranger(firstToGo(recent)?.env.from ?? '')) return false;
-      if (!isRecent(pausedAt, HOUR_MS)) pausedAt = Date.now();
-      return isRecent(pausedAt, PAUSE_MS);
+      const from = firstToGo(recent)?.env.from ?? '';
+      const isStranger = c.epoch.isStranger(from);
+      const name = isStranger ? ownerOf(from)[0] : from;
+      const pauses = c.link.connection.own(newPauses);
+      const since = pauses.get(name) ?? Date.now();
+      pauses.set(name, since);
+      return isRecent(since, isStranger ? STRANGERS_MS : PAUSE_MS);
     },
 
     park(env, seq, srvAt = null) {
