@@ -45,11 +45,9 @@ test('a password opens the account also where the keyboard writes its accents as
   await login(`${whole} hai`);
 
   // Earlier versions took it as it was typed.
-  const { authKey, wrapKey } = await derivePasswordKeys(parted, userId);
-  Object.assign(server.accounts.get(userId) ?? {}, {
-    credential: authKey,
-    keyBackup: phone.account.makeBackupV2(wrapKey),
-  });
+  const keys = await derivePasswordKeys(parted, userId);
+  const { keyBackup } = phone.account.credentials(parted, keys);
+  Object.assign(server.accounts.get(userId) ?? {}, { credential: keys.authKey, keyBackup });
   await login(parted);
   await assert.rejects(login('another'), { status: 401 });
 });
@@ -75,7 +73,7 @@ test('a stored backup that does not open is reported and never replaced', async 
   await first.register(PASSWORD);
   const account = server.accounts.get(userId);
   assert.ok(account);
-  account.keyBackup = first.account.makeBackup('a forgotten password');
+  account.keyBackup = first.account.credentials('a forgotten password').keyBackup;
   const stored = account.keyBackup;
 
   const second = await server.device();

@@ -35,10 +35,7 @@ export const replaceBackup = (c: Client, credentials: object): Promise<void> =>
     ...('password' in credentials && { secret: true }),
   });
 
-type BackupApi = Pick<
-  Account,
-  'exportSecret' | 'importSecret' | 'makeBackup' | 'makeBackupV2' | 'openBackup' | 'openAnyBackup'
->;
+type BackupApi = Pick<Account, 'exportSecret' | 'importSecret' | 'credentials' | 'openBackup'>;
 
 export const keyBackup = (c: Client): BackupApi => ({
   exportSecret() {
@@ -58,9 +55,15 @@ export const keyBackup = (c: Client): BackupApi => ({
     c._keysMissing = false;
   },
 
-  makeBackup: (password) => sealJSON(deriveKeyFromPassword(password, c.userId), c.account.exportSecret()),
-  makeBackupV2: (wrapKey) => V2 + sealJSON(wrapKey, c.account.exportSecret()),
-  openBackup: (password, blob) => openSecret(deriveKeyFromPassword(password, c.userId), blob),
-  openAnyBackup: (blob, password, wrapKey) =>
-    blob.startsWith(V2) ? openSecret(wrapKey, blob.slice(V2.length)) : c.account.openBackup(password, blob),
+  credentials(password, keys) {
+    const secret = c.account.exportSecret();
+    return keys
+      ? { authKey: keys.authKey, keyBackup: V2 + sealJSON(keys.wrapKey, secret) }
+      : { password, keyBackup: sealJSON(deriveKeyFromPassword(password, c.userId), secret) };
+  },
+
+  openBackup: (blob, password, keys) =>
+    keys && blob.startsWith(V2)
+      ? openSecret(keys.wrapKey, blob.slice(V2.length))
+      : openSecret(deriveKeyFromPassword(password, c.userId), blob),
 });

@@ -1,23 +1,22 @@
 /** Registration and login: every device of an account ends up with the same identity, from the stored key backup. */
 import { AppError } from '@tarvesk/basics';
-import { derivePasswordKeys, type PasswordKeys } from '@tarvesk/crypto';
+import type { PasswordKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields, textOr } from '@tarvesk/wire';
-import { AUTH_UPGRADE_PATH, CONFIG_PATH } from '../net/paths.ts';
-import { codeOf } from '../net/request-error.ts';
+import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import { replaceBackup } from './key-backup.ts';
-import { assertNewPassword, assertPassword, inEitherForm, inOneForm } from './password.ts';
-import type { Account, AccountMembers, AccountSecret, LoginReply, PasswordOptions } from './types.ts';
+import {
+  assertNewPassword,
+  assertPassword,
+  inOneForm,
+  keysFor,
+  leaveOldScheme,
+  provePassword,
+} from './password.ts';
+import type { Account, AccountMembers, AccountSecret, LoginReply, Proof } from './types.ts';
 
 const REGISTER = `${CLIENT}register`;
 const LOGIN = `${CLIENT}login`;
-
-/** A homeserver that only claims the old scheme would get the password, and with it every key. */
-export function assertPasswordMayTravel(options: PasswordOptions | undefined): void {
-  if (!options?.neverSendPassword) return;
-  const text = 'Сервер требует сам пароль, а не ключ из него. Вход остановлен';
-  throw new AppError(text, { code: 'password-would-travel' });
-}
 
 /** Takes over the session that a reply opens. A success without a token comes from something else on the way. */
 export function enterSession(c: Client, reply: Fields, account: 'new' | 'known', authV: 1 | 2): void {
@@ -31,11 +30,13 @@ export function enterSession(c: Client, reply: Fields, account: 'new' | 'known',
   c.delivery.position.signIn(account);
 }
 
-type OpenBackup = (blob: string) => AccountSecret;
-
 export function login(c: Client) {
   /** Says whether the account's own keys are in place, when the homeserver holds a backup of them. */
-  function restoreKeys(reply: LoginReply, open: OpenBackup, renew: (() => void) | null): void {
+  function restoreKeys(
+    reply: LoginReply,
+    open: (blob: string) => AccountSecret,
+    renew: (() => void) | null,
+  ): void {
     const blob = textOr(reply.keyBackup, '');
     if (!blob) return;
     try {
@@ -58,70 +59,36 @@ export function login(c: Client) {
   }
 
   /** A device that was signed in stays the one that it was, and has the account's keys. */
-  async function signIn(credentials: object, open: OpenBackup): Promise<LoginReply> {
+  async function signIn(proof: Proof, password: string, keys: PasswordKeys | null): Promise<LoginReply> {
     const hadKeys = c.token !== null && !c._keysMissing;
+    const credentials = c.account.credentials(password, proof.authKey ? keys : null);
     const reply = await post(LOGIN, { ...credentials, formerToken: c.token ?? undefined });
+    const open = (blob: string) => c.account.openBackup(blob, password, keys);
     restoreKeys(reply, open, hadKeys ? () => void replaceBackup(c, credentials) : null);
-    return reply;
-  }
-
-  const loginByPassword = (password: string, open: OpenBackup) =>
-    signIn({ password, keyBackup: c.account.makeBackup(password) }, open);
-
-  /** An account of the old scheme proves its password once and moves to the derived key. */
-  async function loginAndUpgrade(password: string, keys: PasswordKeys): Promise<LoginReply> {
-    const reply = await loginByPassword(password, (blob) =>
-      c.account.openAnyBackup(blob, password, keys.wrapKey),
-    );
-    if (reply.keysRestored === false) return reply;
+    if (proof.authKey || !keys || reply.keysRestored === false) return reply;
     try {
-      const keyBackup = c.account.makeBackupV2(keys.wrapKey);
-      await c._post(AUTH_UPGRADE_PATH, { password, authKey: keys.authKey, keyBackup });
+      await leaveOldScheme(c, password, keys);
+      return Object.assign(reply, { authV: 2, upgraded: true as const });
     } catch {
       // `needsAuthUpgrade` tells the host later.
       return reply;
     }
-    c.authV = 2;
-    return Object.assign(reply, { authV: 2, upgraded: true as const });
-  }
-
-  async function enter(password: string, options: PasswordOptions | undefined): Promise<LoginReply> {
-    const onlyV2 = c.authV === 2;
-    if (!(await c.account.offersAuthV2())) {
-      assertPasswordMayTravel(options);
-      return loginByPassword(password, (blob) => c.account.openBackup(password, blob));
-    }
-    const keys = await derivePasswordKeys(password, c.userId);
-    try {
-      return await signIn(
-        { authKey: keys.authKey, keyBackup: c.account.makeBackupV2(keys.wrapKey) },
-        (blob) => c.account.openAnyBackup(blob, password, keys.wrapKey),
-      );
-    } catch (error) {
-      if (onlyV2 || codeOf(error) !== 'auth-v1') throw error;
-    }
-    assertPasswordMayTravel(options);
-    return loginAndUpgrade(password, keys);
   }
 
   return {
     async register(typed, { inviteCode, ...options } = {}) {
       const password = inOneForm(typed);
       assertPassword(password);
-      if (!(await c.account.offersAuthV2())) {
-        assertPasswordMayTravel(options);
-        return post(REGISTER, { password, inviteCode, keyBackup: c.account.makeBackup(password) });
-      }
-      if (password.length < 8) {
+      const keys = await keysFor(c, password, options);
+      if (keys && password.length < 8) {
         // Hosts sign in when the name is taken, which is told first: that account may be older than this rule.
         await c._post(REGISTER, { userId: c.userId, inviteCode }, false);
         assertNewPassword(password);
       }
-      const { authKey, wrapKey } = await derivePasswordKeys(password, c.userId);
-      return post(REGISTER, { authKey, inviteCode, keyBackup: c.account.makeBackupV2(wrapKey) });
+      return post(REGISTER, { ...c.account.credentials(password, keys), inviteCode });
     },
 
-    login: (typed, options) => inEitherForm(typed, (password) => enter(password, options)),
+    login: (typed, options) => provePassword(c, typed, options, signIn),
 
     account: {
       async offersAuthV2() {

@@ -1,13 +1,13 @@
 /** Changing the password, and moving an account to the scheme in which the password stays on the device. */
 import { AppError } from '@tarvesk/basics';
-import { derivePasswordKeys } from '@tarvesk/crypto';
+import { derivePasswordKeys, type PasswordKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields } from '@tarvesk/wire';
 import { AUTH_UPGRADE_PATH } from '../net/paths.ts';
 import { codeOf, statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys } from './key-backup.ts';
 import { asOnlyLogin } from './only-login.ts';
-import type { AccountMembers } from './types.ts';
+import type { AccountMembers, PasswordOptions, Proof } from './types.ts';
 
 const CHANGE = `${CLIENT}change-password`;
 
@@ -37,6 +37,53 @@ export async function inEitherForm<Result>(
   });
 }
 
+/** A homeserver that only claims the old scheme would get the password, and with it every key. */
+function assertPasswordMayTravel(options: PasswordOptions | undefined): void {
+  if (!options?.neverSendPassword) return;
+  const text = 'Сервер требует сам пароль, а не ключ из него. Вход остановлен';
+  throw new AppError(text, { code: 'password-would-travel' });
+}
+
+/** Null: the homeserver takes nothing but the password itself. */
+export async function keysFor(
+  c: Client,
+  password: string,
+  options?: PasswordOptions,
+): Promise<PasswordKeys | null> {
+  if (await c.account.offersAuthV2()) return derivePasswordKeys(password, c.userId);
+  assertPasswordMayTravel(options);
+  return null;
+}
+
+/**
+ * Proves a password that is there already: by the key derived from it, or by itself to an account that has never proven the
+ * newer scheme. `keys`: null where the homeserver doesn't offer that.
+ */
+export const provePassword = <Result>(
+  c: Client,
+  typed: string,
+  options: PasswordOptions | undefined,
+  prove: (proof: Proof, password: string, keys: PasswordKeys | null) => Promise<Result>,
+): Promise<Result> =>
+  inEitherForm(typed, async (password) => {
+    const isOnlyV2 = c.authV === 2;
+    const keys = await keysFor(c, password, options);
+    try {
+      if (keys) return await prove({ authKey: keys.authKey }, password, keys);
+    } catch (error) {
+      if (isOnlyV2 || codeOf(error) !== 'auth-v1') throw error;
+      assertPasswordMayTravel(options);
+    }
+    return prove({ password }, password, keys);
+  });
+
+/** Moves the account to the newer scheme. */
+export async function leaveOldScheme(c: Client, password: string, keys: PasswordKeys): Promise<Fields> {
+  const reply = await c._post(AUTH_UPGRADE_PATH, { password, ...c.account.credentials(password, keys) });
+  c.authV = 2;
+  return reply;
+}
+
 /** The account's scheme by the homeserver's word; undefined when the answer names none. */
 export async function askAuthV(c: Client): Promise<1 | 2 | undefined> {
   const { authV } = await c._get(`${CLIENT}auth-status`);
@@ -45,34 +92,6 @@ export async function askAuthV(c: Client): Promise<1 | 2 | undefined> {
 }
 
 export function password(c: Client) {
-  function send({ keyBackup, ...secrets }: Fields) {
-    const change = () => c._post(CHANGE, { ...secrets, keyBackup });
-    return secrets.revokeOthers ? asOnlyLogin(c, secrets, change) : change();
-  }
-
-  async function changeV2(oldPassword: string, newPassword: string, revokeOthers: boolean) {
-    const { authKey: oldAuthKey } = await derivePasswordKeys(oldPassword, c.userId);
-    const { authKey: newAuthKey, wrapKey } = await derivePasswordKeys(newPassword, c.userId);
-    const keyBackup = c.account.makeBackupV2(wrapKey);
-    const body = { newAuthKey, deviceId: c.deviceId, keyBackup, revokeOthers };
-    const known = c.authV;
-    const reply = await send({ ...body, oldAuthKey }).catch((error: unknown) => {
-      if (known === 2 || codeOf(error) !== 'auth-v1') throw error;
-      return send({ ...body, oldPassword });
-    });
-    c.authV = 2;
-    return reply;
-  }
-
-  const changeV1 = (oldPassword: string, newPassword: string, revokeOthers: boolean) =>
-    send({
-      oldPassword,
-      newPassword,
-      deviceId: c.deviceId,
-      keyBackup: c.account.makeBackup(newPassword),
-      revokeOthers,
-    });
-
   return {
     async needsAuthUpgrade() {
       if (c.authV === 2 || !c.token) return false;
@@ -86,22 +105,27 @@ export function password(c: Client) {
 
     async upgradeAuth(typed) {
       assertOwnKeys(c);
-      const reply = await inEitherForm(typed, async (password) => {
-        const { authKey, wrapKey } = await derivePasswordKeys(password, c.userId);
-        const keyBackup = c.account.makeBackupV2(wrapKey);
-        return c._post(AUTH_UPGRADE_PATH, { password, authKey, keyBackup });
-      });
-      c.authV = 2;
-      return reply;
+      return inEitherForm(typed, async (password) =>
+        leaveOldScheme(c, password, await derivePasswordKeys(password, c.userId)),
+      );
     },
 
     async changePassword(oldTyped, newTyped, { revokeOthers = true } = {}) {
       const newPassword = inOneForm(newTyped);
       assertNewPassword(newPassword);
       assertOwnKeys(c);
-      const change = (await c.account.offersAuthV2()) ? changeV2 : changeV1;
+      async function change({ authKey: oldAuthKey, password: oldPassword }: Proof, isNew: boolean) {
+        const keys = isNew ? await derivePasswordKeys(newPassword, c.userId) : null;
+        const { keyBackup } = c.account.credentials(newPassword, keys);
+        const news = keys ? { newAuthKey: keys.authKey } : { newPassword };
+        const request = { oldAuthKey, oldPassword, ...news, deviceId: c.deviceId, revokeOthers };
+        const send = () => c._post(CHANGE, { ...request, keyBackup });
+        const reply = await (revokeOthers ? asOnlyLogin(c, request, send) : send());
+        if (keys) c.authV = 2;
+        return reply;
+      }
       try {
-        return await inEitherForm(oldTyped, (password) => change(password, newPassword, revokeOthers));
+        return await provePassword(c, oldTyped, undefined, (proof, _, keys) => change(proof, keys !== null));
       } catch (error) {
         if (error instanceof Error && error.message.includes('больше суток')) {
           Object.assign(error, { code: 'device-too-new' });

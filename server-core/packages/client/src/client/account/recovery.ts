@@ -15,9 +15,9 @@ import { CLIENT, mayPassLater, textOr } from '@tarvesk/wire';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys, KEY_BACKUP, openSecret, replaceBackup } from './key-backup.ts';
-import { assertPasswordMayTravel, enterSession } from './login.ts';
+import { enterSession } from './login.ts';
 import { withoutLink } from './only-login.ts';
-import { askAuthV, assertNewPassword, inEitherForm, inOneForm } from './password.ts';
+import { askAuthV, assertNewPassword, inEitherForm, inOneForm, keysFor } from './password.ts';
 import type { Account, AccountMembers } from './types.ts';
 
 const PHRASE = `${CLIENT}seed-backup`;
@@ -60,8 +60,7 @@ export function recovery(c: Client) {
       if (!isValidMnemonic(phrase))
         throw new AppError('Неверная фраза восстановления', { code: 'wrong-phrase' });
       assertNewPassword(newPassword);
-      const keys = (await c.account.offersAuthV2()) ? await derivePasswordKeys(newPassword, c.userId) : null;
-      if (!keys) assertPasswordMayTravel(options);
+      const keys = await keysFor(c, newPassword, options);
       const recovery = {
         userId: c.userId,
         seedAuth: c.account.seedAuth(phrase),
@@ -76,12 +75,7 @@ export function recovery(c: Client) {
         return reply;
       });
       // The stored one opens with the forgotten password only. Saved first, since the app may end while it is sent.
-      await replaceBackup(
-        c,
-        keys
-          ? { authKey: keys.authKey, keyBackup: c.account.makeBackupV2(keys.wrapKey) }
-          : { password: newPassword, keyBackup: c.account.makeBackup(newPassword) },
-      );
+      await replaceBackup(c, c.account.credentials(newPassword, keys));
       await c.duties.do('requests');
       const backupStored = !c.unsent.some(({ path }) => path === KEY_BACKUP);
       return { ...reply, backupStored };

@@ -1,4 +1,5 @@
 /** The account on its homeserver: sign-in, password and recovery. */
+import type { PasswordKeys } from '@tarvesk/crypto';
 import type { Fields } from '@tarvesk/wire';
 import type { HexPair, PgpKeyPair, PublicBundle } from '../types/keys.ts';
 import type { SavedPrivateState } from '../types/state.ts';
@@ -40,6 +41,9 @@ export interface PasswordOptions {
    */
   neverSendPassword?: boolean;
 }
+
+/** The key derived from the password, or the password itself. */
+export type Proof = { authKey: string; password?: undefined } | { authKey?: undefined; password: string };
 
 /** What hosts call. */
 export interface AccountMembers {
@@ -92,10 +96,9 @@ export interface Account {
 
   exportSecret(): AccountSecret;
   importSecret(secret: AccountSecret): void;
-  makeBackup(password: string): string;
-  makeBackupV2(wrapKey: Uint8Array): string;
-  openBackup(password: string, blob: string): AccountSecret;
-  openAnyBackup(blob: string, password: string, wrapKey: Uint8Array): AccountSecret;
+  /** What the homeserver gets for a password: with its `keys` not the password itself. */
+  credentials(password: string, keys?: PasswordKeys | null): Proof & { keyBackup: string };
+  openBackup(blob: string, password: string, keys?: PasswordKeys | null): AccountSecret;
 
   seedAuth(phrase: string): string;
 }
