@@ -76,6 +76,12 @@ const CASES: [string, Record<string, string>, object, Partial<Config>][] = [
   ],
   ['a code of digits in the file', {}, { registrationInviteCode: 2026 }, { registrationInviteCode: '2026' }],
   ['zero in the file', {}, { port: 0, storageMaxBytes: 0 }, { port: 8801, storageMaxBytes: 0 }],
+  [
+    'zero where it means nothing',
+    { DD_POLL_MS: '0', DD_GRACE_DAYS: '0' },
+    {},
+    { deaddropPollMs: 15_000, driveGraceDays: 14 },
+  ],
   ['нет', { TARVESK_REGISTRATION: 'Нет' }, { registrationEnabled: true }, { registrationEnabled: false }],
   [
     'unknown word',

@@ -1,6 +1,6 @@
 /** The settings of a cluster of homeservers that share one domain. */
 import { isFields } from '@tarvesk/wire';
-import { blankList, flag, number, type Sources, text } from './sources.ts';
+import { blankList, flag, positive, type Sources, text } from './sources.ts';
 
 const DNS_API = 'https://api.cloudflare.com/client/v4';
 
@@ -13,9 +13,9 @@ export function clusterConfig({ env, file }: Sources) {
     /** One line for each node: its address, and optionally a country code and a host name. Formerly `peers`. */
     nodes: blankList(env.TARVESK_CLUSTER_NODES || env.TARVESK_CLUSTER_PEERS || own.nodes || own.peers),
     selfIp: text('TARVESK_CLUSTER_SELF_IP')(sources, 'selfIp').trim(),
-    port: number('TARVESK_CLUSTER_PORT', 443)(sources, 'port'),
+    port: positive('TARVESK_CLUSTER_PORT', 443)(sources, 'port'),
     region: text('TARVESK_CLUSTER_REGION')(sources, 'region'),
-    rf: number('TARVESK_CLUSTER_RF', 2)(sources, 'rf'),
+    rf: positive('TARVESK_CLUSTER_RF', 2)(sources, 'rf'),
     nodeId: text('TARVESK_CLUSTER_NODE')(sources, 'nodeId'),
     dns: dnsConfig({ env, file: isFields(own.dns) ? own.dns : {} }),
   };
@@ -30,7 +30,7 @@ const dnsConfig = (sources: Sources) => ({
   token: text('TARVESK_CLUSTER_DNS_TOKEN')(sources, 'token'),
   zone: text('TARVESK_CLUSTER_DNS_ZONE')(sources, 'zone'),
   record: text('TARVESK_CLUSTER_DNS_RECORD')(sources, 'record'),
-  downSeconds: number('TARVESK_CLUSTER_DNS_DOWN', 300)(sources, 'downSeconds'),
+  downSeconds: positive('TARVESK_CLUSTER_DNS_DOWN', 300)(sources, 'downSeconds'),
 });
 
 export type ClusterConfig = ReturnType<typeof clusterConfig>;

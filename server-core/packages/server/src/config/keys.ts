@@ -12,6 +12,7 @@ import {
   optionalText,
   ports,
   portsOrNone,
+  positive,
   type Rule,
   text,
 } from './sources.ts';
@@ -94,8 +95,8 @@ export const KEYS = {
   oauthIssuer: text('TARVESK_OAUTH_ISSUER'),
 
   deaddropNodes: joinedText('DD_NODES'),
-  deaddropRF: number('DD_RF', 4),
-  deaddropPollMs: number('DD_POLL_MS', 15_000),
+  deaddropRF: positive('DD_RF', 4),
+  deaddropPollMs: positive('DD_POLL_MS', 15_000),
   deaddropKeys: json('DD_KEYS', (value): PartnerKeys => recordOf(value)),
   deaddropBootstrap: json('DD_BOOTSTRAP', (value): DeaddropBootstrap | undefined =>
     isFields(value) ? value : undefined,
@@ -104,16 +105,16 @@ export const KEYS = {
   deaddropPowBits: number('DD_POW_BITS', 0),
   deaddropRewardsUrl: text('DD_REWARDS_URL'),
   deaddropRewardsToken: text('DD_REWARDS_TOKEN'),
-  deaddropRewardsMs: number('DD_REWARDS_MS', 300_000),
+  deaddropRewardsMs: positive('DD_REWARDS_MS', 300_000),
 
-  driveFreeQuotaGb: number('DD_FREE_GB', 3),
-  driveGraceDays: number('DD_GRACE_DAYS', 14),
-  driveMediaHoldDays: number('DD_MEDIA_HOLD_DAYS', 3),
-  bankEconMs: number('TARVESK_BANK_ECON_MS', 300_000),
+  driveFreeQuotaGb: positive('DD_FREE_GB', 3),
+  driveGraceDays: positive('DD_GRACE_DAYS', 14),
+  driveMediaHoldDays: positive('DD_MEDIA_HOLD_DAYS', 3),
+  bankEconMs: positive('TARVESK_BANK_ECON_MS', 300_000),
   driveEdges: joinedText('DD_DRIVE_EDGES'),
 
-  statsMinMs: number('TARVESK_STATS_MIN_MS', 180_000),
-  statsMaxMs: number('TARVESK_STATS_MAX_MS', 300_000),
+  statsMinMs: positive('TARVESK_STATS_MIN_MS', 180_000),
+  statsMaxMs: positive('TARVESK_STATS_MAX_MS', 300_000),
 
   botapiEnabled: flag('TARVESK_BOTAPI', true),
   botapiPort: number('TARVESK_BOTAPI_PORT', 8840),

@@ -70,6 +70,12 @@ export const number =
   (sources, key) =>
     finite(filled(sources, variable, key), fallback);
 
+/** Where zero means nothing, it leaves the default in force too. */
+export const positive =
+  (variable: string, fallback: number): Rule<number> =>
+  (sources, key) =>
+    number(variable, fallback)(sources, key) || fallback;
+
 export const numberOrZero =
   (variable: string, fallback: number): Rule<number> =>
   (sources, key) =>
