@@ -117,6 +117,26 @@ test('an operator hears when copies on the drive fail for days, or lie on one di
   assert.match(backups.problem() ?? '', /давно не удаётся/);
 });
 
+for (const [name, status, hasCopies, expected] of [
+  ['a node that carries mail only', 404, true, null],
+  ['a silent node that may be such a one', 0, false, null],
+  ['a silent node that has copies', 0, true, /давно не удаётся/],
+  ['a drive that takes nothing', 507, true, /давно не удаётся/],
+] as const) {
+  test(`whether an operator is told that copies don't reach ${name}`, async (t) => {
+    const node = await serve(t, (_, response) => {
+      if (status) response.writeHead(status).end();
+      else response.destroy();
+    });
+    const { backups, clock, store } = await startWithDrive(t, [node]);
+    const copy = { at: clock.now, manifest: 'id.nonce', chunks: ['a'.repeat(64)], ep: node, hasBots: true };
+    if (hasCopies) store._meta('backup:drive', JSON.stringify([copy]));
+    clock.now += 49 * HOUR;
+    await backups.run({ fresh: false });
+    assert.match(String(backups.problem()), expected ?? /^null$/);
+  });
+}
+
 test('a damaged file with the server’s keys is noticed, and comes back from the database', (t) => {
   const folder = emptyFolder(t);
   const file = join(folder, 'server-identity.json');

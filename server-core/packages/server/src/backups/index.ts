@@ -162,9 +162,9 @@ export function createBackups(needs: BackupNeeds) {
     runState.lastError = null;
     try {
       await countCopies();
-      // Nobody is told every hour that there are no nodes; whoever asks for a copy is.
+      // Nobody is told every hour that there is no drive, unless it has copies; whoever asks for one is.
       const isOld = !copies().at(-1)?.hasBots || hasPassed(DAY_MS, runState.lastDrive);
-      const isDue = async () => isOld && (await coldTier?.isThere()) === true;
+      const isDue = async () => isOld && ((await coldTier?.isThere()) ?? copies().length > 0);
       const isWanted = drive ?? (await isDue());
       if (isWanted) await coverFiles().catch((error) => log(`файлы перед копией: ${errorMessage(error)}`));
       const [newest] = snapshots.list();

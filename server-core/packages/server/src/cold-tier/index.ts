@@ -120,8 +120,11 @@ export function createColdTier(needs: TierNeeds) {
   let job: PeriodicJob | undefined;
   let extra: NodeJS.Timeout | undefined;
 
+  /** As the nodes' own; the administrator's drives may be at any. */
+  const isThere = async () => choices().drives.length > 0 || (await nodes.isThere());
+
   async function runSteps(tally: Tally, force: boolean): Promise<void> {
-    if (!(await nodes.isThere())) return;
+    if ((await isThere()) === false) return;
     await steps.afterUpload(tally, force);
     stats.groupMoved += tally.moved;
     await steps.repack(tally);
@@ -199,8 +202,7 @@ export function createColdTier(needs: TierNeeds) {
         void job?.run();
       }, EXTRA_RUN_MS).unref();
     },
-    /** False while there is no node that could store anything. */
-    isThere: nodes.isThere,
+    isThere,
     /** Copies to the fleet what is on this disk only. Gives how many files are still without a copy. */
     async cover(): Promise<number> {
       while (running) await running.catch(() => {});

@@ -1,4 +1,5 @@
 /** What the homeserver knows of the distributed drive, and what its users do there through it. */
+import { firstOf } from '@tarvesk/basics';
 import type { HttpClient } from '@tarvesk/platform';
 import { baseAddressOf } from '../config/base-address.ts';
 import type { Services } from '../services.ts';
@@ -16,7 +17,7 @@ import { createTariff } from './tariff.ts';
 export { chunkIdOf, ENOUGH_COPIES, isChunkId, MAX_CHUNK_BYTES } from './chunks.ts';
 export type { ResolvedPin } from './pins.ts';
 
-const LOCAL_MS = 3000;
+const ANSWER_MS = 3000;
 
 interface NodeNeeds extends Pick<Services, 'cfg' | 'now'> {
   http: Pick<HttpClient, 'request'>;
@@ -29,14 +30,20 @@ export function openDriveNodes({ cfg, http, ddfed, speaker, now }: NodeNeeds) {
   const ownUrl = baseAddressOf(cfg.resolver, cfg.domain);
   const requests = createNodeRequests({ ...fleet, http, ownUrl, speaker, now });
   const pins = createPins({ fleet, known: ddfed, requests, now });
-  /** False for a server that knows no node, and has none beside it. */
-  async function isThere(): Promise<boolean> {
-    if (!fleet.isLocalNodeGuessed || fleet.all().length > 1) return true;
-    const question = { path: '/drive/stat', timeoutMs: LOCAL_MS };
-    return requests.askJson(fleet.localNode, question).then(
-      () => true,
-      () => false,
-    );
+  /** False where all nodes carry mail only; undefined while silent ones may store something. */
+  async function isThere(): Promise<boolean | undefined> {
+    const question = { path: '/drive/stat', timeoutMs: ANSWER_MS };
+    let isUnsure = false;
+    const found = await firstOf(fleet.keepers(), ANSWER_MS, async (endpoint) => {
+      try {
+        const { status } = await requests.ask(endpoint, question);
+        return status !== 404 || undefined;
+      } catch {
+        if (endpoint !== fleet.localNode || !fleet.isLocalNodeGuessed) isUnsure = true;
+        return undefined;
+      }
+    });
+    return found ?? (isUnsure ? undefined : false);
   }
 
   return { fleet, requests, chunks: createFleetChunks(requests), isThere, ...pins };
