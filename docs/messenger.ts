@@ -474,7 +474,7 @@ function messenger(
     }
     if (event.kind === 'session-revoked') void leave(event.reason?.startsWith('account-') === true);
     if (event.kind === 'account' && event.event === 'phrase-refused')
-      notice.textContent = 'The new recovery phrase was refused: the old one still holds.';
+      notice.textContent = 'The newest recovery phrase does not hold: an older one may, or make another.';
     if (event.kind === 'account' && WARNINGS[event.event]) warn({ event: event.event, name: event.name });
     draw();
   }

@@ -48,6 +48,7 @@ test('after a restore signed-out devices and removed members stay out, who was l
   stolen.kill();
   watch.kill();
   await eventually(async () => laptop.client.connState().online && tablet.client.connState().online, Boolean);
+  const eve = await device('eve', 'eve', true);
   await ted.client.cancelAccountDeletion();
   await bob.client.adminDeleteUser(zoe.userId);
   await bob.client.changePassword('correct horse', 'another horse', { revokeOthers: false });
@@ -93,6 +94,12 @@ test('after a restore signed-out devices and removed members stay out, who was l
   assert.deepEqual(await devices(), ['laptop', 'tablet', 'watch']);
   await eventually(
     async () => laptop.events.flatMap((event) => (event.kind === 'account' ? event.event : [])),
+    (told) => told.includes('phrase-refused'),
+  );
+  await eve.client.register('correct horse');
+  await eve.connect();
+  await eventually(
+    async () => eve.events.flatMap((event) => (event.kind === 'account' ? event.event : [])),
     (told) => told.includes('phrase-refused'),
   );
   const room = () => bob.client.getRoom(id);

@@ -51,7 +51,9 @@ export function login(c: Client) {
   }
 
   async function post(path: string, credentials: object): Promise<LoginReply> {
-    const body = { userId: c.userId, publicBundle: c.preKeys?.publicBundle, ...credentials };
+    const { userId, preKeys, token } = c;
+    const former = { formerToken: token ?? undefined };
+    const body = { userId, publicBundle: preKeys?.publicBundle, ...former, ...credentials };
     const reply = await c._post(path, body, false);
     const authV = 'authKey' in credentials ? 2 : 1;
     enterSession(c, reply, path === REGISTER ? 'new' : 'known', authV);
@@ -62,7 +64,7 @@ export function login(c: Client) {
   async function signIn(proof: Proof, password: string, keys: PasswordKeys | null): Promise<LoginReply> {
     const hadKeys = c.token !== null && !c._keysMissing;
     const credentials = c.account.credentials(password, proof.authKey ? keys : null);
-    const reply = await post(LOGIN, { ...credentials, formerToken: c.token ?? undefined });
+    const reply = await post(LOGIN, credentials);
     const open = (blob: string) => c.account.openBackup(blob, password, keys);
     restoreKeys(reply, open, hadKeys ? () => void replaceBackup(c, credentials) : null);
     if (proof.authKey || !keys || reply.keysRestored === false) return reply;
