@@ -1,6 +1,6 @@
 /** Changes the text of a sent message for everyone. Homeservers say who may, and until when. */
 import { AppError } from '@tarvesk/basics';
-import { type Fields, isGoneCode, ownCopyOfEdit, ownCopyOfPost } from '@tarvesk/wire';
+import { type Fields, ownCopyOfEdit, ownCopyOfPost } from '@tarvesk/wire';
 import { EDIT_PATH } from '../net/paths.ts';
 import { postSealed } from '../rooms/journal/post-sealed.ts';
 import { isSharedKeyGroup, keyHoldersOf, type RoomView, recipientsOf } from '../rooms/room-view.ts';
@@ -8,8 +8,7 @@ import type { Client } from '../types/client.ts';
 import type { EventOf } from '../types/events.ts';
 import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
 import { editedForm, hasGot, noteForm, ownCopyOf, sentForm } from './edited-form.ts';
-import { goneError } from './peer-state.ts';
-import { notSent } from './send.ts';
+import { notSent, whySilent } from './send.ts';
 import { textInner } from './text-inner.ts';
 
 interface EditOptions {
@@ -81,11 +80,6 @@ export function editing(c: Client): EditingMembers {
     return (await c.messages.targetsFor(peerId)).some(({ deviceId }) => deviceId !== c.deviceId);
   }
 
-  async function whyUnreachable(peerId: string): Promise<Error> {
-    const peer = await c.peerState(peerId, { fresh: true });
-    return isGoneCode(peer.state) ? goneError(peer.state, peer) : notSent({ unreachable: true });
-  }
-
   /** Replaces a post of the room's journal. */
   const replacePost = async (room: RoomView, edit: Edit): Promise<void> => {
     const { msgId, editedAt, sec } = edit;
@@ -120,7 +114,7 @@ export function editing(c: Client): EditingMembers {
         const old = await (peerId === c.userId ? noteForm : sentForm)(c, msgId);
         const object: TextInner = { ...objectOf(edit, old), edit: true };
         const { envs } = await c.messages.envelopesFor(peerId, object, 'message');
-        if (envs.length === 0) throw await whyUnreachable(peerId);
+        if (envs.length === 0) throw notSent(await whySilent(c, peerId));
         await postDirect(msgId, envs);
         // Copies of the old text that wait for a device would come after the new one.
         c.net.outbox.forget(msgId, ({ to, selfsync }) => to === peerId && !selfsync);

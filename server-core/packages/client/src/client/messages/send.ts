@@ -21,18 +21,26 @@ function innerOf(text: string, preview: unknown, options: SendOptions | null): T
 /** Of no use when they come late. */
 const PASSING: ReadonlySet<string> = new Set(['hs', 'call']);
 
-/** The host keeps the message queued and repeats it with the same id. */
-export const notSent = ({
-  unreachable,
-  reason = 'offline',
-}: Pick<SendResult, 'unreachable' | 'reason'>): Error =>
-  unreachable
-    ? new AppError('Сервер получателя недоступен', { code: 'server-unreachable' })
-    : new AppError('offline', { code: reason });
+/** The host keeps the message queued and repeats it with the same id, unless the peer is gone. */
+export function notSent(result: Partial<SendResult>): Error {
+  const { gone, reason = 'offline' } = result;
+  if (gone) return goneError(gone, result);
+  const text = reason === 'server-unreachable' ? 'Сервер получателя недоступен' : 'offline';
+  return new AppError(text, { code: reason });
+}
 
 export function whySealedForNobody(c: Client, peerId: string): ErrorCode {
   if (c.devices.isBlocked(peerId)) return 'key-changed';
   return c.devices.learnt(peerId).devices?.isUnknown ? 'offline' : 'no-device';
+}
+
+/** Why nothing could be sealed for the peer, as far as his state tells. */
+export async function whySilent(c: Client, peerId: string): Promise<Partial<SendResult>> {
+  if (!isUserId(peerId)) return { reason: 'bad-name' };
+  const { state, deletedAt = null, diedOn = null } = await c.peerState(peerId, { fresh: true });
+  if (isGoneCode(state)) return { gone: state, deletedAt, diedOn, reason: state };
+  if (state === 'unreachable') return { unreachable: true, reason: 'server-unreachable' };
+  return { reason: whySealedForNobody(c, peerId) };
 }
 
 /** Sends it to the peer and the own devices. */
@@ -46,8 +54,7 @@ export async function sendToBoth(c: Client, peerId: string, inner: Inner): Promi
 /** Raises when it did not leave. */
 export async function sendOrRaise(c: Client, peerId: string, inner: Inner): Promise<SendResult> {
   const result = await sendToBoth(c, peerId, inner);
-  if (result.gone) throw goneError(result.gone, result);
-  if (!result.delivered && !result.queued) throw notSent(result);
+  if (result.gone || (!result.delivered && !result.queued)) throw notSent(result);
   return result;
 }
 
@@ -74,19 +81,6 @@ export function sending(c: Client) {
       }
     }
     return failed;
-  }
-
-  /** Nothing could be encrypted for the peer: its state tells why. */
-  async function explainSilence(peerId: string, result: SendResult): Promise<void> {
-    if (!isUserId(peerId)) {
-      result.reason = 'bad-name';
-      return;
-    }
-    const { state, deletedAt = null, diedOn = null } = await c.peerState(peerId, { fresh: true });
-    if (isGoneCode(state)) Object.assign(result, { gone: state, deletedAt, diedOn });
-    if (state === 'unreachable') result.unreachable = true;
-    const why = state === 'unreachable' ? 'server-unreachable' : whySealedForNobody(c, peerId);
-    result.reason = isGoneCode(state) ? state : why;
   }
 
   return {
@@ -123,7 +117,7 @@ export function sending(c: Client) {
             await c.net.outbox.add(...failed.map((body) => ({ path: SEND_PATH, body })));
         }
         if (envs.length === 0 && peerId !== c.userId && obj.t !== 'hs') {
-          await explainSilence(peerId, result).catch(() => {});
+          Object.assign(result, await whySilent(c, peerId).catch(() => null));
         }
         const { gone, deletedAt, diedOn } = result;
         if (gone) c.messages.setPeerState(peerId, { state: gone, deletedAt, diedOn });
