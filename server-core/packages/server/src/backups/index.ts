@@ -109,7 +109,7 @@ export function createBackups(needs: BackupNeeds) {
   }
 
   async function runDrive(snapshot: Pick<Snapshot, 'file' | 'at'>) {
-    if (!(await coldTier?.isThere()) || !coldTier) throw new Error('Tarvesk-Drive не подключён');
+    if (!coldTier || (await coldTier.isThere()) === false) throw new Error('Tarvesk-Drive не подключён');
     // Its copy would take the place of the living server's.
     if (await federation.isDouble()) throw new Error('по адресу сервера отвечает другой');
     const key = backupKey(store);
