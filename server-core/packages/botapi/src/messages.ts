@@ -16,6 +16,8 @@ export interface BotMessage {
   readonly date: number;
   readonly text?: string;
   readonly document?: BotFile;
+  /** Nothing proves who has written it. */
+  readonly unsigned?: true;
 }
 
 export interface BotUpdate {
@@ -25,13 +27,14 @@ export interface BotUpdate {
 
 export const newMessageId = (): string => randomHex(8);
 
-type Content = Pick<BotMessage, 'text' | 'document'> & { readonly id?: string | null };
+type Content = Pick<BotMessage, 'text' | 'document' | 'unsigned'> & { readonly id?: string | null };
 
 function contentOf(event: ClientEvent): Content | null {
   switch (event.kind) {
     case 'text':
       // A time-locked text comes without its words, which follow when its time has come.
-      return event.tl && !event.text ? null : { text: event.text };
+      if (event.tl && !event.text) return null;
+      return { text: event.text, ...(event.unsigned && { unsigned: true }) };
     case 'tl-open':
       return { text: event.text, id: event.ref };
     case 'attachment': {

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ClientEvent, TarveskClient } from '@tarvesk/client';
 import { until } from '../../../../tests/patience.ts';
+import { botMessage } from '../src/messages.ts';
 import { runBot } from '../src/running-bot.ts';
 import { openBotStore } from '../src/store.ts';
 
@@ -103,4 +104,18 @@ test('long texts reach the program in several answers', (t) => {
     next = (updates.at(-1)?.update_id ?? 0) + 1;
   }
   assert.deepEqual(answers, [1, 2, 2]);
+});
+
+test('a program is told of what nobody has signed', () => {
+  const event = {
+    kind: 'text',
+    from: 'owner:a.test',
+    roomId: '!news:a.test',
+    msgId: 'm',
+    text: 'Sell',
+  } as ClientEvent;
+  const marks = [undefined, 'Sell'].map(
+    (unsigned) => botMessage(Object.assign({ ...event }, { unsigned }), 'echo_bot:a.test', 0)?.unsigned,
+  );
+  assert.deepEqual(marks, [undefined, true]);
 });
