@@ -1,5 +1,6 @@
 /** A call that this device sets up or is in. Whoever ends it, its leg does not stay open. */
 import { AppError } from '@tarvesk/basics';
+import { unlessAborted } from '../../util/unless-aborted.ts';
 import type { Call } from './leg/call.ts';
 
 export class HeldCall {
@@ -51,13 +52,7 @@ export class HeldCall {
 
   /** Waits for a step of the set-up, no longer than the call lives. */
   step<T>(work: Promise<T>): Promise<T> {
-    const { signal } = this.#stop;
-    return new Promise((resolve, reject) => {
-      const stop = () => reject(signal.reason);
-      if (signal.aborted) stop();
-      signal.addEventListener('abort', stop);
-      work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop));
-    });
+    return unlessAborted(this.#stop.signal, work);
   }
 
   /** The host's signal ends the call as long as it is being set up. */

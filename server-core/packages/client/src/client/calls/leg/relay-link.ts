@@ -1,10 +1,11 @@
 /** Opens one connection to a media relay: a WebSocket of a homeserver, or the stealth tunnel. */
 
-import { AppError } from '@tarvesk/basics';
+import { AppError, within } from '@tarvesk/basics';
 import { utf8 } from '@tarvesk/crypto/bytes';
 import { connectStealth } from '@tarvesk/transport';
 import { openSocket } from '#socket';
 import { attempt } from '../../../util/attempt.ts';
+import { unlessAborted } from '../../../util/unless-aborted.ts';
 import type { RelayAddress, RelayLink, RelayLinkEvents } from './types.ts';
 
 const OPEN_MS = 6000;
@@ -47,7 +48,11 @@ export function connectRelayWs(
   });
 }
 
-const connect = (address: RelayAddress, tunnel: TunnelSettings, on: RelayLinkEvents): Promise<RelayLink> =>
+const connect = async (
+  address: RelayAddress,
+  tunnel: TunnelSettings,
+  on: RelayLinkEvents,
+): Promise<RelayLink> =>
   address.ws
     ? connectRelayWs(address.url, on.frame, on.closed)
     : connectStealth({
@@ -60,37 +65,20 @@ const connect = (address: RelayAddress, tunnel: TunnelSettings, on: RelayLinkEve
       });
 
 /** A link that opens after the time is up, or after the signal, is closed at once. */
-export function openRelayLink(
+export async function openRelayLink(
   address: RelayAddress,
   tunnel: TunnelSettings,
   on: RelayLinkEvents,
   signal: AbortSignal,
 ): Promise<RelayLink> {
-  return new Promise((resolve, reject) => {
-    let isAwaited = true;
-    const giveUp = (reason: unknown): void => {
-      isAwaited = false;
-      clearTimeout(timer);
-      signal.removeEventListener('abort', onAbort);
-      reject(reason);
-    };
-    const onAbort = (): void => giveUp(signal.reason);
-    const timer = setTimeout(() => giveUp(new AppError('relay timeout', { code: 'no-relay' })), OPEN_MS);
-    if (signal.aborted) {
-      onAbort();
-      return;
-    }
-    signal.addEventListener('abort', onAbort);
-    Promise.resolve()
-      .then(() => connect(address, tunnel, on))
-      .then((link) => {
-        if (!isAwaited) {
-          link.close();
-          return;
-        }
-        clearTimeout(timer);
-        signal.removeEventListener('abort', onAbort);
-        resolve(link);
-      }, giveUp);
-  });
+  signal.throwIfAborted();
+  const opening = connect(address, tunnel, on);
+  try {
+    const link = await within(OPEN_MS, unlessAborted(signal, opening));
+    if (link) return link;
+    throw new AppError('relay timeout', { code: 'no-relay' });
+  } catch (error) {
+    opening.then((link) => link.close()).catch(() => {});
+    throw error;
+  }
 }

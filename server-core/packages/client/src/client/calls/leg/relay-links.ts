@@ -2,8 +2,8 @@
  * The relay connections of one leg. The other side may reach another relay of the list than this one, so the leg listens
  * on all of them, and sends on all until it knows where the other side is.
  */
-import { AppError } from '@tarvesk/basics';
-import { after, pause, type Timer } from '../../../util/timers.ts';
+import { AppError, firstOf } from '@tarvesk/basics';
+import { after, type Timer } from '../../../util/timers.ts';
 import { parseRelay, relayName } from './relay-address.ts';
 import type { RelayAddress, RelayCandidate, RelayLink, RelayLinkEvents } from './types.ts';
 
@@ -129,21 +129,16 @@ export function relayLinks({ candidates, open, join, onFrame, log }: RelayLinksO
 
     async connect() {
       const tries = new Map<Slot, Promise<Slot>>();
-      const first = Promise.withResolvers<Slot>();
-      for (const slot of slots) {
-        const one = fill(slot).then(() => slot);
-        tries.set(slot, one);
-        one.then(first.resolve, () => {});
-        const hasJoined = await Promise.race([
-          first.promise.then(() => true),
-          one.catch(() => false),
-          pause(HEAD_START_MS),
-        ]);
-        if (hasJoined || end.signal.aborted) break;
-      }
-      const slot = await Promise.any(tries.values()).catch(({ errors }: AggregateError) => {
-        throw errors.at(-1) ?? new AppError('нет доступного relay', { code: 'no-relay' });
+      const slot = await firstOf(slots, HEAD_START_MS, (one) => {
+        const filled = fill(one).then(() => one);
+        tries.set(one, filled);
+        return filled;
       });
+      if (!slot) {
+        // All have failed: the first failure says why.
+        await Promise.all(tries.values());
+        throw new AppError('нет доступного relay', { code: 'no-relay' });
+      }
       used = slot.name;
       const others = slots.filter((other) => other !== slot).slice(0, MAX_OTHERS);
       joined = [slot, ...others];
