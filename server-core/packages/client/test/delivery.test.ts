@@ -577,6 +577,22 @@ test('a new request for a room key confirms none of those that are still to come
   ]);
 });
 
+test('whoever asks for a room key without which he reads nothing gets it once the line is back', async (t) => {
+  const { client, pass } = device(t);
+  const given: string[] = [];
+  let isOnline = false;
+  client.getRoom = async () => {
+    if (!isOnline) throw new Error('offline');
+    return {} as never;
+  };
+  client.grantKeysTo = async (_, userId) => given.push(userId);
+  push(client, { type: 'channel-keyreq', roomId: '!r:x.org', from: BORIS, qid: 1 });
+  await pass(3000);
+  isOnline = true;
+  await pass(60_000);
+  assert.deepEqual(given, [BORIS]);
+});
+
 test('what was given up is not tried again when the homeserver repeats it', async (t) => {
   const { client, events, acks, message, pass } = device(t);
   const tries: unknown[] = [];

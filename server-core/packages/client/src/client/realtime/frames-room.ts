@@ -1,10 +1,15 @@
 /** Frames of groups and channels: some are events at once, others need a room key first. */
 import { errorMessage } from '@tarvesk/basics';
-import { type Fields, fieldsOf, isFields, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, mayPassLater, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
+import { after } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
+
+const ANSWER_AGAIN_MS = 2000;
+/** By then the others have asked again, or have the key from somebody else. */
+const LONGEST_PAUSE_MS = 600_000;
 
 const idOf = (value: unknown): string => textOr(value, '');
 const countOf = (frame: Fields): { count?: number } =>
@@ -46,6 +51,17 @@ export function roomFrames(c: Client) {
     }
     if (from && c.isGkRoom(roomId)) await c.gkHeal(roomId);
     else await c.resyncChannelKeys(roomId);
+  }
+
+  /** Resolves after the first try. Whoever asks does so once, and perhaps nobody else has the key. */
+  async function answerWhenOnline(roomId: string, from: string, pauseMs = ANSWER_AGAIN_MS): Promise<void> {
+    try {
+      await answerKeyRequest(roomId, from);
+    } catch (error) {
+      c._log(`[gk] запрос ключа ${roomId} от ${from}: ${errorMessage(error)}`);
+      if (mayPassLater(error) && pauseMs < LONGEST_PAUSE_MS)
+        after(pauseMs, () => answerWhenOnline(roomId, from, 2 * pauseMs));
+    }
   }
 
   async function fetchGrantedKeys(roomId: string, sec: string): Promise<void> {
@@ -133,11 +149,7 @@ export function roomFrames(c: Client) {
     })),
 
     'channel-keyreq'(frame) {
-      const roomId = idOf(frame.roomId);
-      const from = idOf(frame.from);
-      const answered = answerKeyRequest(roomId, from).catch((error: unknown) =>
-        c._log(`[gk] запрос ключа ${roomId} от ${from}: ${errorMessage(error)}`),
-      );
+      const answered = answerWhenOnline(idOf(frame.roomId), idOf(frame.from));
       // No inbox has the rest of a queue that was cut off. It is pushed again in order, and a newer request would confirm it.
       const isAhead = c.delivery.position.isQueueCut('keyReq') && !frame.repush;
       c.delivery.trackQueued('keyReq', isAhead ? {} : frame, answered);
