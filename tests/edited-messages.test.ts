@@ -112,8 +112,10 @@ for (const isConverted of [false, true]) {
       owner.client.getHistoryPage = history;
       assert.deepEqual(await owner.client.resendRoomText(id, bob.userId, 'text', 'Shall we?'), { sent: 0 });
     }
-    if (!isConverted)
-      await assert.rejects(owner.client.editRoom(id, 'text', 'Shall we?'), { code: 'not-found' });
+    const { _post } = owner.client;
+    owner.client._post = async () => assert.fail('nothing may go out');
+    await assert.rejects(owner.client.editRoom(id, 'text', 'Shall we?'), { code: 'not-found' });
+    owner.client._post = _post;
     owner.client.getHistoryPage = getHistoryPage;
     await owner.client.sendRoomWithId(id, 'later', 'Welcome, Bob');
 

@@ -80,11 +80,19 @@ export function editing(c: Client): EditingMembers {
     return (await c.messages.targetsFor(peerId)).some(({ deviceId }) => deviceId !== c.deviceId);
   }
 
+  /** Nothing else tells who has got the message, and a homeserver may hide it. */
+  const withoutCopy = (msgId: string): Error =>
+    new AppError('Нет копии сообщения: неизвестно, кто его получил', {
+      code: c.net.outbox.holds(msgId) ? 'offline' : 'not-found',
+    });
+
   /** Replaces a post of the room's journal. */
   const replacePost = async (room: RoomView, edit: Edit): Promise<void> => {
     const { msgId, editedAt, sec } = edit;
     const sent = isSharedKeyGroup(room) && (await sentForm(c, msgId, ownCopyOfPost(msgId)));
     const old = sent || (await c.rooms.postObject(room.id, msgId));
+    // Written before the group had a key, it would go to all who have that now.
+    if (!old && room.type !== 'channel') throw withoutCopy(msgId);
     const inner = { ...objectOf(edit, old), ...(sec && { sec }) };
     await postSealed(c, room, { path: 'edit', body: { msgId, editedAt }, inner, sec, thread: '' });
     c.rooms.noteOwn(room.id, { msgId, editedAt });
@@ -94,11 +102,7 @@ export function editing(c: Client): EditingMembers {
     if (!keyHoldersOf(room).includes(c.userId)) {
       throw new AppError('Вы не участник этой комнаты', { status: 403, code: 'not-member' });
     }
-    // Nobody else can tell who was there, and a homeserver may hide the copy.
-    if (!sent) {
-      const code = c.net.outbox.holds(edit.msgId) ? 'offline' : 'not-found';
-      throw new AppError('Нет копии сообщения: неизвестно, кто его получил', { code });
-    }
+    if (!sent) throw withoutCopy(edit.msgId);
     const object: TextInner = { ...objectOf(edit, sent.inner), edit: true };
     const unread = c.rooms.stillOwed(edit.msgId);
     const recipients = recipientsOf(room, c.userId).filter((userId) => hasGot(sent, userId));
