@@ -79,12 +79,6 @@ export function attachmentRecord(blob: UploadedBlob, size: number, options: Reco
 export const chosenId = ({ msgId }: AttachmentOptions): { msgId?: string } =>
   msgId ? { msgId: String(msgId).slice(0, MAX_ID) } : {};
 
-/** The same of a received file, which stays where it is. */
-const receivedFileOf = (att: AttachmentRecord, ownDomain: string): AttachmentInner => ({
-  ...fileOf(att),
-  origin: att._origin || att.origin || ownDomain,
-});
-
 /** A received attachment as a message of one's own, without what belonged to the old one. */
 export function forwardedRecord(
   att: AttachmentRecord,
@@ -94,7 +88,9 @@ export function forwardedRecord(
   const { thumb, tiny, w, h, caption, albumId } = att;
   const fw = fwdRef(options?.fwd);
   return {
-    ...receivedFileOf(att, ownDomain),
+    ...fileOf(att),
+    // Where the file lies.
+    origin: att._origin || att.origin || ownDomain,
     ...(fw && { fw }),
     ...(caption && { caption: String(caption).slice(0, MAX_CAPTION) }),
     ...(albumId && { albumId: String(albumId).slice(0, MAX_ID) }),
@@ -107,19 +103,10 @@ export function forwardedRecord(
   };
 }
 
-const present = (value: unknown): boolean => (value ?? null) !== null;
-
 /** The attachment for a device that could not read it the first time: without previews, which may be gone. */
 export function resentRecord(att: AttachmentRecord, ownDomain: string): AttachmentInner {
-  const { dur, wave, albumId, albumCount, albumIdx, caption, w, h } = att;
-  const optional = Object.entries({ albumId, albumCount, albumIdx, caption, w, h });
-  return {
-    ...receivedFileOf(att, ownDomain),
-    ...(isNumber(dur) && { dur }),
-    ...(att.voice && Array.isArray(wave) && { wave }),
-    ...(att.videoNote && { videoNote: true }),
-    ...Object.fromEntries(optional.filter(([, value]) => present(value))),
-  };
+  const { thumb, tiny, ...record } = forwardedRecord(att, ownDomain, null);
+  return record;
 }
 
 /** The blobs that an attachment names: the file, and its preview when it has one. */
