@@ -1,6 +1,7 @@
 /** Looks for the document in several places at once: some may be blocked, and the slow ones must not hold up the others. */
 import { BOOTSTRAP_DNS_NAME, DOH_RESOLVERS } from '../client/build.ts';
 import { readJson } from '../client/net/body.ts';
+import { withoutSlashes } from '../util/addresses.ts';
 import { timeoutSignal } from '../util/timeout-signal.ts';
 import { after } from '../util/timers.ts';
 import { parseDohTxt } from './dns-text.ts';
@@ -48,10 +49,7 @@ export const bootstrapSources = (
     kind: 'doh' as const,
     url: `${resolver}?name=${encodeURIComponent(name)}&type=TXT`,
   })),
-  ...bases
-    .map((base) => String(base ?? '').replace(/\/+$/, ''))
-    .filter(Boolean)
-    .map((base) => ({ kind: 'https' as const, url: `${base}/api/bootstrap.json` })),
+  ...withoutSlashes(bases).map((base) => ({ kind: 'https' as const, url: `${base}/api/bootstrap.json` })),
 ];
 
 export function clockSkew(dateHeader: string | null | undefined, nowMs: number): number | null {

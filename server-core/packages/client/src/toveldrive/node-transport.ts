@@ -4,6 +4,7 @@ import { blake3 } from '@tarvesk/crypto/blake3';
 import { bytesToHex, isHex64 } from '@tarvesk/crypto/bytes';
 import { type Fields, nonEmpty } from '@tarvesk/wire';
 import { readBody, readJson, within } from '../client/net/body.ts';
+import { withoutSlashes } from '../util/addresses.ts';
 import { attempt } from '../util/attempt.ts';
 import { timeoutSignal } from '../util/timeout-signal.ts';
 import { after } from '../util/timers.ts';
@@ -71,9 +72,6 @@ function readChunk(response: Response): Promise<Uint8Array> {
     },
   });
 }
-
-export const withoutSlashes = (bases: readonly unknown[]): string[] =>
-  [...new Set(bases.map((base) => String(base ?? '').replace(/\/+$/, '')))].filter(Boolean);
 
 /** Never throws; null stands for a chunk that no address took or gave. */
 export function chunkTransport(

@@ -1,7 +1,7 @@
 /** Whose key a handshake carries: a homeserver can write one in anybody's name, but not sign its key with the user's root. */
 import { createTurns, joinedByName, type Owner, senderOf } from '@tarvesk/basics';
 import { hasSignedIdentity } from '@tarvesk/crypto';
-import { mayPassLater } from '@tarvesk/wire';
+import { homeOf, mayPassLater } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
 import { mayRun } from '../../util/throttle.ts';
 import { claimOf, NOBODYS } from '../messages/sessions.ts';
@@ -17,7 +17,6 @@ const KNOWN_MAX = 50;
 /** Who writes chooses whose keys are looked up: another homeserver that names many users, and then is silent, holds up only its own. */
 const LOOK_UPS = { places: 16, isLong: true };
 
-const homeOf = (userId: string): string => userId.split(':')[1] ?? '';
 /** Whoever writes may have invented his name, but not his homeserver's. */
 export const ownerOf = (userId: string): Owner => senderOf(homeOf(userId), userId);
 

@@ -1,10 +1,11 @@
 /** Looks whether stored files are still there, and how the drive is doing. Changes nothing. */
+import { isHex64 } from '@tarvesk/crypto/bytes';
 import { listOf } from '@tarvesk/wire';
 import type { NodeHealthRecord } from '../../drive-health/collect.ts';
 import { ownerHash, summarizeDriveHealth } from '../../drive-health/index.ts';
 import { told } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
-import { chunkIds, chunkIdsOfDrive, isChunkId } from './chunk-ids.ts';
+import { chunkIds, chunkIdsOfDrive } from './chunk-ids.ts';
 import { DRIVE } from './paths.ts';
 import type { DriveMembers } from './types.ts';
 
@@ -46,7 +47,7 @@ export const driveChecks = (
   async driveHealth() {
     try {
       const { nodes } = await c._get(`${DRIVE}health`);
-      const driveIds = [c.myDriveNodeId].filter(isChunkId);
+      const driveIds = [c.myDriveNodeId].filter(isHex64);
       const mine = { ohs: [ownerHash(c.userId)], driveIds };
       return summarizeDriveHealth(listOf(nodes) as NodeHealthRecord[], { mine });
     } catch (error) {

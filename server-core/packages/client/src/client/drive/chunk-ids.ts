@@ -2,9 +2,7 @@
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { fieldsOf, listOf } from '@tarvesk/wire';
 
-export const isChunkId = isHex64;
-
-export const chunkIds = (ids: unknown): string[] => [...new Set([ids].flat())].filter(isChunkId);
+export const chunkIds = (ids: unknown): string[] => [...new Set([ids].flat())].filter(isHex64);
 
 /** The chunks of an attachment's drive copy. */
 export const chunkIdsOfDrive = (drive: unknown): string[] =>

@@ -1,10 +1,9 @@
 /** A storage drive of the user's own, which holds a copy of everything that the account keeps on the drive. */
-import { randomBytes } from '@tarvesk/crypto/bytes';
+import { isHex64, randomBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, numberOr, textsOf, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { told } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
-import { isChunkId } from './chunk-ids.ts';
 import { DRIVE } from './paths.ts';
 import type { Drive, DriveMembers } from './types.ts';
 
@@ -13,7 +12,7 @@ const UNSEEN =
   'диск с таким ID сейчас не виден во флоте — проверьте, что приложение Tarvesk-Drive запущено и делится местом (ID берётся из строки «ID этого диска»)';
 
 export function personalDrive(c: Client) {
-  const hasDrive = (): boolean => isChunkId(c.myDriveNodeId);
+  const hasDrive = (): boolean => isHex64(c.myDriveNodeId);
 
   /** Puts a small chunk and looks where it went. */
   async function probe(pin: string): Promise<Fields> {

@@ -1,7 +1,7 @@
 /** JSON requests to the own homeserver, and the one report that it has ended this session. */
 import { type Fields, textOr } from '@tarvesk/wire';
 import type { TrafficCat } from '../../traffic/meter.ts';
-import { type CountingFetch, meteredFetch } from '../../traffic/metered-fetch.ts';
+import { meteredFetch } from '../../traffic/metered-fetch.ts';
 import { attempt } from '../../util/attempt.ts';
 import type { Client } from '../types/client.ts';
 import { goOffline, readReply } from './body.ts';
@@ -20,8 +20,6 @@ interface Request {
 }
 
 export function requests(c: Client) {
-  const fetches = new Map<TrafficCat, CountingFetch>();
-
   /** The homeserver knows messages by their ids. Without acknowledgements an inbox that nobody reads is lost. */
   const isRepeatable = (path: string, { method }: RequestInit): boolean =>
     method === 'POST' ? path === SEND_PATH : c.delivery.acknowledges() || !path.startsWith(INBOX_PATH);
@@ -76,11 +74,7 @@ export function requests(c: Client) {
     net: {
       headers: () => (c.token ? { ...JSON_TYPE, authorization: `Bearer ${c.token}` } : { ...JSON_TYPE }),
 
-      countedFetch(cat = 'app') {
-        const counting = fetches.get(cat) ?? meteredFetch(c.traffic, cat);
-        fetches.set(cat, counting);
-        return counting;
-      },
+      countedFetch: (cat = 'app') => meteredFetch(c.traffic, cat),
     },
   } satisfies Partial<NetMembers> & { net: Partial<Net> };
 }

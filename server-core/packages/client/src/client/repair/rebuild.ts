@@ -1,5 +1,5 @@
 /** Rebuilds broken sessions with as few handshakes as possible. */
-import { isRecent } from '../../util/throttle.ts';
+import { mayRun } from '../../util/throttle.ts';
 import type { Device } from '../devices/types.ts';
 import type { Client } from '../types/client.ts';
 import type { RepairMembers, SessionRepair } from './types.ts';
@@ -62,8 +62,7 @@ export function sessionRepair(c: Client) {
 
       renewNow(peer, deviceId) {
         const addr = c.messages.addressOf(peer, deviceId);
-        if (isRecent(c.repair.renewedAt.get(addr) ?? 0, REPAIR_EVERY_MS)) return;
-        c.repair.renewedAt.set(addr, Date.now());
+        if (!mayRun(c.repair.renewedAt, addr, REPAIR_EVERY_MS)) return;
         dropSession(c, addr);
         // The next unreadable envelope tries again.
         rebuild(peer).catch(() => {});

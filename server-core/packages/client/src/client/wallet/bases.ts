@@ -1,7 +1,7 @@
 /** Reaches the wallet service over the first of its addresses that answers. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, within } from '@tarvesk/basics';
+import { withoutSlashes } from '../../util/addresses.ts';
 import { timeoutSignal } from '../../util/timeout-signal.ts';
-import { pause } from '../../util/timers.ts';
 import { offline } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 
@@ -18,11 +18,9 @@ export interface BankAnswer {
 
 export const isUnreached = ({ status }: Response): boolean => UNREACHED.has(status);
 
-const withoutSlash = (base: string): string => base.replace(/\/$/, '');
-
 /** Raises when nobody answered. */
 export async function askBank(c: Client, path: string, options: RequestInit = {}): Promise<BankAnswer> {
-  const bases = [...new Set([c.bankBase, ...c.bankBases])].filter(Boolean);
+  const bases = withoutSlashes([c.bankBase, ...c.bankBases]);
   let failure: unknown = new AppError('Банк недоступен', { code: 'offline' });
   for (const [index, base] of bases.entries()) {
     const isLast = index === bases.length - 1;
@@ -52,10 +50,10 @@ async function fetchWithin(
   options: RequestInit,
   limit: number,
 ): Promise<Response> {
-  const url = withoutSlash(base) + path;
+  const url = base + path;
   if (limit === 0) return c.net.countedFetch('app')(url, options);
   const reply = c.net.countedFetch('app')(url, { ...options, signal: timeoutSignal(limit) });
-  const answered = await Promise.race([reply, pause(limit + GUARD_MS)]);
+  const answered = await within(limit + GUARD_MS, reply);
   if (answered) return answered;
   throw new AppError(`Банк не ответил вовремя (${base})`, { code: 'timeout' });
 }

@@ -3,6 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { type Fields, nonEmpty, withQuery } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import { readReply } from './transport.ts';
+import type { SignedOptions } from './types.ts';
 
 export const asSent = (value: unknown): string => String(value ?? '');
 
@@ -13,19 +14,16 @@ export function wholeAmount(amount: unknown): number {
 }
 
 export function bankOperations(c: Client) {
-  async function order(path: string, fields: Fields = {}): Promise<Fields> {
+  async function order(path: string, fields: Fields = {}, options?: SignedOptions): Promise<Fields> {
     await c.bank.ensureRegistered();
-    return c.bank.signed(path, fields);
+    return c.bank.signed(path, fields, options);
   }
 
   return {
     order,
 
     /** For whatever moves money. */
-    async pay(path: string, fields: Fields): Promise<Fields> {
-      await c.bank.ensureRegistered();
-      return c.bank.signed(path, fields, { isPayment: true });
-    },
+    pay: (path: string, fields: Fields): Promise<Fields> => order(path, fields, { isPayment: true }),
 
     /** Raises also for a refusal. */
     async read(path: string, query: Record<string, string | number> = {}): Promise<Fields> {

@@ -2,6 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { withoutSlashes } from '../../util/addresses.ts';
 import type { Client } from '../types/client.ts';
 import { askBank, type BankAnswer, isUnreached } from './bases.ts';
 import type { Bank, WalletMembers } from './types.ts';
@@ -65,12 +66,10 @@ export function bankTransport(c: Client) {
     bankBases: [],
 
     setBankBases(list) {
-      const bases = list
-        .filter((base): base is string => typeof base === 'string' && /^https?:\/\//i.test(base))
-        .map((base) => base.replace(/\/+$/, ''));
+      const bases = withoutSlashes(list).filter((base) => /^https?:\/\//i.test(base));
       const [first] = bases;
       if (!first) return;
-      c.bankBases = [...new Set(bases)];
+      c.bankBases = bases;
       c.bankBase = first;
     },
 

@@ -4,7 +4,7 @@ import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { FEDERATION, numberOr, withQuery } from '@tarvesk/wire';
 import type { DrivePointer } from '../../../toveldrive/backup.ts';
-import { withoutSlashes } from '../../../toveldrive/node-transport.ts';
+import { withoutSlashes } from '../../../util/addresses.ts';
 import { timeoutSignal } from '../../../util/timeout-signal.ts';
 import { readJson } from '../../net/body.ts';
 import type { Client } from '../../types/client.ts';

@@ -1,0 +1,3 @@
+/** The addresses of a list, each once and without the slash at its end. */
+export const withoutSlashes = (bases: readonly unknown[]): string[] =>
+  [...new Set(bases.map((base) => String(base ?? '').replace(/\/+$/, '')))].filter(Boolean);
