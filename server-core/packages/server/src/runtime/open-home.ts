@@ -86,7 +86,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   const rules = createRules(cfg, servedDomains(cfg, adminCfg.domains), store);
   const stranger = store.someAccount();
   if (stranger !== null && !rules.isLocal(stranger))
-    log(`⚠ в базе аккаунты другого домена (${stranger}): войти на ${domain} они не смогут`);
+    log(`⚠ сообщения не дойдут до аккаунтов другого домена (${stranger}): впишите его в «domains»`);
   const fleet = createUdpFleet({
     domain,
     settings: () => adminCfg.udp,
