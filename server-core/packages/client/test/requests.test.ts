@@ -30,7 +30,7 @@ const ROUTES: Record<string, (res: Reply) => unknown> = {
   '/broken-body': (res) => res.writeHead(200).write('{"ok":', () => res.destroy()),
   '/ahead': (res) => json(200, {}, { date: dateAhead(300_000) })(res),
   '/a-year-ahead': (res) => json(200, {}, { date: dateAhead(31_536_000_000) })(res),
-  '/days-behind': (res) => json(200, {}, { date: dateAhead(-259_200_000) })(res),
+  '/behind': (res) => json(200, {}, { date: dateAhead(-720_000) })(res),
   '/a-proxy-ahead': (res) => res.writeHead(503, { date: dateAhead(300_000) }).end('<html>'),
 };
 
@@ -251,7 +251,7 @@ test('only a clock that is minutes off is corrected, by more than an hour when t
 
   for (const heardAt of [Date.now(), 0]) {
     client.heardAt = heardAt;
-    for (const _ of [1, 2]) await client._get('/days-behind');
+    for (const _ of [1, 2]) await client._get('/behind');
     assert.equal(client.clockSkewMs() < 0, heardAt === 0, 'only who has heard of a later time knows better');
   }
 });

@@ -9,6 +9,8 @@ import type { Net, NetMembers } from './types.ts';
  * and the header's whole seconds.
  */
 export const CLOCKS_MS = 60_000;
+/** Homeservers whose clocks differ by more don't talk to each other. */
+export const HOMES_CLOCKS_MS = 600_000;
 /** Two replies in a row that agree so far: the clock was set, and what was learnt before is void. */
 const AGREE_MS = 5000;
 const LEAP_MS = 3_600_000;
@@ -41,9 +43,9 @@ export function serverClock(c: Client) {
       noteDate(response) {
         const sample = Date.parse(response.headers.get('date') ?? '') - Date.now();
         if (Number.isNaN(sample)) return;
-        // A small computer that was without power tells an old time at first: new texts would go days up in their chats.
-        const isOld = Date.now() + sample + LEAP_MS < c.heardAt && c.heardAt <= Date.now() + CLOCKS_MS;
-        if (isOld) return;
+        // A small computer that was without power tells an old time at first: new texts would stand among old ones.
+        const earliest = c.heardAt - HOMES_CLOCKS_MS - CLOCKS_MS;
+        if (Date.now() + sample < earliest && c.heardAt <= Date.now() + CLOCKS_MS) return;
         const known = c.skewMs ?? 0;
         const isAgreed = Math.abs(sample - last) < AGREE_MS;
         last = sample;

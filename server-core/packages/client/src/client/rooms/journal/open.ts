@@ -6,6 +6,7 @@ import { correctTime } from '../../delivery/rows.ts';
 import { DEVICES_MAX_AGE_MS } from '../../devices/list.ts';
 import { misplaced, writtenAt } from '../../inbound/binding.ts';
 import { cardOf, fwdOut, replyRef } from '../../messages/references.ts';
+import { CLOCKS_MS, HOMES_CLOCKS_MS } from '../../net/server-clock.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent, EventOf } from '../../types/events.ts';
 import { openObject } from '../keys/sealed-object.ts';
@@ -60,8 +61,8 @@ export interface PostOpening {
   ): Promise<void>;
 }
 
-/** The home stamps the edit of a comment by its own clock: homeservers whose clocks differ by ten minutes still talk. */
-const COMMENT_WAY_MS = 11 * 60_000;
+/** The home stamps the edit of a comment by its own clock. */
+const COMMENT_WAY_MS = HOMES_CLOCKS_MS + CLOCKS_MS;
 
 const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
 

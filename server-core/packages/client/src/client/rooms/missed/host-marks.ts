@@ -5,10 +5,11 @@ import { sha256 } from '@tarvesk/crypto/primitives';
 import { type Fields, nonEmpty, numberOr } from '@tarvesk/wire';
 import { secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
+import { HOMES_CLOCKS_MS } from '../../net/server-clock.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
 import { keyHoldersOf, type RoomView } from '../room-view.ts';
-import { HOMES_CLOCKS_MS, markUntil, type RoomMark, settled } from './marks.ts';
+import { markUntil, type RoomMark, settled } from './marks.ts';
 
 export interface HostMarks {
   readonly marks: {

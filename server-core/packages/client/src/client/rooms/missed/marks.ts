@@ -1,6 +1,6 @@
 /** What a host has of a room: when it has all, and from where it lacks something. */
-import { MINUTE_MS } from '@tarvesk/basics';
 import { EDIT_WINDOW_MS, listOf, numberOr } from '@tarvesk/wire';
+import { HOMES_CLOCKS_MS } from '../../net/server-clock.ts';
 
 /** `form`: the time of the last edit, 0 for a post as it was written, and below that an error. */
 type ToldPost = readonly [rseq: number, form: number];
@@ -23,9 +23,6 @@ export interface RoomMark {
 }
 
 export const UNKNOWN: RoomMark = { head: -1, changedAt: 0, editedAt: 0, first: 0 };
-
-/** The clocks of homeservers that still talk. */
-export const HOMES_CLOCKS_MS = 10 * MINUTE_MS;
 
 /** The host has what was written until then, and nobody has told the number. */
 export const markUntil = (time: number): RoomMark => {
