@@ -420,6 +420,31 @@ test('one change of the key does for all members who get new keys within the hou
   }
 });
 
+test('nothing is written under a new key before the others have got it, also when the line broke meanwhile', async () => {
+  const [client, friend] = await Promise.all([person('ann'), person('friend')]);
+  introduce(client, [friend]);
+  const room = { id: ROOM, type: 'group', gk: true, keyEpoch: 1, keyStale: true, owner: client.userId };
+  const members = [client.userId, friend.userId];
+  const given: unknown[] = [];
+  let isOnline = false;
+  client.getRoom = async () => {
+    if (!isOnline) throw new Error('offline');
+    return { ...room, members };
+  };
+  client._post = async (path, body) => {
+    if (path.endsWith('/rotate')) Object.assign(room, { keyEpoch: 2, keyStale: false });
+    else given.push(...listOf(fieldsOf(body).grants).map((grant) => fieldsOf(grant).userId));
+    return { epoch: room.keyEpoch };
+  };
+  client.rooms.keys.create(ROOM, 1);
+  await assert.rejects(client.rooms.groupKeyFor({ ...room, members }), /offline/);
+  assert.ok(!given.includes(friend.userId));
+  isOnline = true;
+  for (let posts = 0; posts < 2; posts++)
+    assert.equal((await client.rooms.groupKeyFor({ ...room, members })).epoch, 2);
+  assert.equal(given.filter((userId) => userId === friend.userId).length, 1);
+});
+
 test('a missing epoch is asked for once, however often the key changes', async () => {
   const client = await person('ann');
   let asked = 0;

@@ -161,6 +161,8 @@ export const savedFields = {
   groups: { ...setField(), adopt: eitherHas },
   /** Rooms and sections from which this user has shut somebody out while the key could not be changed yet. */
   staleChannels: { ...setField(), adopt: eitherHas },
+  /** Rooms and sections whose present key was made here, and that nobody else has got yet. */
+  ungivenKeys: { ...setField(), adopt: eitherHas },
   authorKey: field<AuthorKey | null>({
     first: () => null,
     load: (saved) => (saved?.priv && saved.cert ? saved : null),

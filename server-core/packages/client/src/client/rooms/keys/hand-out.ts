@@ -8,7 +8,15 @@ import { pause } from '../../../util/timers.ts';
 import { KEY_CHANGED } from '../../devices/contacts/index.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isClosedSection, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
-import { type Circle, currentEpoch, isStale, type KeyGrant, managersOf, readersOf } from './circle.ts';
+import {
+  type Circle,
+  currentEpoch,
+  isStale,
+  type KeyGrant,
+  keyRoomOf,
+  managersOf,
+  readersOf,
+} from './circle.ts';
 import { NO_IDENTITY, SAME_CHANGE_MS, type WrapTarget } from './wraps.ts';
 
 const WORKERS = 8;
@@ -48,6 +56,8 @@ export interface HandOut {
    * devices of this account find it.
    */
   createKey(roomId: string, sec: string | null, epoch: number, isRenewal?: boolean): Promise<void>;
+  /** Before anything is written under it: that may have failed when this device made the key. */
+  giveOwnKey(roomId: string, sec: string | null, epoch: number): Promise<void>;
   /** Gives the present key to the readers who lack it; `all`: also to those who have it by the homeserver's word. */
   giveKey(room: RoomView, sec: string | null, options?: { all?: boolean }): Promise<KeyIssueReport>;
 
@@ -71,6 +81,7 @@ function openedEpoch({ epoch }: Fields): number {
 export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
   /** Keys that are being changed for members with new roots. */
   const changeOnce = joinedByName<void>();
+  const giveOnce = joinedByName<KeyIssueReport>();
   const readAt = new Map<string, number>();
   const readBackup = joined(async () => mayRun(readAt, '', BACKUP_EVERY_MS) && c.epoch.restoreBackup());
 
@@ -199,6 +210,21 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     return report;
   }
 
+  /** A key that was made here, to all. */
+  const giveFirst = (
+    roomId: string,
+    sec: string | null,
+    epoch: number,
+    opened?: { readonly isRenewal: boolean },
+  ): Promise<KeyIssueReport> =>
+    giveOnce(`${keyRoomOf(roomId, sec)} ${epoch}`, async () => {
+      // Whoever has been removed in the meantime must not get it.
+      const room = await c.getRoom(roomId);
+      const report = await giveAll(room, sec, epoch, readersOf(room, sec), opened);
+      if (report.granted > 0 || report.total === 0) c.ungivenKeys.delete(keyRoomOf(roomId, sec));
+      return report;
+    });
+
   return {
     async grantKeysTo(roomId, userId, room) {
       const known = room ?? (await c.getRoom(roomId));
@@ -236,11 +262,15 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       },
 
       async issueKey(roomId, sec, epoch, isRenewal = false) {
+        const { keyRoom } = c.rooms.circleOf(roomId, sec);
+        c.ungivenKeys.add(keyRoom);
         await c.rooms.createKey(roomId, sec, epoch, isRenewal);
-        void attempt(() => c.rooms.tellOwnDevices(c.rooms.circleOf(roomId, sec).keyRoom, [String(epoch)]));
-        // Whoever has been removed in the meantime must not get it.
-        const room = await c.getRoom(roomId);
-        return giveAll(room, sec, epoch, readersOf(room, sec), { isRenewal });
+        void attempt(() => c.rooms.tellOwnDevices(keyRoom, [String(epoch)]));
+        return giveFirst(roomId, sec, epoch, { isRenewal });
+      },
+
+      async giveOwnKey(roomId, sec, epoch) {
+        if (c.ungivenKeys.has(keyRoomOf(roomId, sec))) await giveFirst(roomId, sec, epoch);
       },
 
       async createKey(roomId, sec, epoch, isRenewal = false) {

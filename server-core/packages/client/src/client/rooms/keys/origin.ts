@@ -145,6 +145,7 @@ export function keyOrigin(c: Client): KeyOrigin {
       const key = await c.rooms.writingKey(room, { sec, epoch });
       // A closed section is remembered as such by whoever holds its key: for some since now.
       if (key && sec) c.rooms.keepClosed(room);
+      if (key) await c.rooms.giveOwnKey(room.id, sec, key.epoch);
       if (key) return key;
 
       // The one that is stored may be of no use.
