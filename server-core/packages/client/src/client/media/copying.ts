@@ -1,5 +1,5 @@
 /** Copies of files on the own homeserver: each belongs to one message, and stays when the chat it came from is erased. */
-import { CLIENT, type Fields, homeOf, isFields, nonEmpty } from '@tarvesk/wire';
+import { CLIENT, fieldsOf, homeOf, nonEmpty } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
 import { sizeOf } from './record.ts';
@@ -10,19 +10,17 @@ const MAX_MOVED = 300_000;
 
 export const isMissing = (error: unknown): boolean => /медиа не найдено/i.test(String(error));
 
-/** What names the copy in a record: the file, and its preview when that could be copied too. */
-interface FileCopy {
-  mediaId: string;
-  thumb?: Fields;
-}
-
-/** `group` is the chat that the copy belongs to. Null when the homeserver made no copy. */
+/**
+ * The record of the copy, with a preview when that could be copied too. `group` is the chat that it belongs to. Null when the
+ * homeserver made no copy.
+ */
 export async function copyFile(
   c: Client,
   att: AttachmentRecord,
   group: MediaGroup | null,
-): Promise<FileCopy | null> {
-  const from = att._origin || att.origin;
+): Promise<AttachmentRecord | null> {
+  const { _origin, origin, driveMiss, driveTries, thumb, ...kept } = att;
+  const from = _origin || origin;
 
   async function copyBlob(id: string, size = 0): Promise<string | null> {
     const isOther = from && from !== homeOf(c.userId);
@@ -33,9 +31,8 @@ export async function copyFile(
 
   const mediaId = await copyBlob(att.mediaId, sizeOf(att) ?? 0);
   if (!mediaId) return null;
-  const { thumb } = att;
-  const preview = isFields(thumb) ? nonEmpty(thumb.mediaId) : null;
+  const preview = nonEmpty(fieldsOf(thumb).mediaId);
   // The old preview vanishes with the chat: an own copy, or none.
   const previewCopy = preview && (await copyBlob(preview).catch(() => null));
-  return { mediaId, ...(previewCopy && { thumb: { ...(thumb as Fields), mediaId: previewCopy } }) };
+  return { ...kept, mediaId, ...(previewCopy && { thumb: { ...fieldsOf(thumb), mediaId: previewCopy } }) };
 }

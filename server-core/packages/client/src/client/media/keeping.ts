@@ -50,10 +50,9 @@ export function mediaKeeping(c: Client) {
 
     async copyMedia(att) {
       if (!att?.mediaId || att.favOwn) return null;
-      const { _origin, origin, driveMiss, driveTries, thumb, ...kept } = att;
       try {
         const copy = await copyFile(c, att, dmTag(c.userId));
-        return copy && { ...kept, ...copy, favOwn: true, favSrc: att.mediaId };
+        return copy && { ...copy, favOwn: true, favSrc: att.mediaId };
       } catch (error) {
         return isMissing(error) ? { missing: true } : null;
       }

@@ -40,8 +40,7 @@ export function attachmentSending(c: Client) {
   async function ownCopy(att: AttachmentRecord, group: MediaGroup | null): Promise<AttachmentRecord> {
     const copy = await copyFile(c, att, group);
     if (!copy) throw new AppError('Сервер не сделал копию файла', { code: 'server-error' });
-    const { _origin, origin, thumb, ...kept } = att;
-    return { ...kept, ...copy };
+    return copy;
   }
 
   async function sendDirect(peerId: string, inner: AttachmentInner): Promise<SendResult> {
