@@ -232,6 +232,8 @@ test('an answer stands below its question, also when the clock of its writer is 
     [boris, anna],
     [boris, anna],
   ] as const) {
+    // As a host does for each message that it draws.
+    for (let looks = 0; looks < 100_000; looks++) from.nowMs();
     await from.send(to.userId, 'да');
     times.push(Number(office.read(to).find(({ kind }) => kind === 'text')?.sts));
   }

@@ -53,6 +53,8 @@ export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
         // This device's clock may have been ahead, and nobody there to tell.
         if (known !== undefined && known <= c.nowMs() + CLOCKS_MS) return known;
         const at = c.nowMs();
+        // The next one stands below it.
+        if (at === c.heardAt + 1) c.heardAt = at;
         setNewest(c.writtenAt, msgId, at, MAX);
         // The host repeats the message also after a crash.
         c.delivery.track({});

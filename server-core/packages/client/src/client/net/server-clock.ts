@@ -27,10 +27,9 @@ export function serverClock(c: Client) {
 
     nowMs() {
       const time = now();
-      if (time > c.heardAt || c.heardAt > time + CLOCKS_MS) return time;
       // Clocks of friends differ by seconds: who answers at once must not stand above the question.
-      c.heardAt += 1;
-      return c.heardAt;
+      const isBehind = time <= c.heardAt && c.heardAt <= time + CLOCKS_MS;
+      return isBehind ? c.heardAt + 1 : time;
     },
 
     net: {
