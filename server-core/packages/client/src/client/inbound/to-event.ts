@@ -14,7 +14,7 @@ import {
   replyRef,
   tlMeta,
 } from '../messages/references.ts';
-import { noteSentRetention, type Reader, readers, SELF_ONLY_T } from '../sync/self-objects.ts';
+import { type Reader, readers, SELF_ONLY_T } from '../sync/self-objects.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
 import type { Inbound } from './types.ts';
@@ -101,21 +101,8 @@ const readOther: Reader = (obj) => ({
 });
 
 export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
-  /** The object's room counts here: own copies of room messages travel in direct envelopes. */
-  function ownChange(obj: Fields, read: Reader): ClientEvent {
-    if (obj.t === 'sync-sent') noteSentRetention(c, obj);
-    const event = read(obj, c.userId);
-    const hasRoom = event.kind === 'sync-sent' || event.kind === 'sync-edit';
-    const roomId = hasRoom && nonEmpty(obj.roomId);
-    return roomId ? { ...event, roomId } : event;
-  }
-
   function read(said: Fields, from: string, isDirect: boolean, isStored: boolean): ClientEvent {
     const obj = wholeForm(said);
-    const ownReader = SELF_ONLY_T.get(textOr(obj.t, ''));
-    if (ownReader) {
-      return from === c.userId ? ownChange(obj, ownReader) : { kind: 'foreign-self', _ignore: true };
-    }
     if (obj.t === 'att' && isDirect && c.mediaRefused(from, obj)) return readRefused(obj, from);
     const told = obj.t === 'att' && from !== c.userId ? withoutOwnNotes(obj) : obj;
     const event = (READERS.get(obj.t) ?? readOther)(told, from);
@@ -129,6 +116,10 @@ export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
     toEvent(obj, env, isStored = false) {
       const roomId = nonEmpty(env.roomId);
       const msgId = nonEmpty(env.msgId) ?? nonEmpty(obj.msgId);
+      if (SELF_ONLY_T.has(obj.t)) {
+        if (env.from === c.userId) return c.sync.decode(obj, env);
+        return { from: env.from, roomId, msgId, kind: 'foreign-self', _ignore: true };
+      }
       const event = read(obj, env.from, !roomId, isStored);
       if (env.from !== c.userId) c.net.follow(event.sts ?? 0);
       // An edit may come as the message itself, and none that is older may follow. Posts of a journal have their own way.

@@ -89,7 +89,7 @@ const readReceipt = (obj: Fields): ClientEvent => ({
 });
 
 /** The copy of an own auto-delete notice sets the pair's period on this device too. */
-export function noteSentRetention(c: Client, obj: Fields): void {
+function noteSentRetention(c: Client, obj: Fields): void {
   const { to, roomId, inner } = obj;
   if (!isFields(inner) || inner.t !== 'sys' || inner.sys !== 'retention') return;
   if (typeof to !== 'string' || !to || roomId) return;

@@ -1,6 +1,6 @@
 /** What own devices share under the account's self key. */
 import type { Fields } from '@tarvesk/wire';
-import type { Envelope, ReceivedEnvelope } from '../types/envelope.ts';
+import type { Envelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { Inner } from '../types/inner.ts';
 import type { SelfObject } from '../types/self-object.ts';
@@ -64,5 +64,5 @@ export interface OwnDeviceSync {
   /** Stores what `change` makes of the present settings, with the backup of the epoch keys; null leaves them as they are. */
   writeSettings(change: (stored: Fields | null) => Fields | null): Promise<void>;
   /** Turns an opened own-device object into an event and applies its key material. */
-  decode(obj: Fields, env: ReceivedEnvelope): ClientEvent;
+  decode(obj: Fields, env: { from: string; fromDevice?: string; msgId?: string | null }): ClientEvent;
 }
