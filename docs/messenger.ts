@@ -144,8 +144,11 @@ function messenger(
   client: TarveskClient,
   { messages, warnings = new Set() }: Omit<Saved, 'state' | 'signedIn'>,
 ) {
-  const save = (signedIn = true) =>
-    store(client.userId, { state: client.serializeState(), messages, warnings, signedIn });
+  const save = async (signedIn = true) => {
+    // What ends after the user has left must not bring anything back.
+    if (signedIn && !client.persistHook) return;
+    await store(client.userId, { state: client.serializeState(), messages, warnings, signedIn });
+  };
   client.persistHook = () => save();
 
   const chats = show('nav', document.body);
@@ -364,10 +367,12 @@ function messenger(
     });
   }
 
-  async function leave(leavesNothing: boolean): Promise<void> {
+  async function leave(leavesNothing: boolean, signOut?: () => Promise<unknown>): Promise<void> {
     client.persistHook = null;
     client.disconnectRealtime();
     await (leavesNothing ? store(client.userId, null) : save(false));
+    // Last: the page may be closed before the answer comes. Without a line the device only stays in the user's list.
+    await signOut?.().catch(() => {});
     location.reload();
   }
 
@@ -501,11 +506,7 @@ function messenger(
   };
   compare.onclick = () => attempt(() => compareKeys(peer.value));
   phrase.onclick = () => attempt(() => renewPhrase(prompt('Your password') ?? ''));
-  out.onclick = () =>
-    attempt(async () => {
-      await client.revokeDevice();
-      await leave(true);
-    });
+  out.onclick = () => attempt(() => leave(true, () => client.revokeDevice()));
   window.onfocus = draw;
 
   const reached = new Map<string, number>();

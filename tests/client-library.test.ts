@@ -303,10 +303,20 @@ test('the guide’s messenger works in a browser', {
   await anna.getByText('asks who you are').waitFor({ state: 'detached' });
   while (!(await leave().catch(() => null))?.searchParams.get('code')) await sleep(20);
 
-  // Who uses the computer next sees nothing of this.
+  // Who uses the computer next finds nothing of this, however slow the line was.
+  await phone.route('**/devices?*', (route) => sleep(500).then(() => route.continue()));
   await phone.getByText('Sign out').click();
   await phone.getByText('Sign out').waitFor({ state: 'detached' });
   await serve(phone);
+  const stored = phone.evaluate(async () => {
+    const answer = <Result>(request: IDBRequest<Result>) =>
+      new Promise<Result>((resolve) => {
+        request.onsuccess = () => resolve(request.result);
+      });
+    const database = await answer(indexedDB.open('messenger'));
+    return answer(database.transaction('saved').objectStore('saved').getAllKeys());
+  });
+  assert.deepEqual(await stored, []);
   await signIn(phone, 'carol');
   await phone.fill('[name=peer]', 'anna:localhost');
   await phone.locator('[name=peer]').blur();

@@ -4,7 +4,7 @@ import { fingerprintOf, hasSignedIdentity } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, mayPassLater, numberOr, textOr } from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
 import { registryPath } from '../net/paths.ts';
-import { codeOf } from '../net/request-error.ts';
+import { codeOf, statusOf } from '../net/request-error.ts';
 import { readDevices } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import { KEY_CHANGED } from './contacts/index.ts';
@@ -31,6 +31,22 @@ export function deviceLists(c: Client) {
       if (!mayPassLater(error)) return {};
       return codeOf(error) === 'offline' ? 'offline' : 'silent';
     }
+  }
+
+  /** The host hears nothing of it: it would take that for somebody else's doing, and keep all for the next login. */
+  async function signOut(end: () => Promise<Fields>): Promise<Fields> {
+    c.net.isAuthLost = true;
+    try {
+      await end();
+    } catch (error) {
+      // Else the login had ended before.
+      if (statusOf(error) !== 401) {
+        c.net.isAuthLost = false;
+        throw error;
+      }
+    }
+    c.disconnectRealtime();
+    return { ok: true };
   }
 
   return {
@@ -73,16 +89,15 @@ export function deviceLists(c: Client) {
     },
 
     async revokeDevice(deviceId = c.deviceId ?? '') {
-      const revoke = () =>
-        c._post(`${CLIENT}devices/revoke`, { deviceId }).catch((error: unknown): Fields => {
-          if (deviceId === c.deviceId && c.net.isAuthLost) return { ok: true };
-          throw error;
+      const revoke = () => c._post(`${CLIENT}devices/revoke`, { deviceId });
+      const end = () =>
+        revoke().catch(async (error: unknown) => {
+          if (!mayPassLater(error)) throw error;
+          // Only the answer may have been lost: then the homeserver knows of no such active device any more.
+          return { ...(await revoke()), ok: true };
         });
-      const reply = await revoke().catch(async (error: unknown) => {
-        if (!mayPassLater(error)) throw error;
-        // Only the answer may have been lost: then the homeserver knows of no such active device any more.
-        return { ...(await revoke()), ok: true };
-      });
+      if (deviceId === c.deviceId) return signOut(end);
+      const reply = await end();
       noteRevoked(c, [deviceId], c.nowMs());
       delete c.devices.learnt(c.userId).devices;
       // The next connect finds that the stored list still names it.
