@@ -14,7 +14,6 @@ const REGISTER = '/api/directory/register';
 export function bankRegistration(c: Client) {
   /** The identity whose key is on record: another one has another key. */
   let registered: unknown = null;
-  const isRegistered = (): boolean => registered !== null && registered === c.identity;
 
   function tellConflict(): void {
     void attempt(() => c.link.onEvent?.({ kind: 'bank-conflict', userId: c.userId, at: Date.now() }));
@@ -63,7 +62,7 @@ export function bankRegistration(c: Client) {
 
     bank: {
       async ensureRegistered() {
-        if (!isRegistered()) await c.bankRegister();
+        if (!registered || registered !== c.identity) await c.bankRegister();
       },
     },
   } satisfies Partial<WalletMembers> & { bank: Partial<Bank> };

@@ -30,13 +30,14 @@ export async function readReply(response: Response): Promise<Fields | null> {
 export function bankTransport(c: Client) {
   /** What the service's clock is ahead, ms. */
   let skew: number | null = null;
+  const now = (): number => Math.floor((Date.now() + (skew ?? 0)) / 1000);
 
   function post(path: string, fields: Fields): Promise<BankAnswer> {
     // Nothing has been sent then, which an error from further on could not tell.
     if (!c.bankBase && c.bankBases.length === 0) throw new AppError('Банк недоступен', { code: 'offline' });
     const { userId } = c;
     // A proxy may be among the addresses: what is signed for one operation must not do for another.
-    const body = JSON.stringify({ ...fields, path, userId, ts: c.bank.now(), nonce: randomHex(8) });
+    const body = JSON.stringify({ ...fields, path, userId, ts: now(), nonce: randomHex(8) });
     // Every address gets the same bytes: by the nonce the service knows a repeat.
     const headers = { 'content-type': 'application/json', 'x-sig': c.bank.sign(body) };
     return askBank(c, path, { method: 'POST', headers, body });
@@ -77,7 +78,6 @@ export function bankTransport(c: Client) {
       tryMs: 12_000,
       lastTryMs: 20_000,
       fetch: async (path, options) => (await askBank(c, path, options)).reply,
-      now: () => Math.floor((Date.now() + (skew ?? 0)) / 1000),
 
       noteClock(reply) {
         const time = Date.parse(reply.headers.get('date') ?? '');

@@ -81,8 +81,6 @@ export interface Bank {
   lastTryMs: number;
   /** Resolves with the answer of the first address that reached the service, whatever its status. */
   fetch(path: string, options?: RequestInit): Promise<Response>;
-  /** The service's clock, seconds. */
-  now(): number;
   noteClock(reply: Response): void;
   signed(path: string, fields: Fields, options?: SignedOptions): Promise<Fields>;
   key(): { readonly priv: Uint8Array; readonly pub: KeyPair['publicKey'] };
