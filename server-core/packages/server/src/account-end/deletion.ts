@@ -61,13 +61,14 @@ export function createDeletion(needs: DeletionNeeds) {
    * home the week would take months. Whoever had taken it back before a restore has all the time again.
    */
   function putOff(): void {
-    const offMs = now() - onAt;
+    const [offMs, restored] = [now() - onAt, restoredAt(store)];
     for (const userId of store.dueDeletions(Number.MAX_SAFE_INTEGER)) {
       const { byAdmin, requestedAt = 0, at = 0, ...plan } = pendingOf(userId) ?? {};
-      const isUndone = requestedAt < restoredAt(store);
+      const isUndone = requestedAt < restored;
       if (byAdmin || !(isUndone || offMs > DAY_MS)) continue;
-      // A clock that was wrong at the start may leap by decades.
-      const lostMs = Math.min(isUndone ? Number.POSITIVE_INFINITY : offMs, now() - requestedAt);
+      // A clock that was wrong at the start may leap by decades; one that was ahead at the restore must not put it off again and again.
+      const goesOnAt = isUndone ? Math.max(now(), restored) : Math.min(now(), requestedAt + offMs);
+      const lostMs = goesOnAt - requestedAt;
       const deletion = { ...plan, requestedAt: requestedAt + lostMs, at: at + lostMs };
       change(userId, deletion, { event: 'deleting', deleteAt: deletion.at });
     }

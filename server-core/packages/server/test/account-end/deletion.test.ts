@@ -350,3 +350,17 @@ test('while the server is off or asleep for days nobody’s week goes on, since 
     assert.equal(store.getTombstone(userId)?.reason, isOver ? 'self' : undefined);
   }
 });
+
+test('after a restore a request is put off once, also when the clock was ahead then', () => {
+  const { store, clock, services } = server;
+  const { userId } = server.user('restored');
+  store._updateAccount(userId, { deletion: { requestedAt: clock.now, at: clock.now + WEEK } });
+  store._meta('restored', JSON.stringify([[clock.now, clock.now + DAY]]));
+  const deletedAt = () => store.getAccount(userId)?.deletion?.at;
+  const { putOff } = createAccountEnd(services);
+  assert.equal(deletedAt(), clock.now + DAY + WEEK);
+  const told = store.drainQueues(userId, 'phone', { advance: false }).account.length;
+  clock.now += DAY / 2;
+  putOff();
+  assert.equal(store.drainQueues(userId, 'phone', { advance: false }).account.length, told);
+});
