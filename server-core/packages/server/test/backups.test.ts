@@ -8,6 +8,7 @@ import { serve } from '../../../../tests/ports.ts';
 import { backupKey, bringBackIdentity, keepIdentity } from '../src/backups/key.ts';
 import { createSnapshots, pauseAfter } from '../src/backups/snapshot.ts';
 import { BOTS_FILE } from '../src/bots/copy.ts';
+import { chunkIdOf } from '../src/drive-directory/index.ts';
 import { loadServerIdentity } from '../src/identity.ts';
 import { Store } from '../src/store/index.ts';
 import { startWithDrive } from './drive/with-drive.ts';
@@ -94,25 +95,30 @@ test('damage replaces nothing that is whole, and is told', async (t) => {
 });
 
 test('an operator hears when copies on the drive fail for days, or lie on one disk, which may be his own', async (t) => {
-  let stored = 1;
-  const node = await serve(t, (_, response) => response.end(JSON.stringify({ has: true, stored })));
+  let [stored, ok] = [1, true];
+  const node = await serve(t, async (request, response) => {
+    const id = chunkIdOf(Buffer.concat(await request.toArray()));
+    response.end(JSON.stringify({ has: true, stored, ok, id }));
+  });
   const { backups, clock, store } = await startWithDrive(t, [node]);
   const copy = { at: clock.now, manifest: 'id.nonce', chunks: ['a'.repeat(64)], ep: node, hasBots: true };
   store._meta('backup:drive', JSON.stringify([copy]));
   const problems: (string | null)[] = [];
-  for (const [minutes, disks] of [
-    [0, 1],
-    [60, 1],
-    [60, 2],
+  for (const [hours, disks, drive] of [
+    [0, 1, false],
+    [1, 1, false],
+    [0, 1, true],
+    [1, 2, false],
   ] as const) {
-    clock.now += minutes * 60_000;
+    clock.now += hours * HOUR;
     stored = disks;
-    await backups.run({ drive: false });
+    assert.partialDeepStrictEqual(await backups.run({ drive }), { ok: true, error: null });
     problems.push(backups.problem());
   }
-  assert.deepEqual(problems, [null, 'копия базы на Tarvesk-Drive лежит на дисках: 1, нужны хотя бы 2', null]);
+  const alone = 'копия базы на Tarvesk-Drive лежит на дисках: 1, нужны хотя бы 2';
+  assert.deepEqual(problems, [null, alone, alone, null]);
   clock.now += 48 * HOUR;
-  // The node takes nothing.
+  ok = false;
   await backups.run({ drive: true });
   assert.match(backups.problem() ?? '', /давно не удаётся/);
 });

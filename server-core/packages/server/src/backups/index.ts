@@ -76,8 +76,9 @@ export function createBackups(needs: BackupNeeds) {
   };
   /** What is wrong with the database, or with its snapshots. */
   let problem: string | null = null;
-  /** What is wrong with the copies on the drive. */
+  /** What is wrong with the newest copy on the drive, and with making another. */
   let scarcity: string | null = null;
+  let delay: string | null = null;
   /** Of the last snapshot that was made after the drive had been given all files. */
   let coveredAt = 0;
   let job: PeriodicJob | undefined;
@@ -120,7 +121,7 @@ export function createBackups(needs: BackupNeeds) {
     store._meta('backup:drive', JSON.stringify(kept));
     coldTier.settled(entry.chunks);
     coldTier.enqueueDelete(all.slice(0, -DRIVE_KEEP).flatMap(({ chunks }) => chunks));
-    scarcity = null;
+    delay = null;
     runState.lastDrive = entry.at;
     runState.lastDriveBytes = entry.bytes;
     tellOthers(kept, key);
@@ -186,7 +187,7 @@ export function createBackups(needs: BackupNeeds) {
           log(`копия базы на Drive не удалась: ${runState.lastError}`);
           // A node may be away for a day.
           if (hasPassed(2 * DAY_MS, runState.lastDrive))
-            scarcity = 'копия базы на Tarvesk-Drive давно не удаётся, причина в журнале';
+            delay = 'копия базы на Tarvesk-Drive давно не удаётся, причина в журнале';
         }
       }
       return { ok: true, local, drive: copy, error: runState.lastError };
@@ -202,7 +203,7 @@ export function createBackups(needs: BackupNeeds) {
     runDrive,
 
     /** For the operator, though strangers read it too: without the paths that the system names. */
-    problem: (): string | null => problem?.split(" '")[0] ?? scarcity,
+    problem: (): string | null => problem?.split(" '")[0] ?? delay ?? scarcity,
 
     /** When the kept backups were made. */
     times: (): number[] => [...snapshots.list(), ...copies()].map(({ at }) => at),
