@@ -1,6 +1,7 @@
 /** What a device makes of its homeserver's answer about all rooms. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { type ClientEvent, type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import { type Fields, homeOf } from '@tarvesk/wire';
 import { newConnection } from '../src/client/realtime/connection.ts';
@@ -207,6 +208,23 @@ test('a silent homeserver holds up no room of the own one', async () => {
   await until(() => told.length > 0);
   client.disconnectRealtime();
   assert.deepEqual(told, [here]);
+});
+
+test('a room that the user has been removed from is asked about a few times, also when the host stores nothing', async () => {
+  const client = await person('reader');
+  const silent = '!s:silent.org';
+  client.roomMarks = new Map([`!s:${homeOf(client.userId)}`, silent].map((id) => [id, KNOWN]));
+  client.persistHook = () => Promise.reject(new Error('full'));
+  client.link.onEvent = () => {};
+  let asked = 0;
+  client._post = async (_path, { all }: Fields) => {
+    asked++;
+    return { silent: all ? [silent] : [], rooms: {} };
+  };
+  client.rooms.connected();
+  await setTimeout(300);
+  client.disconnectRealtime();
+  assert.ok(asked < 10, `${asked} times`);
 });
 
 test('an author whom nobody can ask about his keys holds up no other posts', async () => {
