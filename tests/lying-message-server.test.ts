@@ -380,7 +380,8 @@ test('whoever takes the place of a contact learns nothing that was written befor
   for (const [name, skew, writtenAt, reason] of [
     ['written while the homeserver’s clock was ahead', hour, sts + hour, 'key-changed'],
     ['written while it was still ahead', 0, sts + hour, 'key-changed'],
-    ['written since, by a device whose own clock is ahead', -hour, Date.now() - hour, undefined],
+    ['written before the homeserver put its clock back', -hour, Date.now() - hour, 'key-changed'],
+    ['written since, by a device whose own clock is behind', hour, Date.now() + hour, undefined],
   ] as const) {
     alice.client.clockSkewMs = () => skew;
     const result = await alice.client.resendText(BOB, 'm1', 'words', null, { sts: writtenAt });

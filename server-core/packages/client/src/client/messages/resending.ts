@@ -68,10 +68,11 @@ const sentAt = (options: ResendOptions | null): { sts?: number } =>
 export async function mayHave(c: Client, peerId: string, { sts = 0 }: Inner): Promise<boolean> {
   await c.messages.targetsFor(peerId);
   const since = c.devices.sharedSince(peerId, c.epoch.isStranger(peerId) ? CLOCKS_MS : undefined);
-  // The change was noted by the device's clock, the message by the homeserver's, which can be set far ahead.
+  // The change was noted by the device's clock, the message by the homeserver's, which can be set far ahead, or back: then only
+  // the message's own time tells that it is old.
   const writtenAt = sts - c.clockSkewMs();
   if (sts === 0) return c.devices.movedAt(peerId) === 0;
-  return since === 0 || (writtenAt >= since && writtenAt <= Date.now() + CLOCKS_MS);
+  return since === 0 || (Math.min(sts, writtenAt) >= since && writtenAt <= Date.now() + CLOCKS_MS);
 }
 
 export function resending(c: Client): ResendingMembers {
