@@ -167,7 +167,7 @@ for (const age of [30, 3])
     // Also after a weekend without a line.
     clock.ahead += 2 * DAY;
     await owner.recoverBySeed(phrase, PASSWORD);
-    await assert.rejects(thief.recoverBySeed(phrase, 'once more'), { code: 'device-too-new' });
+    await assert.rejects(thief.recoverBySeed(phrase, 'once more'), { code: 'phrase-too-new' });
     const other = await owner.enableSeedRecovery(PASSWORD);
     clock.ahead += DAY;
     await assert.rejects(thief.recoverBySeed(phrase, 'once more'), { code: 'wrong-phrase' });

@@ -1,10 +1,9 @@
 /** Which recovery phrase opens an account. A thief's must not be the last word: those before it are kept for a while. */
-import { DAY_MS } from '@tarvesk/basics';
+import { AppError, DAY_MS } from '@tarvesk/basics';
 import { listOf, parseJson } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { PhraseCredential } from '../store/index.ts';
 import type { CredentialRecord } from './password.ts';
-import { tooNew } from './settled-login.ts';
 
 const WEEK_MS = 7 * DAY_MS;
 /** As many logins of a thief would have to set one each before the owner's is forgotten. */
@@ -73,7 +72,14 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
       const { createdAt: since = 0 } = store.getToken(token) ?? {};
       const { cameBack } = phrase ?? {};
       if (cameBack && isWithin(DAY_MS, cameBack.at) && since > cameBack.since)
-        throw tooNew('Ещё одна смена пароля по фразе', cameBack.at);
+        throw new AppError(
+          'Пароль сегодня уже сменили по фразе на другом устройстве: войдите с новым паролем',
+          {
+            status: 403,
+            code: 'phrase-too-new',
+            details: { availableAt: cameBack.at + DAY_MS },
+          },
+        );
       if (phrase && !isWithin(DAY_MS, since))
         store.setSeedCred(userId, { ...phrase, cameBack: { at: now(), since } });
     },

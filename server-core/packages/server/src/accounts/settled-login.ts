@@ -12,8 +12,7 @@ type Endangers =
   | 'Замена письма наследнику'
   | 'Отмена других входов'
   | 'Назначение администратора'
-  | 'Передача группы или канала'
-  | 'Ещё одна смена пароля по фразе';
+  | 'Передача группы или канала';
 
 type Needs = Pick<Services, 'store' | 'now'>;
 
@@ -24,14 +23,12 @@ export function isSettled({ store, now }: Needs, userId: string, token: string):
   return !isFresh(store.getToken(token)?.createdAt) || isFresh(store.getAccount(userId)?.createdAt);
 }
 
-/** The wait has begun at `since`. */
-export const tooNew = (what: Endangers, since = 0) =>
-  new AppError(`${what} доступна с устройства, подключённого к аккаунту больше суток назад`, {
+export function assertSettled(needs: Needs, userId: string, token: string, what: Endangers): void {
+  if (isSettled(needs, userId, token)) return;
+  const { createdAt = 0 } = needs.store.getToken(token) ?? {};
+  throw new AppError(`${what} доступна с устройства, подключённого к аккаунту больше суток назад`, {
     status: 403,
     code: 'device-too-new',
-    details: { availableAt: since + DAY_MS },
+    details: { availableAt: createdAt + DAY_MS },
   });
-
-export function assertSettled(needs: Needs, userId: string, token: string, what: Endangers): void {
-  if (!isSettled(needs, userId, token)) throw tooNew(what, needs.store.getToken(token)?.createdAt);
 }
