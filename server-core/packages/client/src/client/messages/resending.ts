@@ -68,11 +68,13 @@ const sentAt = (options: ResendOptions | null): { sts?: number } =>
 export async function mayHave(c: Client, peerId: string, { sts = 0 }: Inner): Promise<boolean> {
   await c.messages.targetsFor(peerId);
   const since = c.devices.sharedSince(peerId, c.epoch.isStranger(peerId) ? CLOCKS_MS : undefined);
-  // The change was noted by the device's clock, the message by the homeserver's, which can be set far ahead, or back: then only
-  // the message's own time tells that it is old.
+  const isMoved = c.devices.movedAt(peerId) > 0;
+  if (sts === 0) return !isMoved;
+  // The change was noted by the device's clock, the message by the homeserver's, which can be set far ahead.
   const writtenAt = sts - c.clockSkewMs();
-  if (sts === 0) return c.devices.movedAt(peerId) === 0;
-  return since === 0 || (Math.min(sts, writtenAt) >= since && writtenAt <= Date.now() + CLOCKS_MS);
+  // Or back, by who has taken the contact's place: then only the message's own time tells that it is old.
+  const earliest = isMoved ? Math.min(sts, writtenAt) : writtenAt;
+  return since === 0 || (earliest >= since && writtenAt <= Date.now() + CLOCKS_MS);
 }
 
 export function resending(c: Client): ResendingMembers {
