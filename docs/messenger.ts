@@ -601,7 +601,13 @@ async function start(): Promise<void> {
   }
   form.onsubmit = (event) => {
     event.preventDefault();
-    attempt(enter);
+    // A second click would sign a second device in, and both would write the same record.
+    form.inert = true;
+    attempt(() =>
+      enter().finally(() => {
+        form.inert = false;
+      }),
+    );
   };
 }
 

@@ -199,7 +199,8 @@ test('the guide’s messenger works in a browser', {
   const signIn = async (page: Page, name: string) => {
     await page.fill('[name=name]', ` ${name}@Localhost`);
     await page.fill('[name=password]', 'a long password');
-    await page.click('button');
+    // He is in a hurry.
+    await page.dblclick('button');
   };
   const serve = async (page: Page) => {
     // The page has to come from the homeserver's own address: it answers no others.
