@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, createServer } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { Call, type CallOptions, parseRelay, takeCallTraffic } from '@tarvesk/client/call';
 import { randomBytes } from '@tarvesk/crypto/bytes';
@@ -141,15 +141,21 @@ test('a relay that sends more than relays carry is left before it fills the memo
   await left;
 });
 
-test('a hang-up ends a connection that is still being made', async () => {
+test('a hang-up ends a connection that is still being made', async (t) => {
+  const silent = createServer().listen(0, '127.0.0.1');
+  t.after(() => silent.close());
+  await once(silent, 'listening');
   const call = new Call({
     callId: 'c1',
     mediaKey: randomBytes(32),
-    relays: ['ws://127.0.0.1:1/', 'ws://10.255.255.1/'],
+    relays: [`stealth://127.0.0.1:${(silent.address() as AddressInfo).port}`],
+    relayPsk: 'shared',
   });
   const connecting = call.connect();
+  const [opened] = await once(silent, 'connection');
   call.hangup();
   await assert.rejects(connecting, /завершён/);
+  await once(opened.resume(), 'close');
   await assert.rejects(
     new Call({ callId: 'c1', mediaKey: randomBytes(32) }).connect(),
     /нет доступного relay/,

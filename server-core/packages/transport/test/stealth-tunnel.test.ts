@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { type AddressInfo, createServer, connect as open } from 'node:net';
 import { after, type TestContext, test } from 'node:test';
-import { connect } from 'node:tls';
+import { connect, createServer as createTlsServer } from 'node:tls';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
 import { connectStealth, DECOY_PAGE } from '@tarvesk/transport';
 import { createStealthServer, type StealthServerOptions } from '@tarvesk/transport/server';
@@ -117,6 +117,19 @@ test('an opening can be given up', async (t) => {
   const opening = connectStealth(options);
   giveUp.abort();
   await assert.rejects(opening, { name: 'AbortError' });
+});
+
+test('a link that was closed waits for nobody', async (t) => {
+  const hanging = createTlsServer({ ...tls, allowHalfOpen: true }).listen(0, '127.0.0.1');
+  t.after(() => hanging.close());
+  await once(hanging, 'listening');
+  const { port } = hanging.address() as AddressInfo;
+  const gone = Promise.withResolvers<void>();
+  const options = { host: '127.0.0.1', port, servername: '', psk: PSK, onFrame() {} };
+  const link = await connectStealth({ ...options, onClose: gone.resolve });
+  link.sendFrame(Buffer.from('ещё одно'));
+  link.close();
+  await gone.promise;
 });
 
 test('silent connections that fill the room keep nobody out, who may also come while they wait', async (t) => {

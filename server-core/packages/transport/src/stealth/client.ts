@@ -37,6 +37,7 @@ export const connectStealth: ConnectStealth = async (options) => {
       if (socket.writable) socket.write(encodeFrame(key, payload));
     },
     backlogBytes: () => socket.writableLength,
-    close: () => void socket.end(),
+    // The other side may hang, or be out of reach: its farewell is not waited for.
+    close: () => socket.destroySoon(),
   };
 };

@@ -52,6 +52,7 @@ const connect = async (
   address: RelayAddress,
   tunnel: TunnelSettings,
   on: RelayLinkEvents,
+  signal: AbortSignal,
 ): Promise<RelayLink> =>
   address.ws
     ? connectRelayWs(address.url, on.frame, on.closed)
@@ -62,6 +63,7 @@ const connect = async (
         servername: tunnel.coverName ?? '',
         onFrame: on.frame,
         onClose: on.closed,
+        signal,
       });
 
 /** A link that opens after the time is up, or after the signal, is closed at once. */
@@ -72,12 +74,14 @@ export async function openRelayLink(
   signal: AbortSignal,
 ): Promise<RelayLink> {
   signal.throwIfAborted();
-  const opening = connect(address, tunnel, on);
+  const givenUp = new AbortController();
+  const opening = connect(address, tunnel, on, givenUp.signal);
   try {
     const link = await within(OPEN_MS, unlessAborted(signal, opening));
     if (link) return link;
     throw new AppError('relay timeout', { code: 'no-relay' });
   } catch (error) {
+    givenUp.abort();
     opening.then((link) => link.close()).catch(() => {});
     throw error;
   }
