@@ -103,12 +103,12 @@ const MAX_REASON = 200;
 export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds) {
   const told = new BoundedMap<string, unknown>({ max: MAX_PEERS, ttlMs: HOUR_MS, now });
 
-  /** Such as a wrong clock, which only the operator can set right: until then everything waits. */
+  /** Such as a wrong clock, which only an operator can set right, or a proxy before a server that is off: everything waits. */
   function tellRefusal(domain: string, { status, data }: PeerAnswer): void {
-    const { error } = fieldsOf(data);
+    const { error = 'ответил не homeserver' } = fieldsOf(data);
     if (told.get(domain) === error) return;
     told.set(domain, error);
-    const reason = String(error ?? '').slice(0, MAX_REASON);
+    const reason = String(error).slice(0, MAX_REASON);
     log(
       `[federation] ⚠ сервер ${domain} не принимает запросы (${status}): ${reason.replace(/\p{C}/gu, ' ')}`,
     );
@@ -143,7 +143,7 @@ export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds)
 
   function outcomeOf(domain: string, path: string, answer: PeerAnswer): Outcome {
     const outcome = judge(path, answer);
-    if (outcome.kind === 'failed') tellRefusal(domain, outcome.answer);
+    if (outcome.kind === 'failed' || outcome.kind === 'silent') tellRefusal(domain, answer);
     return outcome;
   }
 

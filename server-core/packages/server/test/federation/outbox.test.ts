@@ -177,13 +177,19 @@ test('a notice that was judged is not tried again; one that met a wrong clock is
   assert.equal(outboxOf(home.store).length, 1, 'but an older one that comes through late does not');
 });
 
-test('an operator whose clock is wrong is told once why nothing gets through', async (t) => {
+test('an operator is told once why nothing gets through: his clock is wrong, or only a proxy answers', async (t) => {
   const { clock, resolver } = createNetwork();
   const home = await startHomeserver(t, { clock: { now: clock.now + DAY / 4 }, resolver }, 'home.test');
   const peer = await startHomeserver(t, { clock, resolver }, 'peer.test');
   const [from, to] = [home.user('ann'), peer.user('bob')];
-  for (const msgId of ['1', '2']) assert.equal((await home.deliver({ from, to, msgId })).queued, true);
-  assert.equal(home.lines.filter((line) => line.includes('peer.test') && line.includes('часы')).length, 1);
+  resolver['off.test'] = await serve(t, (_, response) => response.writeHead(502).end('<html>'));
+  for (const [who, domain, reason] of [
+    [to, 'peer.test', 'часы'],
+    ['bob:off.test', 'off.test', '(502)'],
+  ] as const) {
+    for (const msgId of ['1', '2']) assert.equal((await home.deliver({ from, to: who, msgId })).queued, true);
+    assert.equal(home.lines.filter((line) => line.includes(domain) && line.includes(reason)).length, 1);
+  }
 });
 
 test('a sender does not wait for a silent server, and what it takes late is not sent again', async (t) => {
