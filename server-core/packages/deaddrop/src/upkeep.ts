@@ -10,27 +10,27 @@ export interface UpkeepNeeds {
   store: Store;
   healer: Healer;
   settings: Pick<NodeSettings, 'sweepMs' | 'healMs'>;
-  print: (line: string) => void;
+  log: (line: string) => void;
 }
 
-export function upkeepJobs({ store, healer, settings: { sweepMs, healMs }, print }: UpkeepNeeds): Job[] {
+export function upkeepJobs({ store, healer, settings: { sweepMs, healMs }, log }: UpkeepNeeds): Job[] {
   async function sweep(): Promise<void> {
     await store.lookAtDisk();
-    if (store.fault) print(`[deaddrop] ⚠ ${store.fault}`);
+    if (store.fault) log(`[deaddrop] ⚠ ${store.fault}`);
     const { delBlobs, delAcks } = await store.sweep();
     if (delBlobs + delAcks > 0) {
-      print(`[deaddrop] уборка: −${delBlobs} протухших блобов, −${delAcks} старых ACK`);
+      log(`[deaddrop] уборка: −${delBlobs} протухших блобов, −${delAcks} старых ACK`);
     }
     const { blobs, mailboxes, bytes } = store.stats();
     if (blobs === 0) return;
     const size = (bytes / MIB).toFixed(1);
-    print(`[deaddrop] в очереди: ${blobs} сообщ. для ${mailboxes} получателей · ${size} МБ`);
+    log(`[deaddrop] в очереди: ${blobs} сообщ. для ${mailboxes} получателей · ${size} МБ`);
   }
 
   async function heal(): Promise<void> {
     const { backfilled, droppedAck, droppedSurplus } = await healer.healNext();
     if (backfilled + droppedAck + droppedSurplus === 0) return;
-    print(`[deaddrop] исцеление: +${backfilled} долив, −${droppedAck} доставлено, −${droppedSurplus} лишних`);
+    log(`[deaddrop] исцеление: +${backfilled} долив, −${droppedAck} доставлено, −${droppedSurplus} лишних`);
   }
 
   return [
