@@ -69,6 +69,7 @@ test('a call is offered, taken and ended, and the legs meet where the caller is'
   await until(() => heard.length > 0);
   await anna.hangupCall(BORIS, callId);
   assert.equal((await next(boris)).call.event, 'hangup');
+  assert.ok(call.hasEnded && taken.hasEnded);
   await assert.rejects(boris.acceptCall(ANNA, offer.call), { code: 'call-over' });
 });
 

@@ -46,9 +46,12 @@ export function callBook({ me, serverNow, now, hangUp }: CallBookOptions): CallB
   const unseen = new BoundedMap<string, true>({ max: MAX_ENDED, ttlMs: ENDED_MS });
   const keyOf = (peer: string, callId: string): string => `${peer}|${callId}`;
 
-  function close(peer: string, callId: string): void {
+  function close(peer: string, callId: string, reason = callOver()): void {
     ended.set(keyOf(peer, callId), true);
-    if (held.get(callId)?.peer === peer) held.delete(callId);
+    const call = held.get(callId);
+    if (call?.peer !== peer) return;
+    held.delete(callId);
+    call.end(reason);
   }
 
   const isOver = (peer: string, callId: string): boolean => ended.has(keyOf(peer, callId));
@@ -78,8 +81,7 @@ export function callBook({ me, serverNow, now, hangUp }: CallBookOptions): CallB
       return;
     }
     event.crossed = own.callId;
-    close(own.peer, own.callId);
-    own.end(new AppError('Собеседник уже звонит вам', { code: 'call-crossed' }));
+    close(own.peer, own.callId, new AppError('Собеседник уже звонит вам', { code: 'call-crossed' }));
     if (own.isUp) hangUp(own);
   }
 
@@ -111,8 +113,6 @@ export function callBook({ me, serverNow, now, hangUp }: CallBookOptions): CallB
       return;
     }
     close(peer, callId);
-    // A leg that the host has is the host's to end: its microphone is still running.
-    if (!call?.isUp) call?.end(callOver());
   }
 
   const heldOf = ({ call }: EventOf<'call'>): HeldCall | undefined => held.get(nonEmpty(call.callId) ?? '');
@@ -136,16 +136,9 @@ export function callBook({ me, serverNow, now, hangUp }: CallBookOptions): CallB
   function judgeTaken(event: EventOf<'call-taken'>): void {
     const { peer, callId, how, fromDevice } = event;
     if (!peer || !callId) return;
-    const call = held.get(callId);
-    if (call?.peer === peer) {
-      const isOurs = how === 'decline' || (me().deviceId ?? '') < (fromDevice ?? '');
-      if (isOurs) {
-        event._ignore = true;
-        return;
-      }
-      call.end(callOver());
-    }
-    close(peer, callId);
+    const isOurs = how === 'decline' || (me().deviceId ?? '') < (fromDevice ?? '');
+    if (isOurs && held.get(callId)?.peer === peer) event._ignore = true;
+    else close(peer, callId);
   }
 
   return {
