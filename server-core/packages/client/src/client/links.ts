@@ -14,6 +14,9 @@ function linkName(link: string): string | null {
   }
 }
 
+/** Links into private rooms add a token to the id. */
+export const withoutToken = (roomId: string): string => roomId.split('~', 1)[0] ?? '';
+
 export function parseJoinLink(link: string): { roomId: string; name: string | null } {
   const text = String(link);
   const raw = /[?&]join=([^&#]+)/.exec(text)?.[1] ?? /join[/#]([^?&#]+)/.exec(text)?.[1];

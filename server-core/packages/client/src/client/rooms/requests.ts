@@ -14,6 +14,7 @@ import {
 } from '@tarvesk/wire';
 import type { PermKey } from '../../room-rights/index.ts';
 import { attempt } from '../../util/attempt.ts';
+import { parseJoinLink, withoutToken } from '../links.ts';
 import { blobIds } from '../media/record.ts';
 import { wholeForm } from '../messages/edited-form.ts';
 import type { Client } from '../types/client.ts';
@@ -146,7 +147,14 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
     },
     setRoomRetention: (roomId, retention) => c.rooms.post('retention', { roomId, retention }),
     setRoomProfile: (roomId, fields) => c.rooms.change('profile', { roomId, ...fields }),
-    roomShare: (roomId) => c.rooms.get('share', { roomId }),
+    async roomShare(roomId) {
+      const reply = await c.rooms.get('share', { roomId });
+      // Sent in the user's name, it would bring his friends into somebody else's room.
+      const isOther = (link: string) => withoutToken(parseJoinLink(link).roomId) !== withoutToken(roomId);
+      if (textsOf([reply.link, reply.deepLink]).some(isOther))
+        throw new AppError('Сервер прислал ссылку в другую комнату', { code: 'untrusted' });
+      return reply;
+    },
     roomDiag: (roomId) => c.rooms.get('diag', { roomId }),
 
     async searchGroups(q) {

@@ -3,6 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
+import { withoutToken } from '../../links.ts';
 import type { Client } from '../../types/client.ts';
 import { isPublicChannel, isSharedKeyGroup, type RoomView, roomView } from '../room-view.ts';
 import { FROM_SERVER } from './held-key.ts';
@@ -117,8 +118,8 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
 
       viewOf(roomId, reply) {
         const room = roomView(reply);
-        // What is meant for one room must not be sealed for the readers of another. Links into private rooms add a token.
-        if (room.id !== roomId.split('~', 1)[0])
+        // What is meant for one room must not be sealed for the readers of another.
+        if (room.id !== withoutToken(roomId))
           throw new AppError('Сервер прислал другую комнату', { code: 'untrusted' });
         if (room.type === 'group') c.rooms.noteGroup(room.id);
         // It would be given the keys of a public channel, and need no signatures.
