@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { canonicalJson } from '@tarvesk/crypto/canonical-json';
 import { ed25519Verify, sha256 } from '@tarvesk/crypto/primitives';
+import { openSqlite } from '@tarvesk/platform';
 import { createRemoteJWKSet, jwtVerify } from 'jose';
 import * as oidc from 'openid-client';
 import { clientDevice } from '../client-device.ts';
@@ -90,6 +92,13 @@ test('an independent library signs people of two homeservers in to a public and 
     await assert.rejects(oidc.refreshTokenGrant(config, tokens.refresh_token ?? ''), {
       error: 'invalid_grant',
     });
+    const later = await oidc.fetchUserInfo(config, renewed.access_token, user.userId);
+    assert.equal(later.picture, info.picture);
+    const store = openSqlite(join(provider.folder, 'store.sqlite'), { readOnly: true });
+    const kept = store.prepare(`SELECT data FROM oauth WHERE kind = 'rtok'`).all();
+    store.close();
+    // They stay for ever.
+    assert.ok(kept.length > 0 && kept.every(({ data }) => !String(data).includes('image/png')));
     await oidc.tokenRevocation(config, renewed.access_token);
     await assert.rejects(oidc.fetchUserInfo(config, renewed.access_token, user.userId));
 

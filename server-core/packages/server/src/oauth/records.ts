@@ -89,6 +89,8 @@ export interface Grant {
   client_id: string;
   scopes: string[];
   profile: boolean;
+  /** As it was last passed, for the site's refresh tokens. */
+  picture?: string | null;
   firstAt: number;
   lastAt: number;
   count: number;

@@ -34,6 +34,7 @@ export function createLoginResult({ tables, issuer, now }: OAuthParts) {
       client_id,
       scopes: wordsOf(request.scope),
       profile: Boolean(request.profile),
+      picture: before?.picture ?? null,
       firstAt: before?.firstAt ?? now(),
       lastAt: now(),
       count: (before?.count ?? 0) + 1,

@@ -6,6 +6,7 @@ import type { Kept, Site } from '../records.ts';
 import { b64u, sha, sha256 } from '../secrets.ts';
 import { clientAuth } from './client-auth.ts';
 import { type Form, readForm } from './form.ts';
+import { grantId } from './grants.ts';
 import type { TokenFor } from './tokens.ts';
 
 interface Caller {
@@ -54,7 +55,10 @@ export function createTokenEndpoint({ tables, tokenFor, now }: OAuthParts & { to
     const user = token?._owner;
     if (!token || !user || token.client_id !== id) return invalidGrant();
     tables.refreshTokens.remove(name);
-    const { scope, profile } = token;
+    const { scope } = token;
+    // Former versions kept the picture with the token.
+    const picture = token.profile?.picture ?? tables.grants.get(grantId(user, id))?.picture ?? null;
+    const profile = token.profile && { ...token.profile, picture };
     return tokens({ user, clientId: id, scope, profile, alg: algOf(site) });
   }
 

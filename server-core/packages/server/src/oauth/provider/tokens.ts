@@ -2,6 +2,7 @@
 
 import { type PassedProfile, type Tables, wordsOf } from '../records.ts';
 import { b64u, rnd, sha, sha256 } from '../secrets.ts';
+import { grantId } from './grants.ts';
 import { jwt } from './jwt.ts';
 import type { Algorithm, SigningKeys } from './keys.ts';
 
@@ -59,14 +60,23 @@ export function createTokens({ tables, keys, issuer, now }: TokenNeeds) {
     return jwt(claims, alg, keys);
   }
 
+  /** Sites leave one for each login, for ever: the picture, most of its bytes, stands once, in the grant. */
+  function keepRefreshToken(token: string, { user, clientId, scope, profile }: Login): void {
+    const id = grantId(user, clientId);
+    const grant = tables.grants.get(id);
+    if (grant && profile && profile.picture !== (grant.picture ?? null))
+      tables.grants.change(id, grant, { picture: profile.picture });
+    const shared = { client_id: clientId, scope, profile: profile && { ...profile, picture: null } };
+    tables.refreshTokens.put(sha(token), shared, user);
+  }
+
   return function tokenFor(login: Login) {
     const { user, clientId, scope, profile } = login;
     const accessToken = rnd(32);
-    const shared = { client_id: clientId, scope, profile };
     const exp = now() + ACCESS_TTL * 1000;
-    tables.accessTokens.put(sha(accessToken), { ...shared, user, exp }, user);
+    tables.accessTokens.put(sha(accessToken), { client_id: clientId, scope, profile, user, exp }, user);
     const refreshToken = wordsOf(scope).includes('offline_access') ? rnd(32) : undefined;
-    if (refreshToken) tables.refreshTokens.put(sha(refreshToken), shared, user);
+    if (refreshToken) keepRefreshToken(refreshToken, login);
     return {
       access_token: accessToken,
       token_type: 'Bearer',
