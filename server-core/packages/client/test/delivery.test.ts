@@ -559,6 +559,22 @@ test('what the homeserver calls cut off is read to its end, however little has c
   assert.equal(events.filter(({ kind }) => kind === 'edit').length, 4);
 });
 
+test('what another own device changes does not overtake what it has sent, but keys come at once', async (t) => {
+  const { client, events, message, pass } = device(t);
+  const own = (msgId: string, more?: object) =>
+    envelope(msgId, msgId, { from: ANNA, selfsync: 'x', ...more });
+  const feed = [own('sent', { sp: BORIS }), own('edit', { sp: BORIS }), own('key')];
+  const rows = feed.map((env, i) => ({ envelope: env, seq: i + 1, at: Date.now() }));
+  client._get = async () => ({ messages: rows });
+  client.link.leaveToInbox();
+  for (const row of rows.slice(1)) message(row.seq, row.envelope);
+  await pass(5000);
+  assert.deepEqual(
+    events.map(({ msgId }) => msgId),
+    ['key', 'sent', 'edit'],
+  );
+});
+
 test('a new request for a room key confirms none of those that are still to come', async (t) => {
   const { client, acks } = device(t);
   client.grantKeysTo = async () => 1;

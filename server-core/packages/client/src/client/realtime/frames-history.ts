@@ -28,11 +28,12 @@ export function historyFrames(c: Client) {
         c.link.leaveToInbox();
         return;
       }
-      const { selfsync, from, kind } = row.envelope;
+      const { selfsync, from, kind, sp, roomId } = row.envelope;
       // Without acknowledgements no frame tells of a longer backlog, so every row counts.
       const isOwn = Boolean(selfsync) && from === c.userId && c.delivery.acknowledges();
-      // The inbox may be waiting for this very key.
-      const isFree = isOwn || kind === 'ek-share';
+      // The inbox may be waiting for this very key. What names a chat must not overtake the message that it changes.
+      const isKey = kind === 'ek-share' || (isOwn && !sp && !roomId);
+      const isFree = isKey || (isOwn && isNext(row.seq));
       if (!isFree && !c.envelopes.isSeen(row.envelope) && mustWait(row.seq)) c.link.leaveToInbox();
       else c.delivery.takeRow(row, { inOrder: isNext(row.seq) });
     },
