@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { ekDeriveFor, ekEncrypt, ekNewKey } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, listOf } from '@tarvesk/wire';
@@ -114,6 +115,8 @@ test('the keys that texts wait for are asked for together, at each connect', asy
       sent('ek-request').map(({ req }) => new Set(fieldsOf(req).ids as string[])),
       Array(asked).fill(new Set(ids)),
     );
+    // What is still being asked is not asked twice.
+    await nextTurn();
     const later = bob.epoch.now() + 31_000;
     bob.epoch.now = () => later;
   }

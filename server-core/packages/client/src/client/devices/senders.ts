@@ -14,8 +14,11 @@ import type { Devices } from './types.ts';
 const ASK_EVERY_MS = 5000;
 /** For each user. */
 const KNOWN_MAX = 50;
-/** Who writes chooses whose keys are looked up: another homeserver that names many users, and then is silent, holds up only its own. */
-const LOOK_UPS = { places: 16, isLong: true };
+/**
+ * Who writes chooses whose keys are looked up: another homeserver that names many users, and then is silent, holds up only its own.
+ * Of these places it gets four at most; browsers have six connections for everything.
+ */
+const LOOK_UPS = { places: 32, isLong: true };
 
 /** Whoever writes may have invented his name, but not his homeserver's. */
 export const ownerOf = (userId: string): Owner => senderOf(homeOf(userId), userId);
