@@ -185,10 +185,10 @@ test('who has a copy of what a device has stored is thrown out by that device', 
   const copy = TarveskClient.fromState({ ...phone.serializeState(), baseUrl, homeBase: baseUrl });
   await copy.endOtherLogins();
   await assert.rejects(copy.changePassword('a guess', 'mine now'), { code: 'wrong-password' });
-  // The second time as if the answer had been lost.
-  for (const _try of [1, 2]) await phone.changePassword(PASSWORD, 'a new password');
+  // As after a second click.
+  await Promise.all([1, 2].map(() => phone.changePassword(PASSWORD, 'a new password')));
   await assert.rejects(copy.accountDeletionStatus(), { status: 401 });
-  await until(() => connections() === 3);
+  await until(() => connections() > 1 && phone.link.isOnline);
   assert.ok(events.every(({ kind }) => kind !== 'session-revoked') && !phone.net.isAuthLost);
   assert.equal(server.store.getToken(phone.token)?.deviceId, 'phone');
 });

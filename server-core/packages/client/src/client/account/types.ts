@@ -1,4 +1,5 @@
 /** The account on its homeserver: sign-in, password and recovery. */
+import type { inTurn } from '@tarvesk/basics';
 import type { PasswordKeys } from '@tarvesk/crypto';
 import type { Fields } from '@tarvesk/wire';
 import type { HexPair, PgpKeyPair, PublicBundle } from '../types/keys.ts';
@@ -90,6 +91,9 @@ export interface Account {
    * the homeserver answers.
    */
   offersAuthV2(): Promise<boolean>;
+
+  /** For what gives this device another token. */
+  inTurn: ReturnType<typeof inTurn>;
 
   /** Without the host: what it has not seen it can't have changed. */
   readPrivacy(): Promise<Fields>;
