@@ -105,9 +105,10 @@ export function roomComparison(c: Client): RoomComparison {
       c.rooms.marks.change(roomId, () => now);
     }
 
-    /** For posts alone. */
+    /** For posts alone: whether something is gone takes two answers. */
     async function askForGaps(ids: ReadonlySet<string>, marks: RoomMarks['rooms']): Promise<RoomMarks> {
       const { rooms, silent } = await c.rooms.marksAtHome([...ids]);
+      if (rooms.size + silent.size < ids.size) soon(0);
       const now = Array.from(
         rooms,
         ([id, mark]) => [id, { ...mark, first: marks.get(id)?.first ?? 0 }] as const,
@@ -117,18 +118,16 @@ export function roomComparison(c: Client): RoomComparison {
 
     /** None where no others could hold them up. */
     function roomsHere(): string[] {
-      const ids = [...(c.roomMarks?.keys() ?? [])];
+      const ids = c.roomMarks ? [...c.rooms.marks.all().keys()] : [];
       const here = ids.filter((id) => homeOf(id) === homeOf(c.userId));
       return here.length < ids.length ? here : [];
     }
 
-    async function look(gaps: ReadonlySet<string> | null, isAllNext = false): Promise<void> {
+    async function look(gaps: ReadonlySet<string> | null): Promise<void> {
       // As it is now: what comes live until they have answered is no sign that a homeserver was restored.
       const marks = c.rooms.marks.all();
       const known = gaps ? [] : c.roomMarks ? [...marks.keys()] : heardOf();
       const { rooms, silent } = await (gaps ? askForGaps(gaps, marks) : askAll(known));
-      // Whether a room is gone takes two answers.
-      if (gaps && !isAllNext && rooms.size + silent.size < gaps.size) soon(0);
       const first = c.roomMarks ? UNKNOWN : await firstMark();
       if (visit.isOver) return;
       const isIn = (id: string): boolean => rooms.has(id) || silent.has(id);
@@ -159,7 +158,7 @@ export function roomComparison(c: Client): RoomComparison {
       wanted = new Set();
       // The answer for all rooms waits for silent homeservers.
       const here = gaps ? [] : roomsHere();
-      if (here.length > 0) await look(new Set(here), true).catch(() => {});
+      if (here.length > 0) await look(new Set(here)).catch(() => {});
       await look(gaps).catch(() => {
         isOwed = true;
       });
