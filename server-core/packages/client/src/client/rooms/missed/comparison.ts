@@ -108,7 +108,7 @@ export function roomComparison(c: Client): RoomComparison {
     /** For posts alone: whether something is gone takes two answers. */
     async function askForGaps(ids: ReadonlySet<string>, marks: RoomMarks['rooms']): Promise<RoomMarks> {
       const { rooms, silent } = await c.rooms.marksAtHome([...ids]);
-      if (rooms.size + silent.size < ids.size) soon(0);
+      if (rooms.size + silent.size < ids.size) soon(SILENT_MS);
       const now = Array.from(
         rooms,
         ([id, mark]) => [id, { ...mark, first: marks.get(id)?.first ?? 0 }] as const,
