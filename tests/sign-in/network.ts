@@ -21,6 +21,7 @@ export async function signInNetwork(t: TestContext): Promise<Network> {
   const [providerPort = 0, homePort = 0] = await freePorts(2);
   const issuer = `http://127.0.0.1:${providerPort}`;
   const env = {
+    TARVESK_ADMIN: 'root',
     TARVESK_OAUTH_PROVIDER_DOMAIN: PROVIDER,
     TARVESK_RESOLVER: JSON.stringify({ [PROVIDER]: issuer, [HOME]: `http://127.0.0.1:${homePort}` }),
   };

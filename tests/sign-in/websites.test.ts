@@ -8,7 +8,7 @@ import { openSqlite } from '@tarvesk/platform';
 import { createRemoteJWKSet, jwtVerify } from 'jose';
 import * as oidc from 'openid-client';
 import { clientDevice } from '../client-device.ts';
-import { eventually, type Json } from '../homeserver-process.ts';
+import { eventually, type Json, type User } from '../homeserver-process.ts';
 import { agree, signInNetwork, typeAddress, visit } from './network.ts';
 
 const BACK = 'http://localhost:1/back';
@@ -114,7 +114,7 @@ test('an independent library signs people of two homeservers in to a public and 
   }
 });
 
-test('whoever is thrown out of an account is signed out of the websites, too', async (t) => {
+test('who is thrown out of an account, and whose account has ended, is signed out of the websites, too', async (t) => {
   const { issuer, provider, home } = await signInNetwork(t);
   for (const server of [provider, home]) {
     const [oldAuthKey, newAuthKey] = ['a'.repeat(64), 'b'.repeat(64)];
@@ -129,24 +129,39 @@ test('whoever is thrown out of an account is signed out of the websites, too', a
     const client = { client_id: String(site.client_id), client_secret: String(site.client_secret) };
     const query = { client_id: client.client_id, redirect_uri: BACK, response_type: 'code', scope: SCOPE };
     const address = new URL(`${issuer}/oauth/authorize?${new URLSearchParams(query)}`);
-    const code = (await visit(issuer, address, thief)).searchParams.get('code') ?? '';
     const exchange = async (form: Record<string, string>): Promise<Json> => {
       const body = new URLSearchParams({ ...client, ...form });
       return (await fetch(`${issuer}/oauth/token`, { method: 'POST', body })).json();
     };
-    const tokens = await exchange({ grant_type: 'authorization_code', code, redirect_uri: BACK });
-    const isIn = async () => {
+    const enter = async (user: User): Promise<Json> => {
+      const code = (await visit(issuer, address, user)).searchParams.get('code') ?? '';
+      return exchange({ grant_type: 'authorization_code', code, redirect_uri: BACK });
+    };
+    const isIn = async (tokens: Json) => {
       const headers = { authorization: `Bearer ${tokens.access_token}` };
       return (await fetch(`${issuer}/oauth/userinfo`, { headers })).ok;
     };
-    assert.ok(await isIn());
+    const tokens = await enter(thief);
+    assert.ok(await isIn(tokens));
     const leave = await agree(issuer, address, thief);
     await owner.call('change-password', { oldAuthKey, newAuthKey, revokeOthers: true });
-    await eventually(isIn, (still) => !still);
+    await eventually(
+      () => isIn(tokens),
+      (still) => !still,
+    );
     const refresh = { grant_type: 'refresh_token', refresh_token: String(tokens.refresh_token) };
     assert.equal((await exchange(refresh)).error, 'invalid_grant');
     await assert.rejects(leave(), 'nor is he when his browser comes late');
     assert.equal(((await owner.call('oauth/grants', {})).grants as Json[]).length, 1, 'he sees where it was');
+
+    const last = await enter(owner);
+    assert.ok(await isIn(last));
+    const root = await server.register('root');
+    await root.call('admin/delete-user', { userId: owner.userId });
+    await eventually(
+      () => isIn(last),
+      (still) => !still,
+    );
   }
 });
 

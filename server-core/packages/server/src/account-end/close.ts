@@ -2,6 +2,7 @@
 import { errorMessage, joined } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { fieldsOf } from '@tarvesk/wire';
+import { leaveSites } from '../accounts/end-others.ts';
 import { chatNamed } from '../storage/index.ts';
 import type { Tombstone } from '../store/index.ts';
 import type { AccountEndNeeds } from './types.ts';
@@ -58,6 +59,7 @@ export function createCloser(needs: AccountEndNeeds) {
       const why = reason === 'legacy' ? 'account-legacy' : 'account-deleted';
       live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at, reason: why });
       pushWake.forgetPush(userId);
+      leaveSites(needs, userId);
       if (!memorial) {
         if (typeof mediaId === 'string') storage.removeAll([mediaId], userId);
         void storage.removeOfChat(chatNamed(userId), at);

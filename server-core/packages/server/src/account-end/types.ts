@@ -5,7 +5,17 @@ import type { Services } from '../services.ts';
 export interface AccountEndNeeds
   extends Pick<
     Services,
-    'cfg' | 'store' | 'storage' | 'rules' | 'live' | 'pushWake' | 'delivery' | 'now' | 'isEnding' | 'log'
+    | 'cfg'
+    | 'federation'
+    | 'store'
+    | 'storage'
+    | 'rules'
+    | 'live'
+    | 'pushWake'
+    | 'delivery'
+    | 'now'
+    | 'isEnding'
+    | 'log'
   > {
   /** Trustees would wait for ever for an owner who has left otherwise, and owners rely on a trustee who has left. */
   readonly legacy: {
