@@ -98,6 +98,10 @@ test('an heir opens the archive, and the owner learns whether there is one', asy
   ];
   await owner.legacySet({ trustees, give: { archive: true } });
   const seal = () => owner.legacySeal(heir.userId, 'letter', { includeArchive: true });
+  // Only the homeserver has shown whose the keys are.
+  await assert.rejects(seal(), { code: 'key-changed' });
+  await owner.getSafetyNumber(heir.userId);
+  await owner.markVerified(heir.userId);
   assert.equal((await seal()).archive, false);
   await owner.driveBackupHistory(['a life']);
   assert.equal((await seal()).archive, true);

@@ -381,10 +381,9 @@ test('whoever takes the place of a contact learns nothing that was written befor
     return liar.requests.some(({ route }) => route === 'rooms/send');
   };
   assert.equal(await sendsOwed(), false);
-  await assert.rejects(
-    alice.client.legacySeal(BOB, 'letter', { includeArchive: true }),
-    /Ключ собеседника сменился/,
-  );
+  await assert.rejects(alice.client.legacySeal(BOB, 'letter', { includeArchive: true }), {
+    code: 'key-changed',
+  });
 
   for (const [name, skew, writtenAt, reason] of [
     ['written while the homeserver’s clock was ahead', hour, sts + hour, 'key-changed'],
@@ -423,7 +422,7 @@ test('a new device gives nobody in the name of a contact what older ones have wr
   const again = await tablet.client.resendText(BOB, 'm1', 'old secret', null, { sts });
   assert.equal(again.reason, 'key-changed');
   const sealed = tablet.client.legacySeal(BOB, 'letter', { includeArchive: true });
-  await assert.rejects(sealed, /сверьте код безопасности/);
+  await assert.rejects(sealed, { code: 'key-changed' });
   assert.ok(!liar.requests.some(({ route }) => route === 'send'));
 
   liar.lie = lie;

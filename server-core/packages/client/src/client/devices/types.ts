@@ -58,6 +58,8 @@ export interface Devices {
   /** The fingerprint of the root in use; empty for whom nobody has shown yet. */
   rootOf(userId: string): string;
   isCompared(userId: string): boolean;
+  /** The user has compared or accepted his keys: they are not the homeserver's word alone. */
+  isSpokenFor(userId: string): boolean;
   /** Only the homeserver has shown him, to this device, and the key backup hasn't named him. */
   isNewcomer(userId: string): boolean;
   /** The homeserver shows another root than the compared one. */

@@ -118,6 +118,7 @@ export function contacts(c: Client) {
     devices: {
       rootOf: (userId) => (userId === c.userId ? c.fingerprint : contactOf(userId).root) ?? '',
       isCompared: (userId) => contactOf(userId).by === 'compared',
+      isSpokenFor: (userId) => contactOf(userId).by !== 'shown',
       isNewcomer: (userId) => contactOf(userId).isNewcomer,
       isBlocked: (userId) => contactOf(userId).refused.length > 0,
 
