@@ -5,7 +5,7 @@ import type { Services } from '../services.ts';
 import type { AccountNeeds } from './needs.ts';
 
 /** Call it in one transaction with what the others must not undo. What it gives tells them. */
-export function endOthers(needs: AccountNeeds, userId: string, token: string | null): () => void {
+export function endOthers(needs: AccountNeeds, userId: string, token: string): () => void {
   const { store, live, pushWake, now } = needs;
   store.revokeTokens(userId, token);
   store.endSiteLogins(userId);

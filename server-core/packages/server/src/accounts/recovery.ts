@@ -108,7 +108,7 @@ export function createRecovery(needs: AccountNeeds) {
         store.setPassword(userId, { ...credential, authV });
         store._updateAccount(userId, { isKeyBackupStale: true });
         store.keepThrownOut(userId, token);
-        const tellOthers = endOthers(needs, userId, null);
+        const tellOthers = endOthers(needs, userId, token);
         store.putToken(token, userId, former);
         const undone = undoOthers(needs, userId, phrase.hash);
         phrases.noteOpened(userId, token);

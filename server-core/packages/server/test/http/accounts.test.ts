@@ -219,6 +219,11 @@ test('recovery by phrase replaces the password and ends every other login', asyn
   assert.equal(await outcome(post('login', { userId, password: PASSWORD })), '401 wrong-password');
   assert.equal(await outcome(post('login', { userId, password: newPassword })), 200);
 
+  server.store.bindTokenDevice(body.token, 'phone');
+  await post('push/register', { deviceId: 'phone', endpoint: 'https://push.test/phone' }, body.token);
+  assert.equal(await outcome(recover({ formerToken: body.token })), 200);
+  assert.match(server.store._meta(`wake:${userId}`) ?? '', /phone/, 'it is woken as before');
+
   server.store.putTombstone(userId);
   assert.equal(await outcome(recover({})), '410 user-deleted');
 });
