@@ -204,6 +204,12 @@ test('the card of a link leads where the link does', async () => {
     ...preview,
     url: 'https://bank.example/',
   });
+
+  const video = { title: 'Песня', videoId: 'abc-DEF_123' };
+  office.intercept = (path) => (path === 'link-preview' ? { preview: video } : undefined);
+  const url = `https://video.example/watch?v=${video.videoId}`;
+  assert.deepEqual(await anna.linkPreview(url), { ...video, url });
+  assert.equal(await anna.linkPreview('https://video.example/watch?v=another'), null, 'it would play there');
 });
 
 test('a homeserver without link cards is asked once in each connection', async () => {
