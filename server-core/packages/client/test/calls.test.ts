@@ -112,6 +112,12 @@ test('an offer that nobody can answer any more is a missed call', async (t) => {
   signals(boris);
   await offer('44444444');
   assert.deepEqual(late(), [true], 'the hang-up came first');
+  // It restarted after a power cut, and writes no other time on what it brings.
+  const behind = Date.now() - 1_800_000;
+  boris.heardAt = Date.now();
+  boris.net.noteDate(new Response(null, { headers: { date: new Date(behind).toUTCString() } }));
+  await offer('55555555');
+  assert.equal(signals(boris, behind)[0]?.late, undefined, 'the homeserver’s clock is behind');
 });
 
 test('when both call each other, one call stands', async (t) => {

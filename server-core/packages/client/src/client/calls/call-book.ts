@@ -22,7 +22,6 @@ export interface CallBookOptions {
   readonly me: () => { userId: string; deviceId: string | null };
   /** The homeserver's clock, which has stamped the stored rows. */
   readonly serverNow: () => number;
-  readonly now: () => number;
   /** Tells the peer that an own call is over. */
   hangUp(call: HeldCall): void;
 }
@@ -39,7 +38,7 @@ export interface CallBook {
 
 export const callOver = (): Error => new AppError('Звонок уже завершён', { code: 'call-over' });
 
-export function callBook({ me, serverNow, now, hangUp }: CallBookOptions): CallBook {
+export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
   const held = new BoundedMap<string, HeldCall>({ max: MAX_HELD });
   const ended = new BoundedMap<string, true>({ max: MAX_ENDED, ttlMs: ENDED_MS });
   /** Calls of which the host was told nothing. */
@@ -60,7 +59,7 @@ export function callBook({ me, serverNow, now, hangUp }: CallBookOptions): CallB
     if (isOver(peer, callId)) return true;
     if (at && serverNow() - at > STORED_MS) return true;
     const ts = numberOr(call.ts, 0);
-    return ts > 0 && now() - ts > WRITTEN_MS;
+    return ts > 0 && serverNow() - ts > WRITTEN_MS;
   }
 
   const unansweredTo = (peer: string): HeldCall | undefined =>

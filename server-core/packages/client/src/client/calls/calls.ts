@@ -17,8 +17,7 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
   const meeting = callRelays(c);
   const book = callBook({
     me: () => c,
-    serverNow: () => Date.now() + (c.skewMs ?? 0),
-    now: () => c.nowMs(),
+    serverNow: () => c.net.serverNow(),
     hangUp: ({ peer, callId }) => void c.hangupCall(peer, callId).catch(() => {}),
   });
 

@@ -29,7 +29,7 @@ export function catchUp(
     markConnecting() {
       c.delivery.isCaughtUp = false;
       startedAt = Date.now();
-      connectedAt = c.nowMs();
+      connectedAt = c.net.serverNow();
       bumpedAt = 0;
       endAfter(OPEN_MS);
     },

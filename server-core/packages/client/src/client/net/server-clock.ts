@@ -33,6 +33,8 @@ export function serverClock(c: Client) {
     },
 
     net: {
+      serverNow: () => Date.now() + (Number.isNaN(last) ? (c.skewMs ?? 0) : last),
+
       follow(writtenAt) {
         const latest = Math.max(now(), Date.now()) + CLOCKS_MS;
         if (writtenAt > latest) return;
@@ -42,12 +44,12 @@ export function serverClock(c: Client) {
       noteDate(response) {
         const sample = Date.parse(response.headers.get('date') ?? '') - Date.now();
         if (Number.isNaN(sample)) return;
+        const isAgreed = Math.abs(sample - last) < AGREE_MS;
+        last = sample;
         // A small computer that was without power tells an old time at first: new texts would stand among old ones.
         const earliest = c.heardAt - HOMES_CLOCKS_MS - CLOCKS_MS;
         if (Date.now() + sample < earliest && c.heardAt <= Date.now() + CLOCKS_MS) return;
         const known = c.skewMs ?? 0;
-        const isAgreed = Math.abs(sample - last) < AGREE_MS;
-        last = sample;
         if (isAgreed && Math.abs(sample - known) > CLOCKS_MS) c.skewMs = sample;
         // Hosts delete by this clock: a single wrong answer must not move it by months.
         else if (Math.abs(sample - known) < LEAP_MS) c.skewMs = smooth(c.skewMs, sample);

@@ -46,6 +46,8 @@ export interface Net {
   /** The line answers. */
   settleTimeout(): void;
   noteDate(response: Response): void;
+  /** The clock by which the homeserver stamps what it stores, however wrong it is. */
+  serverNow(): number;
   /** A message of this time was read: it is no earlier now, and what is written from now on comes later. */
   follow(writtenAt: number): void;
   noteRtt(ms: number): void;
