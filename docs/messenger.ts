@@ -506,7 +506,12 @@ function messenger(
   };
   compare.onclick = () => attempt(() => compareKeys(peer.value));
   phrase.onclick = () => attempt(() => renewPhrase(prompt('Your password') ?? ''));
-  out.onclick = () => attempt(() => leave(true, () => client.revokeDevice()));
+  out.onclick = () => {
+    // Nobody else has these.
+    const isLost = messages.some(({ edited, state = 'read' }) => edited || UNDERWAY.indexOf(state) < 1);
+    if (isLost && !confirm('Something was not sent. Sign out all the same?')) return;
+    attempt(() => leave(true, () => client.revokeDevice()));
+  };
   window.onfocus = draw;
 
   const reached = new Map<string, number>();

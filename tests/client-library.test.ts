@@ -304,6 +304,16 @@ test('the guide’s messenger works in a browser', {
   await anna.getByText('asks who you are').waitFor({ state: 'detached' });
   while (!(await leave().catch(() => null))?.searchParams.get('code')) await sleep(20);
 
+  // Nobody else has what he wrote on the train: he stays, since the browser says no for him.
+  await phone.route('**/client/v1/send*', (route) => route.abort());
+  await phone.fill('[name=text]', 'A tunnel');
+  await phone.press('[name=text]', 'Enter');
+  await line(phone, 'A tunnel Keine Verbindung').waitFor();
+  await phone.getByText('Sign out').click();
+  await phone.unroute('**/client/v1/send*');
+  await line(phone, 'A tunnel').getByText('Repeat').click();
+  await line(phone, 'A tunnel read').waitFor();
+
   // Who uses the computer next finds nothing of this, however slow the line was.
   await phone.route('**/devices?*', (route) => sleep(500).then(() => route.continue()));
   await phone.getByText('Sign out').click();
