@@ -64,11 +64,11 @@ export function recovery(c: Client) {
       const recovery = {
         userId: c.userId,
         seedAuth: c.account.seedAuth(phrase),
-        formerToken: c.token ?? undefined,
         ...(keys ? { newAuthKey: keys.authKey } : { newPassword }),
       };
       const reply = await withoutLink(c, async () => {
-        const reply = await c._post(`${CLIENT}recover-seed`, recovery, false);
+        const formerToken = c.token ?? undefined;
+        const reply = await c._post(`${CLIENT}recover-seed`, { ...recovery, formerToken }, false);
         const seedKey = deriveKeyFromPassword(normalizeMnemonic(phrase), c.userId);
         c.account.importSecret(openSecret(seedKey, textOr(reply.seedBackup, '')));
         enterSession(c, reply, 'known', keys ? 2 : 1);
