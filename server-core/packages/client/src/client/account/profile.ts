@@ -49,7 +49,10 @@ export interface ProfileMembers {
   listChats(): Promise<StoredChat[]>;
   /** Links to a contact; without a user to oneself. */
   contactShare(userId?: string | null): Promise<Fields>;
-  /** An HTTPS address that is called, without content, when something waits for this device. */
+  /**
+   * An HTTPS address that is called, without content, when something waits for this device. Name it at each start and after each
+   * sign-in: it ends with the login.
+   */
   registerPush(endpoint?: string | null): Promise<Fields>;
   unregisterPush(): Promise<Fields>;
 }
