@@ -17,7 +17,7 @@ export function createAdministrators(needs: AdministrationNeeds) {
     grant(value: unknown, by: string, token: string) {
       const userId = known(value, 'Пользователь не найден (сначала он должен зарегистрироваться)');
       // Whoever has stolen his password could have the new one delete his account.
-      assertSettled(needs, by, token, 'Назначение администратора');
+      assertSettled(needs, by, token, 'Выдача прав администратора');
       const tell = store._tx(() => {
         store.setAdmin(userId, true);
         // It may be the doing of somebody at one administrator's browser.
