@@ -20,8 +20,8 @@ const HELD = 256 * 1024 * 1024;
 export const UNFINISHED = 64 * 1024 * 1024;
 /** Less is not worth counting. */
 const NOTABLE_BYTES = 64 * 1024;
-/** Whoever changes networks comes again, while his old leg still seems to be there. */
-const SILENT_MS = 10_000;
+/** Whoever changes networks comes again, while his old leg still seems to be there. One in use is heard every 2 s. */
+const SILENT_MS = 5000;
 /** A leg that sends more ends: voice and picture are some 110, and each frame is a write to every other leg. */
 const FRAMES_A_SECOND = 4000;
 /** One packet may bring thousands: the rest of them lets others go first. */

@@ -21,10 +21,10 @@ test('a newcomer to a full call takes the place of a leg that has long been sile
   const table = createCallTable<Leg, string>({ maxLegs: 2, now: () => now });
   const [first, second, third, fourth] = [new Leg(), new Leg(), new Leg(), new Leg()];
   assert.ok(table.join('c', first) && table.join('c', second));
-  now = 9_999;
+  now = 4_999;
   assert.equal(table.join('c', third), false);
   table.forward(second, 'слышно?');
-  now = 10_000;
+  now = 5_000;
   assert.equal(table.join('c', third), true);
   assert.deepEqual([first.closed, second.closed], [true, false]);
   table.forward(first, 'из прошлого');
