@@ -125,13 +125,18 @@ const attempt = (work: () => Promise<unknown>): void => {
   });
 };
 
-/** Asks until one of the answers was clicked, or the question is taken back by its result. */
+/** Asks until one of the answers has succeeded, or the question is taken back by its result. */
 function ask(question: string, answers: Record<string, () => Promise<unknown>>): () => void {
   const box = show('p', questions, { textContent: question });
   for (const [textContent, answer] of Object.entries(answers)) {
     const onclick = () => {
-      box.remove();
-      attempt(answer);
+      box.hidden = true;
+      attempt(async () => {
+        await answer().finally(() => {
+          box.hidden = false;
+        });
+        box.remove();
+      });
     };
     show('button', box, { textContent, onclick });
   }

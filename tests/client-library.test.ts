@@ -252,6 +252,9 @@ test('the guide’s messenger works in a browser', {
   await caller.register('a long password', { neverSendPassword: true });
   await caller.publishDevice();
   await caller.callOffer('anna:localhost', { callId: 'a'.repeat(16), mediaKey: 'b'.repeat(64) });
+  await anna.routeWebSocket(/relay$/, (relay) => relay.close());
+  await anna.getByText('Accept', { exact: true }).click();
+  await anna.getByText('No relay answers').waitFor();
   await anna.getByText('eve:localhost is calling').waitFor();
   await caller.hangupCall('anna:localhost', 'a'.repeat(16));
   await anna.getByText('eve:localhost is calling').waitFor({ state: 'detached' });
