@@ -73,6 +73,15 @@ test('files outlive the homeserver of their author, and go with their message or
     );
   }
 
+  // Nobody there is in the group any more when its owner deletes this one.
+  const last = await bob.client.sendRoomAttachment(group, photo, PHOTO);
+  const atAnn = await received(ann, String(last.mediaId));
+  const isAtAnn = async () => (await ann.client.mediaHead(atAnn)).present;
+  await eventually(isAtAnn, (has) => has);
+  await ann.client.leave(group);
+  await bob.client.deleteMessage(String(last.msgId), group);
+  await eventually(isAtAnn, (has) => !has);
+
   // One copy there may be for two chats.
   const both = await ann.client.uploadBlob(photo, PHOTO.mime);
   const carl = await two.device('carl:two.test', 'phone');

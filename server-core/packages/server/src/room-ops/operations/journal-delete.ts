@@ -3,7 +3,7 @@ import { inChunks } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { asText } from '@tarvesk/wire';
 import { canModerate, participantsOf, unpinGone } from '../../rooms/index.ts';
-import { isSecOwner } from '../../sections/index.ts';
+import { isSecOwner, secKeyRoom } from '../../sections/index.ts';
 import { authorOf } from '../../store/index.ts';
 import {
   change,
@@ -48,7 +48,7 @@ export const journalDelete: RoomOps = (needs) => {
       const msgId = asText(params.msgId);
       const found = store.getChannelPost(room.id, msgId);
       if (!found) return refuse(404, NO_MESSAGE);
-      const { from: editor, sec } = found.post;
+      const { from: editor, sec, sk, epoch = 1 } = found.post;
       const from = authorOf(found.post);
       // Sections that were stored by earlier versions keep the names of owners who left.
       const ownsSection = isPart && isSecOwner(room, sec, me);
@@ -63,10 +63,12 @@ export const journalDelete: RoomOps = (needs) => {
       // Their own devices have copies of what they wrote.
       for (const writer of new Set([from, editor]))
         if (writer && rules.isLocal(writer)) store.takeAway(writer, msgId, room.id);
-      // His homeserver has the files, also when he has left.
-      const author = from && !rules.isLocal(from) ? [from] : [];
+      // The homeservers of all who could open it have its files, also when they have left.
+      const keyRoom = sk && sec ? secKeyRoom(room.id, sec) : room.id;
+      const readers = room.gk ? store.channelKeyHolders(keyRoom, epoch) : [];
+      const away = [from ?? [], readers].flat().filter((user) => !rules.isLocal(user));
       const told = participantsOf(room);
-      tellDeleted(needs, { roomId: room.id, msgId, gone: true, after }, [...new Set([...told, ...author])]);
+      tellDeleted(needs, { roomId: room.id, msgId, gone: true, after }, [...new Set([...told, ...away])]);
       return ok({ ok: true, msgId, affected: told.length });
     }),
   };
