@@ -421,11 +421,7 @@ function messenger(
     };
     ask(`${WARNINGS[event]} ${name} Was it you?`, {
       Yes: settle,
-      'No: throw all others out': () =>
-        change().catch((error) => {
-          warn(warning);
-          throw error;
-        }),
+      'No: throw all others out': change,
     });
   }
 

@@ -356,6 +356,9 @@ test('the guide’s messenger works in a browser', {
   await signIn(anna, 'anna');
   await anna.getByText('nobody:localhost').click();
   await line(anna, 'A poem').waitFor();
+  // He is asked for a password, and gives none: the question comes back, once.
+  await stranger.getByText('No: throw all others out').click();
+  await anna.locator('#notice', { hasText: /./ }).waitFor();
   await stranger.waitFor();
   await anna.fill('[name=peer]', 'boris:localhost');
   await anna.locator('[name=peer]').blur();
