@@ -3,9 +3,9 @@
  * `<script type="module" src="messenger.js">`.
  *
  * What each messenger has to get right, and where: a text is stored before it is sent (`send`) and sent again after the page
- * was closed or the line was down (`sendWaiting`); one tab writes at a time (the lock at the end); whoever signs out leaves nothing behind, and whom a
- * thief has signed out finds all again (`leave`); and whatever endangers a chat or the account is said (`WARNINGS`,
- * `compareKeys`).
+ * was closed or the line was down (`sendWaiting`); one tab writes at a time (the lock at the end); whoever signs out leaves
+ * nothing behind, and whom a thief has signed out finds all again (`leave`); and whatever endangers a chat or the account is
+ * said (`WARNINGS`, `compareKeys`).
  */
 import {
   type AttachmentRecord,
@@ -435,11 +435,12 @@ function messenger(
       add({ msgId, chat: from, from, sts: written, seq, text: event.text, isUnread });
     if (event.kind === 'attachment' && from && msgId) {
       const { attachment: file } = event;
-      add({ msgId, chat: from, from, sts: written, seq, text: file.filename ?? '', file, isUnread });
+      const text = file.caption || file.filename || '';
+      add({ msgId, chat: from, from, sts: written, seq, text, file, isUnread });
     }
     if (event.kind === 'sync-sent' && event.peer && event.inner?.msgId) {
       const { inner, peer: chat, attachment: file } = event;
-      const text = inner.body ?? file?.filename ?? '';
+      const text = inner.body ?? (file?.caption || file?.filename || '');
       const sent = { chat, from: client.userId, sts: inner.sts ?? written, seq, text };
       add({ ...sent, msgId: event.inner.msgId, ...(file && { file }) });
     }

@@ -251,6 +251,8 @@ test('the guide’s messenger works in a browser', {
   const caller = await newDevice(server.base, 'eve', 'phone');
   await caller.register('a long password', { neverSendPassword: true });
   await caller.publishDevice();
+  const photo = { filename: 'IMG_1.jpg', mime: 'image/jpeg', caption: 'We are engaged!' };
+  await caller.sendAttachment('anna:localhost', randomBytes(300), photo);
   await caller.callOffer('anna:localhost', { callId: 'a'.repeat(16), mediaKey: 'b'.repeat(64) });
   await anna.routeWebSocket(/relay$/, (relay) => relay.close());
   await anna.getByText('Accept', { exact: true }).click();
@@ -258,8 +260,8 @@ test('the guide’s messenger works in a browser', {
   await anna.getByText('eve:localhost is calling').waitFor();
   await caller.hangupCall('anna:localhost', 'a'.repeat(16));
   await anna.getByText('eve:localhost is calling').waitFor({ state: 'detached' });
-  await anna.getByText('eve:localhost (1)').click();
-  await line(anna, 'eve:localhost: (call)').waitFor();
+  await anna.getByText('eve:localhost (2)').click();
+  for (const text of ['We are engaged!', '(call)']) await line(anna, `eve:localhost: ${text}`).waitFor();
 
   // A device that has lost the keys of a message asks for it.
   await anna.fill('[name=text]', 'Who is there?');
