@@ -158,7 +158,7 @@ function messenger(
 
   const chats = show('nav', document.body);
   const form = show('form', document.body);
-  const peer = show('input', form, { name: 'peer', placeholder: 'bob:example.org' });
+  const peer = show('input', form, { name: 'peer', placeholder: 'bob:example.org', required: true });
   const text = show('input', form, { name: 'text' });
   const file = show('input', form, { name: 'file', type: 'file' });
   show('button', form, { textContent: 'Send' });
@@ -497,8 +497,9 @@ function messenger(
   form.onsubmit = (event) => {
     event.preventDefault();
     const [document] = file.files ?? [];
-    if (document) begin(document.name, document);
+    // The others get the file later.
     if (text.value) begin(text.value);
+    if (document) begin(document.name, document);
     text.value = '';
     file.value = '';
   };
