@@ -425,6 +425,9 @@ function messenger(
     });
   }
 
+  /** The user's own. Who reads backwards meets them before their messages. */
+  const edits = new Map<string, string>();
+
   /** Live events and the rows of history alike; those are `isStored`. */
   function take(event: ClientEvent, isStored = false): void {
     const { from, msgId, roomId, sts, at, seq } = event;
@@ -440,9 +443,9 @@ function messenger(
     }
     if (event.kind === 'sync-sent' && event.peer && event.inner?.msgId) {
       const { inner, peer: chat, attachment: file } = event;
-      const text = inner.body ?? (file?.caption || file?.filename || '');
-      const sent = { chat, from: client.userId, sts: inner.sts ?? written, seq, text };
-      add({ ...sent, msgId: event.inner.msgId, ...(file && { file }) });
+      const { msgId, body = file?.caption || file?.filename || '' } = event.inner;
+      const sent = { chat, from: client.userId, sts: inner.sts ?? written, seq };
+      add({ ...sent, msgId, text: edits.get(msgId) ?? body, ...(file && { file }) });
     }
     if (event.kind === 'sync-read')
       for (const message of messages)
@@ -452,9 +455,11 @@ function messenger(
       if (message && event.editedAt && event.editedAt > (message.editedAt ?? 0))
         Object.assign(message, { text: event.text ?? message.text, editedAt: event.editedAt });
     }
-    if (event.kind === 'sync-edit' && event.peer) {
-      const message = find(event.peer, event.inner?.msgId);
-      if (message && event.inner?.body) message.text = event.inner.body;
+    if (event.kind === 'sync-edit' && event.inner?.msgId && event.inner.body) {
+      const { msgId, body } = event.inner;
+      edits.set(msgId, body);
+      const message = find(event.peer ?? '', msgId);
+      if (message) message.text = body;
     }
     if (event.kind === 'delete')
       // Older homeservers name his domain alone, or nothing.

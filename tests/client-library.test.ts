@@ -373,5 +373,17 @@ test('the guide’s messenger works in a browser', {
   settings.TARVESK_REGISTRATION = 'false';
   await server.start(port);
   await anna.locator('li', { hasText: /Anybody there\? (delivered|received|read)/ }).waitFor();
-  await open('boris', 'anna');
+
+  // A new device reads backwards, and finds an edit pages before its text.
+  for (let verse = 0; verse < 50; verse++) {
+    await tab.fill('[name=text]', `Verse ${verse}`);
+    await tab.press('[name=text]', 'Enter');
+  }
+  await line(anna, 'Verse 49').waitFor();
+  tab.once('dialog', (dialog) => dialog.accept('A short letter'));
+  await line(tab, 'A long letter').getByText('Edit').click();
+  await line(anna, 'A short letter').waitFor();
+  const tablet = await open('boris', 'anna');
+  while ((await line(tablet, 'letter').count()) === 0) await tablet.click('#older');
+  await line(tablet, 'A short letter').waitFor();
 });
