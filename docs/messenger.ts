@@ -231,17 +231,14 @@ function messenger(
   }
 
   function changeState(chat: string | null | undefined, msgIds: readonly string[], state: string): void {
-    // A receipt may overtake the answer to the message, and one that tells of a later step.
+    // A receipt may overtake the answer to the message, and one that tells of a later step. What waits is sent again in any
+    // case: the user's other devices may not have it.
     const isLate = ({ state: before = '' }: Message) =>
-      UNDERWAY.includes(state) && UNDERWAY.indexOf(state) < UNDERWAY.indexOf(before);
+      before === 'read' ||
+      WAITS.includes(before) ||
+      (UNDERWAY.includes(state) && UNDERWAY.indexOf(state) < UNDERWAY.indexOf(before));
     for (const message of messages)
-      if (
-        message.chat === chat &&
-        msgIds.includes(message.msgId) &&
-        message.state !== 'read' &&
-        !isLate(message)
-      )
-        message.state = state;
+      if (message.chat === chat && msgIds.includes(message.msgId) && !isLate(message)) message.state = state;
   }
 
   /** Also once more, under the same id: the other side shows it once. */
