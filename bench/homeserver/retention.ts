@@ -1,6 +1,7 @@
 /** Direct messages while a million old ones are deleted, and what becomes of the space. */
 import type { Store } from '@tarvesk/server';
 import { type BenchRow, beside, inTurn } from '../row.ts';
+import { HttpLine } from './http-line.ts';
 import { addHistory, prepare, rateOf } from './messages.ts';
 import { startHomeserver, temporaryFolder, withStore } from './process.ts';
 
@@ -36,13 +37,19 @@ export async function run(): Promise<BenchRow[]> {
   const [quiet, busy] = [temporaryFolder(), temporaryFolder()];
   const quietPairs = prepare(quiet, ROWS);
   const busyPairs = prepare(busy, ROWS);
-  const recipients = busyPairs.map(({ recipient }) => recipient.userId);
+  const recipients = busyPairs.map(({ recipient }) => recipient);
+  const admin = recipients[0] ?? { userId: '', token: '' };
   withStore(busy, (store) => {
-    for (const userId of recipients) store.setDmRetention(userId, OLD_PEER, { ttl: '1d', owner: userId });
+    for (const { userId } of recipients) store.setDmRetention(userId, OLD_PEER, { ttl: '1d', owner: userId });
+    store.setAdmin(admin.userId, true);
   });
 
   const resting = await startHomeserver(quiet);
   const deleting = await startHomeserver(busy);
+  // By itself it begins after ten minutes.
+  const line = await HttpLine.open(deleting.port, admin.token);
+  await line.post('/_tarvesk/client/v1/admin/storage', '{}');
+  line.close();
   const rates = await inTurn(ROUNDS, {
     resting: () => rateOf(resting, quietPairs),
     deleting: () => rateOf(deleting, busyPairs),
