@@ -48,6 +48,8 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
   let shown: ClientEvent[] = [];
   let state: ClientState | null = null;
   let stored: ClientEvent[] = [];
+  /** How many of those that are shown came before the last start. */
+  let before = 0;
   let isOver = false;
   let isKilled = false;
   const said = new Map<string, { peer: string; text: string; sts: number }>();
@@ -127,6 +129,10 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
     get events(): readonly ClientEvent[] {
       return shown;
     },
+    /** Killed after storing its texts and before the state, a host gets them once more, and knows them by their ids. */
+    get eventsSinceStart(): readonly ClientEvent[] {
+      return shown.slice(before);
+    },
     texts: (): string[] => textsOf(shown),
     /** As hosts do it: the same message again until a homeserver has taken it. */
     async say(peer: string, text: string): Promise<string> {
@@ -142,6 +148,7 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
     async restart() {
       if (!state) throw new Error('nothing was stored');
       shown = [...stored];
+      before = shown.length;
       const started = TarveskClient.fromState(structuredClone(state));
       await options.beforeConnect?.(started);
       await run(started);

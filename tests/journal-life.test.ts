@@ -169,7 +169,8 @@ for (const [kind, { rank, onlyRankWrites }] of Object.entries(KINDS))
         );
         assert.equal(read.length, expected.length, userId);
         // What was shown while it came in, was shown once. A key may come later than its posts.
-        const live = device.events.filter((event) => event.roomId === room && event.rseq && !event.error);
+        const ofRoom = device.eventsSinceStart.filter(({ roomId }) => roomId === room);
+        const live = ofRoom.filter((event) => event.rseq && !event.error);
         const twice = live.filter(({ rseq }, n) => live.findIndex((event) => event.rseq === rseq) !== n);
         assert.deepEqual(twice.map(shownAs), [], userId);
       }
