@@ -156,6 +156,7 @@ test('a message of a group that encrypts for each member is deleted on the serve
   await far.messages.deleteMessage(cid, { msgId: 'm', peer: '', roomId });
   assert.deepEqual(held(), [1, 1, 1]);
   await peer.messages.deleteMessage(bob, { msgId: 'm', peer: '', roomId });
+  await home.rooms.eventsSettled();
   await home.postsSettled();
   assert.deepEqual(held(), [0, 0, 0]);
 });
@@ -195,6 +196,7 @@ test('what waited of a room’s journal arrives as it stands now, or not at all'
   for (const msgId of ['kept', 'deleted']) await run('channel-post', msgId);
   await run('channel-edit', 'kept', 'bb');
   await run('channel-delete', 'deleted');
+  await home.rooms.eventsSettled();
   await home.postsSettled();
   await peer.listen();
   await home.drainOutbox();
@@ -216,6 +218,7 @@ test('what waits for the members of a silent server takes little room, and arriv
   await run('invite', { userId: bob });
   await run('channel-post', { msgId: 'post', ...sealed });
   await run('comment-post', { thread: 'post', msgId: 'comment', ...sealed });
+  await home.rooms.eventsSettled();
   await home.postsSettled();
   const waiting = home.store._p('SELECT count(*) AS items, sum(size) AS size FROM outbox').get();
   assert.equal(waiting?.items, 3);
@@ -238,6 +241,7 @@ test('an invitation that waited brings nobody into a room that he has been remov
   for (const userId of [bob, cid]) await run('kick', userId);
   assert.equal((await home.rooms.roomOp('join', bob, { roomId })).status, 403);
   await run('invite', cid);
+  await home.rooms.eventsSettled();
   await home.postsSettled();
   await peer.listen();
   await home.drainOutbox();
