@@ -84,7 +84,7 @@ test('what a deleted account kept on the drive is given back, but for an archive
   const server = await startWithDrive(t, [node.url]);
   server.clock.now = Date.now();
   const { store, drive } = server;
-  const kept = async (user: string, tombstone?: object) => {
+  const keep = async (user: string, tombstone?: object) => {
     const owner = `${user}:${DOMAIN}`;
     const chunks = [randomBytes(100), randomBytes(100)];
     await Promise.all(chunks.map((bytes) => drive.relay.put('1.2.3.4', bytes, { owner, pin: '' })));
@@ -93,15 +93,19 @@ test('what a deleted account kept on the drive is given back, but for an archive
     const driveManifest = { id: archive, chunkIds: [archive] };
     if (tombstone) store.putTombstone(owner, { ...tombstone, legacySealed: { driveManifest } });
     else if (user !== 'alive') store.putTombstone(owner, {});
-    // Nodes spare what was put in the very millisecond of the request.
-    await sleep(2);
-    await drive.clearEnded();
-    return Promise.all(ids.map(node.hub.have));
+    return ids;
   };
-  assert.deepEqual(await kept('alive'), [true, true]);
-  assert.deepEqual(await kept('deleted'), [false, false]);
-  assert.deepEqual(await kept('heir', { reason: 'legacy' }), [true, false]);
-  assert.deepEqual(await kept('memorial', { reason: 'legacy', state: 'memorial' }), [true, true]);
+  const ids = [
+    await keep('alive'),
+    await keep('deleted'),
+    await keep('heir', { reason: 'legacy' }),
+    await keep('memorial', { reason: 'legacy', state: 'memorial' }),
+  ].flat();
+  // Nodes spare what was put in the very millisecond of the request, and delete after they have answered.
+  await sleep(2);
+  await drive.clearEnded();
+  const isThere = [true, true, false, false, true, false, true, true];
+  await until(async () => (await Promise.all(ids.map(node.hub.have))).join() === isThere.join());
 });
 
 test('a chunk for a drive that a stranger’s node claims is stored elsewhere too', async (t) => {
