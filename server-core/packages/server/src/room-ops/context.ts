@@ -127,6 +127,7 @@ export const refuse = (status: number, error: string, code?: AnyCode, extra?: ob
   status,
   data: { error, ...(code !== undefined && { code }), ...extra },
 });
+export const NOT_IN = refuse(403, 'Вы не участник', 'not-member');
 
 /** Carries a refusal of the room model out of the operation that asked it. */
 export class Refusal extends Error {

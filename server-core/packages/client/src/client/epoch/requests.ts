@@ -93,13 +93,14 @@ export function keyRequests(c: Client) {
 
   return {
     async request(owner, id, force = false) {
+      const now = c.epoch.now();
+      if (!force && !mayRun(askedAt, owner, ASK_MORE_MS, now)) return;
       // One question for all: a sender may name a key that there isn't with each message.
       const missing = c.ek.pending.flatMap(({ env }) => (env.from === owner && env.ek ? [env.ek.id] : []));
       const ids = id === 'all' ? [] : [...new Set([...missing, id])].slice(-ASKED_MAX);
-      const now = c.epoch.now();
       const key = `${owner}|${ids}`;
       if (force) askedAt.set(key, now);
-      else if (!mayRun(askedAt, owner, ASK_MORE_MS, now) || !mayRun(askedAt, key, ASK_EVERY_MS, now)) return;
+      else if (!mayRun(askedAt, key, ASK_EVERY_MS, now)) return;
 
       const req = { owner, ids };
       await c.devices.lookUp(owner, key, async () => {

@@ -6,6 +6,7 @@ import {
   change,
   content,
   fromModel,
+  NOT_IN,
   ok,
   type RoomOpContext,
   type RoomOpNeeds,
@@ -16,7 +17,6 @@ import {
 import { seenPosts } from '../seen-posts.ts';
 import { ID_MAX } from './sealed.ts';
 
-const NOT_IN = refuse(403, 'Вы не участник', 'not-member');
 const NO_POST = refuse(404, 'Публикация не найдена', 'post-gone');
 
 /**

@@ -5,6 +5,7 @@ import { canReadSec, readersOf, type SectionRecord, secById, secKeyRoom } from '
 import {
   change,
   keys,
+  NOT_IN,
   ok,
   Refusal,
   type RoomOpContext,
@@ -20,7 +21,6 @@ const MAX_MISSING = 5000;
 const MAX_WRAPPED = 16 * 1024;
 const MAX_KEY_HEX = 1024;
 
-const NOT_IN = refuse(403, 'Вы не участник', 'not-member');
 const isPublicChannel = ({ type, privacy }: RoomRecord): boolean =>
   type === 'channel' && privacy === 'public';
 

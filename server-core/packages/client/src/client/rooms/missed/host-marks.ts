@@ -134,8 +134,9 @@ export function hostMarks(c: Client): HostMarks {
       void latest.set(`${id}`, Math.max(numberOr(changedAt, 0), latest.get(`${id}`) ?? 0)),
 
     showReaders(room) {
+      if (!c.link.onEvent || !of(room.id)) return;
       const named = readersIn(room);
-      if (!c.link.onEvent || !of(room.id) || readers.get(room.id) === named) return;
+      if (readers.get(room.id) === named) return;
       // Also for a host that fails on it: else a late view would be asked for without an end.
       readers.set(room.id, named);
       const changedAt = latest.get(room.id) ?? 0;
