@@ -511,6 +511,30 @@ for (const isAskedFirst of [false, true]) {
   });
 }
 
+test('the next keys of a contact are written with the next own one', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { server, anna } = await annaAndBob();
+  await anna.epoch.ensure();
+  await anna.putSelfSettings({});
+  const stored = () => fieldsOf(server.accounts.get(ANNA)?.settings).ekBackup;
+  for (const [add, isWritten] of [
+    [() => anna.epoch.addPeer(BOB, [key(Date.now())]), true],
+    [() => anna.epoch.addPeer(BOB, [key(Date.now())]), false],
+    [() => anna.epoch.rotate(true), true],
+  ] as const) {
+    const before = stored();
+    add();
+    t.mock.timers.tick(60_000);
+    if (isWritten) await until(() => stored() !== before);
+    await anna.epoch.storeBackup();
+    assert.equal(stored() !== before, isWritten);
+  }
+  const phone = await server.device(ANNA, 'a2', anna);
+  readOnly(phone);
+  await phone.epoch.restoreBackup();
+  assert.deepEqual(phone.ek.peers, anna.ek.peers);
+});
+
 test('what was not in the backup when the process ended is written by the next start', async (t) => {
   const { server, anna, bob, share } = await annaAndBob();
   await anna.putSelfSettings({ drafts: 1 });

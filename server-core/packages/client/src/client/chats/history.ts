@@ -43,7 +43,7 @@ export function history(c: Client) {
     chat: string | null | undefined,
   ): Promise<HistoryRow[]> {
     const rows = feedRows(messages);
-    const isOutlived = await c.rooms.outlivedIn(rows);
+    const [isOutlived] = await Promise.all([c.rooms.outlivedIn(rows), c.epoch.findKeys(rows)]);
     return rows.map((row) => {
       const event = { ...open(row, quiet, chat), at: row.at };
       correctTime(c, event);

@@ -11,13 +11,11 @@ import type { EpochKeys } from './types.ts';
 /** Whose signatures in rooms new devices believe although the author's homeserver is gone: some 50 KB. */
 const MAX_AUTHORS = 500;
 
-const idsIn = ({ mine, peers, groups, roots }: Fields): string[] => [
+/** All that can't wait for the next own key. */
+const idsIn = ({ mine, groups, roots }: Fields): string[] => [
   ...textsOf(groups),
   ...Object.keys(fieldsOf(roots)),
   ...listOf(mine).map((key) => `${fieldsOf(key).id}`),
-  ...Object.entries(fieldsOf(peers)).flatMap(([owner, keys]) =>
-    Object.keys(fieldsOf(keys)).map((id) => `${owner}|${id}`),
-  ),
 ];
 
 /** Puts back into each key the root that stands in `roots` alone. */

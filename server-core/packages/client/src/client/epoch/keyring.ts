@@ -68,6 +68,10 @@ function trimShared(sharedTo: EkStore['sharedTo'], since: number): EkStore['shar
   return kept;
 }
 
+/** Of the note by which the device that was given a contact's key tells the others. */
+export const keyNoteId = (owner: string, id: string, root = ''): string =>
+  sameNoteId('keys', owner, id, root);
+
 /** Takes in the keys of a saved store or of the backup, quietly. */
 export function addKeys(c: Client, { mine, peers }: { mine?: unknown; peers?: unknown }): void {
   c.epoch.addMine(mine, false, true);
@@ -161,16 +165,15 @@ export function keyring(c: Client) {
       });
       if (fresh.length === 0) return 0;
 
+      // The others can wait for the next own key: until then new devices find them in the history.
+      if (!quiet && !peers[owner]) c.epoch.backupSoon();
       for (const { id, activeAt: _, ...key } of fresh) known[id] = key;
-      peers[owner] = trimPeer(known, now);
-      if (!quiet) {
-        const named = fresh.flatMap(({ id, root = '' }) => [id, root]);
-        if (broadcast)
-          void c.sync.broadcast(
-            { t: 'ek-peer', owner, keys: fresh },
-            { msgId: sameNoteId('keys', owner, ...named) },
-          );
-        c.epoch.backupSoon();
+      const kept = trimPeer(known, now);
+      peers[owner] = kept;
+      const told = quiet || !broadcast ? [] : fresh.filter(({ id }) => kept[id]);
+      for (const key of told) {
+        const msgId = keyNoteId(owner, key.id, key.root);
+        void c.sync.broadcast({ t: 'ek-peer', owner, keys: [key] }, { msgId });
       }
       c.epoch.retryParked(owner);
       return fresh.length;

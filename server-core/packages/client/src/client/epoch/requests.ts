@@ -1,13 +1,18 @@
 /** Asks for missing epoch keys, and answers peers and own devices that ask. */
 
+import { inParallel } from '@tarvesk/basics';
 import { ekDeriveFor, randomHex } from '@tarvesk/crypto';
-import { fieldsOf, textsOf } from '@tarvesk/wire';
+import { fieldsOf, textsOf, withQuery } from '@tarvesk/wire';
 import { mayRun } from '../../util/throttle.ts';
 import { after } from '../../util/timers.ts';
+import { below } from '../chats/history.ts';
 import { wordsOf } from '../devices/contacts/words.ts';
+import { HISTORY_PATH } from '../net/paths.ts';
 import { addressed, postEnvelope } from '../net/post-envelope.ts';
+import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
+import { EK_KEEP_MS, keyNoteId } from './keyring.ts';
 import type { EpochKeys } from './types.ts';
 
 const ASK_EVERY_MS = 30_000;
@@ -18,6 +23,7 @@ const ANSWER_EVERY_MS = 15_000;
 const BACKUP_MS = 10_000;
 const ASKED_MAX = 200;
 const SELF_KEYS = 10;
+const WORKERS = 6;
 
 /** What a peer asked for since its last answer. */
 interface Asked {
@@ -91,7 +97,26 @@ export function keyRequests(c: Client) {
     return answer(peer, asked);
   }
 
+  /** The note by which own devices have told each other of a key. */
+  async function readNote(msgId: string): Promise<void> {
+    const query = { peer: c.userId, around: msgId, lb: 1, la: 1, before: below(0), device: c.deviceId };
+    const { messages } = await c._get(withQuery(HISTORY_PATH, query));
+    for (const { envelope } of feedRows(messages))
+      if (envelope.msgId === msgId) c.inbound.decode(envelope, true, { quiet: true, restored: true });
+  }
+
   return {
+    async findKeys(rows) {
+      const since = c.nowMs() - EK_KEEP_MS;
+      const notes = rows.flatMap(({ at, envelope: { from, ek } }) =>
+        ek?.id && from !== c.userId && Number(at) > since && !c.ek.peers[from]?.[ek.id]
+          ? [keyNoteId(from, ek.id, c.devices.rootOf(from))]
+          : [],
+      );
+      // Whoever wrote the text may still be asked for its key.
+      await inParallel([...new Set(notes)], WORKERS, (id) => readNote(id).catch(() => {}));
+    },
+
     async request(owner, id, force = false) {
       const now = c.epoch.now();
       if (!force && !mayRun(askedAt, owner, ASK_MORE_MS, now)) return;

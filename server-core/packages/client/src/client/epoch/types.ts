@@ -3,7 +3,7 @@ import type { Fields } from '@tarvesk/wire';
 import type { Contact } from '../devices/contacts/record.ts';
 import type { Device } from '../devices/types.ts';
 import type { DecodeOptions } from '../inbound/types.ts';
-import type { ReceivedEnvelope } from '../types/envelope.ts';
+import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { EpochKey } from '../types/keys.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
@@ -49,6 +49,8 @@ export interface EpochKeys {
   senderKey(from: string, fromDevice?: string | null): string | null;
   decodeShare(env: ReceivedEnvelope): ClientEvent;
   decodeMessage(env: ReceivedEnvelope, options?: DecodeOptions): ClientEvent;
+  /** Looks in the history for the keys of these rows that came after the backup was written. */
+  findKeys(rows: readonly FeedRow[]): Promise<void>;
   request(owner: string, id: string, force?: boolean): Promise<void>;
   answerPeer(from: string, fromDevice: string | null, req: unknown): Promise<void>;
   answerOwn(obj: Fields): Promise<void>;

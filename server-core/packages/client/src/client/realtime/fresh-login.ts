@@ -40,7 +40,7 @@ export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
     }
     c.delivery.position.noteHead(head);
     const rows = await newestRows(head);
-    const isOutlived = await c.rooms.outlivedIn(rows);
+    const [isOutlived] = await Promise.all([c.rooms.outlivedIn(rows), c.epoch.findKeys(rows)]);
     // Nothing more is for a host that has signed out; a later connect begins anew.
     if (c.link.connection.isOver) return;
     // Those that can't be opened yet wait like any others.

@@ -75,6 +75,8 @@ export const selfChannel = (c: Client): ChannelApi => ({
     try {
       await postEnvelope(c, envelope);
     } catch (error) {
+      // A new device looks there as well.
+      if (obj.t === 'ek-peer') c.epoch.backupSoon();
       if (!mayPassLater(error)) return;
       const setting = c.sync.changes.waiting(obj);
       if (setting || REPEATED.has(obj.t)) await c.net.outbox.add({ ...request, ...setting });
