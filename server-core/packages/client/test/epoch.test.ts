@@ -442,42 +442,60 @@ for (const [name, isWritten, events] of [
   });
 }
 
-test('a backup of many contacts fits, and where it does not the settings are stored without its news', async () => {
+test('a backup that is too large has the newest keys of contacts', async () => {
   const { server, anna } = await annaAndBob();
-  const events = readOnly(anna);
+  readOnly(anna);
   const hex = (n: number, length: number) => n.toString(16).padStart(length, '0');
   const keysOf = (root: string) =>
     Object.fromEntries(
-      Array.from({ length: 60 }, (_, n) => [hex(n, 16), { key: hex(n, 64), createdAt: Date.now(), root }]),
+      Array.from({ length: 60 }, (_, n) => [
+        hex(n, 32),
+        { key: hex(n, 64), createdAt: Date.now() - n * DAY, root },
+      ]),
     );
-  for (let n = 0; n < 250; n++) {
-    const [user, root] = [`friend${n}:x.org`, hex(n, 32)];
-    anna.devices.meet(user, root);
-    anna.ek.peers[user] = keysOf(root);
-  }
-  anna.ek.peers['friend0:x.org'] = keysOf('somebody else');
-  await anna.epoch.ensure();
-  await anna.putSelfSettings({ drafts: 1 });
-  const settings = () => server.accounts.get(ANNA)?.settings;
-  const stored = String(settings()?.ekBackup);
-  assert.ok(stored.length < 4_000_000, `${stored.length}`);
-  const phone = await server.device(ANNA, 'a2', anna);
-  readOnly(phone);
-  await phone.epoch.restoreBackup();
-  assert.deepEqual(phone.ek.peers, anna.ek.peers);
-
-  const { _post: post } = anna;
-  anna._post = async (path, body) => {
-    if (JSON.stringify(body).length > stored.length + 1000) throw refused(413);
-    return post(path, body);
+  const add = (from: number, to: number) => {
+    for (let n = from; n < to; n++) {
+      const [user, root] = [`friend${n}:x.org`, hex(n, 32)];
+      anna.devices.meet(user, root);
+      anna.ek.peers[user] = keysOf(root);
+    }
   };
-  anna.ek.peers['new:x.org'] = keysOf('root');
-  assert.equal(await anna.putSelfSettings({ drafts: 2 }), true);
-  assert.deepEqual(settings(), { drafts: 2, ekBackup: stored });
-  assert.deepEqual(
-    events.map(({ kind }) => kind),
-    ['key-backup-full'],
-  );
+  const restored = async (deviceId: string) => {
+    const phone = await server.device(ANNA, deviceId, anna);
+    readOnly(phone);
+    await phone.epoch.restoreBackup();
+    return phone.ek.peers;
+  };
+  await anna.epoch.ensure();
+  add(0, 200);
+  anna.ek.peers['friend0:x.org'] = keysOf('somebody else');
+  await anna.putSelfSettings({ drafts: 1 });
+  assert.deepEqual(await restored('a2'), anna.ek.peers);
+
+  add(200, 400);
+  const { _post: post } = anna;
+  for (const [max, least] of [
+    [2 ** 22, 30],
+    [2 ** 20, 7],
+  ] as const) {
+    anna._post = async (path, body) => {
+      if (path.endsWith('settings') && JSON.stringify(Reflect.get(body, 'settings')).length > max)
+        throw refused(413);
+      return post(path, body);
+    };
+    assert.equal(await anna.putSelfSettings({ drafts: max }), true);
+    assert.equal(server.accounts.get(ANNA)?.settings?.drafts, max);
+    const peers = Object.values(await restored(`a${max}`));
+    assert.equal(peers.length, 400);
+    for (const keys of peers) {
+      const ids = Object.keys(keys);
+      assert.ok(ids.length >= least && ids.length < 60, `${ids.length}`);
+      assert.ok(
+        ids.every((id) => Number.parseInt(id, 16) <= ids.length),
+        'the newest',
+      );
+    }
+  }
 });
 
 for (const isAskedFirst of [false, true]) {

@@ -78,7 +78,6 @@ const KINDS: Record<EventKind, true> = {
   'retention-state': true,
   'key-changed': true,
   'key-unverified': true,
-  'key-backup-full': true,
   'bank-conflict': true,
 };
 

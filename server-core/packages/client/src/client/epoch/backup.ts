@@ -5,6 +5,7 @@ import { type Fields, fieldsOf, isFields, listOf, textOr, textsOf } from '@tarve
 import { addAuthors, authorsIn } from '../devices/contacts/saved.ts';
 import { backupOf, backupWords } from '../devices/contacts/words.ts';
 import type { Client } from '../types/client.ts';
+import type { EkStore, PeerKey } from '../types/state.ts';
 import { addKeys } from './keyring.ts';
 import type { EpochKeys } from './types.ts';
 
@@ -38,26 +39,31 @@ export function backup(c: Client) {
   /** Changes so far, and how many of them the stored backup has. */
   let changes = 0;
   let stored = 0;
-  /** In each key, the contact's root would make up a quarter of the backup, which has a limit. */
-  const withoutRoots = (): Fields =>
-    Object.fromEntries(
-      Object.entries(c.ek.peers).map(([owner, keys]) => {
-        // Own devices with an older release take a key without a root for the contact's own, whoever gave it.
-        if (c.devices.isCompared(owner) && c.epoch.now() < OLD_RELEASES_UNTIL) return [owner, keys];
-        const light = Object.entries(keys).map(([id, { root, ...key }]) => [
-          id,
-          root === c.devices.rootOf(owner) ? key : { ...key, root },
-        ]);
-        return [owner, Object.fromEntries(light)];
-      }),
-    );
+  /** In each key, the contact's root would make up a quarter of the backup. */
+  function withoutRoot(owner: string, { root, ...key }: PeerKey): PeerKey {
+    // Own devices with an older release take a key without a root for the contact's own, whoever gave it.
+    const isNamed = c.devices.isCompared(owner) && c.epoch.now() < OLD_RELEASES_UNTIL;
+    return root && (isNamed || root !== c.devices.rootOf(owner)) ? { ...key, root } : key;
+  }
+
+  /** The newest that `room` characters hold: new devices find the others in the history. */
+  function newestOfPeers(room: number): EkStore['peers'] {
+    const newestFirst = Object.entries(c.ek.peers)
+      .flatMap(([owner, keys]) => Object.entries(keys).map(([id, key]) => ({ owner, id, key })))
+      .sort((one, other) => other.key.createdAt - one.key.createdAt);
+    const peers: EkStore['peers'] = {};
+    let left = room;
+    for (const { owner, id, key } of newestFirst) {
+      const entry = { [id]: withoutRoot(owner, key) };
+      left -= JSON.stringify(peers[owner] ? entry : { [owner]: entry }).length;
+      if (left < 0) break;
+      peers[owner] = Object.assign(peers[owner] ?? {}, entry);
+    }
+    return peers;
+  }
+
   /** New devices would have to believe the homeserver which rooms are groups, and a channel's key may be known to it. */
-  const contents = () => ({
-    mine: c.ek.mine,
-    peers: c.ek.peers,
-    groups: [...c._groups],
-    roots: rootsOfPeers(),
-  });
+  const contents = () => ({ mine: c.ek.mine, groups: [...c._groups], roots: rootsOfPeers() });
   /** What the stored backup held when it was read last. */
   let storedIds = new Set<string>();
 
@@ -71,26 +77,27 @@ export function backup(c: Client) {
     return backupOf(c.contacts, new Set(users));
   }
 
+  /**
+   * A new device that wrote its few keys over the stored ones would lose all earlier messages. Under keys that stand in for the
+   * account's, nothing could ever open or replace the backup.
+   */
+  const mayWrite = (): boolean => Boolean(c.epoch.isBackupKnown) && !c._keysMissing && c.ek.mine.length > 0;
+
   return {
-    backupBlob() {
-      // A new device that wrote its few keys over the stored ones would lose all earlier messages. Under keys that
-      // stand in for the account's, nothing could ever open or replace the backup.
-      if (!c.epoch.isBackupKnown || c._keysMissing || c.ek.mine.length === 0) return null;
-      const key = c.sync.key();
-      return (
-        key &&
-        sealJSON(key, {
-          ...contents(),
-          peers: withoutRoots(),
-          authors: authorsIn(c.contacts).slice(-MAX_AUTHORS),
-          sections: Object.fromEntries(c.closedSections),
-          past: Object.fromEntries(
-            Array.from(c.pastRules, ([room, { members: _, ...rule }]) => [room, rule]),
-          ),
-          at: c.epoch.now(),
-          device: c.deviceId,
-        })
-      );
+    backupBlob(room = Number.POSITIVE_INFINITY) {
+      const key = mayWrite() && c.sync.key();
+      if (!key) return null;
+      const others = {
+        ...contents(),
+        authors: authorsIn(c.contacts).slice(-MAX_AUTHORS),
+        sections: Object.fromEntries(c.closedSections),
+        past: Object.fromEntries(Array.from(c.pastRules, ([id, { members: _, ...rule }]) => [id, rule])),
+        at: c.epoch.now(),
+        device: c.deviceId,
+      };
+      // Sealed, each character takes two.
+      const peers = newestOfPeers(room / 2 - JSON.stringify(others).length);
+      return sealJSON(key, { ...others, peers });
     },
 
     backupSoon() {
@@ -105,7 +112,7 @@ export function backup(c: Client) {
       return changes - written;
     },
 
-    backupNow: () => c.sync.writeSettings((settings) => (c.epoch.backupBlob() ? (settings ?? {}) : null)),
+    backupNow: () => c.sync.writeSettings((settings) => (mayWrite() ? (settings ?? {}) : null)),
 
     mergeBackup(settings) {
       const stored = textOr(settings?.ekBackup, '');

@@ -16,6 +16,9 @@ import type { OwnDeviceSync, SyncMembers } from './types.ts';
 const PATH = `${CLIENT}self/settings`;
 const PAGE_ROWS = 500;
 const ROWS_PER_TURN = 25;
+/** Homeservers take no more. */
+const MAX_SETTINGS = 4 * 2 ** 20;
+const MIN_BACKUP = 2 ** 18;
 
 export function storedSettings(c: Client) {
   let isReplayed = false;
@@ -93,20 +96,18 @@ export function storedSettings(c: Client) {
           c.epoch.mergeBackup(stored);
           const settings = change(stored);
           if (!settings) return;
-          const write = (ekBackup: unknown) =>
-            c._post(PATH, {
-              settings: { ...settings, ...(ekBackup ? { ekBackup } : {}) },
-              replaces: fedHash(stored),
-            });
-          const known = stored?.ekBackup ?? settings.ekBackup;
-          const backup = c.epoch.backupBlob();
-          try {
-            await write(backup ?? known);
-          } catch (error) {
-            if (!backup || statusOf(error) !== 413) throw error;
-            // Too heavy: the rest must not wait for it, and no key is left out.
-            await write(known);
-            c.delivery.emit({ kind: 'key-backup-full' });
+          const replaces = fedHash(stored);
+          const taken = JSON.stringify({ ...settings, ekBackup: '' }).length;
+          for (let room = MAX_SETTINGS - taken; ; room /= 2) {
+            const backup = c.epoch.backupBlob(room);
+            const ekBackup = backup ?? stored?.ekBackup ?? settings.ekBackup;
+            try {
+              await c._post(PATH, { settings: { ...settings, ...(ekBackup ? { ekBackup } : {}) }, replaces });
+              return;
+            } catch (error) {
+              // A proxy may be stricter.
+              if (!backup || room <= MIN_BACKUP || statusOf(error) !== 413) throw error;
+            }
           }
         }),
     },

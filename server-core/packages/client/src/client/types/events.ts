@@ -279,7 +279,6 @@ interface EventFields {
   'key-changed': KeyChange;
   'key-unverified': KeyChange;
   /** The homeserver takes no more keys: new devices will lack the latest. */
-  'key-backup-full': None;
   'bank-conflict': { userId: string };
 }
 
