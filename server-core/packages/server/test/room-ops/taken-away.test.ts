@@ -99,3 +99,35 @@ test('what was written before a group shared one key is edited and deleted as be
     await until(() => shown() === undefined);
   }
 });
+
+test('what its author deletes while it is still on its way is shown to nobody', async (t) => {
+  for (const gk of [true, false]) {
+    const members = ['bob:home.test', 'dan:away.test'];
+    const {
+      home,
+      roomId,
+      ann,
+      members: others,
+    } = await startRoom(t, members, { type: 'group', gk, comments: true });
+    if (gk) await ann.post('post');
+    for (const member of others) {
+      const { userId, server } = member;
+      const msgId = `of ${userId}`;
+      await server.messages.deleteMessage(userId, { msgId, peer: '', roomId });
+      if (gk) {
+        await member.post(msgId);
+        await member.run('comment-delete', { msgId: 'comment' });
+        await member.run('comment-post', {
+          thread: 'post',
+          msgId: 'comment',
+          epoch: 1,
+          ct: 'c0',
+          nonce: 'n',
+        });
+      } else await member.run('send', { envelopes: [{ to: ann.userId, msgId, text: 'wrong' }] });
+      assert.equal(home.store.getChannelPost(roomId, msgId), null);
+    }
+    assert.deepEqual(home.heldBy(ann.userId), []);
+    assert.equal(home.store.commentCount(roomId, 'post'), 0);
+  }
+});
