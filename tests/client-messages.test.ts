@@ -160,8 +160,7 @@ describe('messages between real homeservers', { concurrency: true }, () => {
     const before = victims.map(({ events }) => events.length);
     const trusted = () =>
       victims.map(({ client }) => {
-        const { pins, verified, channelKeys, purged, dmRetention, mediaPriv, token } =
-          client.serializeState();
+        const { pins, verified, channelKeys, purged, dmRetention, privacy, token } = client.serializeState();
         return structuredClone({
           pin: pins[BOB],
           verified,
@@ -169,7 +168,7 @@ describe('messages between real homeservers', { concurrency: true }, () => {
           purged,
           // In the chat with himself he may set a period like anybody.
           period: dmRetention[BOB],
-          mediaPriv,
+          privacy,
           token,
         });
       });

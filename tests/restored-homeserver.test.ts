@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
-import { clientDevice } from './client-device.ts';
+import { clientDevice, textsOf } from './client-device.ts';
 import { eventually, homeserverProcess } from './homeserver-process.ts';
 import { freePort } from './ports.ts';
 
@@ -14,7 +14,7 @@ const AFTER_RESTORE = fileURLToPath(
   new URL('../server-core/packages/server/src/after-restore.ts', import.meta.url),
 );
 
-test('after a restore signed-out devices and removed members stay out, who was let in stays in, and nobody is deleted who had stayed', async (t) => {
+test('after a restore nothing comes back that users have taken back, who was let in stays in, and nobody is deleted who had stayed', async (t) => {
   const server = homeserverProcess(t, 'one.test', {
     TARVESK_ADMIN: 'bob',
     TARVESK_BOTAPI: '0',
@@ -38,6 +38,13 @@ test('after a restore signed-out devices and removed members stay out, who was l
     await client.join(id);
   }
 
+  const unwanted = await laptop.say(bob.userId, 'unwanted');
+  await laptop.say(mal.userId, 'erased');
+  await laptop.client.setDmRetention(bob.userId, '1d');
+  const { id: cancelled } = await laptop.client.scheduleText(bob.userId, 'late', {
+    at: Date.now() + 3_600_000,
+  });
+
   const { deleteAt } = await ted.client.requestAccountDeletion('correct horse');
 
   await server.kill();
@@ -56,6 +63,11 @@ test('after a restore signed-out devices and removed members stay out, who was l
   await laptop.client.revokeDevice('stolen');
   await laptop.client.revokeDevice('watch');
   await laptop.client.banMember(id, mal.userId);
+  await laptop.client.setPrivacy({ ...(await laptop.client.getPrivacy()), blocked: [mal.userId] });
+  await laptop.client.deleteMessage(unwanted, bob.userId);
+  await laptop.client.wipeConversation(mal.userId);
+  await laptop.client.setDmRetention(bob.userId, '');
+  await laptop.client.cancelScheduled(cancelled);
   await laptop.client.kickMember(id, ted.userId);
   await eventually(
     async () => tablet.client.rooms.removedFrom(id).length,
@@ -87,7 +99,7 @@ test('after a restore signed-out devices and removed members stay out, who was l
 
   // The thief is faster.
   await stolen.restart();
-  await device('ann', 'watch');
+  const newWatch = await device('ann', 'watch');
   await laptop.restart();
   const devices = async () => (await laptop.client.myDevices()).map(({ deviceId }) => deviceId).sort();
   await eventually(devices, (ids) => !ids.includes('stolen'));
@@ -102,6 +114,18 @@ test('after a restore signed-out devices and removed members stay out, who was l
     async () => eve.events.flatMap((event) => (event.kind === 'account' ? event.event : [])),
     (told) => told.includes('phrase-refused'),
   );
+  const taken = async () => {
+    const chat = async (peer: string) => {
+      const { rows } = await newWatch.client.getHistoryPage({ peer });
+      return textsOf(rows).filter((text) => text === 'unwanted' || text === 'erased');
+    };
+    const { client } = laptop;
+    const { blocked } = await client.getPrivacy();
+    const { retention } = await client._get('/_tarvesk/client/v1/dm-retention');
+    const periods = (retention as { ttl: string }[]).map(({ ttl }) => ttl);
+    return [blocked, await chat(bob.userId), await chat(mal.userId), await client.listScheduled(), periods];
+  };
+  await eventually(taken, (now) => JSON.stringify(now) === JSON.stringify([[mal.userId], [], [], [], ['']]));
   const room = () => bob.client.getRoom(id);
   await eventually(room, ({ members = [] }) => members.length === 2);
   assert.deepEqual((await room()).banned, [mal.userId]);

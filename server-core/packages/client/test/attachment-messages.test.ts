@@ -174,12 +174,10 @@ test('own rules for received media', async (t) => {
   const { client } = await mediaServer(t);
   const file = { mime: 'text/plain' };
   assert.equal(client.mediaRefused(BORIS, file), false);
-  client.media.notePrivacy({ mediaDeny: { file: 1 }, mediaAllow: ['vera:x.org'] });
+  client.privacy = { record: { mediaDeny: { file: true }, mediaAllow: ['vera:x.org'] }, at: 0 };
   const refused = [BORIS, 'vera:x.org', client.userId].map((from) => client.mediaRefused(from, file));
   assert.deepEqual(refused, [true, false, false]);
   assert.equal(client.mediaRefused(BORIS, { voice: true }), false);
-  client.media.notePrivacy(null);
-  assert.equal(client.mediaRefused(BORIS, file), true);
 });
 
 test('a peer is asked for its rules once in 30 seconds', async (t) => {

@@ -47,7 +47,7 @@ for (const [name, changes, expected] of [
   ['without positions', { ackSeq: undefined, cursor: undefined }, { ackSeq: 0, cursor: 0 }],
   ['with a chosen node', { serverChoice: 'fi.x.org', baseUrl: '-' }, { baseUrl: 'https://fi.x.org:8443' }],
   ['with an author key without certificate', { authorKey: { priv: '00' } }, { _ak: null }],
-  ['with a damaged policy', { mediaPriv: 'x', gkRooms: {} }, { mediaPriv: null, _gkRooms: new Set() }],
+  ['with a damaged policy', { privacy: 'x', gkRooms: {} }, { privacy: null, _gkRooms: new Set() }],
   ['with odd seen keys', { seen: ['a|b|c', 7, 'a|b|c'] }, { seen: new Set(['a|b|c']) }],
 ] as const) {
   test(`an older state ${name} loads`, () => {

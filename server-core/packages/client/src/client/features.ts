@@ -71,6 +71,7 @@ import { resending } from './messages/resending.ts';
 import { sending } from './messages/send.ts';
 import { sessions } from './messages/sessions.ts';
 import { stamps } from './messages/stamps.ts';
+import { afterRestore } from './net/after-restore.ts';
 import { asking } from './net/asking.ts';
 import { outbox } from './net/outbox.ts';
 import { requests } from './net/requests.ts';
@@ -149,7 +150,7 @@ export const features = [
   area('envelopes', { inner: [seenEnvelopes] }),
   lifecycle,
   duties,
-  area('net', { open: [requests, serverClock], inner: [asking, outbox, timeouts] }),
+  area('net', { open: [requests, serverClock], inner: [afterRestore, asking, outbox, timeouts] }),
   cluster,
   area('account', { open: [login, recovery, privacy], inner: [keyBackup] }),
   admin,

@@ -1,7 +1,7 @@
 /** Publishing and revoking the devices of an account, and telling the others of it. */
 import { AppError, textOr } from '@tarvesk/basics';
 import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf } from '@tarvesk/wire';
-import { wasUndone } from '../store/index.ts';
+import { restoredAt, restoresOf, wasUndone } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
 import { endOthers } from './end-others.ts';
 import type { AccountNeeds } from './needs.ts';
@@ -112,6 +112,8 @@ export function createDeviceRegistry(needs: AccountNeeds) {
         manifest: manifest !== null,
         ...(Array.isArray(manifest?.ids) ? { manifestIds: manifest.ids } : undefined),
         deviceIds: store.deviceIdsOf(userId),
+        // This device may know what its user has taken back then.
+        ...(restoredAt(store) > 0 && { restores: restoresOf(store) }),
       };
     },
   };

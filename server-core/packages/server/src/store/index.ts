@@ -45,7 +45,13 @@ export {
   type PrivacySettings,
   type ProfileRecord,
 } from './accounts/user-records.ts';
-export { assertWholeCopy, prepareRestored, restoredAt, wasUndone } from './database/after-restore.ts';
+export {
+  assertWholeCopy,
+  prepareRestored,
+  restoredAt,
+  restoresOf,
+  wasUndone,
+} from './database/after-restore.ts';
 export { startCheckpoints } from './database/checkpoints.ts';
 export { PAGE_BYTES, pageSize, rowLimit } from './database/limits.ts';
 export { dbPathFor } from './database/path.ts';

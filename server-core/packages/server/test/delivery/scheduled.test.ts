@@ -48,6 +48,15 @@ async function startScheduling(t: Parameters<typeof startLiveServer>[0]) {
   };
 }
 
+test('what waits in a restored copy goes out an hour later: some of it may be cancelled', async (t) => {
+  const home = await startScheduling(t);
+  home.schedule('due', {}, {});
+  home.store._meta('restored', JSON.stringify([[0, home.clock.now]]));
+  assert.deepEqual(await home.drain(), []);
+  home.clock.now += 3_600_000;
+  assert.deepEqual(await home.drain(), ['due']);
+});
+
 test('records go out at their time, or as soon as the peer is here, and only once', async (t) => {
   const home = await startScheduling(t);
   const { clock } = home;

@@ -273,7 +273,7 @@ test('privacy settings are cleaned and replaced whole', async () => {
     oauthLogin: true,
     vpnPassword: false,
   };
-  assert.deepEqual((await post('privacy', { privacy: sent }, token)).body, { ok: true, privacy: saved });
+  assert.deepEqual((await post('privacy', { privacy: sent }, token)).body.privacy, saved);
   const text = 'x'.repeat(20_000_000);
   assert.equal(
     await outcome(post('privacy', { privacy: { mediaDeny: text } }, token)),

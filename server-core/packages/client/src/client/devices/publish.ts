@@ -45,15 +45,17 @@ export function publishing(c: Client) {
     return { ...publicBundle, deviceId, caps: CLIENT_CAPS };
   }
 
-  const announce = (bundle: DeviceBundle, more: object = {}): Promise<Fields> => {
+  const announce = async (bundle: DeviceBundle, more: object = {}): Promise<Fields> => {
     const { deviceId } = bundle;
-    return c._post(`${CLIENT}devices/publish`, {
+    const reply = await c._post(`${CLIENT}devices/publish`, {
       deviceId,
       bundle,
       name: c.name,
       signedOut: signedOut(c),
       ...more,
     });
+    void c.net.sayAgain(reply.restores).catch(() => {});
+    return reply;
   };
 
   async function reannounce(): Promise<void> {

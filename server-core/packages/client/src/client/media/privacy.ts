@@ -1,13 +1,12 @@
 /** Which kinds of media people accept in direct chats: the peer before an upload, and this user on receipt. */
 import { AppError } from '@tarvesk/basics';
-import { CLIENT, fieldsOf, isFields, isRoomId, listOf, textsOf, withQuery } from '@tarvesk/wire';
+import { CLIENT, fieldsOf, isFields, isRoomId, listOf, withQuery } from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
 import type { Client } from '../types/client.ts';
-import { attMediaKind, MEDIA_KINDS, mediaKindWordRu } from './kind.ts';
-import type { Media, MediaMembers, MediaPolicy } from './types.ts';
+import { attMediaKind, mediaKindWordRu } from './kind.ts';
+import type { MediaMembers, MediaPolicy } from './types.ts';
 
 const POLICY_LIFETIME_MS = 30_000;
-const MAX_ALLOWED = 500;
 
 export function mediaPrivacy(c: Client) {
   const policies = new Map<string, { readonly policy: MediaPolicy | null; readonly at: number }>();
@@ -44,20 +43,9 @@ export function mediaPrivacy(c: Client) {
     },
 
     mediaRefused(from, att) {
-      if (!c.mediaPriv || !from || from === c.userId) return false;
-      const { deny, allow } = c.mediaPriv;
-      return Boolean(fieldsOf(deny)[attMediaKind(att)]) && !listOf(allow).includes(from);
+      if (!from || from === c.userId) return false;
+      const { mediaDeny, mediaAllow } = fieldsOf(c.privacy?.record);
+      return Boolean(fieldsOf(mediaDeny)[attMediaKind(att)]) && !listOf(mediaAllow).includes(from);
     },
-
-    media: {
-      notePrivacy(privacy) {
-        if (!isFields(privacy)) return;
-        const denied = fieldsOf(privacy.mediaDeny);
-        c.mediaPriv = {
-          deny: Object.fromEntries(MEDIA_KINDS.map((kind) => [kind, Boolean(denied[kind])])),
-          allow: textsOf(privacy.mediaAllow).slice(0, MAX_ALLOWED),
-        };
-      },
-    },
-  } satisfies Partial<MediaMembers> & { media: Partial<Media> };
+  } satisfies Partial<MediaMembers>;
 }

@@ -188,6 +188,4 @@ export interface Media {
   isCallRunning(): boolean;
   /** Waits as long as the call needs after so many bytes were sent in so many milliseconds. */
   pauseForCall(bytes: number, tookMs: number): Promise<void>;
-  /** Takes the own rules for received media from the user's privacy record. */
-  notePrivacy(privacy: unknown): void;
 }

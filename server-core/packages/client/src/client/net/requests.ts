@@ -64,9 +64,12 @@ export function requests(c: Client) {
   }
 
   return {
-    _post(path, payload, auth = true, cat, moved = 0) {
+    async _post(path, payload, auth = true, cat, moved = 0) {
       const body = JSON.stringify(payload);
-      return send({ path, options: { method: 'POST', body }, auth, cat, bytes: body.length + moved });
+      const options = { method: 'POST', body };
+      const reply = await send({ path, options, auth, cat, bytes: body.length + moved });
+      c.net.noteDone(path, payload);
+      return reply;
     },
 
     _get: (path, cat) => send({ path, options: {}, auth: true, cat }),

@@ -6,6 +6,7 @@ import { type Handshake, RatchetSession, type RatchetSessionState } from '@tarve
 import { isFields, isRoomId, textsOf, userIdOf } from '@tarvesk/wire';
 import type { SectionRule } from '../../room-rights/index.ts';
 import { BANK_BASE } from '../build.ts';
+import type { TakenBack } from '../net/after-restore.ts';
 import type { UnsentRequest } from '../net/outbox.ts';
 import { type Asked, NOT_ASKED } from '../repair/lost.ts';
 import type { CommentPlace } from '../rooms/comments/read.ts';
@@ -16,7 +17,7 @@ import type { Removal } from '../rooms/removals.ts';
 import type { LatestChange } from '../sync/changes.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { AccountOptions } from '../types/host.ts';
-import type { AuthorKey, DmRetention, MediaPrivacy, PurgeMark } from '../types/state.ts';
+import type { AuthorKey, DmRetention, KnownPrivacy, PurgeMark } from '../types/state.ts';
 
 const FORGET_MAX = 20_000;
 
@@ -194,6 +195,18 @@ export const savedFields = {
     load: (saved, first) => saved ?? first,
     adopt: (own, older) => [...older, ...own],
   }),
+  /** What must not come back with an older copy of the homeserver, and the last restore after which this device said so. */
+  takenBack: field<TakenBack[], TakenBack[] | undefined>({
+    first: () => [],
+    save: (requests) => (requests.length > 0 ? requests : undefined),
+    load: listOr,
+    adopt: (own, older) => [...older, ...own],
+  }),
+  restoredAt: field<number, number | undefined>({
+    first: () => 0,
+    save: (time) => time || undefined,
+    load: (saved, first) => saved ?? first,
+  }),
   /** Messages on which the host's callback failed. */
   unhandled: field<ClientEvent[], ClientEvent[] | undefined>({
     first: () => [],
@@ -212,7 +225,7 @@ export const savedFields = {
   /** Peer to the mark of the direct chat that was erased with it. */
   purged: wholeMap<PurgeMark>(),
   dmRetention: field<Record<string, DmRetention>>({ first: () => ({}), load: recordOr }),
-  mediaPriv: field<MediaPrivacy | null>({ first: () => null, load: recordOr }),
+  privacy: field<KnownPrivacy | null>({ first: () => null, load: recordOr }),
   favChunks: field<string[]>({ first: () => [], load: listOr }),
   forgetQ: field<string[]>({
     first: () => [],

@@ -1,5 +1,6 @@
 /** The saved state: one JSON object that holds the account's private keys and its token. Never log it. */
 
+import type { Fields } from '@tarvesk/wire';
 import type { SavedPosition } from '../delivery/storing/reading-position.ts';
 import type { SavedContacts } from '../devices/contacts/saved.ts';
 import type { SavedFieldsState } from '../state/saved-fields.ts';
@@ -60,9 +61,10 @@ export interface AuthorKey {
   cert: string;
 }
 
-export interface MediaPrivacy {
-  deny?: unknown;
-  allow?: unknown;
+/** As it was read last, and when it was made. */
+export interface KnownPrivacy {
+  record: Fields;
+  at: number;
 }
 
 export interface SavedPrivateState {

@@ -1,5 +1,5 @@
 /** The way in: registration, login, recovery, and what an account keeps about itself. */
-import { asText } from '@tarvesk/wire';
+import { asText, numberOr } from '@tarvesk/wire';
 import { createPasswordChange } from '../../accounts/password-change.ts';
 import { cleanPrivacy, NEVER_SAVED } from '../../accounts/privacy.ts';
 import { createRecovery } from '../../accounts/recovery.ts';
@@ -8,6 +8,7 @@ import { createSignIn } from '../../accounts/sign-in.ts';
 import { assertUnchanged } from '../../accounts/unchanged.ts';
 import { createVpnLogin } from '../../accounts/vpn-login.ts';
 import { createWalletKeys } from '../../accounts/wallet-key.ts';
+import { wasUndone } from '../../store/index.ts';
 import { deed, fedGet, get, Reply, type Routes, refuse } from '../route.ts';
 
 export const accountRoutes: Routes = (services) => {
@@ -18,7 +19,10 @@ export const accountRoutes: Routes = (services) => {
   const passwords = createPasswordChange(services);
   const vpnLogin = createVpnLogin(services);
   const walletKeys = createWalletKeys(services);
-  const privacyOf = (userId: string) => store.getPrivacy(userId) ?? NEVER_SAVED;
+  const privacyOf = (userId: string) => {
+    const { at, ...privacy } = store.getPrivacy(userId) ?? NEVER_SAVED;
+    return { privacy, at: numberOr(at, 0) };
+  };
 
   return [
     deed('register', 'open', async ({ address, body }) => register(await body(), address)),
@@ -45,13 +49,21 @@ export const accountRoutes: Routes = (services) => {
       return { ...(undone.length > 0 && { undone }) };
     }),
 
-    get('privacy', 'user', ({ userId }) => ({ privacy: privacyOf(userId) })),
+    /** `at`: when what the device knows was made. */
+    get('privacy', 'user', ({ userId, query }) => {
+      const known = Number(query.get('at'));
+      const { privacy, at } = privacyOf(userId);
+      return { privacy, at, ...(known > at && wasUndone(store, known) && { undone: true }) };
+    }),
     deed('privacy', 'user', async ({ userId, body }) => {
-      const { privacy: sent, replaces } = await body();
-      assertUnchanged(privacyOf(userId), replaces);
+      const { privacy: sent, replaces, madeAt } = await body();
+      const known = privacyOf(userId);
+      assertUnchanged(known.privacy, replaces);
       const privacy = cleanPrivacy(sent);
-      store.putPrivacy(userId, privacy);
-      return { privacy };
+      // Of those that a restore has undone, the latest counts.
+      const at = numberOr(madeAt, Math.max(services.now(), known.at + 1));
+      store.putPrivacy(userId, { ...privacy, at });
+      return { privacy, at };
     }),
     deed('push/register', 'user', async ({ userId, body }) => {
       const fields = await body();

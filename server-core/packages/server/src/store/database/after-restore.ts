@@ -49,14 +49,14 @@ export function assertWholeCopy(file: string): void {
 type Gap = readonly [from: number, until: number];
 const MAX_GAPS = 20;
 
-const gapsOf = (core: Pick<StoreCore, '_meta'>): Gap[] => readList(core._meta('restored'));
+export const restoresOf = (core: Pick<StoreCore, '_meta'>): Gap[] => readList(core._meta('restored'));
 
 /** Whether what a user did at that time was undone by a restore: whom he had shut out is in again. */
 export const wasUndone = (core: Pick<StoreCore, '_meta'>, at: unknown): boolean =>
-  gapsOf(core).some(([from, until]) => Number(at) > from && Number(at) < until);
+  restoresOf(core).some(([from, until]) => Number(at) > from && Number(at) < until);
 
 /** When this database was last put in the place of a newer one; 0 if it never was. */
-export const restoredAt = (core: Pick<StoreCore, '_meta'>): number => gapsOf(core).at(-1)?.[1] ?? 0;
+export const restoredAt = (core: Pick<StoreCore, '_meta'>): number => restoresOf(core).at(-1)?.[1] ?? 0;
 
 /**
  * Devices would otherwise take new messages and events for old ones and never show them. Harmless when repeated. Gives the
@@ -65,7 +65,7 @@ export const restoredAt = (core: Pick<StoreCore, '_meta'>): number => gapsOf(cor
 export function prepareRestored(core: StoreCore): number {
   const copiedAt = num(core._meta('checked-at'));
   core._tx(() => {
-    core._meta('restored', JSON.stringify([...gapsOf(core), [copiedAt, core.now()]].slice(-MAX_GAPS)));
+    core._meta('restored', JSON.stringify([...restoresOf(core), [copiedAt, core.now()]].slice(-MAX_GAPS)));
     // A server gives out far fewer than a thousand numbers a second, so the time lies above all of them.
     core.seq = Math.max(core.seq, core.now());
     core.keepSeq();
