@@ -1,8 +1,7 @@
 /** What owners settle, change and see of their digital legacy. */
-import { AppError } from '@tarvesk/basics';
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
 import { readRemoteRooms } from '../account-end/index.ts';
-import { heirOfLg, lastActiveOf, legacyArmed, legacyOf, silenceLimit } from './record.ts';
+import { heirOfLg, lastActiveOf, legacyArmed, legacyOf, refuse, silenceLimit } from './record.ts';
 import type { LegacyParts, LegacyRecord, Trustee } from './types.ts';
 
 /** Loose on purpose: trustees may live on servers with other rules for names, though not with longer ones. */
@@ -11,8 +10,6 @@ export const uidRe = /^(?=.{3,318}$)[^\s:]+:\S+$/;
 const SILENCE_MONTHS = [3, 6, 12];
 const MAX_LETTER = 409_600;
 const MAX_AWAY_MS = 2 * 365 * 86_400_000;
-
-const refuse = (text: string, status = 400) => new AppError(text, { status });
 
 /** The letter's text never goes back to its writer. */
 const withoutLetter = ({ sealed, ...record }: LegacyRecord, withSize = false) => ({

@@ -1,20 +1,19 @@
 /** Carries out what an owner has settled, once the heir has stated the date of death. */
 
 import { errorMessage, joinedByName } from '@tarvesk/basics';
-import { Reply, refuse } from '@tarvesk/service';
 import type { RoomOutcome } from '../account-end/index.ts';
 import { warnDevices } from '../accounts/warn-devices.ts';
 import type { LegacyClock } from './clock.ts';
-import { heirOfLg, legacyOf, procedureOf } from './record.ts';
+import { heirOfLg, legacyOf, procedureOf, refuse } from './record.ts';
 import type { LegacyParts, LegacyRecord } from './types.ts';
 
 type WalletOutcome = { wallet: number } | { walletError: string };
 
-const OWNER_IS_BACK = refuse(409, 'Владелец на связи — процедура отменена');
+const ownerIsBack = () => refuse('Владелец на связи — процедура отменена', 409);
 
 export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
   const { store, rules, accountEnd, duties, clock, save, now } = needs;
-  const once = joinedByName<Reply>();
+  const once = joinedByName<object>();
 
   /** The record while the procedure may go on: the owner may come back until the last moment. */
   function stillReady(owner: string): LegacyRecord | null {
@@ -61,15 +60,15 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
     return accountEnd.handover.leaveLocal(owner, plan);
   }
 
-  async function carryOut(owner: string, diedOn: string): Promise<Reply> {
+  async function carryOut(owner: string, diedOn: string): Promise<object> {
     const begun = stillReady(owner);
     const heir = begun && heirOfLg(begun);
-    if (!heir) return OWNER_IS_BACK;
+    if (!heir) throw ownerIsBack();
     save(owner, { ...begun, proc: { ...procedureOf(begun), executing: diedOn } });
 
     const rooms = await handOnRooms(owner, begun, heir);
     const record = rooms && stillReady(owner);
-    if (!record) return OWNER_IS_BACK;
+    if (!record) throw ownerIsBack();
 
     const { mode, give, sealed } = record;
     const { executing: _, ...proc } = procedureOf(record);
@@ -99,7 +98,7 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
       },
     );
     announce(owner, done, adminNote, diedOn);
-    return new Reply(200, { ok: true, rooms: [...rooms, ...wallet], adminNote, mode });
+    return { rooms: [...rooms, ...wallet], adminNote, mode };
   }
 
   function announce(owner: string, record: LegacyRecord, adminNote: string | null, diedOn: string): void {

@@ -1,11 +1,10 @@
 /** The digital legacy: who is asked when an owner has been silent for long, and what then becomes of the account. */
-import { Reply, refuse } from '@tarvesk/service';
 import { numberFromEnv } from '../config/sources.ts';
 import { createClock } from './clock.ts';
 import { createLegacySettings } from './configure.ts';
 import { createDuties } from './duties.ts';
 import { createExecutor } from './execute.ts';
-import { legacyOf, procedureOf } from './record.ts';
+import { legacyOf, procedureOf, refuse } from './record.ts';
 import { createResponder } from './respond.ts';
 import { createTrusteeSide } from './trustee.ts';
 import type { LegacyNeeds, LegacyRecord } from './types.ts';
@@ -38,17 +37,16 @@ export function createLegacy(needs: LegacyNeeds) {
     runLegacy: clock.runLegacy,
 
     /** An administrator stops the hand-over of a colleague's rights, not the procedure. */
-    veto(target: unknown, admin: string): Reply {
+    veto(target: unknown, admin: string): void {
       const owner = typeof target === 'string' && needs.rules.isLocal(target) ? target : '';
       const record = owner === admin ? null : legacyOf(store.getAccount(owner));
-      if (!record) return refuse(404, 'Нет такой процедуры');
+      if (!record) throw refuse('Нет такой процедуры', 404);
       const proc = procedureOf(record);
-      if (proc.stage !== 'waiting') return refuse(409, 'Отменить можно только в 30 дней ожидания');
+      if (proc.stage !== 'waiting') throw refuse('Отменить можно только в 30 дней ожидания', 409);
       const vetoed: LegacyRecord = { ...record, proc: { ...proc, adminVetoed: { by: admin, at: now() } } };
       save(owner, vetoed);
       duties.pushAccepted(owner, vetoed, 'update');
       duties.note(owner, `админ ${admin} отменил передачу прав администратора`);
-      return new Reply(200, { ok: true });
     },
   };
 }

@@ -1,8 +1,6 @@
 /** What trustees answer to an owner's server. */
-import { errorMessage } from '@tarvesk/basics';
-import { Reply, refuse } from '@tarvesk/service';
 import type { LegacyClock } from './clock.ts';
-import { CONFIRMATIONS_NEEDED, isAccepted, legacyOf, procedureOf, validDiedOn } from './record.ts';
+import { CONFIRMATIONS_NEEDED, isAccepted, legacyOf, procedureOf, refuse, validDiedOn } from './record.ts';
 import type { LegacyParts, LegacyRecord, Procedure, Trustee } from './types.ts';
 
 /** How long the heir may correct the date of death. */
@@ -10,7 +8,7 @@ const LEGACY_FIX_MS = 30 * 86_400_000;
 
 interface RespondNeeds extends LegacyParts {
   clock: LegacyClock;
-  execute: (owner: string, diedOn: string) => Promise<Reply>;
+  execute: (owner: string, diedOn: string) => Promise<object>;
   waitMs: number;
 }
 
@@ -22,9 +20,7 @@ interface Answer {
   readonly diedOn: unknown;
 }
 
-type Action = (answer: Answer) => Reply | Promise<Reply>;
-
-const ok = (data: object = {}): Reply => new Reply(200, { ok: true, ...data });
+type Action = (answer: Answer) => object | Promise<object>;
 
 const dateOf = (at: number): string => new Date(at).toISOString().slice(0, 10);
 
@@ -54,20 +50,20 @@ export function createResponder(needs: RespondNeeds) {
       save(owner, updated);
       duties.pushDuty(owner, updated, answered, status === 'accepted' ? 'accepted' : 'removed');
       duties.legacyEvLocal(owner, { ev: `trustee-${status}`, trustee: trustee.userId });
-      return ok({ status });
+      return { status };
     };
 
   const alive: Action = ({ owner, record, trustee: { userId } }) => {
     const { stage } = procedureOf(record);
-    if (stage === 'idle' || stage === 'done') return ok({ noop: true });
+    if (stage === 'idle' || stage === 'done') return { noop: true };
     clock.legacyCancel(owner, record, `alive:${userId}`);
     duties.legacyEvLocal(owner, { ev: 'alive-by', trustee: userId });
-    return ok({ cancelled: true });
+    return { cancelled: true };
   };
 
   const unknown: Action = ({ owner, record, trustee }) => {
     const proc = procedureOf(record);
-    if (proc.stage !== 'asked') return refuse(409, 'Сейчас вопроса нет');
+    if (proc.stage !== 'asked') throw refuse('Сейчас вопроса нет', 409);
     const answers = { ...proc.answers, [trustee.userId]: 'unknown' as const };
     const updated: LegacyRecord = {
       ...record,
@@ -75,7 +71,7 @@ export function createResponder(needs: RespondNeeds) {
     };
     save(owner, updated);
     duties.pushDuty(owner, updated, trustee, 'update');
-    return ok();
+    return {};
   };
 
   function startWait(owner: string, record: LegacyRecord, waitUntil: number): void {
@@ -91,8 +87,8 @@ export function createResponder(needs: RespondNeeds) {
 
   const confirm: Action = ({ owner, record, trustee: { userId } }) => {
     const proc = procedureOf(record);
-    if (proc.stage === 'idle') return refuse(409, 'Владелец на связи — подтверждать нечего');
-    if (proc.stage !== 'asked') return refuse(409, 'Подтверждение уже получено');
+    if (proc.stage === 'idle') throw refuse('Владелец на связи — подтверждать нечего', 409);
+    if (proc.stage !== 'asked') throw refuse('Подтверждение уже получено', 409);
     const confirms = { ...proc.confirms, [userId]: now() };
     const answers = { ...proc.answers, [userId]: 'confirm' as const };
     const enough = Object.keys(confirms).length >= CONFIRMATIONS_NEEDED;
@@ -104,64 +100,60 @@ export function createResponder(needs: RespondNeeds) {
     save(owner, updated);
     if (enough) startWait(owner, updated, waitUntil);
     else duties.pushAccepted(owner, updated, 'update');
-    return ok({ stage: procedureOf(updated).stage, waitUntil: enough ? waitUntil : null });
+    return { stage: procedureOf(updated).stage, waitUntil: enough ? waitUntil : null };
   };
 
   const carryOut: Action = async ({ owner, record, trustee, diedOn }) => {
-    if (trustee.role !== 'heir') return refuse(403, 'Исполняет только наследник');
+    if (trustee.role !== 'heir') throw refuse('Исполняет только наследник', 403);
     const { stage, waitUntil = 0 } = procedureOf(record);
     if (stage === 'waiting') {
-      return refuse(409, `Идут 30 дней ожидания — исполнить можно после ${dateOf(waitUntil)}`);
+      throw refuse(`Идут 30 дней ожидания — исполнить можно после ${dateOf(waitUntil)}`, 409);
     }
-    if (stage !== 'ready') return refuse(409, 'Процедура не дошла до исполнения');
+    if (stage !== 'ready') throw refuse('Процедура не дошла до исполнения', 409);
     const wrong = validDiedOn(diedOn, store.getLastSeen(owner), now());
-    if (wrong) return refuse(400, wrong);
-    try {
-      return await execute(owner, String(diedOn));
-    } catch (error) {
-      return refuse(500, errorMessage(error));
-    }
+    if (wrong) throw refuse(wrong);
+    return execute(owner, String(diedOn));
   };
 
   const sealed: Action = ({ owner, record, trustee }) => {
-    if (trustee.role !== 'heir') return refuse(403, 'Только наследник');
+    if (trustee.role !== 'heir') throw refuse('Только наследник', 403);
     const isDone = procedureOf(record).stage === 'done' || store.getTombstone(owner)?.reason === 'legacy';
-    if (!isDone) return refuse(409, 'Письмо откроется после исполнения');
+    if (!isDone) throw refuse('Письмо откроется после исполнения', 409);
     const driveManifest = record.give.archive ? store.getDriveManifest(owner) : null;
-    return new Reply(200, { sealed: record.sealed, driveManifest });
+    return { sealed: record.sealed, driveManifest };
   };
 
   const ACTIONS: Readonly<Record<string, Action>> = { alive, unknown, confirm, execute: carryOut, sealed };
 
-  function fixDiedOn(owner: string, from: string, diedOn: unknown): Reply {
+  function fixDiedOn(owner: string, from: string, diedOn: unknown): object {
     const tombstone = store.getTombstone(owner);
-    if (tombstone?.reason !== 'legacy' || tombstone.heir !== from) return refuse(403, 'Только наследник');
+    if (tombstone?.reason !== 'legacy' || tombstone.heir !== from) throw refuse('Только наследник', 403);
     if (now() - tombstone.at > LEGACY_FIX_MS) {
-      return refuse(409, 'Прошло больше 30 дней — дату теперь меняет только администратор сервера');
+      throw refuse('Прошло больше 30 дней — дату теперь меняет только администратор сервера', 409);
     }
     const wrong = validDiedOn(diedOn, store.getLastSeen(owner), now());
-    if (wrong) return refuse(400, wrong);
+    if (wrong) throw refuse(wrong);
     store.putTombstone(owner, { ...tombstone, diedOn: String(diedOn) });
     const record = legacyOf(store.getAccount(owner));
     if (record) save(owner, { ...record, proc: { ...procedureOf(record), diedOn: String(diedOn) } });
-    return ok({ diedOn });
+    return { diedOn };
   }
 
   return {
-    async legacyRespond(owner: string, from: string, action: string, diedOn?: unknown): Promise<Reply> {
-      if (!rules.isLocal(owner)) return refuse(400, 'Владелец не на этом сервере');
+    async legacyRespond(owner: string, from: string, action: string, diedOn?: unknown): Promise<object> {
+      if (!rules.isLocal(owner)) throw refuse('Владелец не на этом сервере');
       const record = legacyOf(store.getAccount(owner));
-      if (!record && !store.getTombstone(owner)) return refuse(404, 'Наследство не настроено');
+      if (!record && !store.getTombstone(owner)) throw refuse('Наследство не настроено', 404);
       if (action === 'fix-died-on') return fixDiedOn(owner, from, diedOn);
 
       const trustee = record?.trustees.find(({ userId }) => userId === from);
-      if (!record || !trustee) return refuse(403, 'Вы не доверенное лицо этого человека');
+      if (!record || !trustee) throw refuse('Вы не доверенное лицо этого человека', 403);
       if (action === 'accept' || action === 'decline') {
         return agree(action === 'accept' ? 'accepted' : 'declined')({ owner, record, trustee, diedOn });
       }
-      if (!isAccepted(trustee)) return refuse(409, 'Сначала примите роль доверенного лица');
+      if (!isAccepted(trustee)) throw refuse('Сначала примите роль доверенного лица', 409);
       const answer = Object.hasOwn(ACTIONS, action) ? ACTIONS[action] : undefined;
-      if (!answer) return refuse(400, 'Неизвестное действие');
+      if (!answer) throw refuse('Неизвестное действие');
       // The hourly clock alone would let an owner who came back five minutes ago be declared dead.
       const isBack = (action === 'confirm' || action === 'execute') && clock.cancelIfActive(owner, record);
       const current = isBack ? legacyOf(store.getAccount(owner)) : record;
@@ -169,11 +161,11 @@ export function createResponder(needs: RespondNeeds) {
     },
 
     /** After a deletion the letter lies in the tombstone; null when there is none for this reader. */
-    legacySealedFromTomb(owner: string, from: string): Reply | null {
+    legacySealedFromTomb(owner: string, from: string): object | null {
       const { reason, heir, legacySealed } = store.getTombstone(owner) ?? {};
       if (reason !== 'legacy' || heir !== from || !legacySealed) return null;
       const { sealed = null, driveManifest = null } = legacySealed as Record<string, unknown>;
-      return new Reply(200, { sealed, driveManifest });
+      return { sealed, driveManifest };
     },
   };
 }

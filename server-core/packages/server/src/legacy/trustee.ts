@@ -1,10 +1,10 @@
 /** The trustee's side: duties that owners entrusted to users of this server, and answers on their way to the owner's server. */
-import { AppError } from '@tarvesk/basics';
-import { Reply, refuse } from '@tarvesk/service';
+import { Reply } from '@tarvesk/service';
 import { asText, FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { peerPays } from '../accounts/intake.ts';
 import { createOvertaken, type Sent } from '../federation/index.ts';
 import { uidRe } from './configure.ts';
+import { refuse } from './record.ts';
 import type { LegacyResponder } from './respond.ts';
 import type { LegacyParts } from './types.ts';
 
@@ -17,7 +17,7 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
   const { store, intake, rules, federation, delivery, duties, responder, now } = needs;
   const isOvertaken = createOvertaken(now);
 
-  async function answerHere(owner: string, from: string, action: string, diedOn: unknown): Promise<Reply> {
+  async function answerHere(owner: string, from: string, action: string, diedOn: unknown): Promise<object> {
     const letter = action === 'sealed' ? responder.legacySealedFromTomb(owner, from) : null;
     return letter ?? responder.legacyRespond(owner, from, action, diedOn);
   }
@@ -26,9 +26,8 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
     listDuties: store.listDuties,
 
     /** A local trustee answers an owner, wherever that one lives. */
-    async answer(from: string, { owner, action: sent, diedOn = null }: Fields): Promise<Reply> {
-      if (typeof owner !== 'string' || !uidRe.test(owner))
-        throw new AppError('Неверный владелец', { status: 400 });
+    async answer(from: string, { owner, action: sent, diedOn = null }: Fields): Promise<object> {
+      if (typeof owner !== 'string' || !uidRe.test(owner)) throw refuse('Неверный владелец');
       const action = asText(sent);
       if (rules.isLocal(owner)) return answerHere(owner, from, action, diedOn);
       const path = `${FEDERATION}legacy-respond`;
@@ -39,9 +38,8 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
         question,
         ANSWER_TIMEOUT_MS,
       );
-      return reply
-        ? new Reply(reply.status, fieldsOf(reply.data))
-        : refuse(502, 'Сервер владельца недоступен — попробуйте позже');
+      if (!reply) throw refuse('Сервер владельца недоступен — попробуйте позже', 502);
+      return new Reply(reply.status, fieldsOf(reply.data));
     },
 
     /** What another server, proven as `origin`, tells a trustee who lives here. */
@@ -49,24 +47,24 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
       origin: string | null,
       { to, owner, ev: sentEv, duty: sentDuty, adminNote, why }: Fields,
       sent: Sent | null,
-    ): Reply {
+    ): void {
       if (typeof to !== 'string' || !rules.isLocal(to) || typeof owner !== 'string') {
-        return refuse(400, 'Не тот сервер');
+        throw refuse('Не тот сервер');
       }
-      if (!federation.fedFromOk(origin, owner)) return refuse(403, 'Владелец не с сервера-подписанта');
-      if (delivery.recipientGone(to)) return refuse(410, 'Нет такого пользователя', 'user-deleted');
+      if (!federation.fedFromOk(origin, owner)) throw refuse('Владелец не с сервера-подписанта', 403);
+      if (delivery.recipientGone(to)) throw refuse('Нет такого пользователя', 410, 'user-deleted');
 
       // Each event shows the whole duty: an old one would bring back what has been taken from the trustee since.
-      if (isOvertaken(`${to} ${owner}`, sent)) return new Reply(200, { ok: true });
+      if (isOvertaken(`${to} ${owner}`, sent)) return;
 
       const duty = { ...(isFields(sentDuty) && sentDuty), owner };
-      if (JSON.stringify(duty).length > MAX_DUTY) return refuse(413, 'Слишком большая запись');
+      if (JSON.stringify(duty).length > MAX_DUTY) throw refuse('Слишком большая запись', 413);
       const ev = asText(sentEv).slice(0, MAX_NOTE) || 'update';
       if (ev === 'removed') store.delDuty(to, owner);
       else if (duties.hasRoomFor(to, owner)) {
         intake.records.take(peerPays(origin ?? '', owner), duty);
         store.putDuty(to, owner, duty);
-      } else return refuse(429, 'Слишком много записей');
+      } else throw refuse('Слишком много записей', 429);
 
       duties.legacyEvLocal(to, {
         ev,
@@ -75,13 +73,12 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
         ...(adminNote !== undefined && { adminNote: asText(adminNote).slice(0, MAX_NOTE) || null }),
         ...(why !== undefined && { why: asText(why).slice(0, MAX_NOTE) }),
       });
-      return new Reply(200, { ok: true });
     },
 
     /** What a trustee of another server answers an owner who lives here. */
-    async receiveAnswer(origin: string | null, { owner, from, action, diedOn }: Fields): Promise<Reply> {
-      if (typeof from !== 'string' || typeof owner !== 'string') return refuse(400, 'Неверный запрос');
-      if (!federation.fedFromOk(origin, from)) return refuse(403, 'Отправитель не с сервера-подписанта');
+    async receiveAnswer(origin: string | null, { owner, from, action, diedOn }: Fields): Promise<object> {
+      if (typeof from !== 'string' || typeof owner !== 'string') throw refuse('Неверный запрос');
+      if (!federation.fedFromOk(origin, from)) throw refuse('Отправитель не с сервера-подписанта', 403);
       return answerHere(owner, from, asText(action), diedOn ?? null);
     },
   };

@@ -48,7 +48,7 @@ async function settle(name: string, settings: object = {}) {
   await post('legacy/respond', heir.token, { owner: owner.userId, action: 'accept' });
   const witness = (action: string) =>
     server.legacy.receiveAnswer('far.test', { owner: owner.userId, from: FAR, action });
-  assert.equal((await witness('accept')).status, 200);
+  await witness('accept');
   const answer = (action: string, fields: object = {}) =>
     post('legacy/respond', heir.token, { owner: owner.userId, action, ...fields });
   const stage = async () =>
@@ -162,7 +162,7 @@ test('a sign of life ends everything, also in the last moment', async (t) => {
     await pass(3 * MONTH);
     await answer('confirm');
     server.store.setLastSeen(owner.userId, ++server.clock.now);
-    assert.equal((await witness('confirm')).status, 409);
+    await assert.rejects(witness('confirm'), { status: 409 });
     assert.equal(await stage(), 'idle');
     assert.ok(events(owner.userId).includes('cancelled'));
   });
@@ -176,7 +176,7 @@ test('a sign of life ends everything, also in the last moment', async (t) => {
   });
   await t.test('by the word of a trustee', async () => {
     const { witness, stage, owner } = await untilReady('alive');
-    assert.deepEqual((await witness('alive')).body, { ok: true, cancelled: true });
+    assert.deepEqual(await witness('alive'), { cancelled: true });
     assert.equal(await stage(), 'idle');
     assert.ok(events(owner.userId).includes('alive-by'));
   });
@@ -268,7 +268,7 @@ test('an heir of another homeserver hears of the group that he gets', async () =
   server.store.saveRoom(room);
   const diedOn = new Date(server.clock.now).toISOString().slice(0, 10);
   const execute = { owner: owner.userId, from: FAR, action: 'execute', diedOn };
-  assert.equal((await server.legacy.receiveAnswer('far.test', execute)).status, 200);
+  await server.legacy.receiveAnswer('far.test', execute);
   assert.equal(server.store.getRoom(room.id)?.owner, FAR);
   assert.deepEqual(invited, [FAR]);
 });
@@ -296,10 +296,10 @@ test('duties from other servers are stored within bounds, and only for their own
     ['far.test', { to: `nobody:${DOMAIN}` }, 410],
     ['far.test', { to: FAR }, 400],
     ['far.test', { duty: { name: 'x'.repeat(200_000) } }, 413],
-    ['far.test', {}, 200],
   ] as const) {
-    assert.equal(receive(origin, fields).status, expected);
+    assert.throws(() => receive(origin, fields), { status: expected });
   }
+  receive('far.test', {});
   const duties = async () =>
     (await server.request('GET', 'legacy/duties', { token: trustee.token })).body.duties;
   assert.deepEqual(await duties(), [{ owner, role: 'heir', at: server.clock.now }]);
@@ -310,7 +310,7 @@ test('duties from other servers are stored within bounds, and only for their own
   );
   receive('far.test', { ev: 'removed' });
   // It lay on dead-drop nodes meanwhile.
-  assert.equal(receive('far.test', {}, DAY).status, 200);
+  receive('far.test', {}, DAY);
   assert.deepEqual(await duties(), []);
 });
 
@@ -346,13 +346,19 @@ test('nobody buries a user in duties, and no homeserver takes all the places for
   const { store, legacy } = server;
   const { userId: to } = server.user('trusted');
   const entrust = (n: number, duty: object, home = 'far0.test') =>
-    legacy.receiveEvent(home, { to, owner: `o${n}:${home}`, duty }, null).status;
-  assert.equal(entrust(0, { name: 'x'.repeat(10_000) }), 413);
-  for (let n = 0; n < 25; n++) assert.equal(entrust(n, {}, 'far0.test'), 200);
-  assert.equal(entrust(25, {}, 'far0.test'), 429);
-  const invented = Array.from({ length: 300 }, (_, n) => entrust(n, {}, `e${n % 16}.evil.test`));
-  assert.ok(invented.filter((status) => status === 200).length <= 50, 'many names are one domain');
-  for (const home of ['new.test', 'calm.test', 'far.test']) assert.equal(entrust(0, {}, home), 200);
+    legacy.receiveEvent(home, { to, owner: `o${n}:${home}`, duty }, null);
+  assert.throws(() => entrust(0, { name: 'x'.repeat(10_000) }), { status: 413 });
+  for (let n = 0; n < 25; n++) entrust(n, {});
+  assert.throws(() => entrust(25, {}), { status: 429 });
+  let invented = 0;
+  assert.throws(
+    () => {
+      for (; invented < 300; invented++) entrust(invented, {}, `e${invented % 16}.evil.test`);
+    },
+    { status: 429 },
+  );
+  assert.ok(invented <= 50, 'many names are one domain');
+  for (const home of ['new.test', 'calm.test', 'far.test']) entrust(0, {}, home);
   // As an older version took them in.
   for (let n = 0; n < 20; n++) store.putDuty(to, `o${n}:far.test`, { name: 'x'.repeat(100_000) });
   assert.ok(JSON.stringify(legacy.listDuties(to)).length < 1_100_000);

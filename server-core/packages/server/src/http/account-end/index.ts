@@ -1,8 +1,9 @@
 /** The end of an account, and what its owner settles for the time after. */
+import { FEDERATION } from '@tarvesk/wire';
 import { createCredentials } from '../../accounts/credentials.ts';
 import { assertSettled } from '../../accounts/settled-login.ts';
 import { warnDevices } from '../../accounts/warn-devices.ts';
-import { deed, fedPost, get, post, type Routes } from '../route.ts';
+import { deed, get, post, type Routes } from '../route.ts';
 
 const TEXTS = { passwordNeeded: 'Нужен пароль', wrong: 'Неверный пароль' };
 
@@ -37,13 +38,15 @@ export const accountEndRoutes: Routes = (services) => {
       return legacy.setLetter(userId, sent);
     }),
     get('legacy/duties', 'user', ({ userId }) => ({ duties: legacy.listDuties(userId) })),
-    post('legacy/respond', 'user', async ({ userId, body }) => legacy.answer(userId, await body())),
-    post('admin/legacy-veto', 'admin', async ({ userId: admin, body }) =>
+    deed('legacy/respond', 'user', async ({ userId, body }) => legacy.answer(userId, await body())),
+    deed('admin/legacy-veto', 'admin', async ({ userId: admin, body }) =>
       legacy.veto((await body()).owner, admin),
     ),
-    fedPost('legacy-evt', async ({ req, fedOrigin, body }) =>
+    deed(`${FEDERATION}legacy-evt`, 'open', async ({ req, fedOrigin, body }) =>
       legacy.receiveEvent(fedOrigin, await body(), federation.fedSent(req)),
     ),
-    fedPost('legacy-respond', async ({ fedOrigin, body }) => legacy.receiveAnswer(fedOrigin, await body())),
+    deed(`${FEDERATION}legacy-respond`, 'open', async ({ fedOrigin, body }) =>
+      legacy.receiveAnswer(fedOrigin, await body()),
+    ),
   ];
 };
