@@ -67,6 +67,7 @@ const WARNINGS: Record<string, string> = {
   'password-changed': 'The password of your account was changed.',
   'trustees-changed': 'Other people are to have your account after your death.',
   deleting: 'Your account will be deleted.',
+  'delete-cancelled': 'This account will not be deleted after all:',
   'admin-granted': 'Your homeserver has a new administrator:',
 };
 const say = (code: ErrorCode): string => WORDS[code] ?? ERROR_CODES[code];

@@ -27,8 +27,8 @@ async function startWorld(t: TestContext, { isOldForm = false } = {}) {
     await server.closed;
   });
   const baseUrl = `http://127.0.0.1:${port}`;
-  const device = (deviceId: string) =>
-    new TarveskClient({ name: ANN, userId: ANN, baseUrl, deviceId }).init();
+  const device = (deviceId: string, userId = ANN) =>
+    new TarveskClient({ name: userId, userId, baseUrl, deviceId }).init();
 
   /** So many warnings the device hears when it connects. It is off again once it has confirmed them. */
   async function hears(client: TarveskClient, count: number): Promise<string[]> {
@@ -99,6 +99,46 @@ test('one change of the password leaves a patient thief nothing', async (t) => {
   clock.ahead += 8 * DAY;
   await server.runAccountDeletions();
   await (await device('z')).recoverBySeed(phrase, 'another password');
+});
+
+test('whom the thief of an administrator’s password has deleted comes back with the end of his login', async (t) => {
+  const { clock, server, device, signIn, phone, phrase } = await startWorld(t);
+  const zoe = await device('z', 'zoe:one.test');
+  await zoe.register(PASSWORD);
+  await zoe.publishDevice();
+  const other = await device('o', 'other:one.test');
+  await other.register(PASSWORD);
+  server.store.setAdmin(other.userId, true);
+  clock.ahead += 30 * DAY;
+  for (const throwOut of [
+    () => phone.revokeDevice('x'),
+    () => phone.endOtherLogins(),
+    () => phone.changePassword(PASSWORD, PASSWORD),
+    () => phone.recoverBySeed(phrase, PASSWORD),
+    () => other._post('/_tarvesk/client/v1/admin/revoke-admin', { userId: ANN }),
+  ]) {
+    server.store.setAdmin(ANN, true);
+    const thief = await signIn('x');
+    await thief.publishDevice();
+    const { at } = await thief.adminDeleteUser(zoe.userId);
+    assert.ok(Number(at) > clock.ahead + Date.now() + DAY - HOUR, `${throwOut}`);
+    await assert.rejects(zoe.accountDeletionStatus(), { status: 401 });
+    await assert.rejects(zoe.login(PASSWORD), { code: 'being-deleted' });
+    await throwOut();
+    const told = server.store.drainQueues(ANN, `any ${throwOut}`).account;
+    assert.ok(told.some(({ event, name }) => event === 'delete-cancelled' && name === zoe.userId));
+    clock.ahead += 2 * DAY;
+    await server.runAccountDeletions();
+    await zoe.accountDeletionStatus();
+  }
+  server.store.setAdmin(ANN, true);
+  const script = await signIn('script');
+  await script.adminDeleteUser(zoe.userId);
+  clock.ahead += DAY / 2;
+  await (await signIn('script')).adminDeleteUser(zoe.userId);
+  clock.ahead += DAY / 2;
+  await server.runAccountDeletions();
+  await assert.rejects(zoe.login(PASSWORD), { code: 'user-deleted' });
 });
 
 test('whoever comes back to an account that is being deleted hears of it', async (t) => {

@@ -44,6 +44,7 @@ export const ERROR_CODES = {
   // People
   'no-such-user': 'There is no such account',
   'user-deleted': 'The account was deleted',
+  'being-deleted': 'An administrator has the account deleted, and may still take that back',
   'user-memorial': 'The account is kept in memory of somebody',
   'no-keys': 'The account has published no keys',
   'no-device': 'The other side has no device that could read it',

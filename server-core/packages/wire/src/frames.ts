@@ -16,7 +16,8 @@ export type AccountWarning =
   | { event: 'password-changed'; deviceId: string | null }
   | { event: 'trustees-changed' }
   | { event: 'deleting'; deleteAt: number }
-  | { event: 'delete-cancelled'; deleteAt: null }
+  /** With a name: an administrator's deletion of that user, which his new login had asked for and which ended with it. */
+  | { event: 'delete-cancelled'; deleteAt: null; name?: string }
   /** All administrators hear of the new one. */
   | { event: 'admin-granted'; name: string };
 

@@ -1,6 +1,8 @@
 /** Deletes accounts: on request after time to think it over, at once by an administrator, and to the end after a crash. */
 import { AppError, DAY_MS, type ErrorCode, errorMessage, joinedByName, within } from '@tarvesk/basics';
 import { type AccountWarning, asText, fieldsOf } from '@tarvesk/wire';
+import { leaveSites } from '../accounts/end-others.ts';
+import { isSettled } from '../accounts/settled-login.ts';
 import { noteWarning } from '../accounts/warn-devices.ts';
 import { type PendingDeletion, restoredAt } from '../store/index.ts';
 import type { Admins } from './admins.ts';
@@ -63,9 +65,9 @@ export function createDeletion(needs: DeletionNeeds) {
   function putOff(): void {
     const [offMs, restored] = [now() - onAt, restoredAt(store)];
     for (const userId of store.dueDeletions(Number.MAX_SAFE_INTEGER)) {
-      const { byAdmin, requestedAt = 0, at = 0, ...plan } = pendingOf(userId) ?? {};
+      const { requestedAt = 0, at = 0, ...plan } = pendingOf(userId) ?? {};
       const isUndone = requestedAt < restored;
-      if (byAdmin || !(isUndone || offMs > DAY_MS)) continue;
+      if (!(isUndone || offMs > DAY_MS)) continue;
       // A clock that was wrong at the start may leap by decades; one that was ahead at the restore must not put it off again and again.
       const goesOnAt = isUndone ? Math.max(now(), restored) : Math.min(now(), requestedAt + offMs);
       const lostMs = goesOnAt - requestedAt;
@@ -79,8 +81,8 @@ export function createDeletion(needs: DeletionNeeds) {
   /** A request taken back, or made anew for later, must not be carried out; nor may an ended account end again. */
   function isWanted(userId: string): boolean {
     if (store.getTombstone(userId)) return false;
-    const { byAdmin, at = Number.POSITIVE_INFINITY } = pendingOf(userId) ?? {};
-    return byAdmin || at <= now() || !store.getAccount(userId);
+    const { at = Number.POSITIVE_INFINITY } = pendingOf(userId) ?? {};
+    return at <= now() || !store.getAccount(userId);
   }
 
   async function handOnRooms(userId: string): Promise<RoomOutcome[]> {
@@ -123,10 +125,8 @@ export function createDeletion(needs: DeletionNeeds) {
         );
       }
       const requestedAt = now();
-      const pending = pendingOf(userId);
-      const deletion = pending?.byAdmin
-        ? pending
-        : { requestedAt, by: store.getToken(token)?.createdAt, at: requestedAt + graceMs, ...readPlan(sent) };
+      const by = store.getToken(token)?.createdAt;
+      const deletion = { requestedAt, by, at: requestedAt + graceMs, ...readPlan(sent) };
       change(userId, deletion, { event: 'deleting', deleteAt: deletion.at });
       const { balance } = store.wallet(userId);
       return {
@@ -143,14 +143,20 @@ export function createDeletion(needs: DeletionNeeds) {
     /** Whether a request was pending. */
     cancel(userId: string): boolean {
       if (!store.getAccount(userId)) throw new AppError('Нет аккаунта', { status: 404 });
-      const pending = pendingOf(userId);
-      if (!pending || pending.byAdmin) return false;
+      if (!pendingOf(userId)) return false;
       change(userId, null, { event: 'delete-cancelled', deleteAt: null });
       return true;
     },
 
-    /** An administrator removes a user at once. */
-    async deleteNow(target: unknown, admin: string): Promise<EndResult & { readonly cfgAdmin?: true }> {
+    /**
+     * An administrator removes a user, who is shut out at once. A new login may be a thief's: then all is kept for another day,
+     * and comes back when that login is thrown out. Without a token the program itself has decided.
+     */
+    async deleteNow(
+      target: unknown,
+      admin: string,
+      token = '',
+    ): Promise<EndResult & { readonly cfgAdmin?: true }> {
       const userId = asText(target);
       const refuse = (text: string, status = 400, code?: ErrorCode) => new AppError(text, { status, code });
       if (!rules.isLocal(userId)) throw refuse('Нужен адрес пользователя этого сервера');
@@ -163,22 +169,36 @@ export function createDeletion(needs: DeletionNeeds) {
       if (admins.isLastAdmin(userId)) {
         throw refuse('Это последний администратор сервера — его удалить нельзя', 409, 'last-admin');
       }
-      // Written first, so that a crash only delays it.
-      const at = now();
-      store._updateAccount(userId, {
-        deletion: { requestedAt: at, ...account?.deletion, at, byAdmin: true },
-      });
-      // What his rooms elsewhere take must not leave him time to go on.
-      store.revokeTokens(userId);
+      const isSure = isSettled(needs, admin, token);
+      const requestedAt = now();
+      const dueAt = isSure ? requestedAt : requestedAt + DAY_MS;
+      const deletion: PendingDeletion = {
+        ...account?.deletion,
+        requestedAt,
+        by: store.getToken(token)?.createdAt,
+        // Asked once more, it comes no later.
+        at: Math.min(dueAt, account?.deletion?.at ?? dueAt),
+        byAdmin: isSure || admin,
+      };
+      // Written first, so that a crash only delays it. What his rooms elsewhere take must not leave him time to go on.
+      store._updateAccount(userId, { deletion });
+      const isLater = account !== null && deletion.at > requestedAt;
       live.closeDeadLogins(userId, {
         type: 'account',
         event: 'session-revoked',
-        at,
-        reason: 'account-deleted',
+        at: requestedAt,
+        // Told so, his apps forget what they have.
+        ...(!isLater && { reason: 'account-deleted' }),
       });
-      const result = await performAccountDeletion(userId).catch((error: unknown) => {
-        throw refuse(errorMessage(error));
-      });
+      if (isLater) {
+        store.endSiteLogins(userId);
+        leaveSites(needs, userId);
+      }
+      const result = isLater
+        ? ({ ok: true, userId, at: deletion.at, rooms: [] } as const)
+        : await performAccountDeletion(userId).catch((error: unknown) => {
+            throw refuse(errorMessage(error));
+          });
       return rules.adminSet.has(userId) ? { ...result, cfgAdmin: true } : result;
     },
 

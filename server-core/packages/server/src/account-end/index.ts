@@ -19,8 +19,8 @@ function graceMsOf({ accountDeleteGraceDays: days }: Pick<Config, 'accountDelete
 export function createAccountEnd(needs: AccountEndNeeds) {
   /** Also whose account is just ending, or rooms would go from one to the next and end with the last. */
   const isGone = (userId: string) => {
-    const { byAdmin, at = Number.POSITIVE_INFINITY } = needs.store.getAccount(userId)?.deletion ?? {};
-    return byAdmin || at <= needs.now() || needs.delivery.recipientGone(userId) !== null;
+    const { at = Number.POSITIVE_INFINITY } = needs.store.getAccount(userId)?.deletion ?? {};
+    return at <= needs.now() || needs.delivery.recipientGone(userId) !== null;
   };
   const closer = createCloser(needs);
   const admins = createAdmins(needs);

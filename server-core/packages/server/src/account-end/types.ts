@@ -42,6 +42,7 @@ export type EndResult =
   | {
       readonly ok: true;
       readonly userId: string;
+      /** When the account's data goes: ahead, if an administrator's login was new. */
       readonly at: number;
       readonly rooms: readonly RoomOutcome[];
     }

@@ -106,6 +106,12 @@ export function createCredentials({
   };
 }
 
+/** Whom an administrator has had deleted may yet be let in again: his app must keep what it has. */
+export function assertNotShutOut({ store }: Pick<Services, 'store'>, userId: string): void {
+  if (store.getAccount(userId)?.deletion?.byAdmin)
+    throw new AppError('Администратор удаляет этот аккаунт', { status: 403, code: 'being-deleted' });
+}
+
 /** The login may have been ended while its request waited: by a recovery, or by the revocation of its device. */
 export function assertLoginAlive({ store }: Pick<Services, 'store'>, token: string): void {
   if (!store.getToken(token)) throw new AppError('Нужен токен', { status: 401 });

@@ -6,6 +6,7 @@ import { assertLoginAlive } from './credentials.ts';
 import { endOthers } from './end-others.ts';
 import type { AccountNeeds } from './needs.ts';
 import { assertSettled, isSettled } from './settled-login.ts';
+import { letInAgain } from './undo-others.ts';
 import { noteWarning } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
@@ -72,7 +73,11 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     revoke(userId: string, token: string, deviceId: unknown): boolean {
       if (typeof deviceId !== 'string' || !deviceId) throw new AppError('Нужен deviceId', { status: 400 });
       assertMayEnd(userId, token, deviceId);
-      return end(userId, token, deviceId);
+      const isOwn = store.getToken(token)?.deviceId === deviceId;
+      const revoked = end(userId, token, deviceId);
+      // Who signs himself out stands by what he has done.
+      if (!isOwn) letInAgain(needs, userId);
+      return revoked;
     },
 
     /** Also those without a device, which no list shows. */

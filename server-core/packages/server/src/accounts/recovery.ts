@@ -1,6 +1,12 @@
 /** The copies of an account's keys that only its owner can open, and the way back in with the recovery phrase. */
 import { AppError } from '@tarvesk/basics';
-import { assertLoginAlive, createCredentials, readNewSecret, type Secrets } from './credentials.ts';
+import {
+  assertLoginAlive,
+  assertNotShutOut,
+  createCredentials,
+  readNewSecret,
+  type Secrets,
+} from './credentials.ts';
 import { endOthers } from './end-others.ts';
 import { guessFrom, loginPath } from './lockout.ts';
 import type { AccountNeeds } from './needs.ts';
@@ -46,7 +52,8 @@ export function createRecovery(needs: AccountNeeds) {
   const phrases = createPhrases(needs);
 
   function assertNotEnded(userId: string): void {
-    if (!store.getTombstone(userId) && !store.getAccount(userId)?.deletion?.byAdmin) return;
+    assertNotShutOut(needs, userId);
+    if (!store.getTombstone(userId)) return;
     throw new AppError('Этот аккаунт удалён или памятный — восстановить нельзя', {
       status: 410,
       code: 'user-deleted',

@@ -2,6 +2,7 @@
 import { AppError, type ErrorCode } from '@tarvesk/basics';
 import type { AccountRecord } from '../store/index.ts';
 import {
+  assertNotShutOut,
   assertScheme,
   assertStillOwner,
   createCredentials,
@@ -40,9 +41,10 @@ export function createCredentialSignIn(needs: AccountNeeds, texts: SignInTexts) 
   const credentials = createCredentials(needs);
 
   function assertNotEnded(userId: string): void {
+    assertNotShutOut(needs, userId);
     const tombstone = store.getTombstone(userId);
-    if (!tombstone && !store.getAccount(userId)?.deletion?.byAdmin) return;
-    const { text, code } = tombstone?.state === 'memorial' ? texts.memorial : DELETED;
+    if (!tombstone) return;
+    const { text, code } = tombstone.state === 'memorial' ? texts.memorial : DELETED;
     throw new AppError(text, { status: 410, code });
   }
 

@@ -18,10 +18,24 @@ export function undoOthers(
   const { store } = needs;
   const undone: Undone[] = [];
   const { deletion } = store.getAccount(userId) ?? {};
-  if (deletion && !deletion.byAdmin && deletion.by !== kept) {
+  if (deletion && deletion.by !== kept) {
     store._updateAccount(userId, { deletion: null });
     undone.push('deletion');
   }
   if (createPhrases(needs).takeBack(userId, kept)) undone.push('phrase');
   return undone;
+}
+
+/** Whom an administrator has had deleted from a new login, which has ended since. Both hear of it: he may have wanted it. */
+export function letInAgain(
+  { store, rules, now }: Pick<Services, 'store' | 'rules' | 'now'>,
+  admin: string,
+): void {
+  for (const userId of store.dueDeletions(Number.MAX_SAFE_INTEGER)) {
+    const { byAdmin, by = 0 } = store.getAccount(userId)?.deletion ?? {};
+    if (byAdmin !== admin || (store.hasLogin(admin, by) && rules.isAdminUser(admin))) continue;
+    store._updateAccount(userId, { deletion: null });
+    for (const each of [admin, userId])
+      store.pushWarning(each, { event: 'delete-cancelled', deleteAt: null, name: userId, at: now() });
+  }
 }

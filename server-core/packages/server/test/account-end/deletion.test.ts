@@ -206,11 +206,7 @@ test('a deletion that a crash interrupted anywhere goes on to its end', async (t
   void reborn({ rooms: never }).deleteNow(lost.userId, root.userId);
   t.mock.timers.reset();
   assert.equal(store.hasAccount(lost.userId), true);
-  assert.equal(
-    reborn().cancel(lost.userId),
-    false,
-    'the user cannot take back what an administrator decided',
-  );
+  assert.equal(store.getToken(lost.token), null, 'he cannot take back what an administrator decided');
 
   await reborn({ isEnding: () => true }).runAccountDeletions();
   assert.equal(store.getTombstone(lost.userId)?.reason, 'admin');

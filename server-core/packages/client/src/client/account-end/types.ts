@@ -43,6 +43,7 @@ export interface AccountEndMembers {
   requestAccountDeletion(password: string, plan?: DeletionPlan): Promise<Fields>;
   cancelAccountDeletion(): Promise<Fields>;
   accountDeletionStatus(): Promise<Fields>;
+  /** He is shut out at once. His data goes `at` that time, which lies a day ahead where this login is younger than a day. */
   adminDeleteUser(userId: string): Promise<Fields>;
 
   legacyGet(): Promise<Fields>;

@@ -19,8 +19,8 @@ export const accountEndRoutes: Routes = (services) => {
       return accountEnd.request(userId, token, sent);
     }),
     deed('account/delete-cancel', 'user', ({ userId }) => ({ cancelled: accountEnd.cancel(userId) })),
-    post('admin/delete-user', 'admin', async ({ userId: admin, body }) =>
-      accountEnd.deleteNow((await body()).userId, admin),
+    post('admin/delete-user', 'admin', async ({ userId: admin, token, body }) =>
+      accountEnd.deleteNow((await body()).userId, admin, token),
     ),
 
     get('legacy', 'user', ({ userId }) => legacy.view(userId)),

@@ -22,8 +22,8 @@ export interface PendingDeletion {
   at: number;
   rooms?: { roomId: string; action: 'transfer' | 'auto' | 'delete'; to?: string }[];
   remoteRooms?: string[];
-  /** Decided by an administrator: the user can't take it back. */
-  byAdmin?: true;
+  /** Decided by an administrator: the user is shut out. With the name of one whose login was new, it ends with that login. */
+  byAdmin?: true | string;
 }
 
 export interface AccountRecord extends Credential {

@@ -1,8 +1,9 @@
 /** Login tokens, kept only as hashes. */
 import { DAY_MS } from '@tarvesk/basics';
 import { num, readList, type StoreCore, textOrNull } from '../database/core.ts';
+import { SHUT_OUT } from '../database/record-fields.ts';
 import { remembering } from '../database/remembering.ts';
-import { sql } from '../database/sql.ts';
+import { raw, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { heardBy, lastWarning } from '../events/cursor-row.ts';
 import { tokHash } from './token-hash.ts';
@@ -52,12 +53,13 @@ const others = (userId: string, own: string, device: string | null) =>
 export const loginOps = (core: StoreCore) => {
   const loginOf = remembering(core, {
     name: 'logins_changed',
-    tables: ['tokens', 'devices'],
+    tables: ['tokens', 'devices', 'accounts'],
     max: MAX_KNOWN,
     read(key: string): Login | null {
       const row = core._get`SELECT userId, createdAt, deviceId,
           (SELECT revoked FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId) AS revoked
-        FROM tokens WHERE token = ${key}`;
+        FROM tokens WHERE token = ${key} AND NOT EXISTS (
+          SELECT 1 FROM accounts WHERE userId = tokens.userId AND (${raw(SHUT_OUT)}) IS NOT NULL)`;
       return row
         ? {
             userId: String(row.userId),
@@ -121,6 +123,10 @@ export const loginOps = (core: StoreCore) => {
         ? { ...kept, createdAt: core.now() }
         : (kept ?? null);
     },
+
+    /** By the time since when it was there. */
+    hasLogin: (userId: string, createdAt: number): boolean =>
+      core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND createdAt = ${createdAt}`,
 
     /** Whether one of them has signed in anew within a day, and went on with an age of more than that. */
     hasComeBack: (userId: string, own: string, device: string | null = null): boolean =>
