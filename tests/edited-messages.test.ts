@@ -34,14 +34,16 @@ test('a corrected letter or caption keeps the rest of its message in every kind 
       (sent) => sent,
     );
     const file = { msgId: photo, filename: 'sea.jpg', mime: 'image/jpeg', caption: 'At the see' };
-    if (chat !== channel.id) await ann.client.sendAttachment(chat, new Uint8Array(9), file);
-    for (const id of chat === channel.id ? [letter] : [letter, photo]) {
+    // Corrected while it is still being sent.
+    const sending = chat !== channel.id && ann.client.sendAttachment(chat, new Uint8Array(9), file);
+    for (const id of chat === channel.id ? [letter] : [photo, letter]) {
       await ann.client.editMessage(
         { id: chat, type: chat === bob.userId ? 'dm' : 'group' },
         id,
         'At the sea',
       );
     }
+    await sending;
   }
 
   await bob.restart();

@@ -14,6 +14,13 @@ import { attachmentRecord, chosenId, forwardedRecord } from './record.ts';
 import { dmTag, roomTag, tagUploaded } from './tag.ts';
 import type { AttachmentOptions, AttachmentSent, MediaGroup, MediaMembers, UploadedBlob } from './types.ts';
 
+/** `upload` brings the file to the homeserver, or tells it where one goes that is there already. */
+type FileToSend = [
+  size: number,
+  options: AttachmentOptions,
+  upload: (group: MediaGroup) => Promise<UploadedBlob>,
+];
+
 export function attachmentSending(c: Client) {
   /** Null for a direct chat. Nothing is uploaded or copied for somebody who no longer exists or does not want it. */
   async function roomFor(
@@ -49,16 +56,18 @@ export function attachmentSending(c: Client) {
     return result;
   }
 
-  /** `upload` brings the file to the homeserver, or tells it where one goes that is there already. */
-  async function send(
+  function send(peerId: string, ...file: FileToSend): Promise<AttachmentSent> {
+    // Known before the upload: a file goes with the message that names it.
+    const { msgId = randomHex(8) } = chosenId(file[1]);
+    return c.messages.whileSending(msgId, () => sendAs(msgId, peerId, ...file));
+  }
+
+  async function sendAs(
+    msgId: string,
     peerId: string,
-    size: number,
-    options: AttachmentOptions,
-    upload: (group: MediaGroup) => Promise<UploadedBlob>,
+    ...[size, options, upload]: FileToSend
   ): Promise<AttachmentSent> {
     const room = await roomFor(peerId, options);
-    // Known before the upload: a file goes with the message that names it.
-    const { msgId = randomHex(8) } = chosenId(options);
     const group = tagFor(peerId, room, msgId);
     const thumb = await c.media.uploadPreview(options, group);
     const blob = await upload(group);

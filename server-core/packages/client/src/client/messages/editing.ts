@@ -56,7 +56,14 @@ interface Edit extends Edited {
 const ownCopy = ({ sec, ...edit }: Edit) => ({ ...edit, ...(sec && { sec }) });
 
 export function editing(c: Client): EditingMembers {
-  function newEdit(msgId: string, text: unknown, preview: unknown, options?: EditOptions | null): Edit {
+  async function newEdit(
+    msgId: string,
+    text: unknown,
+    preview: unknown,
+    options?: EditOptions | null,
+  ): Promise<Edit> {
+    // Who got the new words first would never get the file that they belong to.
+    await c.messages.notSending(msgId);
     const sec = options?.sec ? String(options.sec) : null;
     const card = (preview || null) as LinkPreviewCard | null;
     const editedAt = c.messages.stamps.ofEdit(msgId);
@@ -113,7 +120,7 @@ export function editing(c: Client): EditingMembers {
 
   return {
     async editText(peerId, msgId, newText, preview) {
-      const edit = newEdit(msgId, newText, preview);
+      const edit = await newEdit(msgId, newText, preview);
       if (await hasReaders(peerId)) {
         const old = await (peerId === c.userId ? noteForm : sentForm)(c, msgId);
         const object: TextInner = { ...objectOf(edit, old), edit: true };
@@ -131,7 +138,7 @@ export function editing(c: Client): EditingMembers {
     async editRoom(roomId, msgId, newText, preview, options) {
       const room = await c.getRoom(roomId);
       if (room.type === 'channel') return c.editChannel(roomId, msgId, newText, preview, options);
-      const edit = newEdit(msgId, newText, preview, options);
+      const edit = await newEdit(msgId, newText, preview, options);
       // Also in a group with a shared key: each member has a copy of what was written before it had one.
       const sent = await ownCopyOf(c, msgId);
       // Without its key, as a homeserver may describe it, all members would get the text of a post that is for a few.
@@ -143,7 +150,7 @@ export function editing(c: Client): EditingMembers {
     },
 
     async editChannel(roomId, msgId, newText, preview, options) {
-      const edit = newEdit(msgId, newText, preview, options);
+      const edit = await newEdit(msgId, newText, preview, options);
       // The own devices take part in the channel and get the new post like everybody.
       await replacePost(await c.getRoom(roomId), edit);
       return { roomId, msgId, editedAt: edit.editedAt };

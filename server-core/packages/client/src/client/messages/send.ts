@@ -59,6 +59,8 @@ export async function sendOrRaise(c: Client, peerId: string, inner: Inner): Prom
 }
 
 export function sending(c: Client) {
+  const underway = new Map<string, Promise<unknown>>();
+
   /** Returns the copies that may pass later. */
   async function postEach(envs: readonly Envelope[], result: SendResult): Promise<Envelope[]> {
     const failed: Envelope[] = [];
@@ -88,9 +90,22 @@ export function sending(c: Client) {
       sendToBoth(c, peerId, innerOf(text, preview, options)),
 
     sendTextWithId: async (peerId, msgId, text, preview = null, options = null) =>
-      sendOrRaise(c, peerId, { ...innerOf(text, preview, options), msgId }),
+      c.messages.whileSending(msgId, () =>
+        sendOrRaise(c, peerId, { ...innerOf(text, preview, options), msgId }),
+      ),
 
     messages: {
+      whileSending(msgId, work) {
+        const sent = work();
+        // Hosts may repeat it on a new line before the old one has failed.
+        const over = Promise.allSettled([underway.get(msgId), sent]);
+        underway.set(msgId, over);
+        void over.then(() => underway.get(msgId) === over && underway.delete(msgId));
+        return sent;
+      },
+
+      notSending: async (msgId) => underway.get(msgId),
+
       async sendObject(peerId, obj, outerType = 'message', options = null) {
         const { msgId, envs, isReadable } = await c.messages.envelopesFor(peerId, obj, outerType, {
           isNew: true,

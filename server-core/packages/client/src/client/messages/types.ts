@@ -96,6 +96,10 @@ export interface Messages {
     options?: { redeliver?: boolean; mustArrive?: boolean } | null,
   ): Promise<SendResult>;
   setPeerState(peerId: string, state: PeerState): void;
+  /** With its upload, if it has one. */
+  whileSending<Result>(msgId: string, work: () => Promise<Result>): Promise<Result>;
+  /** Resolves once the message is not being sent any more: what changes it has to follow. */
+  notSending(msgId: string): Promise<unknown>;
 
   confirm(event: ClientEvent | null): void;
   flushConfirmations(): void;

@@ -99,7 +99,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
     sendToRoom: (roomId, text, preview, options = null) => sendText(roomId, null, text, preview, options),
 
     sendRoomWithId: (roomId, msgId, text, preview, options = null) =>
-      sendText(roomId, msgId, text, preview, options),
+      c.messages.whileSending(msgId, () => sendText(roomId, msgId, text, preview, options)),
 
     rooms: {
       async envelopesFor(roomId, recipients, inner) {
