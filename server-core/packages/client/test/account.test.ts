@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { DAY_MS } from '@tarvesk/basics';
 import { TarveskClient } from '@tarvesk/client/inside';
-import { derivePasswordKeys } from '@tarvesk/crypto';
+import { derivePasswordKeys, isOlderKey, sealJSON } from '@tarvesk/crypto';
 import { homeserver, userId } from './support/account-server.ts';
 
 const PASSWORD = 'correct horse';
@@ -93,6 +94,42 @@ test('a stored backup that does not open is reported and never replaced', async 
   assert.equal((await first.login(PASSWORD)).keysRestored, true, 'it has them itself');
   await first.duties.do('requests');
   assert.equal((await (await server.device()).login(PASSWORD)).keysRestored, true, 'the copy is renewed');
+});
+
+test('where the homeserver hid the backup from a new device, all devices end with the older keys', async (t) => {
+  const server = await homeserver(t);
+  const devices = [await server.device(), await server.device()] as const;
+  const [one, other] = devices;
+  const isFirst = await isOlderKey(one.identity?.pgp.publicKey ?? '', other.identity?.pgp.publicKey ?? '');
+  const [phone, laptop] = isFirst ? devices : [other, one];
+  await phone.register(PASSWORD);
+  const root = phone.fingerprint;
+  const account = server.accounts.get(userId);
+  assert.ok(account);
+  account.keyBackup = null;
+  await laptop.login(PASSWORD);
+  assert.notEqual(laptop.fingerprint, root);
+
+  const { _post: post, nowMs } = phone;
+  const availableAt = nowMs() + DAY_MS;
+  phone._post = async (path, ...more) => {
+    if (path.endsWith('key-backup') && phone.nowMs() < availableAt)
+      throw Object.assign(new Error('a new login has to wait'), { status: 403, availableAt });
+    return post(path, ...more);
+  };
+  assert.equal((await phone.login(PASSWORD)).keysRestored, true);
+  assert.equal(phone.fingerprint, root);
+  await phone.duties.do('requests');
+  phone.nowMs = () => nowMs() + 2 * DAY_MS;
+  await phone.duties.do('requests');
+  assert.deepEqual(phone.unsent, []);
+
+  const note = sealJSON(laptop.sync.key() ?? assert.fail(), { text: 'written under other keys' });
+  const restarted = TarveskClient.fromState(structuredClone(laptop.serializeState()));
+  await restarted.login(PASSWORD);
+  assert.equal(restarted.fingerprint, root);
+  for (const device of [phone, TarveskClient.fromState(structuredClone(restarted.serializeState()))])
+    assert.equal(device.sync.open(note)?.text, 'written under other keys');
 });
 
 test('a homeserver that claims the old scheme cannot hide that it got the password', async (t) => {

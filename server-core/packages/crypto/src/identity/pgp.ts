@@ -27,6 +27,15 @@ export async function newPgpKeyPair(name: string, userId: string): Promise<PgpKe
 export const fingerprintOf = (armoredPublicKey: string): string =>
   bytesToHex(sha256(utf8(armoredPublicKey)).subarray(0, 16));
 
+/** Of two armored public keys. Every device comes to the same answer. */
+export async function isOlderKey(one: string, other: string): Promise<boolean> {
+  const { readKey } = await openpgp();
+  const [at, otherAt] = await Promise.all(
+    [one, other].map(async (armoredKey) => (await readKey({ armoredKey })).getCreationTime().getTime()),
+  );
+  return at === otherAt ? one < other : Number(at) < Number(otherAt);
+}
+
 /** An armored detached signature over the bytes. */
 export async function pgpSign(armoredPrivateKey: string, data: Uint8Array): Promise<string> {
   const { createMessage, readPrivateKey, sign } = await openpgp();

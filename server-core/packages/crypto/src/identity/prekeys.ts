@@ -25,20 +25,28 @@ export interface PreKeyState {
   oneTimePreKeys: OneTimePreKey[];
 }
 
+/** What the account's OpenPGP key says of the working keys. */
+export const signPreKeys = async (
+  { pgp, identityKey }: DeviceIdentity,
+  signedPreKey: DhPair,
+): Promise<Pick<PublicBundle, 'pgpPublicKey' | 'signedPreKeySignature' | 'identityKeySignature'>> => ({
+  pgpPublicKey: pgp.publicKey,
+  signedPreKeySignature: await pgpSign(pgp.privateKey, signedPreKey.pub),
+  identityKeySignature: await pgpSign(pgp.privateKey, identityKey.pub),
+});
+
 export async function publishPreKeys(
   identity: DeviceIdentity,
   count = 10,
 ): Promise<{ publicBundle: PublicBundle; privateState: PreKeyState }> {
-  const { userId, pgp, identityKey } = identity;
+  const { userId, identityKey } = identity;
   const signedPreKey = newDhPair();
   const oneTimePreKeys = Array.from({ length: count }, () => ({ id: randomHex(4), ...newDhPair() }));
   const publicBundle = {
     userId,
-    pgpPublicKey: pgp.publicKey,
     identityKey: bytesToHex(identityKey.pub),
     signedPreKey: bytesToHex(signedPreKey.pub),
-    signedPreKeySignature: await pgpSign(pgp.privateKey, signedPreKey.pub),
-    identityKeySignature: await pgpSign(pgp.privateKey, identityKey.pub),
+    ...(await signPreKeys(identity, signedPreKey)),
     oneTimePreKeys: oneTimePreKeys.map(({ id, pub }) => ({ id, pub: bytesToHex(pub) })),
   };
   return { publicBundle, privateState: { signedPreKey, oneTimePreKeys } };

@@ -34,6 +34,8 @@ function readInfo(sent: unknown): DeviceInfo | undefined {
   return Object.keys(info).length > 0 ? info : undefined;
 }
 
+const rootOf = (bundle: unknown): unknown => fieldsOf(bundle).pgpPublicKey;
+
 export function createDeviceRegistry(needs: AccountNeeds) {
   const {
     store,
@@ -85,6 +87,24 @@ export function createDeviceRegistry(needs: AccountNeeds) {
       assertMayEnd(userId, token);
       if (!isSettled(needs, userId, token)) store.keepThrownOut(userId, token);
       endOthers(needs, userId, token)();
+    },
+
+    /**
+     * A device has brought back the account's keys, which this server had lost. Devices that have made others meanwhile get
+     * these by signing in: nobody believes them until then. Call it only for who has proven the password.
+     */
+    takeRoot(userId: string, token: string, publicBundle: unknown): void {
+      const root = rootOf(publicBundle);
+      if (!root) return;
+      if (root !== rootOf(store.getUser(userId)?.publicBundle))
+        store._tx(() => {
+          store.putUser(userId, publicBundle);
+          // It comes from the same keys.
+          store._updateAccount(userId, { tovelPub: undefined });
+        });
+      const own = store.getToken(token)?.deviceId;
+      for (const { deviceId, bundle } of store.getDevices(userId))
+        if (deviceId !== own && rootOf(bundle) !== root) end(userId, token, deviceId);
     },
 
     publish(userId: string, token: string, fields: Publication) {

@@ -7,11 +7,13 @@ import {
   readNewSecret,
   type Secrets,
 } from './credentials.ts';
+import { createDeviceRegistry } from './device-registry.ts';
 import { endOthers } from './end-others.ts';
 import { guessFrom, loginPath } from './lockout.ts';
 import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { createPhrases } from './phrases.ts';
+import type { PublishedKeys } from './registration.ts';
 import { assertSettled } from './settled-login.ts';
 import { newToken } from './tokens.ts';
 import { undoOthers } from './undo-others.ts';
@@ -50,6 +52,7 @@ export function createRecovery(needs: AccountNeeds) {
   } = needs;
   const credentials = createCredentials(needs);
   const phrases = createPhrases(needs);
+  const devices = createDeviceRegistry(needs);
 
   function assertNotEnded(userId: string): void {
     assertNotShutOut(needs, userId);
@@ -130,12 +133,13 @@ export function createRecovery(needs: AccountNeeds) {
     async replaceKeyBackup(
       userId: string,
       token: string,
-      { keyBackup, ...secrets }: Secrets & { keyBackup?: unknown },
+      { keyBackup, publicBundle, ...secrets }: Secrets & PublishedKeys,
     ) {
       if (!store.hasAccount(userId) || typeof keyBackup !== 'string' || !keyBackup) {
         throw new AppError('Нужен keyBackup', { status: 400 });
       }
       assertWeight(keyBackup, 'ownCopy');
+      assertWeight(publicBundle, 'bundle');
       if (!(await credentials.ownerKnows(userId, token, secrets))) throw wrongPassword();
       // Whoever spoils it and ends the other logins leaves nobody with the account's keys.
       if (!store.getAccount(userId)?.isKeyBackupStale)
@@ -144,6 +148,7 @@ export function createRecovery(needs: AccountNeeds) {
         store.putKeyBackup(userId, keyBackup);
         store._updateAccount(userId, { isKeyBackupStale: false });
       });
+      if (publicBundle) devices.takeRoot(userId, token, publicBundle);
     },
   };
 }

@@ -2,7 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { deriveKeyFromPassword, sealJSON } from '@tarvesk/crypto';
 import type { Client } from '../types/client.ts';
-import { assertOwnKeys, openSecret } from './key-backup.ts';
+import { assertOwnKeys, hasAccountKeys, meetKeys, openSecret } from './key-backup.ts';
 import { assertPassword, inOneForm } from './password.ts';
 import type { AccountBackupFile, AccountMembers, AccountSecret } from './types.ts';
 
@@ -43,7 +43,7 @@ export const backupFile = (c: Client): Pick<AccountMembers, 'exportBackupBlob' |
   },
 
   async loginWithSecret(accountPassword, secret, options) {
-    c.account.importSecret(secret);
+    await meetKeys(c, secret, hasAccountKeys(c));
     const reply = await c.login(accountPassword, options);
     if (reply.keysRestored !== false) return reply;
     // The stored backup is lost to this password, but the file's keys are in place.

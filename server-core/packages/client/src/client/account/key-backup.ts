@@ -1,12 +1,13 @@
 /** The account's identity as one secret object, and the two sealed forms in which the homeserver keeps it. */
 import { AppError } from '@tarvesk/basics';
-import { deriveKeyFromPassword, openJSON, sealJSON } from '@tarvesk/crypto';
+import { deriveKeyFromPassword, isOlderKey, openJSON, sealJSON } from '@tarvesk/crypto';
 import { CLIENT, fieldsOf } from '@tarvesk/wire';
 import { loadPrivateState, pairFromHex, saveKeys } from '../state/codec.ts';
 import type { Client } from '../types/client.ts';
 import type { Account, AccountSecret } from './types.ts';
 
 const V2 = 'v2:';
+const MAX_FORMER = 5;
 
 /** What opened under the right key was written by this account: only a missing part is worth a check. */
 export function openSecret(key: Uint8Array, blob: string): AccountSecret {
@@ -27,13 +28,32 @@ export function assertOwnKeys(c: Client): void {
 
 export const KEY_BACKUP = `${CLIENT}key-backup`;
 
-/** Replaces a stored backup that opens for nobody: `credentials` has the new one. It is sent until the homeserver answers. */
+/**
+ * Puts this device's keys in the place of what the homeserver has: `credentials` holds the new backup. It is sent until the
+ * homeserver answers, which then ends the logins of devices with other keys.
+ */
 export const replaceBackup = (c: Client, credentials: object): Promise<void> =>
   c.net.outbox.add({
     path: KEY_BACKUP,
-    body: credentials,
+    body: { ...credentials, publicBundle: c.preKeys?.publicBundle },
     ...('password' in credentials && { secret: true }),
   });
+
+/** Else its keys were made for an account that there may never be, or while those of the account were missing. */
+export const hasAccountKeys = (c: Client): boolean => c.token !== null && !c._keysMissing;
+
+/**
+ * The one place that decides between the keys of a device (`isHolder`) and others that the user's secret has opened. Where a
+ * homeserver has lost or hidden the account, a new device makes keys of its own: the older ones stay, on all devices. What
+ * was sealed under the others still opens.
+ */
+export async function meetKeys(c: Client, found: AccountSecret, isHolder: boolean): Promise<void> {
+  const own = c.account.exportSecret();
+  if (isHolder && own.fingerprint === found.fingerprint) return;
+  const isOlder = !isHolder || (await isOlderKey(found.pgp.publicKey, own.pgp.publicKey));
+  if (isHolder) c.formerKeys = [...c.formerKeys, isOlder ? own : found].slice(-MAX_FORMER);
+  if (isOlder) c.account.importSecret(found);
+}
 
 type BackupApi = Pick<Account, 'exportSecret' | 'importSecret' | 'credentials' | 'openBackup'>;
 
@@ -48,8 +68,11 @@ export const keyBackup = (c: Client): BackupApi => ({
   importSecret({ pgp, fingerprint, identityKey, publicBundle, privateState }) {
     const { name, userId } = c;
     const preKeys = { publicBundle, privateState: loadPrivateState(privateState) };
-    // Peers got nothing yet that they could open under this identity.
-    if (c.identity && c.identity.fingerprint !== fingerprint) c.ek.sharedTo = {};
+    if (c.identity && c.identity.fingerprint !== fingerprint) {
+      // Peers got nothing yet that they could open under this identity.
+      c.ek.sharedTo = {};
+      c._ak = null;
+    }
     c.identity = { name, userId, pgp, fingerprint, identityKey: pairFromHex(identityKey) };
     c.preKeys = preKeys;
     c._keysMissing = false;

@@ -4,7 +4,7 @@ import type { PasswordKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields, textOr } from '@tarvesk/wire';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
-import { replaceBackup } from './key-backup.ts';
+import { hasAccountKeys, KEY_BACKUP, meetKeys, replaceBackup } from './key-backup.ts';
 import {
   assertNewPassword,
   assertPassword,
@@ -27,27 +27,33 @@ export function enterSession(c: Client, reply: Fields, account: 'new' | 'known',
   c.isAdmin = reply.isAdmin === true;
   // What was proven counts, not what is claimed: else a homeserver could ask for the password later, or hide that it got it.
   c.authV = authV;
+  // The keys that wait to be stored may be others than the device has from now on.
+  c.net.outbox.forgetPath(KEY_BACKUP);
   c.delivery.position.signIn(account);
 }
 
 export function login(c: Client) {
-  /** Says whether the account's own keys are in place, when the homeserver holds a backup of them. */
-  function restoreKeys(
+  /**
+   * Says whether the account's own keys are in place, when the homeserver holds a backup of them. Resolves with whether that
+   * one is to be replaced.
+   */
+  async function restoreKeys(
     reply: LoginReply,
     open: (blob: string) => AccountSecret,
-    renew: (() => void) | null,
-  ): void {
+    hadKeys: boolean,
+  ): Promise<boolean> {
     const blob = textOr(reply.keyBackup, '');
-    if (!blob) return;
+    if (!blob) return false;
+    let stored: AccountSecret | null = null;
     try {
-      c.account.importSecret(open(blob));
-      reply.keysRestored = true;
+      stored = open(blob);
+      await meetKeys(c, stored, hadKeys);
     } catch {
       // Another password sealed it. The login stands, but fresh keys must not replace the stored ones.
-      c._keysMissing = renew === null;
-      reply.keysRestored = renew !== null;
-      renew?.();
+      c._keysMissing = !hadKeys;
     }
+    reply.keysRestored = !c._keysMissing;
+    return hadKeys && stored?.fingerprint !== c.fingerprint;
   }
 
   async function post(path: string, credentials: object): Promise<LoginReply> {
@@ -62,19 +68,20 @@ export function login(c: Client) {
 
   /** A device that was signed in stays the one that it was, and has the account's keys. */
   async function signIn(proof: Proof, password: string, keys: PasswordKeys | null): Promise<LoginReply> {
-    const hadKeys = c.token !== null && !c._keysMissing;
-    const credentials = c.account.credentials(password, proof.authKey ? keys : null);
-    const reply = await post(LOGIN, credentials);
+    const hadKeys = hasAccountKeys(c);
+    const reply = await post(LOGIN, c.account.credentials(password, proof.authKey ? keys : null));
     const open = (blob: string) => c.account.openBackup(blob, password, keys);
-    restoreKeys(reply, open, hadKeys ? () => void replaceBackup(c, credentials) : null);
-    if (proof.authKey || !keys || reply.keysRestored === false) return reply;
-    try {
-      await leaveOldScheme(c, password, keys);
-      return Object.assign(reply, { authV: 2, upgraded: true as const });
-    } catch {
-      // `needsAuthUpgrade` tells the host later.
-      return reply;
+    const isOutdated = await restoreKeys(reply, open, hadKeys);
+    if (!proof.authKey && keys && reply.keysRestored !== false) {
+      try {
+        await leaveOldScheme(c, password, keys);
+        Object.assign(reply, { authV: 2, upgraded: true as const });
+      } catch {
+        // `needsAuthUpgrade` tells the host later.
+      }
     }
+    if (isOutdated) void replaceBackup(c, c.account.credentials(password, c.authV === 2 ? keys : null));
+    return reply;
   }
 
   return {

@@ -1,5 +1,5 @@
 /** Publishes this device's keys, and repairs its place in the registry and in the signed list. */
-import { createDeviceIdentity, pgpSign, publishPreKeys } from '@tarvesk/crypto';
+import { createDeviceIdentity, publishPreKeys, signPreKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
 import { registryPath } from '../net/paths.ts';
 import { readDevices } from '../outside.ts';
@@ -33,15 +33,15 @@ export function publishing(c: Client) {
   }
 
   async function ownBundle(): Promise<DeviceBundle | null> {
-    const { deviceId, deviceIdentity, devicePreKeys } = c;
+    const { deviceId, identity, deviceIdentity, devicePreKeys } = c;
     // Keys that replaced those of the account for want of a backup must reach nobody.
-    if (!deviceId || !deviceIdentity || !devicePreKeys || c._keysMissing) return null;
-    const { publicBundle } = devicePreKeys;
-    // Older states lack it, and peers seal nothing to an unsigned key.
-    publicBundle.identityKeySignature ??= await pgpSign(
-      deviceIdentity.pgp.privateKey,
-      deviceIdentity.identityKey.pub,
-    );
+    if (!deviceId || !identity || !deviceIdentity || !devicePreKeys || c._keysMissing) return null;
+    const { publicBundle, privateState } = devicePreKeys;
+    // Older states lack the signature, and peers seal nothing to an unsigned key, nor to one of another root.
+    if (!publicBundle.identityKeySignature || publicBundle.pgpPublicKey !== identity.pgp.publicKey) {
+      const signed = await signPreKeys({ ...deviceIdentity, pgp: identity.pgp }, privateState.signedPreKey);
+      Object.assign(publicBundle, signed);
+    }
     return { ...publicBundle, deviceId, caps: CLIENT_CAPS };
   }
 

@@ -1,5 +1,5 @@
 /** Requests that must reach the homeserver although they failed: saved with the state, and repeated until answered. */
-import { type Fields, fieldsOf, mayPassLater } from '@tarvesk/wire';
+import { type Fields, fieldsOf, mayPassLater, numberOr } from '@tarvesk/wire';
 import { accountEvent } from '../delivery/records.ts';
 import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
@@ -26,6 +26,8 @@ export interface UnsentRequest {
   orTell?: string;
   /** Since when it waits, by the homeserver's clock. */
   at?: number;
+  /** Until then the homeserver refuses it to a new login. */
+  notBefore?: number;
 }
 
 export interface Outbox {
@@ -66,6 +68,12 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
     } catch (error) {
       isSlowedDown ||= statusOf(error) === TOO_MANY;
       if (c.net.isAuthLost || mayPassLater(error)) return false;
+      // Whoever waits for an answer hears of the refusal instead.
+      const notBefore = request.orTell ? 0 : numberOr(fieldsOf(error).availableAt, 0);
+      if (notBefore > c.nowMs()) {
+        request.notBefore = notBefore;
+        return false;
+      }
       if (request.orTell) c.delivery.emit(accountEvent({ event: request.orTell, at: c.nowMs() }));
     }
     keep((waiting) => waiting !== request);
@@ -120,6 +128,7 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
       for (const request of c.unsent) {
         // What comes with the backlog may be newer.
         if (request.setting && c.delivery.isCaughtUp === false) continue;
+        if ((request.notBefore ?? 0) > c.nowMs()) continue;
         const line = lineOf(request);
         // Some were forgotten while those before them went out.
         if (failed.has(line) || !c.unsent.includes(request)) continue;

@@ -5,6 +5,7 @@
 import { type Handshake, RatchetSession, type RatchetSessionState } from '@tarvesk/crypto';
 import { isFields, isRoomId, textsOf, userIdOf } from '@tarvesk/wire';
 import type { SectionRule } from '../../room-rights/index.ts';
+import type { AccountSecret } from '../account/types.ts';
 import { BANK_BASE } from '../build.ts';
 import type { TakenBack } from '../net/after-restore.ts';
 import type { UnsentRequest } from '../net/outbox.ts';
@@ -94,6 +95,14 @@ export const savedFields = {
     first: () => false,
     save: (value) => value || undefined,
     load: (saved) => saved === true,
+  }),
+
+  /** Other keys that devices of this account had until they got the present ones. */
+  formerKeys: field<AccountSecret[], AccountSecret[] | undefined>({
+    first: () => [],
+    save: (keys) => (keys.length > 0 ? keys : undefined),
+    load: listOr,
+    adopt: (own, older) => [...older, ...own],
   }),
 
   /** User id to the fingerprints that the user may be comparing: the homeserver chooses the key that it serves next. */

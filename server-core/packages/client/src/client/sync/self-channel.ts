@@ -1,6 +1,6 @@
 /** The channel between own devices: one key that each derives from the account identity, one envelope for all. */
 import { openJSON, sealJSON } from '@tarvesk/crypto';
-import { concatBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
+import { concatBytes, hexToBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { fieldsOf, isFields, mayPassLater, nonEmpty, textOr } from '@tarvesk/wire';
 import { boundTo } from '../inbound/binding.ts';
@@ -26,23 +26,28 @@ function messageOf(obj: SelfObject): string | null {
   return REPEATED.has(obj.t) ? (nonEmpty(msgId) ?? nonEmpty(target)) : null;
 }
 
+const selfKey = (userId: string, identityKey: Uint8Array): Uint8Array =>
+  sha256(concatBytes(utf8(`tarvesk-self-sync-v1:${userId}`), identityKey));
+
 type ChannelApi = Pick<OwnDeviceSync, 'key' | 'open' | 'spOf' | 'envelope' | 'broadcast' | 'copySent'>;
 
 export const selfChannel = (c: Client): ChannelApi => ({
   key() {
     const secret = c.identity?.identityKey.priv;
-    return secret ? sha256(concatBytes(utf8(`tarvesk-self-sync-v1:${c.userId}`), secret)) : null;
+    return secret ? selfKey(c.userId, secret) : null;
   },
 
   open(sealed) {
-    const key = c.sync.key();
-    try {
-      const opened = key && openJSON(key, textOr(sealed, ''));
-      return isFields(opened) ? opened : null;
-    } catch {
-      // Sealed under another key, for example before the account's identity changed.
-      return null;
+    const former = c.formerKeys.map(({ identityKey }) => selfKey(c.userId, hexToBytes(identityKey.priv)));
+    for (const key of [c.sync.key(), ...former]) {
+      try {
+        const opened = key && openJSON(key, textOr(sealed, ''));
+        if (isFields(opened)) return opened;
+      } catch {
+        // Sealed under another key.
+      }
     }
+    return null;
   },
 
   spOf: (peer) => (peer && peer !== c.userId ? { sp: peer } : null),

@@ -1,0 +1,80 @@
+/** A restored homeserver has lost an account, and a new device signs up before the old one is back. */
+import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
+import { cpSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+import { clientDevice } from './client-device.ts';
+import { eventually, homeserverProcess } from './homeserver-process.ts';
+import { freePort } from './ports.ts';
+
+const ANN = 'ann:one.test';
+const BOB = 'bob:one.test';
+const PASSWORD = 'correct horse';
+const AFTER_RESTORE = fileURLToPath(
+  new URL('../server-core/packages/server/src/after-restore.ts', import.meta.url),
+);
+
+test('the old device brings the account’s keys back, and the new one gets them', async (t) => {
+  const server = homeserverProcess(t, 'one.test', { TARVESK_BOTAPI: '0', TARVESK_NO_INPROC_RELAY: '1' });
+  const port = await freePort();
+  await server.start(port);
+  const device = (userId: string, deviceId: string, isFirst = true) =>
+    clientDevice(t, { userId, deviceId, baseUrl: server.base, isFirst });
+  const bob = await device(BOB, 'bob');
+  bob.kill();
+  await server.kill();
+  const copy = `${server.folder}.copy`;
+  t.after(() => rmSync(copy, { recursive: true, force: true }));
+  cpSync(server.folder, copy, { recursive: true });
+  await server.start(port);
+  await bob.restart();
+  const phone = await device(ANN, 'phone');
+  await bob.say(ANN, 'before');
+  await eventually(
+    async () => phone.texts(),
+    (texts) => texts.includes('before'),
+  );
+  await phone.client.getSafetyNumber(BOB);
+  await phone.client.markVerified(BOB);
+  await phone.client.delivery.commits.saved();
+  const root = phone.client.fingerprint;
+
+  for (const { kill } of [phone, bob]) kill();
+  await server.kill();
+  rmSync(server.folder, { recursive: true });
+  cpSync(copy, server.folder, { recursive: true });
+  await promisify(execFile)(process.execPath, [AFTER_RESTORE, join(server.folder, 'store.sqlite')]);
+  await server.start(port);
+  await bob.restart();
+  const laptop = await device(ANN, 'laptop');
+  await laptop.say(BOB, 'from the laptop alone');
+  await laptop.client.epoch.backupNow();
+  assert.notEqual(laptop.client.fingerprint, root);
+
+  const signIn = async ({ client, connect }: typeof phone) => {
+    await client.login(PASSWORD);
+    await client.publishDevice();
+    await connect();
+  };
+  await phone.restart();
+  await signIn(phone);
+  const isSignedOut = () => laptop.events.some(({ kind }) => kind === 'session-revoked');
+  await eventually(async () => isSignedOut(), Boolean);
+  await signIn(laptop);
+  await phone.client.epoch.backupNow();
+  const tablet = await device(ANN, 'tablet', false);
+  await bob.say(ANN, 'to all');
+  for (const { client, texts } of [phone, laptop, tablet]) {
+    await eventually(
+      async () => texts(),
+      (shown) => shown.includes('to all'),
+    );
+    assert.equal(client.fingerprint, root);
+  }
+  await eventually(async () => tablet.client.devices.isCompared(BOB), Boolean);
+  assert.ok(phone.texts().includes('from the laptop alone'));
+  assert.equal((await bob.client.getSafetyNumber(ANN)).fingerprint, root);
+});
