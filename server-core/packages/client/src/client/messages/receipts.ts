@@ -50,7 +50,8 @@ export function receipts(c: Client) {
   const isCatchingUp = (): boolean => c.delivery.isCaughtUp === false || c._cursorFrozen;
 
   function noteTold(from: string, msgIds: readonly string[]): void {
-    const left = c.untold.get(from)?.filter((msgId) => !msgIds.includes(msgId)) ?? [];
+    const told = new Set(msgIds);
+    const left = c.untold.get(from)?.filter((msgId) => !told.has(msgId)) ?? [];
     if (left.length > 0) c.untold.set(from, left);
     else c.untold.delete(from);
   }
@@ -126,8 +127,8 @@ export function receipts(c: Client) {
         // The host confirms other attachments itself, once their content is on its homeserver.
         const isVoice = event.kind === 'attachment' && event.attachment.voice;
         if (event.kind !== 'text' && !isVoice) return;
-        const due = [...(c.untold.get(event.from) ?? []), event.msgId];
-        c.untold.set(event.from, due.slice(-MAX_REMEMBERED));
+        const due = entryOf(c.untold, event.from, () => []);
+        if (due.push(event.msgId) > MAX_REMEMBERED) due.shift();
         if (!isCatchingUp()) void tellReceived(event.from);
       },
 
