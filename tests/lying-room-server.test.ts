@@ -513,6 +513,44 @@ test('only its readers open a closed section to everybody', async (t) => {
   );
 });
 
+test('what lies in a closed section stays there, whatever is done to it or beside it', async (t) => {
+  const [liar, owner, bob] = await scene(t, 'owner', 'bob');
+  const { client } = owner;
+  const { id } = await client.createGroup('Двое', { gk: true });
+  await client.invite(id, bob.userId);
+  await client.setRoomSettings(id, { comments: true, sectionsOn: true });
+  const known = Object.values(await bob.client.ensureChannelKeys(id));
+  const rule = { minRole: 'owner' as const, allow: [] };
+  for (const name of ['план', 'оклады']) {
+    const sec = String((await client.secCreate(id, { name, rule })).id);
+    await client.sendRoomWithId(id, name, name, null, { sec });
+  }
+  client.baseUrl = liar.baseUrl;
+  await client.editRoom(id, 'оклады', 'новые оклады');
+  await client.postComment(id, 'оклады', 'всем поровну', { msgId: 'поровну' });
+  await client.editComment(id, 'поровну', 'никому');
+  const others = await client.rooms.get('comments', { roomId: id, thread: 'оклады', after: 0 });
+  liar.lie = (route, reply) => (route === 'rooms/comments' ? others : reply);
+  const { posts } = await client.getJournal(id);
+  await client.moveToSection(id, 'план', posts[0]?.seq ?? 0, null);
+  const sealed = liar.requests
+    .flatMap(({ body }) => (body ? [JSON.parse(body)] : []))
+    .flatMap((request) => [request, ...(request.comments ?? [])]);
+  const read = sealed.filter((object) => known.some((key) => opens(key, object)));
+  assert.deepEqual(
+    read.map(({ msgId }) => msgId),
+    ['план'],
+  );
+});
+
+test('a new room is no other one, whose members would read what is written there', async (t) => {
+  const [liar, { client }] = await scene(t, 'owner');
+  const { id } = await client.createGroup('Все', { gk: true });
+  client.baseUrl = liar.baseUrl;
+  liar.lie = (route, reply) => (route === 'rooms/create' ? { ...reply, id, keyEpoch: -1 } : reply);
+  await assert.rejects(client.createGroup('Сюрприз', { gk: true }), { code: 'untrusted' });
+});
+
 test('newcomers get the older keys of a group only once a member has said so', async (t) => {
   const [liar, owner, ann, bob, cid] = await scene(t, 'owner', 'ann', 'bob', 'cid');
   const { id } = await owner.client.createGroup('Трое', { gk: true });

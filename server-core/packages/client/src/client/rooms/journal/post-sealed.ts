@@ -1,8 +1,10 @@
 /** Posts texts into rooms whose readers share a key: signed by the author, sealed once for all readers. */
+import { AppError } from '@tarvesk/basics';
 import { type Fields, nonEmpty, textOr } from '@tarvesk/wire';
 import { boundTo } from '../../inbound/binding.ts';
 import { codeOf, RequestError, statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
+import { secKeyRoom } from '../keys/circle.ts';
 import { isClosedSection, type RoomView } from '../room-view.ts';
 
 const RETRIES = 2;
@@ -20,6 +22,18 @@ interface SealedText {
 }
 
 /**
+ * The section of a text whose place the host doesn't name: the homeserver would refuse it in the main chat, and have it under a
+ * key that everybody in the room holds.
+ */
+async function placeOf(c: Client, room: RoomView, { path, body, sec, thread }: SealedText) {
+  const hasClosed = c.rooms.keys.names().some((name) => name.startsWith(secKeyRoom(room.id, '')));
+  if (sec || path === NEW_POST || !hasClosed) return sec || null;
+  const lies = await c.rooms.keySectionOf(room.id, thread || textOr(body.msgId, ''));
+  if (lies === undefined) throw new AppError('Сообщение не найдено', { code: 'not-found' });
+  return lies;
+}
+
+/**
  * Seals the text for the room as it is now, also when keys or sections change meanwhile: where it was moved since, the
  * homeserver's refusal names the section that it lies in.
  */
@@ -27,7 +41,7 @@ export async function postSealed(c: Client, room: RoomView, text: SealedText): P
   const { path, body, inner, thread } = text;
   const object = thread === undefined ? inner : boundTo(inner, { thread });
   let view = room;
-  let sec = text.sec || null;
+  let sec = await placeOf(c, room, text);
   for (let retries = 0; ; retries++) {
     try {
       if (sec && path === NEW_POST) c.rooms.assertMayPost(view, sec);

@@ -1,6 +1,7 @@
 /** Moves messages between sections. What their new readers can't open is sealed anew, with the comments. */
 import { AppError } from '@tarvesk/basics';
 import { type Fields, isFields, listOf, numberOr } from '@tarvesk/wire';
+import { misplaced } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
 import { NOT_SIGNED } from '../journal/open.ts';
 import { closedSection, readPost } from '../journal/post-record.ts';
@@ -22,6 +23,7 @@ export function sectionMoving(c: Client): SectionMovingMembers {
     roomId: string,
     row: Fields,
     to: RoomKey,
+    thread = '',
   ): Promise<SealedObject & { was: number; sigEp?: number }> {
     await c.rooms.loadKeysFor(roomId, [row]);
     const post = readPost(roomId, row);
@@ -29,7 +31,7 @@ export function sectionMoving(c: Client): SectionMovingMembers {
     const object = key && openObject(key, post.nonce, post.ct);
     if (!object) throw new AppError('Нет ключа, чтобы перенести это сообщение', { code: 'no-key' });
     // A homeserver that answers with another text would have it shown to other readers.
-    if (object.msgId && object.msgId !== post.msgId)
+    if ((object.msgId && object.msgId !== post.msgId) || misplaced(object, { thread }))
       throw new AppError('Сообщение не найдено', { code: 'not-found' });
     const author = authorOf(object);
     // Nobody can sign in the author's name: readers check the signature by the epoch that it was made for.
@@ -68,7 +70,7 @@ export function sectionMoving(c: Client): SectionMovingMembers {
       const comments: Fields[] = [];
       for (const comment of found.sec ? await closedComments(roomId, msgId) : []) {
         // One that this device can't open either stays as it is.
-        const sealed = await sealAnew(roomId, comment, key).catch(() => null);
+        const sealed = await sealAnew(roomId, comment, key, msgId).catch(() => null);
         if (sealed) comments.push({ msgId: comment.msgId, ...sealed });
       }
       return c.rooms.sectionRequest(roomId, 'channel-move', {
