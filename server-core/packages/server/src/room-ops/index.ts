@@ -1,13 +1,13 @@
 /** Operations on groups and channels: those that live here run here, the others on their home servers. */
 import { within } from '@tarvesk/basics';
-import { asText, type Fields, fieldsOf, isFields, listOf } from '@tarvesk/wire';
+import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { peerPays } from '../accounts/intake.ts';
 import { roomDomainOf } from '../federation/index.ts';
 import { canInvite, type RoomRecord, splitJoin } from '../rooms/index.ts';
 import type { RemovedPost } from '../store/index.ts';
 import { createAwayMembers } from './away-members.ts';
 import { createRoomCatalogue } from './catalogue.ts';
-import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
+import { type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
 import { createDiagnostics } from './diagnostics.ts';
 import { createDispatch } from './dispatch.ts';
 import { createRoomEvents } from './events.ts';
@@ -40,8 +40,6 @@ const PLAIN = [
 const hasObject = (params: Fields): boolean =>
   PLAIN.some((name) => typeof params[name] === 'object' && params[name] !== null);
 const NOT_PLAIN = refuse(400, 'Неверный запрос: вместо текста стоит объект');
-
-const WRITING: ReadonlySet<string> = new Set(['send', 'channel-post', 'comment-post']);
 
 const NOT_INVITABLE = refuse(403, 'Пользователь ограничил приглашения в группы');
 const NOBODY = refuse(404, 'Такого пользователя нет', 'no-such-user');
@@ -112,12 +110,6 @@ export function createRoomOps(outside: Needs) {
     await within(PERIODS_MS, Promise.allSettled([...homes.values()].map(askHome)));
   }
 
-  /** The user has deleted it while it was still on its way here. */
-  function isDeleted(op: string, me: string, roomId: string, { msgId, envelopes }: Fields): boolean {
-    const id = asText(msgId ?? fieldsOf(listOf(envelopes)[0]).msgId);
-    return WRITING.has(op) && outside.store.isPurged(me, id, roomId, { roomId, from: me });
-  }
-
   async function runAnywhere(op: string, me: string, params: Fields): Promise<RoomOpResult> {
     if (hasObject(params)) return NOT_PLAIN;
     if (isRoomLocal(params.roomId)) return roomOp(op, me, params);
@@ -155,10 +147,7 @@ export function createRoomOps(outside: Needs) {
       const { roomId } = splitJoin(params.roomId);
       // What still waits for his devices would tell them the contrary. Whoever invites him from now on means it anew.
       if (op === 'leave') outside.store.forgetInvite(me, roomId);
-      if (isDeleted(op, me, roomId, params)) return ok({ ok: true, deleted: true });
       const result = await runAnywhere(op, me, params);
-      if (op === 'comment-delete' && result.status === 404)
-        outside.store.markPurged(me, [params.msgId], roomId);
       if (result.status !== 200) return result;
       if (isRoomLocal(roomId)) return result;
       if (op === 'join') outside.store.setAwayPlace(me, roomId, 'in');

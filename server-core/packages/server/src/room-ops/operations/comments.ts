@@ -23,11 +23,13 @@ import {
 } from '../context.ts';
 import { seenPosts } from '../seen-posts.ts';
 import { tellHomes } from './deletion-notice.ts';
+import { notThere } from './journal-delete.ts';
 import { ID_MAX, keyPlace, readSealed } from './sealed.ts';
 
 const THREADS_MAX = 500;
 const TOO_LARGE = 'Слишком большой комментарий';
-const NOT_FOUND = refuse(404, 'Комментарий не найден');
+const NO_COMMENT = 'Комментарий не найден';
+const NOT_FOUND = refuse(404, NO_COMMENT);
 const SEC_DENIED = refuse(403, 'Нет доступа к подпапке', 'sec-denied');
 
 function commenterRefusal({ room, me, isPart }: RoomOpContext): RoomOpResult | null {
@@ -117,6 +119,7 @@ export const commentOps: RoomOps = (needs) => {
         const { id, at } = earlier;
         return ok({ ok: true, id, at, msgId, count: store.commentCount(room.id, earlier.thread), dup: true });
       }
+      if (store.isPurged(me, msgId, room.id)) return ok({ ok: true, msgId, dup: true });
       const tooSoon = slowMode.refusal(context, 'comment', msgId);
       if (tooSoon) return tooSoon;
 
@@ -206,7 +209,7 @@ export const commentOps: RoomOps = (needs) => {
     'comment-delete': change((context) => {
       const { room, me, isPart } = context;
       const comment = liveComment(context);
-      if (!comment) return NOT_FOUND;
+      if (!comment) return notThere(needs, context, NO_COMMENT);
       const { msgId, thread, from } = comment;
       const ownsSection = () => isPart && isSecOwner(room, sectionOf(room.id, thread), me);
       if (from !== me && !canModerate(room, me) && !ownsSection()) {

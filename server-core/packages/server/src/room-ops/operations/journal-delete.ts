@@ -11,6 +11,7 @@ import {
   ok,
   type RoomOpContext,
   type RoomOpNeeds,
+  type RoomOpResult,
   type RoomOps,
   refuse,
 } from '../context.ts';
@@ -40,6 +41,16 @@ export function takeBelow(
   return unpinGone(room, posts);
 }
 
+/** Perhaps not yet: on a bad line the deletion overtakes the message, of which its author would never hear again. */
+export function notThere(
+  { store }: RoomOpNeeds,
+  { room, me, isPart, params }: RoomOpContext,
+  text: string,
+): RoomOpResult {
+  if (isPart) store.markPurged(me, [params.msgId], room.id);
+  return refuse(404, text);
+}
+
 export const journalDelete: RoomOps = (needs) => {
   const { store, rules } = needs;
   return {
@@ -47,7 +58,7 @@ export const journalDelete: RoomOps = (needs) => {
       const { room, me, isPart, params, after, save } = context;
       const msgId = asText(params.msgId);
       const found = store.getChannelPost(room.id, msgId);
-      if (!found) return refuse(404, NO_MESSAGE);
+      if (!found) return notThere(needs, context, NO_MESSAGE);
       const { from: editor, sec, sk, epoch = 1 } = found.post;
       const from = authorOf(found.post);
       // Sections that were stored by earlier versions keep the names of owners who left.

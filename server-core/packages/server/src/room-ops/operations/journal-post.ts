@@ -114,7 +114,8 @@ export const journalPost: RoomOps = ({ store, fanout, slowMode }) => {
       const post = readPost(context);
 
       const { msgId, sec } = post;
-      if (msgId && store.hasChannelPostId(room.id, msgId)) return answerRepeat(context, post);
+      if (msgId && (store.hasChannelPostId(room.id, msgId) || store.isPurged(me, msgId, room.id)))
+        return answerRepeat(context, post);
       if (msgId && store.commentGet(room.id, msgId)) return refuse(409, 'Такой id уже занят');
       const barred = sectionRefusal(room, me, post) ?? slowMode.refusal(context, 'post', msgId);
       if (barred) return barred;

@@ -31,6 +31,7 @@ export const pairwiseSend: RoomOps = ({ store, delivery, slowMode }) => ({
     const barred = postRefusal(room, me);
     if (barred) return refuse(403, barred.text, barred.code);
     const envelopes: readonly unknown[] = Array.isArray(params.envelopes) ? params.envelopes : [];
+    if (store.isPurged(me, messageIn(envelopes), room.id)) return ok({ ok: true, fanout: 0 });
     const participants = new Set([...room.members, ...room.admins, room.owner, me]);
     const isForParticipant = (value: unknown): value is Envelope =>
       isFields(value) &&
