@@ -403,6 +403,8 @@ test('nobody is unblocked by a device that does not know of it yet', async () =>
   await tablet.account.readPrivacy();
   await tablet.setPrivacy({ ...theirs, blocked: ['gleb:x.org'], calls: 'none' });
   assert.deepEqual(stored, { blocked: ['vera:x.org', 'gleb:x.org'], calls: 'none' });
+  stored = undefined;
+  assert.deepEqual((await tablet.getPrivacy()).blocked, ['vera:x.org', 'gleb:x.org'], 'it was not said');
 });
 
 test('of several steps of one device none takes back another', async (t) => {

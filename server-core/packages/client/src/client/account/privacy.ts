@@ -43,7 +43,9 @@ export function privacy(c: Client): PrivacyMembers & { account: Pick<Account, 'r
       async readPrivacy() {
         const { privacy: known } = c;
         const reply = await c._get(withQuery(PATH, { at: known?.at || null }));
-        if (!known || reply.undone !== true) return note(reply, OPEN());
+        // An answer without it doesn't say that nobody is blocked.
+        if (!isFields(reply.privacy)) return known?.record ?? OPEN();
+        if (!known || reply.undone !== true) return note(reply, reply.privacy);
         // The homeserver was restored from an older copy, and lets in again whom the user has blocked since.
         const again = { privacy: known.record, replaces: fedHash(reply.privacy), madeAt: known.at };
         return note(await c._post(PATH, again), known.record);
