@@ -83,11 +83,12 @@ test('one change of the password leaves a patient thief nothing', async (t) => {
   const { clock, server, device, signIn, hears, phone } = await startWorld(t);
   const thief = await signIn('x');
   const tooNew = { code: 'device-too-new' };
-  await assert.rejects(thief.enableSeedRecovery(PASSWORD), tooNew);
+  const early = await thief.enableSeedRecovery(PASSWORD);
+  await assert.rejects((await device('y')).recoverBySeed(early, 'mine now'), { code: 'phrase-too-new' });
   await assert.rejects(thief.requestAccountDeletion(PASSWORD), tooNew);
   clock.ahead += DAY;
   const phrase = await phone.enableSeedRecovery(PASSWORD);
-  const his = [await thief.enableSeedRecovery(PASSWORD), await thief.enableSeedRecovery(PASSWORD)];
+  const his = [early, await thief.enableSeedRecovery(PASSWORD), await thief.enableSeedRecovery(PASSWORD)];
   await thief.requestAccountDeletion(PASSWORD);
 
   for (const _answer of ['lost', 'there'])
@@ -151,6 +152,15 @@ test('whoever comes back to an account that is being deleted hears of it', async
   clock.ahead += 30 * DAY;
   await server.runAccountDeletions();
   await signIn('tablet');
+});
+
+test('who always signs out gets a new password by a phrase that he has made the day before', async (t) => {
+  const { clock, device, signIn } = await startWorld(t);
+  const shared = await signIn('library');
+  const words = await shared.enableSeedRecovery(PASSWORD);
+  await shared.revokeDevice();
+  clock.ahead += DAY;
+  await (await device('library')).recoverBySeed(words, 'a new password');
 });
 
 test('a device that a new login has thrown out signs in again as the older one', async (t) => {

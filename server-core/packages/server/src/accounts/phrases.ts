@@ -9,6 +9,9 @@ const WEEK_MS = 7 * DAY_MS;
 /** As many logins of a thief would have to set one each before the owner's is forgotten. */
 const MAX_FORMER = 3;
 
+const tooNew = (text: string, since: number) =>
+  new AppError(text, { status: 403, code: 'phrase-too-new', details: { availableAt: since + DAY_MS } });
+
 interface Phrase extends PhraseCredential {
   /** The account's keys, sealed under the phrase. */
   readonly backup: unknown;
@@ -21,7 +24,10 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
   /** In a new account everything is the owner's. */
   const isOnTrial = ({ by, at }: PhraseCredential) => by !== undefined && isWithin(WEEK_MS, at);
 
-  const isOfNewLogin = ({ by = 0, at = 0 }: PhraseCredential) => Math.abs(at - by) < WEEK_MS;
+  const isOfNewLogin = ({ by = 0, at = 0 }: PhraseCredential, ms = WEEK_MS) => Math.abs(at - by) < ms;
+  /** The other devices have a day to hear of what a login that is younger has set: until then it opens for no new one. */
+  const isAsleep = (phrase: PhraseCredential) =>
+    isOnTrial(phrase) && isOfNewLogin(phrase, DAY_MS) && isWithin(DAY_MS, phrase.at);
 
   /** The present one, and those before it back to the last that is on trial no more. */
   function phrasesOf(userId: string): Phrase[] {
@@ -47,7 +53,9 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
     set(userId: string, token: string, phrase: CredentialRecord & { backup: unknown }): void {
       const { createdAt } = store.getToken(token) ?? {};
       const isNewAccount = isWithin(DAY_MS, store.getAccount(userId)?.createdAt);
-      const before = phrasesOf(userId).filter((other) => !isOnTrial(other) || other.by !== createdAt);
+      const before = phrasesOf(userId).filter(
+        (other) => !isAsleep(other) && (!isOnTrial(other) || other.by !== createdAt),
+      );
       save(userId, [{ ...phrase, at: now(), by: isNewAccount ? undefined : createdAt }, ...before]);
     },
 
@@ -64,24 +72,23 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
     },
 
     /**
-     * The present phrase has just opened the account for this login. Somebody may have photographed it: an older device that
-     * has come back with it has a day to replace it, and for that time this throws for younger ones.
+     * The present phrase has just opened the account for this login; throws if it may not yet. Somebody may have photographed
+     * it: an older device that has come back with it has a day to replace it, in which it opens for no younger one.
      */
     noteOpened(userId: string, token: string): void {
       const phrase = store.getSeedCred(userId);
+      if (!phrase) return;
       const { createdAt: since = 0 } = store.getToken(token) ?? {};
-      const { cameBack } = phrase ?? {};
+      const { cameBack, at = 0 } = phrase;
+      const isNew = isWithin(DAY_MS, since);
+      if (isNew && isAsleep(phrase))
+        throw tooNew('Новая фраза откроет аккаунт через сутки после того, как её создали', at);
       if (cameBack && isWithin(DAY_MS, cameBack.at) && since > cameBack.since)
-        throw new AppError(
+        throw tooNew(
           'Пароль сегодня уже сменили по фразе на другом устройстве: войдите с новым паролем',
-          {
-            status: 403,
-            code: 'phrase-too-new',
-            details: { availableAt: cameBack.at + DAY_MS },
-          },
+          cameBack.at,
         );
-      if (phrase && !isWithin(DAY_MS, since))
-        store.setSeedCred(userId, { ...phrase, cameBack: { at: now(), since } });
+      if (!isNew) store.setSeedCred(userId, { ...phrase, cameBack: { at: now(), since } });
     },
 
     /** Takes back what others have set this week: the last one holds again that is kept by its setter or its own hash. */

@@ -75,7 +75,6 @@ export function createRecovery(needs: AccountNeeds) {
       }
       if (!(await credentials.ownerKnows(userId, token, { password, authKey: password })))
         throw wrongPassword();
-      assertSettled(needs, userId, token, 'Замена фразы восстановления');
 
       const present = store.getSeedCred(userId);
       if (typeof madeAt === 'number' && (present?.at ?? 0) > madeAt) {

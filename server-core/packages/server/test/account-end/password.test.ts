@@ -47,7 +47,6 @@ test('a login does nothing that takes the account or a group from its owner befo
   const trustees = [{ userId: eve.userId, role: 'heir' }, { userId: server.user('eva').userId }];
   const attempts = [
     ['change-password', { oldPassword: PASSWORD, newPassword: 'password-2', deviceId: 'laptop' }],
-    ['seed-backup', { seedBackup: 'sealed', seedAuth: 'phrase-auth', password: PASSWORD }],
     ['key-backup', { keyBackup: 'spoiled', password: PASSWORD }],
     ['tovel-key', { tovelPub: 'b'.repeat(64), password: PASSWORD }],
     ['account/delete', { password: PASSWORD }],
@@ -63,7 +62,7 @@ test('a login does nothing that takes the account or a group from its owner befo
   for (const [path, body] of attempts.toReversed())
     assert.equal((await post(path, owner.token, body)).status, 200, path);
   const told = server.store.drainQueues(owner.userId).account.map(({ event }) => event);
-  assert.deepEqual(told.slice(-4), ['trustees-changed', 'deleting', 'phrase-changed', 'password-changed']);
+  assert.deepEqual(told.slice(-3), ['trustees-changed', 'deleting', 'password-changed']);
 });
 
 test('what nobody can be warned of on a full disk does not happen', async (t) => {
