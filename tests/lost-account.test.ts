@@ -39,6 +39,7 @@ test('the old device brings the account’s keys back, and the new one gets them
   );
   await phone.client.getSafetyNumber(BOB);
   await phone.client.markVerified(BOB);
+  await phone.client.enableSeedRecovery(PASSWORD);
   await phone.client.delivery.commits.saved();
   const root = phone.client.fingerprint;
 
@@ -76,5 +77,6 @@ test('the old device brings the account’s keys back, and the new one gets them
   }
   await eventually(async () => tablet.client.devices.isCompared(BOB), Boolean);
   assert.ok(phone.texts().includes('from the laptop alone'));
+  assert.ok(phone.events.some((event) => event.kind === 'account' && event.event === 'phrase-refused'));
   assert.equal((await bob.client.getSafetyNumber(ANN)).fingerprint, root);
 });

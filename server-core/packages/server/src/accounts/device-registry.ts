@@ -96,12 +96,16 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     takeRoot(userId: string, token: string, publicBundle: unknown): void {
       const root = rootOf(publicBundle);
       if (!root) return;
-      if (root !== rootOf(store.getUser(userId)?.publicBundle))
-        store._tx(() => {
+      if (root !== rootOf(store.getUser(userId)?.publicBundle)) {
+        const tell = store._tx(() => {
           store.putUser(userId, publicBundle);
           // It comes from the same keys.
           store._updateAccount(userId, { tovelPub: undefined });
+          // He may have one on paper, which was lost with the keys.
+          return store.getSeedCred(userId) ? null : noteWarning(needs, userId, { event: 'phrase-refused' });
         });
+        tell?.();
+      }
       const own = store.getToken(token)?.deviceId;
       for (const { deviceId, bundle } of store.getDevices(userId))
         if (deviceId !== own && rootOf(bundle) !== root) end(userId, token, deviceId);
