@@ -473,3 +473,28 @@ test('one odd view of a group with a hidden past takes nobody’s keys for good'
   rooms.withPastRule({ ...room, keyEpoch: 50 });
   assert.equal(since('cid:x.org'), 1);
 });
+
+test('members whose homeserver is silent hold up nobody else’s key', async () => {
+  const [ann, bob] = await Promise.all([person('ann'), person('bob')]);
+  const silent = Array.from({ length: 20 }, (_, n) => `user${n}:silent.org`);
+  for (const client of [ann, bob]) {
+    introduce(client, [ann, bob]);
+    const { fetchBundle } = client;
+    client.fetchBundle = (userId) => (silent.includes(userId) ? new Promise(() => {}) : fetchBundle(userId));
+  }
+  const members = [...silent, bob.userId];
+  const room = { id: ROOM, type: 'group', gk: true, keyEpoch: 1, owner: ann.userId, members };
+  ann.getRoom = async () => room;
+  const given = new Promise<string>((resolve) => {
+    ann._post = async (_path, { grants }: { grants?: unknown }) => {
+      const grant = listOf(grants)
+        .map(fieldsOf)
+        .find(({ userId }) => userId === bob.userId);
+      if (grant) resolve(String(grant.wrapped));
+      return {};
+    };
+  });
+  void ann.rooms.issueKey(ROOM, null, 1);
+  await bob.rooms.takeWraps(ROOM, { 1: await given });
+  assert.equal(await bob.rooms.sendingKey(room), ann.rooms.keys.get(ROOM, 1));
+});

@@ -59,7 +59,8 @@ interface PeerAddressNeeds {
 export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(), now }: PeerAddressNeeds) {
   const hostVerdicts = new BoundedMap<string, boolean>({ max: MAX_PEERS, ttlMs: 10 * 60_000, now });
   const bases = new BoundedMap<string, string>({ max: MAX_PEERS, ttlMs: 5 * 60_000, now });
-  const silent = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: SILENT_MS, now });
+  /** Until when nobody else waits for an answer: as long as the last one was waited for in vain. */
+  const silent = new BoundedMap<string, number>({ max: MAX_PEERS, ttlMs: SILENT_MS, now });
   const once = joinedByName<string>();
   /** By searcher and domain: nobody waits for the turn of another. */
   const onceInTurn = joinedByName<string>();
@@ -168,8 +169,11 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
 
   /** One exchange with the homeserver of `domain`. Throws when no whole answer came. */
   async function exchange(domain: string, { path, user, ...request }: PeerRequest): Promise<PeerAnswer> {
-    if (request.timeoutMs <= BRIEF_MS && silent.has(domain)) throw new AppError('Сервер не отвечает');
+    const isResting = request.method !== 'POST' && now() < (silent.get(domain) ?? 0);
+    if (isResting || (request.timeoutMs <= BRIEF_MS && silent.has(domain)))
+      throw new AppError('Сервер не отвечает');
     const base = await resolveBaseUrl(domain, user);
+    const askedAt = now();
     const answer = http.request({
       maxBytes: ANSWER_BYTES,
       ...request,
@@ -178,7 +182,7 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
     });
     answer.then(
       () => silent.delete(domain),
-      () => silent.set(domain, true),
+      () => silent.set(domain, 2 * now() - askedAt),
     );
     const { status, body } = await answer;
     // Only users and their notices cause posts: a stranger who names servers fills no table.

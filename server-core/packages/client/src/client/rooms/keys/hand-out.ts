@@ -1,6 +1,6 @@
 /** Hands out the keys of channels, shared-key groups and closed sections: a new one to all readers, the held ones to one. */
 import { AppError, errorMessage, inChunks, inParallel, joined, joinedByName } from '@tarvesk/basics';
-import { type Fields, mayPassLater, numberOr } from '@tarvesk/wire';
+import { type Fields, homeOf, mayPassLater, numberOr } from '@tarvesk/wire';
 import { canReadSec, isManager, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
@@ -200,9 +200,13 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     const managers = isChannel ? managersOf(room) : new Set<string>();
     const first = users.filter((user) => managers.has(user));
     const others = users.filter((user) => !managers.has(user));
-    for (const next of [first, ...inChunks(others, BATCH)]) {
+    async function give(next: readonly string[]): Promise<void> {
       const grants = (await inParallel(next, WORKERS, wrap)).flat();
       for (const some of inChunks(grants, BATCH)) await send(some);
+    }
+    for (const next of [first, ...inChunks(others, BATCH)]) {
+      // A homeserver that is silent holds up its own users alone.
+      await inParallel([...Map.groupBy(next, homeOf).values()], WORKERS, give);
     }
     const { granted, total, failed } = report;
     const missed = failed.length > 0 ? `, не выдан ${failed.length}` : '';

@@ -60,15 +60,20 @@ export function keyOrigin(c: Client): KeyOrigin {
     ];
   }
 
-  async function makerAmong(users: readonly string[], wrapper: string): Promise<string | null> {
-    let found: string | null = null;
-    await inParallel(users, WORKERS, async (user) => {
-      if (found || !wrapper) return;
+  /** Waits for nobody else once he is found. */
+  function makerAmong(users: readonly string[], wrapper: string): Promise<string | null> {
+    const { promise, resolve } = Promise.withResolvers<string | null>();
+    let isFound = !wrapper;
+    const look = async (user: string): Promise<void> => {
+      if (isFound) return;
       // Whoever cannot be asked about now is known from before, or may be found at the next try.
       const target = await c.rooms.wrapTarget(user).catch(() => c.rooms.lastTarget(user));
-      if (target?.identityKey?.toLowerCase() === wrapper) found = user;
-    });
-    return found;
+      if (target?.identityKey?.toLowerCase() !== wrapper) return;
+      isFound = true;
+      resolve(user);
+    };
+    inParallel(users, WORKERS, look).then(() => resolve(null));
+    return promise;
   }
 
   /**
