@@ -168,3 +168,22 @@ test('a corrected note to oneself keeps its file and its quote, whichever device
   assert.equal(file.text, 'ticket!');
   assert.equal((await client.fetchAttachment(file.attachment)).length, 9);
 });
+
+test('a caption that is corrected before the own devices have its photo keeps the photo', async (t) => {
+  const { people } = await homeserver(t, 'ann', 'bob');
+  const [ann, bob] = people;
+  const { _post } = ann.client;
+  ann.client._post = async (path, body, ...more) => {
+    if ('selfsync' in body) throw new Error('the line is down');
+    return _post(path, body, ...more);
+  };
+  const photo = { msgId: 'photo', filename: 'cat.jpg', caption: 'My cta' };
+  await ann.client.sendAttachment(bob.userId, new Uint8Array(9), photo);
+  ann.client._post = _post;
+  await ann.client.editText(bob.userId, 'photo', 'My cat');
+  const edit = await eventually(
+    async () => find(bob.events, 'photo', 'edit'),
+    (event) => event,
+  );
+  assert.ok(edit && 'attachment' in edit && edit.attachment?.filename === 'cat.jpg');
+});

@@ -1,5 +1,5 @@
 /** What a message is after an edit, for whatever sort of chat: all that the edit doesn't name stays. */
-import { type Fields, homeOf, isFields, nonEmpty, numberOr } from '@tarvesk/wire';
+import { type Fields, fieldsOf, homeOf, isFields, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
 import type { AttachmentRecord, TextInner } from '../types/inner.ts';
@@ -57,8 +57,14 @@ export async function ownCopyOf(
   return null;
 }
 
-export const sentForm = async (...asked: Parameters<typeof ownCopyOf>): Promise<Fields | null> =>
-  (await ownCopyOf(...asked))?.inner ?? null;
+/** The copy may not have left this device yet: without it an edit would take the file away. */
+export async function sentForm(c: Client, msgId: string, copyId = msgId): Promise<Fields | null> {
+  const copy = c.unsent
+    .map(({ body }) => fieldsOf(body))
+    .find((body) => body.selfsync && body.msgId === copyId);
+  const { inner } = copy ? fieldsOf(c.sync.open(copy.selfsync)) : ((await ownCopyOf(c, msgId, copyId)) ?? {});
+  return isFields(inner) ? inner : null;
+}
 
 /** In the chat with oneself the message lies itself, and no copy of it. */
 export async function noteForm(c: Client, msgId: string): Promise<Fields | null> {
