@@ -62,8 +62,7 @@ const WARNINGS: Record<string, string> = {
   'signed-in': 'Somebody has signed in to your account.',
   'device-added': 'A device has signed in to your account:',
   'vpn-device': 'A VPN app has signed in to your account:',
-  'phrase-changed':
-    'Only the new recovery phrase of your account holds now (if you never saw it, make another).',
+  'phrase-changed': 'Your account has a new recovery phrase (if you never saw it, make another).',
   'password-changed': 'The password of your account was changed.',
   'trustees-changed': 'Other people are to have your account after your death.',
   deleting: 'Your account will be deleted.',
@@ -485,7 +484,11 @@ function messenger(
     if (event.kind === 'session-revoked') void leave(event.reason?.startsWith('account-') === true);
     if (event.kind === 'account' && event.event === 'phrase-refused')
       notice.textContent = 'The newest recovery phrase does not hold: an older one may, or make another.';
-    if (event.kind === 'account' && WARNINGS[event.event]) warn({ event: event.event, name: event.name });
+    if (event.kind === 'account' && WARNINGS[event.event]) {
+      const { formerUntil } = event;
+      const name = formerUntil ? `The old one holds until ${new Date(formerUntil)}.` : event.name;
+      warn({ event: event.event, name });
+    }
     draw();
   }
 

@@ -155,9 +155,11 @@ test('whoever comes back to an account that is being deleted hears of it', async
 });
 
 test('who always signs out gets a new password by a phrase that he has made the day before', async (t) => {
-  const { clock, device, signIn } = await startWorld(t);
+  const { clock, server, device, signIn } = await startWorld(t);
   const shared = await signIn('library');
   const words = await shared.enableSeedRecovery(PASSWORD);
+  const told = server.store.drainQueues(ANN).account.at(-1);
+  assert.equal(told?.formerUntil, Number(told?.at) + 7 * DAY, 'the old one');
   await shared.revokeDevice();
   clock.ahead += DAY;
   await (await device('library')).recoverBySeed(words, 'a new password');

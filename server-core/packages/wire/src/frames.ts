@@ -10,7 +10,8 @@ export type AccountWarning =
   | { event: 'signed-in' }
   | { event: 'device-added'; deviceId: string; name: string; info?: object }
   | { event: 'vpn-device'; name: string }
-  | { event: 'phrase-changed' }
+  /** Until then the one before it opens the account as well. */
+  | { event: 'phrase-changed'; formerUntil?: number }
   /** The one before it holds again. */
   | { event: 'phrase-refused' }
   | { event: 'password-changed'; deviceId: string | null }

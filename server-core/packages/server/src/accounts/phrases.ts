@@ -49,14 +49,15 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
   }
 
   return {
-    /** Call it in a transaction. */
-    set(userId: string, token: string, phrase: CredentialRecord & { backup: unknown }): void {
+    /** Gives until when the one before it opens the account as well. Call it in a transaction. */
+    set(userId: string, token: string, phrase: CredentialRecord & { backup: unknown }): number | undefined {
       const { createdAt } = store.getToken(token) ?? {};
       const isNewAccount = isWithin(DAY_MS, store.getAccount(userId)?.createdAt);
       const before = phrasesOf(userId).filter(
         (other) => !isAsleep(other) && (!isOnTrial(other) || other.by !== createdAt),
       );
       save(userId, [{ ...phrase, at: now(), by: isNewAccount ? undefined : createdAt }, ...before]);
+      return this.opening(userId).length > 1 ? now() + WEEK_MS : undefined;
     },
 
     /**

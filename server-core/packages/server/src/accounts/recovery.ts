@@ -86,8 +86,8 @@ export function createRecovery(needs: AccountNeeds) {
       const credential = await inTurn(loginPath(store, userId, token), () => hashPasswordAsync(seedAuth));
       assertLoginAlive(needs, token);
       const tell = store._tx(() => {
-        phrases.set(userId, token, { ...credential, backup: seedBackup });
-        return noteWarning(needs, userId, { event: 'phrase-changed' });
+        const formerUntil = phrases.set(userId, token, { ...credential, backup: seedBackup });
+        return noteWarning(needs, userId, { event: 'phrase-changed', ...(formerUntil && { formerUntil }) });
       });
       tell();
     },

@@ -18,12 +18,13 @@ import type { ClientEvent, EventOf } from '../types/events.ts';
 const FATES = ['gone', 'stale', 'expired'] as const;
 const MSG_IDS_MAX = 500;
 
-export const accountEvent = ({ event, deviceId, name, deleteAt, info, at }: Fields): EventOf<'account'> => ({
+export const accountEvent = ({ event, deviceId, name, info, at, ...times }: Fields): EventOf<'account'> => ({
   kind: 'account',
   event: textOr(event, ''),
   deviceId: textOr(deviceId, null),
   name: textOr(name, ''),
-  ...(deleteAt !== undefined && { deleteAt: numberOr(deleteAt, null) }),
+  ...(times.deleteAt !== undefined && { deleteAt: numberOr(times.deleteAt, null) }),
+  ...(times.formerUntil !== undefined && { formerUntil: numberOr(times.formerUntil, 0) }),
   ...(isFields(info) && { info }),
   at: numberOr(at, Date.now()),
 });

@@ -250,6 +250,8 @@ interface EventFields {
     deviceId: string | null;
     name: string;
     deleteAt?: number | null;
+    /** Of `phrase-changed`: until then the phrase before it opens the account as well. */
+    formerUntil?: number;
     info?: Fields;
   };
   'session-revoked': { reason?: 'account-deleted' | 'account-legacy' | 'device-revoked' };
