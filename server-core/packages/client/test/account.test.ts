@@ -7,6 +7,13 @@ import { homeserver, userId } from './support/account-server.ts';
 
 const PASSWORD = 'correct horse';
 
+/** The one with the older keys comes first. */
+async function twoDevices(server: { device(): Promise<TarveskClient> }) {
+  const [one, other] = [await server.device(), await server.device()];
+  const isOlder = isOlderKey(one.identity?.pgp.publicKey ?? '', other.identity?.pgp.publicKey ?? '');
+  return isOlder ? ([one, other] as const) : ([other, one] as const);
+}
+
 test('a second device gets the identity of the first, and the password stays at home', async (t) => {
   const server = await homeserver(t);
   const first = await server.device();
@@ -98,10 +105,7 @@ test('a stored backup that does not open is reported and never replaced', async 
 
 test('where the homeserver hid the backup from a new device, all devices end with the older keys', async (t) => {
   const server = await homeserver(t);
-  const devices = [await server.device(), await server.device()] as const;
-  const [one, other] = devices;
-  const isFirst = await isOlderKey(one.identity?.pgp.publicKey ?? '', other.identity?.pgp.publicKey ?? '');
-  const [phone, laptop] = isFirst ? devices : [other, one];
+  const [phone, laptop] = await twoDevices(server);
   await phone.register(PASSWORD);
   const root = phone.fingerprint;
   const account = server.accounts.get(userId);
@@ -131,6 +135,29 @@ test('where the homeserver hid the backup from a new device, all devices end wit
   for (const device of [phone, TarveskClient.fromState(structuredClone(restarted.serializeState()))])
     assert.equal(device.sync.open(note)?.text, 'written under other keys');
 });
+
+for (const [name, isDamaged] of [
+  ['shows the keys of a newer device', false],
+  ['has spoilt the backup', true],
+] as const)
+  test(`a new login on the same machine brings the account’s keys where the homeserver ${name}`, async (t) => {
+    const server = await homeserver(t);
+    const [phone, other] = await twoDevices(server);
+    await phone.register(PASSWORD);
+    const account = server.accounts.get(userId);
+    assert.ok(account);
+    account.keyBackup = isDamaged ? 'v2:damaged' : null;
+    if (!isDamaged) await other.login(PASSWORD);
+
+    const again = await server.device();
+    assert.equal((await again.login(PASSWORD)).keysRestored, !isDamaged);
+    assert.equal(again.adoptSessionsFrom(structuredClone(phone.serializeState())), true);
+    assert.equal(again.fingerprint, phone.fingerprint);
+    await again.duties.do('requests');
+    const next = await server.device();
+    await next.login(PASSWORD);
+    assert.equal(next.fingerprint, phone.fingerprint);
+  });
 
 test('a homeserver that claims the old scheme cannot hide that it got the password', async (t) => {
   const server = await homeserver(t, { authV2: false });

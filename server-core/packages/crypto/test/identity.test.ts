@@ -16,6 +16,7 @@ const {
   fingerprintOf,
   hasSignedIdentity,
   hexToBytes,
+  isOlderKey,
   pgpDecrypt,
   pgpEncrypt,
   pgpSign,
@@ -41,6 +42,18 @@ test('the fingerprint covers the exact text of the public key', () => {
   assert.notEqual(fingerprintOf(key.trimEnd()), alice.fingerprint);
   // Computed with another program.
   assert.equal(fingerprintOf('abc'), 'ba7816bf8f01cfea414140de5dae2223');
+});
+
+test('of two keys the older one is known without the library', async () => {
+  const { generateKey } = await import('openpgp');
+  const made = (type: 'rsa' | 'ecc', date: string) =>
+    generateKey({ type, userIDs: [{ name: 'a' }], date: new Date(date) });
+  const [rsa, ecc] = [await made('rsa', '2020-01-01'), await made('ecc', '2021-01-01')];
+  const oldestFirst = [rsa.publicKey, ecc.publicKey, alice.pgp.publicKey, 'damaged'];
+  assert.deepEqual(
+    oldestFirst.toReversed().toSorted((a, b) => (isOlderKey(a, b) ? -1 : 1)),
+    oldestFirst,
+  );
 });
 
 test('a device publishes signed keys of its own under the key of the account', async () => {

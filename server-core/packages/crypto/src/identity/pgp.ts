@@ -1,4 +1,5 @@
 /** OpenPGP operations over armored texts; the library is loaded at the first one. */
+import { b64uToBytes } from '../base64.ts';
 import { bytesToHex, utf8 } from '../bytes.ts';
 import { sha256 } from '../primitives.ts';
 
@@ -27,13 +28,22 @@ export async function newPgpKeyPair(name: string, userId: string): Promise<PgpKe
 export const fingerprintOf = (armoredPublicKey: string): string =>
   bytesToHex(sha256(utf8(armoredPublicKey)).subarray(0, 16));
 
-/** Of two armored public keys. Every device comes to the same answer. */
-export async function isOlderKey(one: string, other: string): Promise<boolean> {
-  const { readKey } = await openpgp();
-  const [at, otherAt] = await Promise.all(
-    [one, other].map(async (armoredKey) => (await readKey({ armoredKey })).getCreationTime().getTime()),
-  );
-  return at === otherAt ? one < other : Number(at) < Number(otherAt);
+/**
+ * Of two armored public keys. Every device comes to the same answer; a damaged key counts as the newer one. The first packet
+ * begins with its tag, length and version, and then has the time.
+ */
+export function isOlderKey(one: string, other: string): boolean {
+  const createdAt = (armored: string): number => {
+    const start = /\r?\n\r?\n([A-Za-z0-9+/]{16})/.exec(armored)?.[1];
+    if (!start) return Number.POSITIVE_INFINITY;
+    const bytes = b64uToBytes(start);
+    const [tag = 0, length = 0] = bytes;
+    const oldLengthBytes = 1 << (tag & 3);
+    const newLengthBytes = length < 192 ? 1 : 2;
+    return new DataView(bytes.buffer).getUint32(2 + (tag & 0x40 ? newLengthBytes : oldLengthBytes));
+  };
+  const [at, otherAt] = [createdAt(one), createdAt(other)];
+  return at === otherAt ? one < other : at < otherAt;
 }
 
 /** An armored detached signature over the bytes. */

@@ -43,7 +43,7 @@ export const backupFile = (c: Client): Pick<AccountMembers, 'exportBackupBlob' |
   },
 
   async loginWithSecret(accountPassword, secret, options) {
-    await meetKeys(c, secret, hasAccountKeys(c));
+    meetKeys(c, secret, hasAccountKeys(c));
     const reply = await c.login(accountPassword, options);
     if (reply.keysRestored !== false) return reply;
     // The stored backup is lost to this password, but the file's keys are in place.

@@ -47,15 +47,15 @@ export const hasAccountKeys = (c: Client): boolean => c.token !== null && !c._ke
  * homeserver has lost or hidden the account, a new device makes keys of its own: the older ones stay, on all devices. What
  * was sealed under the others still opens.
  */
-export async function meetKeys(c: Client, found: AccountSecret, isHolder: boolean): Promise<void> {
+export function meetKeys(c: Client, found: AccountSecret, isHolder: boolean): void {
   const own = c.account.exportSecret();
   if (isHolder && own.fingerprint === found.fingerprint) return;
-  const isOlder = !isHolder || (await isOlderKey(found.pgp.publicKey, own.pgp.publicKey));
+  const isOlder = !isHolder || isOlderKey(found.pgp.publicKey, own.pgp.publicKey);
   if (isHolder) c.formerKeys = [...c.formerKeys, isOlder ? own : found].slice(-MAX_FORMER);
   if (isOlder) c.account.importSecret(found);
 }
 
-type BackupApi = Pick<Account, 'exportSecret' | 'importSecret' | 'credentials' | 'openBackup'>;
+type BackupApi = Pick<Account, 'exportSecret' | 'importSecret' | 'adoptKeys' | 'credentials' | 'openBackup'>;
 
 export const keyBackup = (c: Client): BackupApi => ({
   exportSecret() {
@@ -76,6 +76,13 @@ export const keyBackup = (c: Client): BackupApi => ({
     c.identity = { name, userId, pgp, fingerprint, identityKey: pairFromHex(identityKey) };
     c.preKeys = preKeys;
     c._keysMissing = false;
+  },
+
+  adoptKeys(state) {
+    if (!c.token || !state.token || state.keysMissing) return;
+    const { fingerprint } = c;
+    meetKeys(c, state, hasAccountKeys(c));
+    if (c.fingerprint !== fingerprint) c.account.renewBackup?.();
   },
 
   credentials(password, keys) {

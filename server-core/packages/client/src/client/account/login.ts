@@ -37,17 +37,13 @@ export function login(c: Client) {
    * Says whether the account's own keys are in place, when the homeserver holds a backup of them. Resolves with whether that
    * one is to be replaced.
    */
-  async function restoreKeys(
-    reply: LoginReply,
-    open: (blob: string) => AccountSecret,
-    hadKeys: boolean,
-  ): Promise<boolean> {
+  function restoreKeys(reply: LoginReply, open: (blob: string) => AccountSecret, hadKeys: boolean): boolean {
     const blob = textOr(reply.keyBackup, '');
     if (!blob) return false;
     let stored: AccountSecret | null = null;
     try {
       stored = open(blob);
-      await meetKeys(c, stored, hadKeys);
+      meetKeys(c, stored, hadKeys);
     } catch {
       // Another password sealed it. The login stands, but fresh keys must not replace the stored ones.
       c._keysMissing = !hadKeys;
@@ -66,12 +62,18 @@ export function login(c: Client) {
     return { ...reply, authV };
   }
 
+  function noteSecret(password: string, keys: PasswordKeys | null): void {
+    // In the newer scheme nothing needs the password itself any more.
+    const [secret, secretKeys] = c.authV === 2 && keys ? ['', keys] : [password, null];
+    c.account.renewBackup = () => void replaceBackup(c, c.account.credentials(secret, secretKeys));
+  }
+
   /** A device that was signed in stays the one that it was, and has the account's keys. */
   async function signIn(proof: Proof, password: string, keys: PasswordKeys | null): Promise<LoginReply> {
     const hadKeys = hasAccountKeys(c);
     const reply = await post(LOGIN, c.account.credentials(password, proof.authKey ? keys : null));
     const open = (blob: string) => c.account.openBackup(blob, password, keys);
-    const isOutdated = await restoreKeys(reply, open, hadKeys);
+    const isOutdated = restoreKeys(reply, open, hadKeys);
     if (!proof.authKey && keys && reply.keysRestored !== false) {
       try {
         await leaveOldScheme(c, password, keys);
@@ -80,7 +82,8 @@ export function login(c: Client) {
         // `needsAuthUpgrade` tells the host later.
       }
     }
-    if (isOutdated) void replaceBackup(c, c.account.credentials(password, c.authV === 2 ? keys : null));
+    noteSecret(password, keys);
+    if (isOutdated) c.account.renewBackup?.();
     return reply;
   }
 
@@ -94,7 +97,9 @@ export function login(c: Client) {
         await c._post(REGISTER, { userId: c.userId, inviteCode }, false);
         assertNewPassword(password);
       }
-      return post(REGISTER, { ...c.account.credentials(password, keys), inviteCode });
+      const reply = await post(REGISTER, { ...c.account.credentials(password, keys), inviteCode });
+      noteSecret(password, keys);
+      return reply;
     },
 
     login: (typed, options) => provePassword(c, typed, options, signIn),

@@ -77,7 +77,7 @@ export function recovery(c: Client) {
         const formerToken = c.token ?? undefined;
         const reply = await c._post(`${CLIENT}recover-seed`, { ...recovery, formerToken }, false);
         const seedKey = deriveKeyFromPassword(normalizeMnemonic(phrase), c.userId);
-        await meetKeys(c, openSecret(seedKey, textOr(reply.seedBackup, '')), hasAccountKeys(c));
+        meetKeys(c, openSecret(seedKey, textOr(reply.seedBackup, '')), hasAccountKeys(c));
         enterSession(c, reply, 'known', keys ? 2 : 1);
         return reply;
       });

@@ -3,7 +3,7 @@ import type { inTurn } from '@tarvesk/basics';
 import type { PasswordKeys } from '@tarvesk/crypto';
 import type { Fields } from '@tarvesk/wire';
 import type { HexPair, PgpKeyPair, PublicBundle } from '../types/keys.ts';
-import type { SavedPrivateState } from '../types/state.ts';
+import type { ClientState, SavedPrivateState } from '../types/state.ts';
 
 /** The account's identity as backups carry it. Device keys are never part of it. */
 export interface AccountSecret {
@@ -29,7 +29,7 @@ export type LoginReply = Fields & {
   authV?: 1 | 2;
   upgraded?: true;
   /**
-   * False: a stored key backup exists and did not open. Recover the keys before publishing the device.
+   * False: a stored key backup exists and did not open. Recover the keys before publishing the device, or adopt a state that has them.
    * Absent: the homeserver says that it held none, and the keys of this object are the account's now.
    */
   keysRestored?: boolean;
@@ -100,6 +100,10 @@ export interface Account {
 
   exportSecret(): AccountSecret;
   importSecret(secret: AccountSecret): void;
+  /** A machine signs in anew and still has its older state: that one may hold the account's keys. */
+  adoptKeys(state: ClientState): void;
+  /** Has the homeserver store the present keys in place of those that it gave at the login. Unset before one. */
+  renewBackup?(): void;
   /** What the homeserver gets for a password: with its `keys` not the password itself. */
   credentials(password: string, keys?: PasswordKeys | null): Proof & { keyBackup: string };
   openBackup(blob: string, password: string, keys?: PasswordKeys | null): AccountSecret;

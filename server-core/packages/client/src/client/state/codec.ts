@@ -139,6 +139,7 @@ function adopt(c: Client, state: ClientState): void {
     const own: unknown = Reflect.get(c, row.member);
     return row.adopt ? row.adopt(own, loadField(row, state)) : own;
   });
+  c.account.adoptKeys(state);
   if (state.device && !c.deviceIdentity && c.identity) {
     Object.assign(c, deserializeDevice(state.device, c.identity.pgp, c.name, c.userId));
     c.deviceId ??= state.deviceId;
