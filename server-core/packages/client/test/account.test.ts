@@ -157,6 +157,11 @@ for (const [name, isDamaged] of [
     const next = await server.device();
     await next.login(PASSWORD);
     assert.equal(next.fingerprint, phone.fingerprint);
+
+    if (isDamaged) return;
+    next.adoptSessionsFrom(structuredClone(other.serializeState()));
+    assert.equal(next.fingerprint, phone.fingerprint);
+    assert.deepEqual(next.formerKeys, [other.account.exportSecret()]);
   });
 
 test('a homeserver that claims the old scheme cannot hide that it got the password', async (t) => {

@@ -78,11 +78,11 @@ export const keyBackup = (c: Client): BackupApi => ({
     c._keysMissing = false;
   },
 
-  adoptKeys(state) {
-    if (!c.token || !state.token || state.keysMissing) return;
-    const { fingerprint } = c;
-    meetKeys(c, state, hasAccountKeys(c));
-    if (c.fingerprint !== fingerprint) c.account.renewBackup?.();
+  adoptKeys({ token, keysMissing, pgp, fingerprint, identityKey, publicBundle, privateState }) {
+    if (!c.token || !token || keysMissing) return;
+    const before = c.fingerprint;
+    meetKeys(c, { pgp, fingerprint, identityKey, publicBundle, privateState }, hasAccountKeys(c));
+    if (c.fingerprint !== before) c.account.renewBackup?.();
   },
 
   credentials(password, keys) {
