@@ -1,6 +1,7 @@
 /** What logins that are thrown out have prepared against the account's owner ends with them. */
+import { fieldsOf, parseJson } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
-import type { AccountRecord } from '../store/index.ts';
+import type { AccountRecord, PendingDeletion } from '../store/index.ts';
 import { createPhrases } from './phrases.ts';
 
 /** Told to the owner: he may have wanted it himself, on another device. */
@@ -26,14 +27,19 @@ export function undoOthers(
   return undone;
 }
 
-/** Whom an administrator has had deleted from a new login, which has ended since. Both hear of it: he may have wanted it. */
-export function letInAgain(
+/**
+ * Of a new login of an administrator that has ended since: users are let in again, and old messages stay. Of the former both
+ * hear: he may have wanted it.
+ */
+export function takeBackDeletions(
   { store, rules, now }: Pick<Services, 'store' | 'rules' | 'now'>,
   admin: string,
 ): void {
+  const isUndone = ({ byAdmin, by = 0 }: Partial<PendingDeletion>) =>
+    byAdmin === admin && !(store.hasLogin(admin, by) && rules.isAdminUser(admin));
+  if (isUndone(fieldsOf(parseJson(store._meta('admin:shorter') ?? '')))) store._meta('admin:shorter', '');
   for (const userId of store.dueDeletions(Number.MAX_SAFE_INTEGER)) {
-    const { byAdmin, by = 0 } = store.getAccount(userId)?.deletion ?? {};
-    if (byAdmin !== admin || (store.hasLogin(admin, by) && rules.isAdminUser(admin))) continue;
+    if (!isUndone(store.getAccount(userId)?.deletion ?? {})) continue;
     store._updateAccount(userId, { deletion: null });
     for (const each of [admin, userId])
       store.pushWarning(each, { event: 'delete-cancelled', deleteAt: null, name: userId, at: now() });

@@ -1,10 +1,16 @@
 /** Where media files are kept, how much room they get, and the longest period that users can choose. */
 import { accessSync, constants, mkdirSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
-import { AppError, errorMessage } from '@tarvesk/basics';
-import { asText, type Fields, textsOf } from '@tarvesk/wire';
-import { isValidRetention } from '../retention.ts';
+import { AppError, DAY_MS, errorMessage } from '@tarvesk/basics';
+import { asText, type Fields, parseJson, textsOf } from '@tarvesk/wire';
+import { isSettled } from '../accounts/settled-login.ts';
+import { isValidRetention, retentionSeconds } from '../retention.ts';
+import type { PendingDeletion } from '../store/index.ts';
 import type { AdministrationNeeds } from './needs.ts';
+
+interface ShorterRetention extends Pick<PendingDeletion, 'at' | 'by' | 'byAdmin'> {
+  readonly retention: string;
+}
 
 const MIN_BYTES = 64 * 1024 * 1024;
 const PATIENCE_MS = 3000;
@@ -47,13 +53,36 @@ export const usableFolders = (saved: readonly unknown[] = [], log: (line: string
     return !problem;
   });
 
-export function createStorageAdministration({ cfg, settings, storage, pruning }: AdministrationNeeds) {
-  const view = () => ({ retention: cfg.historyRetention, storage: storage.stats() });
+export function createStorageAdministration(needs: AdministrationNeeds) {
+  const { cfg, settings, storage, pruning, store, now } = needs;
+  const shorter = () => parseJson(store._meta('admin:shorter') ?? '') as ShorterRetention | null;
+  const view = () => {
+    const { retention, at } = shorter() ?? {};
+    return {
+      retention: cfg.historyRetention,
+      ...(retention && { next: { retention, at } }),
+      storage: storage.stats(),
+    };
+  };
+
+  function keepFor(retention: string): void {
+    settings.change((draft) => {
+      draft.historyRetention = retention;
+    });
+    cfg.historyRetention = retention;
+    store._meta('admin:shorter', '');
+  }
 
   return {
     view,
 
-    async change({ retention, addPath, maxBytes }: Fields) {
+    /** The maximum that a new login has chosen a day ago. */
+    shorten(): void {
+      const { retention, at = 0 } = shorter() ?? {};
+      if (retention && at <= now()) keepFor(retention);
+    },
+
+    async change({ retention, addPath, maxBytes }: Fields, admin: string, token: string) {
       if (retention && !isValidRetention(retention)) refuse('Недопустимый срок');
       const folder = addPath ? usableFolder(addPath) : '';
       const limit = maxBytes ? Math.floor(Number(maxBytes)) : 0;
@@ -62,11 +91,20 @@ export function createStorageAdministration({ cfg, settings, storage, pruning }:
       if (problem) refuse(`Не удалось создать каталог: ${problem}`);
 
       settings.change((draft) => {
-        if (isValidRetention(retention)) draft.historyRetention = retention;
         if (folder) draft.storagePaths = [...new Set([...(draft.storagePaths ?? []), folder])];
         if (limit) draft.storageMaxBytes = limit;
       });
-      if (isValidRetention(retention)) cfg.historyRetention = retention;
+      if (isValidRetention(retention)) {
+        const isShorter = retentionSeconds(retention) < retentionSeconds(cfg.historyRetention);
+        // What it deletes nobody brings back.
+        if (!isShorter || isSettled(needs, admin, token)) keepFor(retention);
+        // Asked once more, it comes no later.
+        else if (shorter()?.retention !== retention) {
+          const by = store.getToken(token)?.createdAt;
+          const next: ShorterRetention = { retention, at: now() + DAY_MS, by, byAdmin: admin };
+          store._meta('admin:shorter', JSON.stringify(next));
+        }
+      }
       if (folder) storage.addPath(folder);
       if (limit) storage.setMaxBytes(limit);
 

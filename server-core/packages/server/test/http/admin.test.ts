@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
+import { DAY_MS } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
+import { takeBackDeletions } from '../../src/accounts/undo-others.ts';
 import { createAdministration, loadAdminSettings } from '../../src/administration/index.ts';
 import { createUdpFleet } from '../../src/calls/index.ts';
 import { loadConfig } from '../../src/config/index.ts';
@@ -16,6 +18,7 @@ const MIB = 1024 ** 2;
 
 let settings: ReturnType<typeof loadAdminSettings>;
 let fleet: ReturnType<typeof createUdpFleet>;
+let administration: ReturnType<typeof createAdministration>;
 
 function routes(services: TestServices) {
   const log = () => {};
@@ -27,31 +30,30 @@ function routes(services: TestServices) {
     lookup: async () => [{ address: '10.0.0.1', family: 4 }],
     now: services.now,
   });
-  return adminRoutes(
-    createAdministration({
-      ...services,
-      ...openDrive(
-        {
-          services,
-          settings,
-          ddfed: null,
-          folder,
-          identity: loadServerIdentity(join(folder, 'identity.json')),
-        },
-        after,
-      ),
-      settings,
-      fleet,
-      ddfed: null,
-      cluster: { status: () => ({ enabled: false, domain: DOMAIN, self: { ip: '', pub: '' } }) },
-      resolve4: async (name) => {
-        if (name === 'x.org') return ['10.0.0.1', '10.0.0.2', '10.0.0.1'];
-        throw new Error('queryA ENOTFOUND');
+  administration = createAdministration({
+    ...services,
+    ...openDrive(
+      {
+        services,
+        settings,
+        ddfed: null,
+        folder,
+        identity: loadServerIdentity(join(folder, 'identity.json')),
       },
-      selfUpdate: { updater: null },
-      standalone: false,
-    }),
-  );
+      after,
+    ),
+    settings,
+    fleet,
+    ddfed: null,
+    cluster: { status: () => ({ enabled: false, domain: DOMAIN, self: { ip: '', pub: '' } }) },
+    resolve4: async (name) => {
+      if (name === 'x.org') return ['10.0.0.1', '10.0.0.2', '10.0.0.1'];
+      throw new Error('queryA ENOTFOUND');
+    },
+    selfUpdate: { updater: null },
+    standalone: false,
+  });
+  return adminRoutes(administration);
 }
 
 const { cluster } = loadConfig({});
@@ -193,6 +195,22 @@ test('storage: a new folder, limit and maximum hold at once and after a restart'
   assert.ok(existsSync(folder));
   const { historyRetention, storagePaths, storageMaxBytes } = saved();
   assert.deepEqual([historyRetention, storagePaths, storageMaxBytes], ['1mo', [folder], 64 * MIB]);
+});
+
+test('a shorter maximum of a new login deletes nothing for a day, and ends with that login', async () => {
+  const before = server.cfg.historyRetention;
+  server.clock.now += 30 * DAY_MS;
+  for (const isThrownOut of [true, false]) {
+    const { userId, token } = server.user('root');
+    const { body } = await call('POST', 'storage', { retention: '1h' }, token);
+    const next = { retention: '1h', at: server.clock.now + DAY_MS };
+    assert.deepEqual([body.retention, body.next], [before, next]);
+    if (isThrownOut) server.store.deleteToken(token);
+    takeBackDeletions(server.services, userId);
+    server.clock.now += DAY_MS;
+    administration.storage.shorten();
+    assert.equal(server.cfg.historyRetention, isThrownOut ? before : '1h');
+  }
 });
 
 test('drives: sixteen at most, each under a name', async () => {

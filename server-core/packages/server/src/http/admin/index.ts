@@ -65,5 +65,7 @@ export const adminRoutes = ({
     }),
   ]),
   get('admin/storage', 'admin', () => storage.view()),
-  deed('admin/storage', 'admin', async ({ body }) => storage.change(await body())),
+  deed('admin/storage', 'admin', async ({ userId, token, body }) =>
+    storage.change(await body(), userId, token),
+  ),
 ];

@@ -17,6 +17,8 @@ const SERVER_KEYS = [
   'migrated_from_json',
   'admin:cfg',
   'admin:cfg:unreadable',
+  /** A shorter period that waits, as a new login has chosen it. */
+  'admin:shorter',
   /** Whom the configuration's names of administrators meant when they were first seen. */
   'admin:names',
   /** Those whom they meant at the last start. */
