@@ -12,6 +12,9 @@ import type { EpochKeys } from './types.ts';
 /** Whose signatures in rooms new devices believe although the author's homeserver is gone: some 50 KB. */
 const MAX_AUTHORS = 500;
 
+/** Of a sealed backup, its nonce: no other one has the same. */
+const BEGINNING = 24;
+
 /** All that can't wait for the next own key. */
 const idsIn = ({ mine, groups, roots }: Fields): string[] => [
   ...textsOf(groups),
@@ -102,6 +105,7 @@ export function backup(c: Client) {
 
     backupSoon() {
       changes++;
+      c.backupRead = '';
       c.duties.doSoon('keyBackup');
     },
 
@@ -115,13 +119,13 @@ export function backup(c: Client) {
     backupNow: () => c.sync.writeSettings((settings) => (mayWrite() ? (settings ?? {}) : null)),
 
     mergeBackup(settings) {
-      const stored = textOr(settings?.ekBackup, '');
-      if (!stored) {
+      const sealed = textOr(settings?.ekBackup, '');
+      if (!sealed) {
         c.epoch.isBackupKnown = true;
         return false;
       }
       if (!c.sync.key()) return false;
-      const keys = c.sync.open(stored);
+      const keys = c.sync.open(sealed);
       c.epoch.isBackupKnown = keys !== null;
       if (!keys) {
         // Left as it is: another key of this account may still open it.
@@ -139,6 +143,9 @@ export function backup(c: Client) {
       const isOwn = keys.device === c.deviceId;
       for (const [userId, word] of backupWords(keys.roots))
         if (!isOwn || word.by !== 'shown' || !c.devices.isNewcomer(userId)) c.devices.hear(userId, word);
+      if (stored === changes) c.backupRead = sealed.slice(0, BEGINNING);
+      // What was read has to be saved, or the next start reads it again.
+      c.delivery.track({});
       return true;
     },
 
@@ -159,7 +166,13 @@ export function backup(c: Client) {
 
     async restoreBackup() {
       try {
-        const isFound = c.epoch.mergeBackup(await c.sync.readSettings());
+        const known = c.backupRead;
+        const settings = await c.sync.readSettings(known);
+        if (known && settings?.ekBackup === known) {
+          c.epoch.isBackupKnown = true;
+          return true;
+        }
+        const isFound = c.epoch.mergeBackup(settings);
         // The process may have ended before it wrote its newest keys, or to whom they went.
         if (c.epoch.isBackupKnown && idsIn(contents()).some((id) => !storedIds.has(id))) c.epoch.backupSoon();
         if (isFound) c.epoch.retryParked();

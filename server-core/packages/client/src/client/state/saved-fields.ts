@@ -97,6 +97,14 @@ export const savedFields = {
     load: (saved) => saved === true,
   }),
 
+  /** How the sealed key backup begins with which this device has nothing to exchange; empty: it may have. */
+  backupRead: field<string, string | undefined>({
+    first: () => '',
+    save: (beginning) => beginning || undefined,
+    load: (saved) => saved ?? '',
+    adopt: () => '',
+  }),
+
   /** Other keys that devices of this account had until they got the present ones. */
   formerKeys: field<AccountSecret[], AccountSecret[] | undefined>({
     first: () => [],

@@ -52,7 +52,12 @@ export function storedSettings(c: Client) {
 
   return {
     async getSelfSettings() {
-      return hostSettings.get(() => c.sync.readSettings().catch(() => null));
+      return hostSettings.get(async () => {
+        const settings = await c.sync.readSettings(c.backupRead).catch(() => null);
+        if (!settings) return null;
+        const { ekBackup: _, ...others } = settings;
+        return others;
+      });
     },
 
     async putSelfSettings(settings) {
@@ -82,8 +87,8 @@ export function storedSettings(c: Client) {
     },
 
     sync: {
-      async readSettings() {
-        const { settings } = await c._get(PATH);
+      async readSettings(knownBackup) {
+        const { settings } = await c._get(knownBackup ? withQuery(PATH, { knownBackup }) : PATH);
         // Taken for none at all, the settings and the keys in them would be overwritten.
         if (settings === undefined) throw new RequestError('Сервер не прислал настройки', 'server-error');
         return isFields(settings) ? settings : null;

@@ -59,8 +59,11 @@ export interface OwnDeviceSync {
     status: unknown,
     at?: number | null,
   ): Promise<void>;
-  /** Like `getSelfSettings`, but a failed read raises; null means that none are stored. */
-  readSettings(): Promise<Fields | null>;
+  /**
+   * Like `getSelfSettings`, but a failed read raises; null means that none are stored. Of a backup that begins with `knownBackup`
+   * only that comes, since it is most of them.
+   */
+  readSettings(knownBackup?: string): Promise<Fields | null>;
   /** Stores what `change` makes of the present settings, with the backup of the epoch keys; null leaves them as they are. */
   writeSettings(change: (stored: Fields | null) => Fields | null): Promise<void>;
   /** Turns an opened own-device object into an event and applies its key material. */

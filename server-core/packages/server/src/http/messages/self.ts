@@ -1,10 +1,17 @@
 /** What a user's devices share among themselves: settings, and signals to those that are connected now. */
+import { fieldsOf, textOr } from '@tarvesk/wire';
 import { assertUnchanged } from '../../accounts/unchanged.ts';
 import { assertWeight } from '../../accounts/weight.ts';
 import { deed, get, post, type Routes, refuse } from '../route.ts';
 
 export const selfRoutes: Routes = ({ store, messages }) => [
-  get('self/settings', 'user', ({ userId }) => ({ settings: store.getSelfSettings(userId) })),
+  get('self/settings', 'user', ({ userId, query }) => {
+    const settings = store.getSelfSettings(userId);
+    const known = query.get('knownBackup');
+    // It may have megabytes, which each start of an app would fetch once more.
+    const isKnown = known && textOr(fieldsOf(settings).ekBackup, '').startsWith(known);
+    return { settings: isKnown ? { ...fieldsOf(settings), ekBackup: known } : settings };
+  }),
   post('self/settings', 'user', async ({ userId, body }) => {
     const { settings, replaces } = await body();
     assertWeight(settings, 'ownCopy');

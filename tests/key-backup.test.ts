@@ -1,0 +1,80 @@
+/** The account's key backup between a phone and its successor, over a real homeserver. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { TarveskClient } from '@tarvesk/client/inside';
+import { fieldsOf } from '@tarvesk/wire';
+import { eventually } from './homeserver-process.ts';
+import { homeserver } from './two-homeservers.ts';
+
+const ALICE = 'alice:one.test';
+const BOB = 'bob:one.test';
+
+test('a new device opens what came under keys that only a lost one had', async (t) => {
+  const { one } = await homeserver(t);
+  const phone = await one.device(ALICE, 'phone');
+  const bob = await one.device(BOB, 'b1');
+  await phone.say(BOB, 'hi');
+  await bob.say(ALICE, 'before');
+  await eventually(async () => phone.texts().includes('before'), Boolean);
+  await phone.client.epoch.backupNow();
+
+  const wanted = ['before'];
+  for (const topic of ['first', 'second']) {
+    bob.client.epoch.rotate(true);
+    // More than a new device is shown at once lies between the key and its last text.
+    for (let n = 0; n < 40; n++) {
+      wanted.push(`${topic} ${n}`);
+      await bob.say(ALICE, `${topic} ${n}`);
+    }
+  }
+  await eventually(
+    async () => phone.texts().length,
+    (count) => count === wanted.length,
+  );
+  bob.kill();
+  phone.kill();
+
+  const found = await one.device(ALICE, 'new', { isFirst: false });
+  const { rows } = await found.client.getHistoryPage({ peer: BOB, limit: 200 });
+  const texts = rows.flatMap((row) => (row.error ? [row.error] : row.kind === 'text' ? [row.text] : []));
+  assert.deepEqual(texts, wanted);
+  const shown = found.texts();
+  assert.deepEqual(shown, wanted.slice(-shown.length));
+  assert.ok(shown.length > 40, `${shown.length}`);
+});
+
+test('an app that starts again fetches the backup only when another device has written it since', async (t) => {
+  const { one } = await homeserver(t);
+  const read: number[] = [];
+  function watch(client: TarveskClient) {
+    const get = client._get;
+    client._get = async (path, ...more) => {
+      const reply = await get(path, ...more);
+      if (path.includes('self/settings')) read.push(String(fieldsOf(reply.settings).ekBackup).length);
+      return reply;
+    };
+  }
+  const phone = await one.device(ALICE, 'phone', { beforeConnect: watch });
+  const laptop = await one.device(ALICE, 'laptop', { isFirst: false });
+  const bob = await one.device(BOB, 'b1');
+  await phone.say(BOB, 'hi');
+  await bob.say(ALICE, 'hello');
+  await eventually(async () => laptop.texts().includes('hello') && phone.texts().includes('hello'), Boolean);
+  // Nothing of theirs is left to be written meanwhile.
+  for (const { client } of [phone, laptop]) await client.epoch.storeBackup();
+  await laptop.client.putSelfSettings({ language: 'en' });
+
+  async function startAgain(): Promise<boolean> {
+    phone.kill();
+    await phone.restart();
+    await eventually(async () => phone.client.epoch.isBackupKnown, Boolean);
+    assert.deepEqual(Object.entries((await phone.client.getSelfSettings()) ?? {}), [['language', 'en']]);
+    await phone.client.commit({ force: true });
+    return read.splice(0).some((length) => length > 24);
+  }
+  assert.equal(await startAgain(), true);
+  assert.equal(await startAgain(), false);
+  await laptop.client.epoch.backupNow();
+  assert.equal(await startAgain(), true);
+  assert.equal(await startAgain(), false);
+});
