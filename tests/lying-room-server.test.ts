@@ -543,12 +543,17 @@ test('what lies in a closed section stays there, whatever is done to it or besid
   );
 });
 
-test('a new room is no other one, whose members would read what is written there', async (t) => {
+test('a new room or section is no other one, whose members would read what is written there', async (t) => {
   const [liar, { client }] = await scene(t, 'owner');
   const { id } = await client.createGroup('Все', { gk: true });
   client.baseUrl = liar.baseUrl;
   liar.lie = (route, reply) => (route === 'rooms/create' ? { ...reply, id, keyEpoch: -1 } : reply);
   await assert.rejects(client.createGroup('Сюрприз', { gk: true }), { code: 'untrusted' });
+  await client.setSectionsOn(id, true);
+  const rule = { minRole: 'owner' as const, allow: [] };
+  const { id: known } = await client.secCreate(id, { name: 'Оклады', rule });
+  liar.lie = (route, reply) => (route === 'rooms/sec' && reply.id ? { ...reply, id: known } : reply);
+  await assert.rejects(client.secCreate(id, { name: 'Сюрприз', rule }), { code: 'untrusted' });
 });
 
 test('newcomers get the older keys of a group only once a member has said so', async (t) => {

@@ -38,6 +38,7 @@ test('after a restore nothing comes back that users have taken back, who was let
     await client.join(id);
   }
 
+  await laptop.client.setRoomRole(id, bob.userId, 'admin');
   const unwanted = await laptop.say(bob.userId, 'unwanted');
   await laptop.say(mal.userId, 'erased');
   await laptop.client.setDmRetention(bob.userId, '1d');
@@ -64,6 +65,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.revokeDevice('watch');
   await laptop.client.banMember(id, mal.userId);
   await laptop.client.setPrivacy({ ...(await laptop.client.getPrivacy()), blocked: [mal.userId] });
+  await laptop.client.setRoomRole(id, bob.userId, 'member');
   await laptop.client.deleteMessage(unwanted, bob.userId);
   await laptop.client.wipeConversation(mal.userId);
   await laptop.client.setDmRetention(bob.userId, '');
@@ -127,7 +129,10 @@ test('after a restore nothing comes back that users have taken back, who was let
   };
   await eventually(taken, (now) => JSON.stringify(now) === JSON.stringify([[mal.userId], [], [], [], ['']]));
   const room = () => bob.client.getRoom(id);
-  await eventually(room, ({ members = [] }) => members.length === 2);
+  await eventually(
+    room,
+    ({ members = [], admins = [] }) => members.length === 2 && !admins.includes(bob.userId),
+  );
   assert.deepEqual((await room()).banned, [mal.userId]);
 
   await laptop.client.invite(id, ted.userId);

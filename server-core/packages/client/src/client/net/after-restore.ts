@@ -1,11 +1,12 @@
 /** A homeserver that was restored from an older copy has forgotten what the user took back since: this device says it again. */
-import { CLIENT, isFields, listOf, numberOr } from '@tarvesk/wire';
+import { CLIENT, fieldsOf, homeOf, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { UnsentRequest } from './outbox.ts';
 import type { Net } from './types.ts';
 
 /** Once more, they change nothing. */
 const TAKE_BACK: ReadonlySet<string> = new Set([`${CLIENT}schedule/cancel`, `${CLIENT}messages/delete`]);
+const ROLE = `${CLIENT}rooms/role`;
 /** Each costs a hundred bytes in every saved state. */
 const MAX = 500;
 
@@ -29,7 +30,9 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
 
   return {
     noteDone(path, body) {
-      if (!TAKE_BACK.has(path)) return;
+      // The homes of other rooms were not restored.
+      const isRole = path === ROLE && homeOf(textOr(fieldsOf(body).roomId, '')) === homeOf(c.userId);
+      if (!isRole && !TAKE_BACK.has(path)) return;
       c.takenBack = [...c.takenBack, { path, body, at: c.net.serverNow() }].slice(-MAX);
       c.delivery.track({});
     },

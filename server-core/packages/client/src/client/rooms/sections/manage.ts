@@ -1,11 +1,12 @@
 /** Makes, changes and removes sections. */
-import { errorMessage } from '@tarvesk/basics';
+import { AppError, errorMessage } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields, listOf, nonEmpty } from '@tarvesk/wire';
 import { canReadSec, type SectionRule, secById, secList, secSubtree } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { changesSince } from '../../sync/with-changes.ts';
 import type { Client } from '../../types/client.ts';
+import { secKeyRoom } from '../keys/circle.ts';
 import { isClosedSection, type RoomView } from '../room-view.ts';
 
 type Writers = 'owners' | 'all';
@@ -91,6 +92,9 @@ export function sectionManaging(c: Client): SectionManagingMembers {
         ...writers(write),
       });
       const id = nonEmpty(reply.id);
+      // What is meant for the new one would be read by all who hold the key of the other.
+      if (id && c.rooms.keys.has(secKeyRoom(roomId, id)))
+        throw new AppError('Сервер прислал другую подпапку', { code: 'untrusted' });
       // An older homeserver chooses the id itself.
       if (id && id !== chosenId) {
         const renamed = await c.rooms.sealSectionName(view, id, { name, icon });
