@@ -1,6 +1,7 @@
 /** An edit changes a message: who gets only the new form sees its file, quote, mentions and origin too. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import type { ClientEvent } from '@tarvesk/client/inside';
 import { eventually } from './homeserver-process.ts';
 import { homeserver, people } from './two-homeservers.ts';
@@ -83,6 +84,16 @@ test('a corrected letter or caption keeps the rest of its message in every kind 
   assert.partialDeepStrictEqual(post, { from: cid.userId, author: ann.userId, reply: { id: 'quoted' } });
   await ann.client.editRoom(channel.id, `${channel.id} a`, 'Still mine');
   assert.equal((await seenIn(channel.id)())[0]?.from, ann.userId);
+
+  const { getRoom } = ann.client;
+  ann.client.getRoom = async (id) => {
+    ann.client.getRoom = getRoom;
+    await setTimeout(300);
+    return getRoom(id);
+  };
+  const words = ['On a line that stalls', 'My last words'];
+  await Promise.all(words.map((text) => ann.client.editRoom(channel.id, `${channel.id} a`, text)));
+  assert.partialDeepStrictEqual((await seenIn(channel.id)())[0], { text: words[1] });
 
   await cid.client.sendRoomWithId(group.id, 'bye', 'bye');
   await cid.client.leave(group.id);

@@ -109,6 +109,19 @@ test('an edit for somebody who cannot be reached says so', async () => {
   }
 });
 
+test('an edit waits as its message does', async () => {
+  const { office, anna } = await holding();
+  let isOnline = false;
+  office.intercept = (path) => {
+    if (path === 'send' && !isOnline) throw refused();
+    return path === 'edit' ? {} : undefined;
+  };
+  const changes = [anna.sendTextWithId, anna.editText];
+  for (const change of changes) await assert.rejects(change(BORIS, 'm', 'слова'), { code: 'offline' });
+  isOnline = true;
+  for (const change of changes) await change(BORIS, 'm', 'слова');
+});
+
 test('texts can be held for the next minutes though the clock of the device is hours ahead', async () => {
   const { held, anna } = await holding();
   anna.skewMs = -6 * 3_600_000;

@@ -62,11 +62,12 @@ export function editing(c: Client): EditingMembers {
     preview: unknown,
     options?: EditOptions | null,
   ): Promise<Edit> {
+    // At once: the user's last words win, however long each request takes.
+    const editedAt = c.messages.stamps.ofEdit(msgId);
     // Who got the new words first would never get the file that they belong to.
-    await c.messages.notSending(msgId);
+    await c.messages.afterSending(msgId);
     const sec = options?.sec ? String(options.sec) : null;
     const card = (preview || null) as LinkPreviewCard | null;
-    const editedAt = c.messages.stamps.ofEdit(msgId);
     return { msgId, body: String(text), editedAt, preview: card, sec, sts: c.writtenAt.get(msgId) };
   }
 
@@ -136,25 +137,25 @@ export function editing(c: Client): EditingMembers {
     },
 
     async editRoom(roomId, msgId, newText, preview, options) {
-      const room = await c.getRoom(roomId);
-      if (room.type === 'channel') return c.editChannel(roomId, msgId, newText, preview, options);
       const edit = await newEdit(msgId, newText, preview, options);
+      const { editedAt } = edit;
+      const room = await c.getRoom(roomId);
+      if (room.type === 'channel') {
+        // The own devices take part in the channel and get the new post like everybody.
+        await replacePost(room, edit);
+        return { roomId, msgId, editedAt };
+      }
       // Also in a group with a shared key: each member has a copy of what was written before it had one.
       const sent = await ownCopyOf(c, msgId);
       // Without its key, as a homeserver may describe it, all members would get the text of a post that is for a few.
       const isPost = !sent && (isSharedKeyGroup(room) || c.rooms.keys.has(roomId));
       await (isPost ? replacePost(room, edit) : editPairwise(room, edit, sent));
-      const copyId = ownCopyOfEdit(msgId, edit.editedAt);
+      const copyId = ownCopyOfEdit(msgId, editedAt);
       await c.sync.broadcast({ t: 'sync-edit', roomId, inner: ownCopy(edit) }, { roomId, msgId: copyId });
-      return { roomId, msgId, editedAt: edit.editedAt };
+      return { roomId, msgId, editedAt };
     },
 
-    async editChannel(roomId, msgId, newText, preview, options) {
-      const edit = await newEdit(msgId, newText, preview, options);
-      // The own devices take part in the channel and get the new post like everybody.
-      await replacePost(await c.getRoom(roomId), edit);
-      return { roomId, msgId, editedAt: edit.editedAt };
-    },
+    editChannel: (...edit) => c.editRoom(...edit),
 
     editMessage: (chat, msgId, newText, preview, options) =>
       chat.kind === 'dm' || chat.type === 'dm'

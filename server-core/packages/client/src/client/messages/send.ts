@@ -1,5 +1,5 @@
 /** Posts the envelopes of one message and tells what became of them. */
-import { AppError, type ErrorCode, errorMessage } from '@tarvesk/basics';
+import { AppError, BoundedMap, type ErrorCode, errorMessage } from '@tarvesk/basics';
 import { isGoneCode, isUserId, mayPassLater } from '@tarvesk/wire';
 import { pause } from '../../util/timers.ts';
 import { SEND_PATH } from '../net/paths.ts';
@@ -17,6 +17,8 @@ function innerOf(text: string, preview: unknown, options: SendOptions | null): T
   const { silent, reply, fwd } = options ?? {};
   return textInner(text, { preview, silent, reply, fwd });
 }
+
+const UNSENT_MAX = 1000;
 
 /** Of no use when they come late. */
 const PASSING: ReadonlySet<string> = new Set(['hs', 'call']);
@@ -59,7 +61,8 @@ export async function sendOrRaise(c: Client, peerId: string, inner: Inner): Prom
 }
 
 export function sending(c: Client) {
-  const underway = new Map<string, Promise<unknown>>();
+  /** Messages that aren't sent yet, to their latest try. */
+  const unsent = new BoundedMap<string, Promise<unknown>>({ max: UNSENT_MAX });
 
   /** Returns the copies that may pass later. */
   async function postEach(envs: readonly Envelope[], result: SendResult): Promise<Envelope[]> {
@@ -96,15 +99,17 @@ export function sending(c: Client) {
 
     messages: {
       whileSending(msgId, work) {
-        const sent = work();
-        // Hosts may repeat it on a new line before the old one has failed.
-        const over = Promise.allSettled([underway.get(msgId), sent]);
-        underway.set(msgId, over);
-        void over.then(() => underway.get(msgId) === over && underway.delete(msgId));
-        return sent;
+        const sending = work();
+        const sent = sending.then((result) => {
+          if (!result.delivered && !result.queued) throw notSent(result);
+          unsent.delete(msgId);
+        });
+        sent.catch(() => {});
+        unsent.set(msgId, sent);
+        return sending;
       },
 
-      notSending: async (msgId) => underway.get(msgId),
+      afterSending: async (msgId) => void (await unsent.get(msgId)),
 
       async sendObject(peerId, obj, outerType = 'message', options = null) {
         const { msgId, envs, isReadable } = await c.messages.envelopesFor(peerId, obj, outerType, {

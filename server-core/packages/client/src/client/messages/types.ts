@@ -97,9 +97,12 @@ export interface Messages {
   ): Promise<SendResult>;
   setPeerState(peerId: string, state: PeerState): void;
   /** With its upload, if it has one. */
-  whileSending<Result>(msgId: string, work: () => Promise<Result>): Promise<Result>;
-  /** Resolves once the message is not being sent any more: what changes it has to follow. */
-  notSending(msgId: string): Promise<unknown>;
+  whileSending<Result extends Partial<SendResult>>(
+    msgId: string,
+    work: () => Promise<Result>,
+  ): Promise<Result>;
+  /** What changes the message has to follow it. Fails as the message did, and is repeated like that. */
+  afterSending(msgId: string): Promise<void>;
 
   confirm(event: ClientEvent | null): void;
   flushConfirmations(): void;
