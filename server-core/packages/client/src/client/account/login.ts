@@ -34,8 +34,8 @@ export function enterSession(c: Client, reply: Fields, account: 'new' | 'known',
 
 export function login(c: Client) {
   /**
-   * Says whether the account's own keys are in place, when the homeserver holds a backup of them. Resolves with whether that
-   * one is to be replaced.
+   * Says whether the account's own keys are in place, when the homeserver holds a backup of them. True: that one is to be
+   * replaced.
    */
   function restoreKeys(reply: LoginReply, open: (blob: string) => AccountSecret, hadKeys: boolean): boolean {
     const blob = textOr(reply.keyBackup, '');
@@ -62,6 +62,7 @@ export function login(c: Client) {
     return { ...reply, authV };
   }
 
+  /** For keys that an older state brings right after this. */
   function noteSecret(password: string, keys: PasswordKeys | null): void {
     // In the newer scheme nothing needs the password itself any more.
     const [secret, secretKeys] = c.authV === 2 && keys ? ['', keys] : [password, null];
