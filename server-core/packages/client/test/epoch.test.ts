@@ -529,6 +529,15 @@ for (const isAskedFirst of [false, true]) {
   });
 }
 
+test('keys that nobody finds in the history do not hold it up', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { bob, write } = await annaAndBob();
+  bob._get = () => new Promise(() => {});
+  const found = bob.epoch.findKeys([{ envelope: await write('привет'), seq: 1, at: Date.now() }]);
+  t.mock.timers.tick(3000);
+  await found;
+});
+
 test('the next keys of a contact are written with the next own one', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { server, anna } = await annaAndBob();

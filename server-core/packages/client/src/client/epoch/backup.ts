@@ -49,20 +49,23 @@ export function backup(c: Client) {
     return root && (isNamed || root !== c.devices.rootOf(owner)) ? { ...key, root } : key;
   }
 
-  /** The newest that `room` characters hold: new devices find the others in the history. */
+  const peersAfter = (time: number): EkStore['peers'] =>
+    Object.fromEntries(
+      Object.entries(c.ek.peers).map(([owner, keys]) => {
+        const newer = Object.entries(keys).filter(([, { createdAt }]) => createdAt > time);
+        return [owner, Object.fromEntries(newer.map(([id, key]) => [id, withoutRoot(owner, key)]))];
+      }),
+    );
+
+  /** As many as `room` characters hold: new devices find the older ones in the history. */
   function newestOfPeers(room: number): EkStore['peers'] {
-    const newestFirst = Object.entries(c.ek.peers)
-      .flatMap(([owner, keys]) => Object.entries(keys).map(([id, key]) => ({ owner, id, key })))
-      .sort((one, other) => other.key.createdAt - one.key.createdAt);
-    const peers: EkStore['peers'] = {};
-    let left = room;
-    for (const { owner, id, key } of newestFirst) {
-      const entry = { [id]: withoutRoot(owner, key) };
-      left -= JSON.stringify(peers[owner] ? entry : { [owner]: entry }).length;
-      if (left < 0) break;
-      peers[owner] = Object.assign(peers[owner] ?? {}, entry);
-    }
-    return peers;
+    const all = peersAfter(Number.NEGATIVE_INFINITY);
+    const share = room / JSON.stringify(all).length;
+    if (share >= 1) return all;
+    const times = Object.values(all).flatMap((keys) => Object.values(keys).map(({ createdAt }) => createdAt));
+    times.sort((one, other) => other - one);
+    // Some are longer than others.
+    return peersAfter(times[Math.max(0, Math.floor(0.95 * share * times.length))] ?? 0);
   }
 
   /** New devices would have to believe the homeserver which rooms are groups, and a channel's key may be known to it. */

@@ -1,6 +1,6 @@
 /** Asks for missing epoch keys, and answers peers and own devices that ask. */
 
-import { inParallel } from '@tarvesk/basics';
+import { inParallel, within } from '@tarvesk/basics';
 import { ekDeriveFor, randomHex } from '@tarvesk/crypto';
 import { fieldsOf, textsOf, withQuery } from '@tarvesk/wire';
 import { mayRun } from '../../util/throttle.ts';
@@ -24,6 +24,8 @@ const BACKUP_MS = 10_000;
 const ASKED_MAX = 200;
 const SELF_KEYS = 10;
 const WORKERS = 6;
+/** Whoever writes under keys that there never were must not hold up the history. */
+const PATIENCE_MS = 3000;
 
 /** What a peer asked for since its last answer. */
 interface Asked {
@@ -114,7 +116,8 @@ export function keyRequests(c: Client) {
           : [],
       );
       // Whoever wrote the text may still be asked for its key.
-      await inParallel([...new Set(notes)], WORKERS, (id) => readNote(id).catch(() => {}));
+      const read = inParallel([...new Set(notes)], WORKERS, (id) => readNote(id).catch(() => {}));
+      await within(PATIENCE_MS, read);
     },
 
     async request(owner, id, force = false) {
