@@ -10,22 +10,30 @@ export type Owner = readonly string[];
 class Group {
   weight = 0;
   readonly groups = new Map<string, Group>();
-  /** Their names by weight: among tens of thousands of equals none is looked for. */
-  readonly #byWeight = new Map<number, Set<string>>();
+  /** Their names by weight, from when one is first asked for: among tens of thousands of equals none is looked for. */
+  #byWeight: Map<number, Set<string>> | undefined;
 
   heaviest(): string {
+    if (!this.#byWeight) {
+      this.#byWeight = new Map();
+      for (const [name, { weight }] of this.groups) this.#note(name, weight);
+    }
     let most = 0;
     for (const weight of this.#byWeight.keys()) if (weight > most) most = weight;
     return this.#byWeight.get(most)?.values().next().value ?? '';
   }
 
+  #note(name: string, weight: number): void {
+    this.#byWeight?.set(weight, (this.#byWeight.get(weight) ?? new Set()).add(name));
+  }
+
   weigh(name: string, group: Group, weight: number): void {
-    const before = this.#byWeight.get(group.weight);
-    if (before?.delete(name) && before.size === 0) this.#byWeight.delete(group.weight);
+    const before = this.#byWeight?.get(group.weight);
+    if (before?.delete(name) && before.size === 0) this.#byWeight?.delete(group.weight);
     group.weight = weight;
     if (weight > 0) {
       this.groups.set(name, group);
-      this.#byWeight.set(weight, (this.#byWeight.get(weight) ?? new Set()).add(name));
+      this.#note(name, weight);
     } else this.groups.delete(name);
   }
 }

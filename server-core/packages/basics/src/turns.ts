@@ -35,6 +35,8 @@ export function createTurns({
   const waiting = new OwnerTree();
   const had = new OwnerTree();
   const lines = new Map<string, Waiting[]>();
+  /** Whose they are matters only where somebody could keep all places. */
+  const hold = (owner: Owner, places: number): void => running.add(isLong ? owner : [], places);
 
   const mayStart = (owner: Owner): boolean => {
     const free = places - running.weight;
@@ -47,7 +49,7 @@ export function createTurns({
   }
 
   function take(owner: Owner): void {
-    running.add(owner, 1);
+    hold(owner, 1);
     if (!byTime) count(owner, 1);
   }
 
@@ -95,7 +97,7 @@ export function createTurns({
       return await job();
     } finally {
       if (byTime) count(owner, performance.now() - startedAt);
-      running.add(owner, -1);
+      hold(owner, -1);
       startNext();
     }
   };
