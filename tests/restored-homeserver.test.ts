@@ -70,6 +70,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.wipeConversation(mal.userId);
   await laptop.client.setDmRetention(bob.userId, '');
   await laptop.client.cancelScheduled(cancelled);
+  const { id: kept } = await laptop.client.scheduleText(bob.userId, 'later', { at: Date.now() + 3_600_000 });
   await laptop.client.kickMember(id, ted.userId);
   await eventually(
     async () => tablet.client.rooms.removedFrom(id).length,
@@ -125,9 +126,18 @@ test('after a restore nothing comes back that users have taken back, who was let
     const { blocked } = await client.getPrivacy();
     const { retention } = await client._get('/_tarvesk/client/v1/dm-retention');
     const periods = (retention as { ttl: string }[]).map(({ ttl }) => ttl);
-    return [blocked, await chat(bob.userId), await chat(mal.userId), await client.listScheduled(), periods];
+    return [
+      blocked,
+      await chat(bob.userId),
+      await chat(mal.userId),
+      (await client.listScheduled()).map(({ id }) => id),
+      periods,
+    ];
   };
-  await eventually(taken, (now) => JSON.stringify(now) === JSON.stringify([[mal.userId], [], [], [], ['']]));
+  await eventually(
+    taken,
+    (now) => JSON.stringify(now) === JSON.stringify([[mal.userId], [], [], [kept], ['']]),
+  );
   const room = () => bob.client.getRoom(id);
   await eventually(
     room,

@@ -1,17 +1,22 @@
-/** A homeserver that was restored from an older copy has forgotten what the user took back since: this device says it again. */
-import { CLIENT, fieldsOf, homeOf, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
+/** A homeserver that was restored from an older copy has forgotten what the user has said since to it alone: this device repeats it. */
+import { CLIENT, type Fields, fieldsOf, homeOf, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { UnsentRequest } from './outbox.ts';
 import type { Net } from './types.ts';
 
+const SCHEDULE = `${CLIENT}schedule`;
 /** Once more, they change nothing. */
-const TAKE_BACK: ReadonlySet<string> = new Set([`${CLIENT}schedule/cancel`, `${CLIENT}messages/delete`]);
+const REPEATED: ReadonlySet<string> = new Set([
+  SCHEDULE,
+  `${CLIENT}schedule/cancel`,
+  `${CLIENT}messages/delete`,
+]);
 const ROLE = `${CLIENT}rooms/role`;
-/** Each costs a hundred bytes in every saved state. */
-const MAX = 500;
+/** Of every saved state. A scheduled text takes some 2000. */
+const MAX_CHARS = 64 * 1024;
 
 /** `at`: by the homeserver's clock. */
-export type TakenBack = Pick<UnsentRequest, 'path' | 'body'> & { readonly at: number };
+export type Said = Pick<UnsentRequest, 'path' | 'body'> & { readonly at: number };
 
 export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
   /** Times of auto-delete of which the homeserver has an older form, or none. */
@@ -32,8 +37,11 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
     noteDone(path, body) {
       // The homes of other rooms were not restored.
       const isRole = path === ROLE && homeOf(textOr(fieldsOf(body).roomId, '')) === homeOf(c.userId);
-      if (!isRole && !TAKE_BACK.has(path)) return;
-      c.takenBack = [...c.takenBack, { path, body, at: c.net.serverNow() }].slice(-MAX);
+      if (!isRole && !REPEATED.has(path)) return;
+      // A text with a large picture would push out all others.
+      if (JSON.stringify(body).length > MAX_CHARS / 4) return;
+      c.said = [...c.said, { path, body, at: c.net.serverNow() }];
+      while (JSON.stringify(c.said).length > MAX_CHARS) c.said = c.said.slice(1);
       c.delivery.track({});
     },
 
@@ -44,10 +52,16 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       const isUndone = ({ at }: { at: number }): boolean =>
         gaps.some(([from = 0, until = 0]) => at > from && at < until);
       const periods = await newerPeriods(isUndone);
-      const requests = c.takenBack.filter(isUndone);
+      const requests = c.said.filter(isUndone);
       // They are noted anew when they are answered.
-      c.takenBack = c.takenBack.filter((request) => !isUndone(request));
-      await c.net.outbox.add(...requests.map(({ path, body }) => ({ path, body })), ...periods);
+      c.said = c.said.filter((request) => !isUndone(request));
+      // Its time may have come while the homeserver was away. Who has got the text knows it by its id.
+      const late = ({ at }: Fields) => ({ at: Math.max(numberOr(at, 0), c.nowMs()) });
+      const again = requests.map(({ path, body }) => ({
+        path,
+        body: { ...body, ...(path === SCHEDULE && late(fieldsOf(body))) },
+      }));
+      await c.net.outbox.add(...again, ...periods);
       for (const [peer, mark] of c.purged) if (isUndone(mark)) await c.scanPurgeLeftovers(peer);
       c.restoredAt = last;
       c.delivery.track({});

@@ -7,7 +7,7 @@ import { isFields, isRoomId, textsOf, userIdOf } from '@tarvesk/wire';
 import type { SectionRule } from '../../room-rights/index.ts';
 import type { AccountSecret } from '../account/types.ts';
 import { BANK_BASE } from '../build.ts';
-import type { TakenBack } from '../net/after-restore.ts';
+import type { Said } from '../net/after-restore.ts';
 import type { UnsentRequest } from '../net/outbox.ts';
 import { type Asked, NOT_ASKED } from '../repair/lost.ts';
 import type { CommentPlace } from '../rooms/comments/read.ts';
@@ -212,8 +212,8 @@ export const savedFields = {
     load: (saved, first) => saved ?? first,
     adopt: (own, older) => [...older, ...own],
   }),
-  /** What must not come back with an older copy of the homeserver, and the last restore after which this device said so. */
-  takenBack: field<TakenBack[], TakenBack[] | undefined>({
+  /** What a restored homeserver has to hear again, and the last restore after which it did. */
+  said: field<Said[], Said[] | undefined>({
     first: () => [],
     save: (requests) => (requests.length > 0 ? requests : undefined),
     load: listOr,
