@@ -6,7 +6,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createTurns, type Owner } from '@tarvesk/basics';
 
 /** A text passes several turns of the event loop on its way, and each may take so long. */
-const WORK_MS = 10;
+const WORK_MS = 2;
 /** Then so many are left to everything else, since the runtime takes in one new connection in each; */
 const TURNS_BETWEEN = 16;
 /** but no more than so many times as long as the work took, or a busy server would answer no question. */
