@@ -165,6 +165,24 @@ test('who always signs out gets a new password by a phrase that he has made the 
   await (await device('library')).recoverBySeed(words, 'a new password');
 });
 
+test('a phrase of the same day ends with the login that has made it, once that is thrown out', async (t) => {
+  const { clock, device, signIn, phrase } = await startWorld(t);
+  for (const throwOut of ['endOtherLogins', 'revokeDevice'] as const) {
+    const thief = await signIn('x');
+    await thief.publishDevice();
+    const his = await thief.enableSeedRecovery(PASSWORD);
+    clock.ahead += HOUR;
+    await (await signIn('new phone'))[throwOut]('x');
+    clock.ahead += DAY;
+    await assert.rejects((await device('y')).recoverBySeed(his, 'mine now'), { code: 'wrong-phrase' });
+  }
+  const thief = await signIn('x');
+  const his = await thief.enableSeedRecovery(PASSWORD);
+  await assert.rejects((await device('y')).recoverBySeed(his, 'mine now'), { code: 'phrase-too-new' });
+  const { undone } = await (await device('z')).recoverBySeed(phrase, 'another password');
+  assert.deepEqual(undone, ['phrase']);
+});
+
 test('a device that a new login has thrown out signs in again as the older one', async (t) => {
   const { clock, signIn, hears, phone } = await startWorld(t);
   await hears(phone, 1);

@@ -6,7 +6,7 @@ import { assertLoginAlive } from './credentials.ts';
 import { endOthers } from './end-others.ts';
 import type { AccountNeeds } from './needs.ts';
 import { assertSettled, isSettled } from './settled-login.ts';
-import { takeBackDeletions } from './undo-others.ts';
+import { undoEnded } from './undo-others.ts';
 import { noteWarning } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
@@ -78,7 +78,7 @@ export function createDeviceRegistry(needs: AccountNeeds) {
       const isOwn = store.getToken(token)?.deviceId === deviceId;
       const revoked = end(userId, token, deviceId);
       // Who signs himself out stands by what he has done.
-      if (!isOwn) takeBackDeletions(needs, userId);
+      if (!isOwn) undoEnded(needs, userId);
       return revoked;
     },
 

@@ -3,14 +3,14 @@ import { FEDERATION } from '@tarvesk/wire';
 import { providerNames } from '../oauth/needs.ts';
 import type { Services } from '../services.ts';
 import type { AccountNeeds } from './needs.ts';
-import { takeBackDeletions } from './undo-others.ts';
+import { undoEnded } from './undo-others.ts';
 
 /** Call it in one transaction with what the others must not undo. What it gives tells them. */
 export function endOthers(needs: AccountNeeds, userId: string, token: string): () => void {
   const { store, live, pushWake, now } = needs;
   store.revokeTokens(userId, token);
   store.endSiteLogins(userId);
-  takeBackDeletions(needs, userId);
+  undoEnded(needs, userId);
   return () => {
     live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
     pushWake.forgetOtherPush(userId, store.getToken(token)?.deviceId ?? null);

@@ -84,8 +84,8 @@ export function createPasswordChange(needs: AccountNeeds) {
       const { undone, tell } = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         if (sent.keyBackup) store.putKeyBackup(userId, sent.keyBackup);
-        const tellOthers = isAlone ? endOthers(needs, userId, token) : () => {};
         const undone = isAlone ? undoOthers(needs, userId, createdAt) : [];
+        const tellOthers = isAlone ? endOthers(needs, userId, token) : () => {};
         store._updateAccount(userId, {
           undone,
           ...(sent.keyBackup ? { isKeyBackupStale: false } : undefined),

@@ -92,10 +92,16 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
       if (!isNew) store.setSeedCred(userId, { ...phrase, cameBack: { at: now(), since } });
     },
 
-    /** Takes back what others have set this week: the last one holds again that is kept by its setter or its own hash. */
-    takeBack(userId: string, kept: number | string): boolean {
+    /**
+     * Takes back what others have set this week: the last one holds again that is kept by its setter or its own hash. Without
+     * these it takes back what opens nothing yet, if the login that has set it has ended.
+     */
+    takeBack(userId: string, kept?: number | string): boolean {
       const phrases = phrasesOf(userId);
-      const isKept = (phrase: Phrase) => !isOnTrial(phrase) || kept === phrase.by || kept === phrase.hash;
+      const isKept = (phrase: Phrase) =>
+        kept === undefined
+          ? !isAsleep(phrase) || store.hasLogin(userId, phrase.by)
+          : !isOnTrial(phrase) || kept === phrase.by || kept === phrase.hash;
       const held = phrases.findIndex(isKept);
       if (held === 0 || phrases.length === 0) return false;
       save(userId, held < 0 ? [] : phrases.slice(held));

@@ -117,11 +117,10 @@ export function createRecovery(needs: AccountNeeds) {
         store.setPassword(userId, { ...credential, authV });
         store._updateAccount(userId, { isKeyBackupStale: true });
         store.keepThrownOut(userId, token);
-        const tellOthers = endOthers(needs, userId, token);
         store.putToken(token, userId, former);
         const undone = undoOthers(needs, userId, phrase.hash);
         phrases.noteOpened(userId, token);
-        return { undone, tellOthers };
+        return { undone, tellOthers: endOthers(needs, userId, token) };
       });
       needs.presence.noteAlive(userId);
       tellOthers();

@@ -28,20 +28,20 @@ export function undoOthers(
 }
 
 /**
- * Of a new login of an administrator that has ended since: users are let in again, and old messages stay. Of the former both
- * hear: he may have wanted it.
+ * What new logins of a user had prepared and have ended since, before it took effect: a phrase, and as an administrator the
+ * deletion of users, who are let in again, and of old messages. It is told: somebody may have wanted it.
  */
-export function takeBackDeletions(
-  { store, rules, now }: Pick<Services, 'store' | 'rules' | 'now'>,
-  admin: string,
-): void {
-  const isUndone = ({ byAdmin, by = 0 }: Partial<PendingDeletion>) =>
-    byAdmin === admin && !(store.hasLogin(admin, by) && rules.isAdminUser(admin));
+export function undoEnded(needs: Pick<Services, 'store' | 'rules' | 'now'>, by: string): void {
+  const { store, rules, now } = needs;
+  const at = now();
+  if (createPhrases(needs).takeBack(by)) store.pushWarning(by, { event: 'phrase-refused', at });
+  const isUndone = (deletion: Partial<PendingDeletion>) =>
+    deletion.byAdmin === by && !(store.hasLogin(by, deletion.by) && rules.isAdminUser(by));
   if (isUndone(fieldsOf(parseJson(store._meta('admin:shorter') ?? '')))) store._meta('admin:shorter', '');
   for (const userId of store.dueDeletions(Number.MAX_SAFE_INTEGER)) {
     if (!isUndone(store.getAccount(userId)?.deletion ?? {})) continue;
     store._updateAccount(userId, { deletion: null });
-    for (const each of [admin, userId])
-      store.pushWarning(each, { event: 'delete-cancelled', deleteAt: null, name: userId, at: now() });
+    for (const each of [by, userId])
+      store.pushWarning(each, { event: 'delete-cancelled', deleteAt: null, name: userId, at });
   }
 }

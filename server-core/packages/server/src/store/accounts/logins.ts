@@ -125,7 +125,7 @@ export const loginOps = (core: StoreCore) => {
     },
 
     /** By the time since when it was there. */
-    hasLogin: (userId: string, createdAt: number): boolean =>
+    hasLogin: (userId: string, createdAt = 0): boolean =>
       core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND createdAt = ${createdAt}`,
 
     /** Whether one of them has signed in anew within a day, and went on with an age of more than that. */
