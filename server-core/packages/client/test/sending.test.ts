@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type ClientState, TarveskClient } from '@tarvesk/client/inside';
+import { fieldsOf, listOf } from '@tarvesk/wire';
 import { person } from './support/people.ts';
 import { PostOffice, refused, until } from './support/post-office.ts';
 
 const ANNA = 'anna:x.org';
 const BORIS = 'boris:y.org';
+const CARL = 'carl:z.org';
 
 test('one account-wide copy serves devices with epoch keys, others get their own', async () => {
   const office = new PostOffice();
@@ -84,6 +86,35 @@ test('a text goes out by the known list of devices, and once more when the prese
   grow();
   const { delivered, queued } = await anna.send(BORIS, 'кто это?');
   assert.deepEqual([delivered, queued], [false, false], 'a verified contact has another root');
+});
+
+test('a group text waits neither for the present list of known devices, nor twice for somebody whose homeserver is silent', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  await office.device(BORIS);
+  await anna.send(BORIS, 'раз');
+  const asked: string[] = [];
+  anna._get = (path) => {
+    asked.push(path);
+    return path.includes(encodeURIComponent(CARL)) ? Promise.reject(refused(502)) : new Promise(() => {});
+  };
+  const readers: unknown[] = [];
+  anna.rooms.post = async (_path, { envelopes }) => {
+    readers.push(...listOf(envelopes).map((envelope) => fieldsOf(envelope).to));
+    return {};
+  };
+  for (const body of ['два', 'три']) {
+    for (const user of [BORIS, CARL])
+      Object.assign(anna.devices.learnt(user).devices ?? {}, { at: Date.now() - 60_000 });
+    const room = { id: '!r:x.org', type: 'group', owner: ANNA, members: [BORIS, CARL] };
+    await anna.rooms.sendInner(room, { t: 'text', body });
+  }
+  assert.deepEqual(readers, [BORIS, BORIS]);
+  assert.deepEqual(
+    anna.owed.map(({ to }) => to),
+    [[CARL], [CARL]],
+  );
+  assert.equal(asked.filter((path) => path.includes(encodeURIComponent(CARL))).length, 1);
 });
 
 test('the handshake travels until the device has answered', async () => {

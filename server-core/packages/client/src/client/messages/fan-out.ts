@@ -97,7 +97,7 @@ export function fanOut(c: Client) {
       // What has its time already was written earlier, perhaps for those only who were there then.
       const isNew = !obj.sts && !isEdit(obj) && TIMED.has(obj.t);
       if (isNew && !options?.unstamped) obj.sts = c.messages.stamps.of(msgId);
-      const known = isNew && options?.isNew ? await knownTargets(peerId) : null;
+      const known = options?.isNew && (isNew || options.roomId) ? await knownTargets(peerId) : null;
       const isOlder = isEdit(obj) && !(await mayHave(c, peerId, obj));
       const said = isOlder ? withoutOldParts(obj) : obj;
       const bound = boundTo(said, placeOf(c.userId, peerId, options?.roomId));
@@ -117,8 +117,8 @@ export function fanOut(c: Client) {
       if (shared && capable.length === targets.length) {
         return { msgId, envs: [shared], ...(known && { isReadable: known.isReadable }) };
       }
-      // It has its time by now, and waits for the present list.
-      if (known) return c.messages.envelopesFor(peerId, obj, outerType, options);
+      // It waits for the present list.
+      if (known) return c.messages.envelopesFor(peerId, obj, outerType, { ...options, isNew: false });
       if (shared) envs.push(...capable.map(({ deviceId }) => ({ ...shared, toDevice: deviceId })));
 
       const others = shared ? targets.filter((target) => !readsEpochKeys(target)) : targets;

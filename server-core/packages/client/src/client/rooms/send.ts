@@ -47,13 +47,14 @@ export interface RoomSendMembers {
 export interface RoomSending {
   /**
    * For groups without a key of their own: sealed for each participant alone. Raises when nobody at all can be reached;
-   * `missed` are those who can't.
+   * `missed` are those who can't. With `isNew` known devices do; `unsure` then tells who has others by now.
    */
   envelopesFor(
     roomId: string,
     recipients: readonly string[],
     inner: Inner,
-  ): Promise<{ envelopes: Envelope[]; missed: string[] }>;
+    isNew?: boolean,
+  ): Promise<{ envelopes: Envelope[]; missed: string[]; unsure: Promise<string[]> }>;
   /** The room's homeserver gives the sender's user nothing back: the other own devices learn of the message from here. */
   tellOwnOfPost(room: RoomView, inner: Inner, msgId: string, readers?: readonly string[]): Promise<void>;
   /** The common end of every send to a group; `extra` goes into the result. */
@@ -64,9 +65,15 @@ const WORKERS = 6;
 
 export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending } {
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
-    const { envelopes, missed } = await c.rooms.envelopesFor(room.id, recipients, inner);
+    // Whoever lacks an earlier message gets this one after it, and nobody waits for his homeserver once more.
+    const behind = new Set(c.owed.flatMap(({ roomId, to }) => (roomId === room.id ? to : [])));
+    const others = recipients.filter((user) => !behind.has(user));
+    const reached = others.length > 0 ? others : recipients;
+    const { envelopes, missed, unsure } = await c.rooms.envelopesFor(room.id, reached, inner, true);
     await c.rooms.post('send', { roomId: room.id, envelopes });
-    await c.rooms.owe(room.id, missed, inner);
+    const late = recipients.filter((user) => !reached.includes(user) || missed.includes(user));
+    await c.rooms.owe(room.id, late, inner);
+    void unsure.then((users) => c.rooms.owe(room.id, users, inner));
   }
 
   async function sendText(
@@ -102,23 +109,29 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
       c.messages.whileSending(msgId, () => sendText(roomId, msgId, text, preview, options)),
 
     rooms: {
-      async envelopesFor(roomId, recipients, inner) {
+      async envelopesFor(roomId, recipients, inner, isNew = false) {
         await attempt(() => c.epoch.ensure());
 
-        const options = { devMaxAgeMs: DEVICES_MAX_AGE_MS, roomId };
+        const options = { devMaxAgeMs: DEVICES_MAX_AGE_MS, roomId, isNew };
         const made = await inParallel(recipients, WORKERS, async (user) => {
           // The others still get the message.
           const sealed = await c.messages
             .envelopesFor(user, inner, 'room-message', options)
             .catch(() => null);
-          return (sealed?.envs ?? []).map((envelope) => ({ ...envelope, roomId }));
+          const envs = (sealed?.envs ?? []).map((envelope) => ({ ...envelope, roomId }));
+          return { envs, isReadable: sealed?.isReadable };
         });
-        const envelopes = made.flat();
+        const envelopes = made.flatMap(({ envs }) => envs);
         if (recipients.length > 0 && envelopes.length === 0)
           throw new AppError('Не удалось зашифровать сообщение ни для одного участника', {
             code: 'no-device',
           });
-        return { envelopes, missed: recipients.filter((_, n) => made[n]?.length === 0) };
+        const readable = Promise.all(made.map(({ isReadable = true }) => isReadable));
+        return {
+          envelopes,
+          missed: recipients.filter((_, n) => made[n]?.envs.length === 0),
+          unsure: readable.then((isFine) => recipients.filter((_, n) => !isFine[n])),
+        };
       },
 
       async tellOwnOfPost(room, inner, id, readers) {
