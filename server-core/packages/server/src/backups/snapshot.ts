@@ -129,6 +129,9 @@ export function createSnapshots(needs: SnapshotNeeds) {
     indexOf: ({ at }: Pick<Snapshot, 'at'>): string | null =>
       existsSync(indexFile(at)) ? indexFile(at) : null,
 
+    /** Files move to the drive between two snapshots as well, and only the list leads to them. */
+    renewIndex: ({ at }: Pick<Snapshot, 'at'>): Promise<void> => storage.copyIndex(indexFile(at)),
+
     async make(): Promise<NewSnapshot> {
       mkdirSync(dir, { recursive: true, mode: 0o700 });
       // Only one snapshot is made at a time: these are of a crash.
