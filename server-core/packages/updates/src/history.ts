@@ -2,7 +2,7 @@
 import { INSTALLED, type Installed, REFUSED, type Refused, readRecord } from './start/records.ts';
 
 /** Says that a release was taken back, for as long as it isn't tried again. */
-export function said(folder: string, now = Date.now()): { version: string; text: string } | undefined {
+export function takenBack(folder: string, now = Date.now()): { version: string; text: string } | undefined {
   const { version = '', until = 0 } = readRecord<Refused>(folder, REFUSED) ?? {};
   if (until <= now) return undefined;
   const time = new Date(until).toISOString().slice(0, 16).replace('T', ' ');
@@ -15,7 +15,7 @@ export function reasonToWait(
   folder: string,
   { offered, running, now = Date.now() }: { offered: string; running: string; now?: number },
 ): string | undefined {
-  const refused = said(folder, now);
+  const refused = takenBack(folder, now);
   if (refused?.version === offered) return refused.text;
   const installed = readRecord<Installed>(folder, INSTALLED);
   if (installed?.manifest === offered && installed.version === running)

@@ -1,7 +1,7 @@
 /** Messages that a user leaves here, already encrypted, to go out later. */
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { asText, type Fields } from '@tarvesk/wire';
+import { asText, type Fields, numberOr } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
 import { assertRoutable, isEnvelope, isShortId, isShortName } from '../delivery/routing-fields.ts';
 import type { MessagesNeeds } from './needs.ts';
@@ -58,7 +58,7 @@ export const createSchedule = ({ store, intake, rooms, now }: MessagesNeeds) => 
       msgId: asText(fields.msgId),
       envelopes: envelopes.map((envelope) => ({ ...envelope, from: userId })),
       selfBlob: asText(fields.selfBlob),
-      createdAt: now(),
+      createdAt: numberOr(fields.madeAt, now()),
     });
     if (!stored) return refuse(409, 'этот id уже занят');
     const { id, at, mode } = stored;

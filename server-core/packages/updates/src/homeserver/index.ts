@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { errorMessage, MINUTE_MS } from '@tarvesk/basics';
 import type { Fetch } from '../fetch-limited.ts';
 import { rmForce } from '../force-remove.ts';
-import { said } from '../history.ts';
+import { takenBack } from '../history.ts';
 import { installRelease } from '../install.ts';
 import { nextDelay } from '../next-check.ts';
 import { HOMESERVER } from '../profiles.ts';
@@ -90,7 +90,7 @@ export function startAutoUpdate({
   const waitMaxMs = Math.max(1, Number(cfg.updateRestartWaitMaxMin) || 360) * MINUTE_MS;
   const state: UpdateState = {
     lastCheck: 0,
-    lastResult: said(folder)?.text ?? null,
+    lastResult: takenBack(folder)?.text ?? null,
     busy: false,
     timer: undefined,
     nextAt: 0,

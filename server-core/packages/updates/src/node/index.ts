@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { errorMessage } from '@tarvesk/basics';
 import type { Fetch } from '../fetch-limited.ts';
-import { said } from '../history.ts';
+import { takenBack } from '../history.ts';
 import { nextDelay } from '../next-check.ts';
 import { confirmWhenWorking } from '../trial.ts';
 import { type FoundRelease, findRelease } from './check.ts';
@@ -51,7 +51,7 @@ export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions
   mkdirSync(dataDir, { recursive: true });
   const say = (line: string) => log(profile.tag + line);
   const writable = appWritable(profile, app);
-  const refused = profile.folders(app).flatMap((folder) => said(folder)?.text ?? []);
+  const refused = profile.folders(app).flatMap((folder) => takenBack(folder)?.text ?? []);
   const state = { lastCheck: 0, lastResult: refused[0] ?? '', nextAt: 0 };
   let timer: NodeJS.Timeout | undefined;
   let running: Promise<void> | undefined;

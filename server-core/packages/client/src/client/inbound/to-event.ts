@@ -106,7 +106,7 @@ export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
     if (obj.t === 'att' && isDirect && c.mediaRefused(from, obj)) return readRefused(obj, from);
     const told = obj.t === 'att' && from !== c.userId ? withoutOwnNotes(obj) : obj;
     const event = (READERS.get(obj.t) ?? readOther)(told, from);
-    if (c.messages.stamps.isSaid(event, obj.at, from)) event._ignore = true;
+    if (c.messages.stamps.isTakenBack(event, obj.at, from)) event._ignore = true;
     if (isDirect && !isStored && event.kind === 'sys' && event.sys === 'retention')
       c.chats.noteRetention(from, { ttl: event.ttl, by: event.by, at: event.at });
     return event;

@@ -21,7 +21,7 @@ export interface Stamps {
   /** False: a later edit of the same message is known. Without an author it is the user's own. */
   noteEdit(msgId: string, at: number, author?: string): boolean;
   /** A pin or reaction to which its author has changed his mind since: a homeserver can repeat it, or turn the order round. */
-  isSaid(event: ClientEvent, at: unknown, author: string): boolean;
+  isTakenBack(event: ClientEvent, at: unknown, author: string): boolean;
 }
 
 /** What a host has waiting after a long time without a network, and what its user may still edit. */
@@ -66,7 +66,7 @@ export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
         c.net.follow(at);
       },
       noteEdit,
-      isSaid(event, at, author) {
+      isTakenBack(event, at, author) {
         if (event.kind !== 'pin' && event.kind !== 'reaction') return false;
         const name = event.kind === 'pin' ? markName(event.target) : markName(event.target, event.emoji);
         return numberOr(at, 0) > 0 && !noteEdit(name, numberOr(at, 0), author);

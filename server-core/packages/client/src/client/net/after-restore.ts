@@ -57,9 +57,10 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       c.said = c.said.filter((request) => !isUndone(request));
       // Its time may have come while the homeserver was away. Who has got the text knows it by its id.
       const late = ({ at }: Fields) => ({ at: Math.max(numberOr(at, 0), c.nowMs()) });
-      const again = requests.map(({ path, body }) => ({
+      // Other devices repeat what they have said: the latest counts, whoever connects first.
+      const again = requests.map(({ path, body, at }) => ({
         path,
-        body: { ...body, ...(path === SCHEDULE && late(fieldsOf(body))) },
+        body: { madeAt: at, ...body, ...(path === SCHEDULE && late(fieldsOf(body))) },
       }));
       await c.net.outbox.add(...again, ...periods);
       for (const [peer, mark] of c.purged) if (isUndone(mark)) await c.scanPurgeLeftovers(peer);

@@ -138,7 +138,7 @@ export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
       const isOld =
         tag === 'sync-edit'
           ? !c.messages.stamps.noteEdit(textOr(msgId, ''), numberOr(editedAt, 0))
-          : c.messages.stamps.isSaid(event, at, c.userId);
+          : c.messages.stamps.isTakenBack(event, at, c.userId);
       if (isOld || !c.sync.changes.take(obj, env.fromDevice ?? '')) event._ignore = true;
       return {
         from: env.from,

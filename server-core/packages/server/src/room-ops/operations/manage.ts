@@ -1,4 +1,5 @@
 /** What owner and admins change: the settings, who has which role, and who stays out. */
+import { AppError } from '@tarvesk/basics';
 import { asText, fieldsOf, type RealtimeFrame } from '@tarvesk/wire';
 import {
   ban,
@@ -64,7 +65,12 @@ export const manageOps: RoomOps = ({ store, events, registry, now }) => {
     }),
 
     role: onUser(
-      ({ room, me, params }, target) => setRole(room, me, target, params.role),
+      ({ room, me, params }, target) => {
+        // Said again after a restore it gives no rights: another device may have taken them since.
+        if (params.madeAt && params.role !== 'member' && !room.admins.includes(target))
+          throw new AppError('После восстановления права даются заново');
+        return setRole(room, me, target, params.role);
+      },
       ({ room, params }, target) => [[target, { type: 'role', roomId: room.id, role: asText(params.role) }]],
     ),
 

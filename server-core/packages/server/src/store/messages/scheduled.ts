@@ -43,7 +43,7 @@ export type PeerWait = ReturnType<typeof toWait>;
 
 export function scheduledOps(core: StoreCore) {
   return {
-    /** Replacing keeps the record's age and tries. Null when the id belongs to somebody else. */
+    /** Replacing keeps the record's tries, and a newer one. Null when the id belongs to somebody else. */
     putScheduled(record: NewScheduled): Omit<ScheduledSend, 'tries' | 'lastTry'> | null {
       const { peer, roomId, msgId, envelopes, selfBlob } = record;
       const stored = {
@@ -63,8 +63,9 @@ export function scheduledOps(core: StoreCore) {
         VALUES (${stored.id}, ${stored.userId}, ${stored.at}, ${stored.mode}, ${stored.peer}, ${stored.roomId},
           ${stored.msgId}, ${JSON.stringify(stored.envelopes)}, ${stored.selfBlob}, ${stored.createdAt}, 0, 0)
         ON CONFLICT (id) DO UPDATE SET at = excluded.at, mode = excluded.mode, peer = excluded.peer,
-          roomId = excluded.roomId, msgId = excluded.msgId, envelopes = excluded.envelopes, selfBlob = excluded.selfBlob
-          WHERE userId = excluded.userId`;
+          roomId = excluded.roomId, msgId = excluded.msgId, envelopes = excluded.envelopes, selfBlob = excluded.selfBlob,
+          createdAt = excluded.createdAt
+          WHERE userId = excluded.userId AND createdAt <= excluded.createdAt`;
       return written ? stored : null;
     },
 
@@ -73,9 +74,19 @@ export function scheduledOps(core: StoreCore) {
       core._all`SELECT ${toItem.names} FROM scheduled WHERE userId = ${userId} AND mode <> ${SENDING}
         AND substr(id, 1, 3) <> 'tl_' ORDER BY at`.map(toItem),
 
-    /** False when there is no such record of the user, or it is on its way already. */
-    delScheduled: (id: string, userId: string): boolean =>
-      core._run`DELETE FROM scheduled WHERE id = ${id} AND userId = ${userId} AND mode <> ${SENDING}` > 0,
+    /**
+     * False when there is no such record of the user, or it is on its way already. `madeAt`: said again after a restore.
+     * Another device may still give the message again: a record that never goes out keeps its place.
+     */
+    delScheduled(id: string, userId: string, madeAt = 0): boolean {
+      const latest = madeAt || Number.MAX_SAFE_INTEGER;
+      const deleted = core._run`DELETE FROM scheduled
+        WHERE id = ${id} AND userId = ${userId} AND mode <> ${SENDING} AND createdAt <= ${latest}`;
+      if (madeAt)
+        core._run`INSERT OR IGNORE INTO scheduled (id, userId, at, mode, createdAt, lastTry)
+          VALUES (${id}, ${userId}, ${madeAt}, ${SENDING}, ${madeAt}, ${Number.MAX_SAFE_INTEGER})`;
+      return deleted > 0;
+    },
 
     /**
      * What must not come into a chat that was erased. A time-locked text stays while the peer still sees that it waits:
