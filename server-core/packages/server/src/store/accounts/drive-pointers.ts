@@ -88,7 +88,7 @@ export const drivePointerOps = (core: StoreCore) => ({
     const stored = core._run`INSERT INTO drive_mirror (userId, slot, pointer, token, at)
       VALUES (${userId}, ${slot || 'fav'}, ${toJson(pointer)}, ${token || ''}, ${offered || core.now()})
       ON CONFLICT (userId, slot) DO UPDATE SET pointer = excluded.pointer, token = excluded.token, at = excluded.at
-        WHERE min(coalesce(at, 0), ${core.now()}) <= ${offered}`;
+        WHERE coalesce(at, 0) <= ${offered} OR at > ${core.now()}`;
     return stored > 0;
   },
 
