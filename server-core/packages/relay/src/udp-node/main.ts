@@ -1,7 +1,7 @@
 /** A small server of its own for calls over UDP: the reflector, the UDP relay, and its registration at homeservers. */
 import { createRequire } from 'node:module';
 import { errorMessage, every } from '@tarvesk/basics';
-import { portSetting, runProgram } from '@tarvesk/service';
+import { portSetting, quietLog, runProgram } from '@tarvesk/service';
 import { REFLECTOR_PORT, UDP_RELAY_PORT } from '@tarvesk/transport';
 import { measure } from '@tarvesk/transport/server';
 import { startAutoUpdate, UDP_RELAY } from '@tarvesk/updates/node';
@@ -26,7 +26,7 @@ UDP-реле: помогает собеседникам соединиться �
 Подробнее: docs/call-relays.md
 `;
 
-const log = (line: string) => console.log(`[udp-relay] ${line}`);
+const log = quietLog((line) => console.log(`[udp-relay] ${line}`), Date.now);
 const warn = (line: string) => console.error(`[udp-relay] ${line}`);
 
 const { version } = createRequire(import.meta.url)('../../package.json');
