@@ -1,5 +1,5 @@
 /** A homeserver that was restored from an older copy has forgotten what the user has said since to it alone: this device repeats it. */
-import { CLIENT, type Fields, fieldsOf, homeOf, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
+import { CLIENT, type Fields, fieldsOf, homeOf, listOf, numberOr, textOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { UnsentRequest } from './outbox.ts';
 import type { Net } from './types.ts';
@@ -19,20 +19,6 @@ const MAX_CHARS = 64 * 1024;
 export type Said = Pick<UnsentRequest, 'path' | 'body'> & { readonly at: number };
 
 export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
-  /** Times of auto-delete of which the homeserver has an older form, or none. */
-  async function newerPeriods(isUndone: (said: { at: number }) => boolean): Promise<UnsentRequest[]> {
-    const { retention } = await c._get(`${CLIENT}dm-retention`);
-    const stored = new Map(
-      listOf(retention)
-        .filter(isFields)
-        .map(({ peer, at }) => [peer, numberOr(at, 0)]),
-    );
-    return Object.entries(c.dmRetention)
-      .filter(([peer, period]) => isUndone(period) && period.at > (stored.get(peer) ?? 0))
-      .filter(([peer, { owner }]) => owner !== peer)
-      .map(([peer, { ttl }]) => ({ path: `${CLIENT}conversation/retention`, body: { peer, ttl } }));
-  }
-
   return {
     noteDone(path, body) {
       // The homes of other rooms were not restored.
@@ -51,7 +37,12 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       if (last === c.restoredAt) return;
       const isUndone = ({ at }: { at: number }): boolean =>
         gaps.some(([from = 0, until = 0]) => at > from && at < until);
-      const periods = await newerPeriods(isUndone);
+      const held = c.dmRetention;
+      if (!(await c.loadDmRetention())) return;
+      // What stays has an older form at the homeserver, or none.
+      const periods = Object.entries(c.dmRetention)
+        .filter(([peer, period]) => period === held[peer] && period.owner !== peer && isUndone(period))
+        .map(([peer, { ttl }]) => ({ path: `${CLIENT}conversation/retention`, body: { peer, ttl } }));
       const requests = c.said.filter(isUndone);
       // They are noted anew when they are answered.
       c.said = c.said.filter((request) => !isUndone(request));
