@@ -49,7 +49,21 @@ const wholeMap = <T>(): SavedField<Map<string, T>, Record<string, T>> => ({
   save: Object.fromEntries,
   load: (saved) => new Map(Object.entries(saved ?? {})),
 });
-/** A set and a map that take no room in the saved state while they are empty. */
+/** These take no room in the saved state while they are empty. */
+const listField = <T>(isSaved: (item: T) => boolean = () => true): SavedField<T[], T[] | undefined> => ({
+  first: () => [],
+  save(list) {
+    const saved = list.filter(isSaved);
+    return saved.length > 0 ? saved : undefined;
+  },
+  load: listOr,
+  adopt: (own, older) => [...older, ...own],
+});
+const timeField = field<number, number | undefined>({
+  first: () => 0,
+  save: (time) => time || undefined,
+  load: (saved, first) => saved ?? first,
+});
 const setField = (): SavedField<Set<string>, string[] | undefined> => ({
   first: () => new Set(),
   save: (names) => (names.size > 0 ? [...names] : undefined),
@@ -106,12 +120,7 @@ export const savedFields = {
   }),
 
   /** Other keys that devices of this account had until they got the present ones. */
-  formerKeys: field<AccountSecret[], AccountSecret[] | undefined>({
-    first: () => [],
-    save: (keys) => (keys.length > 0 ? keys : undefined),
-    load: listOr,
-    adopt: (own, older) => [...older, ...own],
-  }),
+  formerKeys: listField<AccountSecret>(),
 
   /** User id to the fingerprints that the user may be comparing: the homeserver chooses the key that it serves next. */
   comparing: mapField<string[]>(),
@@ -189,11 +198,7 @@ export const savedFields = {
   /** How far the homeserver's clock is ahead: the first message after a start needs it before any reply. */
   skewMs: field<number | undefined>({ first: () => undefined }),
   /** When the latest message was written that came from elsewhere. */
-  heardAt: field<number, number | undefined>({
-    first: () => 0,
-    save: (time) => time || undefined,
-    load: (saved, first) => saved ?? first,
-  }),
+  heardAt: timeField,
   /** Message id to the time when it was written: of those that wait, and of the latest that were sent. */
   writtenAt: mapField<number>(),
   /** Own comments to where they stand: an edit is signed for the same place. */
@@ -203,41 +208,14 @@ export const savedFields = {
   /** "author|message id" to the time of the last edit: none that is older may undo it. */
   editedAt: mapField<number>(),
   /** Requests that failed and are repeated. */
-  unsent: field<UnsentRequest[], UnsentRequest[] | undefined>({
-    first: () => [],
-    save(requests) {
-      const saved = requests.filter(({ secret }) => !secret);
-      return saved.length > 0 ? saved : undefined;
-    },
-    load: (saved, first) => saved ?? first,
-    adopt: (own, older) => [...older, ...own],
-  }),
+  unsent: listField<UnsentRequest>(({ secret }) => !secret),
   /** What a restored homeserver has to hear again, and the last restore after which it did. */
-  said: field<Said[], Said[] | undefined>({
-    first: () => [],
-    save: (requests) => (requests.length > 0 ? requests : undefined),
-    load: listOr,
-    adopt: (own, older) => [...older, ...own],
-  }),
-  restoredAt: field<number, number | undefined>({
-    first: () => 0,
-    save: (time) => time || undefined,
-    load: (saved, first) => saved ?? first,
-  }),
+  said: listField<Said>(),
+  restoredAt: timeField,
   /** Messages on which the host's callback failed. */
-  unhandled: field<ClientEvent[], ClientEvent[] | undefined>({
-    first: () => [],
-    save: (events) => (events.length > 0 ? events : undefined),
-    load: listOr,
-    adopt: (own, older) => [...older, ...own],
-  }),
+  unhandled: listField<ClientEvent>(),
   /** Messages to members of groups who could not be reached. */
-  owed: field<OwedMessage[], OwedMessage[] | undefined>({
-    first: () => [],
-    save: (owed) => (owed.length > 0 ? owed : undefined),
-    load: listOr,
-    adopt: (own, older) => [...older, ...own],
-  }),
+  owed: listField<OwedMessage>(),
 
   /** Peer to the mark of the direct chat that was erased with it. */
   purged: wholeMap<PurgeMark>(),
