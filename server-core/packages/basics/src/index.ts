@@ -15,4 +15,5 @@ export * from './owner-tree.ts';
 export * from './pace.ts';
 export * from './time.ts';
 export * from './turns.ts';
+export * from './version-order.ts';
 export * from './within.ts';
