@@ -21,7 +21,6 @@ export interface Pin {
   /** The id of the node that it is connected to. */
   pin: string;
   free: number;
-  isProven: boolean;
 }
 
 export interface StoredChunk {
@@ -53,12 +52,13 @@ export function createOwnChunks(
 
   return {
     /** Fails when no node stored it. */
-    putChunk(ct: Uint8Array, pin?: Pick<Pin, 'endpoint' | 'pin' | 'isProven'> | null): Promise<StoredChunk> {
+    putChunk(ct: Uint8Array, pin?: Pick<Pin, 'endpoint' | 'pin'> | null): Promise<StoredChunk> {
       const id = chunkIdOf(ct);
       onTry(id);
       return chunks.put(ct, {
         nodes: fleet.keepers(),
-        place: pin,
+        // Its word alone must not do: who has an administrator's password could name a node of his own, and throw all files away.
+        place: pin && { ...pin, isProven: false },
         owner,
         pin: pin?.pin,
         timeoutMs: CHUNK_MS,

@@ -108,11 +108,11 @@ test('what a deleted account kept on the drive is given back, but for an archive
   await until(async () => (await Promise.all(ids.map(node.hub.have))).join() === isThere.join());
 });
 
-test('a chunk for a drive that a stranger’s node claims is stored elsewhere too', async (t) => {
+test('a chunk for a node that only an administrator has chosen is stored elsewhere too', async (t) => {
   const node = await startHubNode(t);
   const endpoint = await serve(t, (_, response) => response.end(JSON.stringify({ ok: true, id: ABSENT })));
   const { coldTier } = await startWithDrive(t, [node.url], { resolver: { [DOMAIN]: 'http://127.0.0.1:9' } });
-  const { id, ep } = await coldTier.putChunk(randomBytes(10), { endpoint, pin: ABSENT, isProven: false });
+  const { id, ep } = await coldTier.putChunk(randomBytes(10), { endpoint, pin: ABSENT });
   assert.deepEqual([ep, await node.hub.have(id)], [node.url, true]);
 });
 
@@ -140,7 +140,7 @@ test('a silent node holds up nobody, and is no proof that a chunk is gone', asyn
   t.after(() => silent.close().closeAllConnections());
   const server = await startWithDrive(t, [silentUrl, node.url]);
   const bytes = randomBytes(1000);
-  const { id } = await server.coldTier.putChunk(bytes, { endpoint: node.url, pin: '', isProven: true });
+  const { id } = await server.coldTier.putChunk(bytes, { endpoint: node.url, pin: '' });
   const began = Date.now();
   assert.equal((await server.request('GET', `drive/have/${id}`)).body.has, true);
   assert.ok(Date.now() - began < 6000);
