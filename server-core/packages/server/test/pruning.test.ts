@@ -162,6 +162,9 @@ test("members' copies of a group elsewhere go by its period, but for what is kep
     storage.putRaw(`of-${msgId}`, Buffer.from('x'), { room: room.id, msg: msgId });
   }
   clock.now += 2 * DAY;
+  store._meta('restored', JSON.stringify([[0, clock.now]]));
+  assert.equal((await server.pruneAll()).history, 0, 'the period may have been changed since the copy');
+  clock.now += 3_600_000;
   const { history, groupMedia } = await server.pruneAll();
   assert.deepEqual([history, groupMedia], [1, 1]);
   assert.deepEqual(

@@ -1,9 +1,9 @@
 /** Sends what users left here to go out at a set time, or as soon as somebody comes online. */
-import { createTurns, errorMessage, HOUR_MS, within } from '@tarvesk/basics';
+import { createTurns, errorMessage, within } from '@tarvesk/basics';
 import type { Envelope } from '@tarvesk/wire';
 import type { Presence } from '../presence/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';
-import { type PeerWait, restoredAt, type ScheduledSend, type Store } from '../store/index.ts';
+import { isHearingAgain, type PeerWait, type ScheduledSend, type Store } from '../store/index.ts';
 import type { Delivery } from './deliver.ts';
 
 /** A message for silent servers may take minutes, and nobody else's waits for it. Each may hold 64 envelopes. */
@@ -12,8 +12,6 @@ const SENDS = { places: 30, isLong: true, maxWaiting: Number.POSITIVE_INFINITY }
 const QUESTIONS = { places: 200, isLong: true, maxWaiting: Number.POSITIVE_INFINITY };
 /** A pass does not wait longer for other servers to tell who is online. */
 const PASS_MS = 10_000;
-/** After a restore what users have cancelled since the copy is there again, until their devices say so once more. */
-const SAY_AGAIN_MS = HOUR_MS;
 /** About a day of passes: by then no full disk is the reason. */
 const MAX_TRIES = 4000;
 
@@ -127,8 +125,7 @@ export function createScheduledSends({
 
   return {
     async drainScheduled() {
-      const restoredMs = now() - restoredAt(store);
-      if (restoredMs >= 0 && restoredMs < SAY_AGAIN_MS) return;
+      if (isHearingAgain(store, now())) return;
       const due = store.dueSenders(now()).map((userId) => sendDue(userId));
       await within(PASS_MS, Promise.all([...due, ...store.peerWaits(now()).map(sendIfOver)]));
     },

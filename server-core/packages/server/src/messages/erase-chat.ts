@@ -1,6 +1,6 @@
 /** A user erases a direct chat on both sides, or sets the auto-delete period that both sides share. */
 import { AppError, errorMessage } from '@tarvesk/basics';
-import { type Fields, textsOf } from '@tarvesk/wire';
+import { type Fields, numberOr, textsOf } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
 import { isShortId, isShortName } from '../delivery/routing-fields.ts';
 import { eraseAhead, MAX_MEDIA, MAX_MESSAGES } from '../notices/index.ts';
@@ -78,13 +78,13 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
     /** `ok` false: the peer owns the period, and it stays as it is. */
     async setChatRetention(
       userId: string,
-      { peer: asked, ttl: wanted }: Fields,
+      { peer: asked, ttl: wanted, madeAt }: Fields,
     ): Promise<{ ok: boolean; peer: string; current: DmRetention | null }> {
       const peer = peerOf(asked);
       const ttl = wanted || '';
       if (!peer || peer === userId) throw new AppError('Нужен peer', { status: 400 });
       if (ttl !== '' && !isValidRetention(ttl)) throw new AppError('Недопустимый срок', { status: 400 });
-      const change = { ttl, owner: userId, at: now() };
+      const change = { ttl, owner: userId, at: numberOr(madeAt, now()) };
       const { ok, current } = store.setDmRetention(userId, peer, change);
       // The change names its maker also when it switches the period off: only the owner may do that.
       if (ok) await notices.routeDmRetention(peer, userId, change);

@@ -302,6 +302,8 @@ test('who switches auto-delete off while it runs keeps what is left', () => {
   store.setDmRetention(ANN, BOB, { ttl: '', owner: ANN });
   assert.equal(total(steps), 0);
   assert.equal(held(store, ANN).length, 1200 - Number(first));
+  const older = { ttl: '1d', owner: ANN, at: clock.now - 1 };
+  assert.equal(store.setDmRetention(ANN, BOB, older).ok, false, 'said again after a restore');
 });
 
 test('expired copies of a room go from everybody, but for those marked to be kept', () => {

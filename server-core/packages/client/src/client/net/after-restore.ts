@@ -12,6 +12,7 @@ const REPEATED: ReadonlySet<string> = new Set([
   `${CLIENT}messages/delete`,
 ]);
 const ROLE = `${CLIENT}rooms/role`;
+const PERIOD = `${CLIENT}conversation/retention`;
 /** Of every saved state. A scheduled text takes some 2000. */
 const MAX_CHARS = 64 * 1024;
 
@@ -37,13 +38,10 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       if (last === c.restoredAt) return;
       const isUndone = ({ at }: { at: number }): boolean =>
         gaps.some(([from = 0, until = 0]) => at > from && at < until);
-      const held = c.dmRetention;
-      if (!(await c.loadDmRetention())) return;
-      // What stays has an older form at the homeserver, or none.
       const periods = Object.entries(c.dmRetention)
-        .filter(([peer, period]) => period === held[peer] && period.owner !== peer && isUndone(period))
-        .map(([peer, { ttl }]) => ({ path: `${CLIENT}conversation/retention`, body: { peer, ttl } }));
-      const requests = c.said.filter(isUndone);
+        .filter(([peer, { owner }]) => owner !== peer)
+        .map(([peer, { ttl, at }]) => ({ path: PERIOD, body: { peer, ttl }, at }));
+      const requests = [...c.said, ...periods].filter(isUndone);
       // They are noted anew when they are answered.
       c.said = c.said.filter((request) => !isUndone(request));
       // Its time may have come while the homeserver was away. Who has got the text knows it by its id.
@@ -53,7 +51,7 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
         path,
         body: { madeAt: at, ...body, ...(path === SCHEDULE && late(fieldsOf(body))) },
       }));
-      await c.net.outbox.add(...again, ...periods);
+      await c.net.outbox.add(...again);
       for (const [peer, mark] of c.purged) if (isUndone(mark)) await c.scanPurgeLeftovers(peer);
       c.restoredAt = last;
       c.delivery.track({});

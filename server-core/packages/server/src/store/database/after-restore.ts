@@ -1,5 +1,5 @@
 /** What a store needs once a backup of it was restored: numbers above all that devices have seen since, and which time is undone. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, HOUR_MS } from '@tarvesk/basics';
 import { openSqlite } from '@tarvesk/platform';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { secOpen } from '../../sections/index.ts';
@@ -57,6 +57,15 @@ export const wasUndone = (core: Pick<StoreCore, '_meta'>, at: unknown): boolean 
 
 /** When this database was last put in the place of a newer one; 0 if it never was. */
 export const restoredAt = (core: Pick<StoreCore, '_meta'>): number => restoresOf(core).at(-1)?.[1] ?? 0;
+
+/**
+ * After a restore users' devices say again what it has undone. So long nothing goes out that may be cancelled, and no message goes
+ * for its age: its chat may keep all by now.
+ */
+export function isHearingAgain(core: Pick<StoreCore, '_meta'>, now: number): boolean {
+  const restoredMs = now - restoredAt(core);
+  return restoredMs >= 0 && restoredMs < HOUR_MS;
+}
 
 /**
  * Devices would otherwise take new messages and events for old ones and never show them. Harmless when repeated. Gives the

@@ -46,8 +46,8 @@ export function dmRetentionOps(core: StoreCore) {
     dmRetentionAll: (userId: string): PeerRetention[] => allRetentions(core, userId),
 
     /**
-     * While a period is on, only its owner may change it; what the peer chose meanwhile counts once it is off. Changes by
-     * the peer may arrive out of order, after waiting for this server: one that is older than the peer's last is refused.
+     * While a period is on, only its owner may change it; what the peer chose meanwhile counts once it is off. Changes may
+     * arrive out of order, after waiting for this server or again after its restore: an older one is refused.
      */
     setDmRetention(
       userId: string,
@@ -61,7 +61,8 @@ export function dmRetentionOps(core: StoreCore) {
       const isOthers = Boolean(stored.ttl && stored.owner && stored.owner !== owner);
       const byPeer = owner === peer;
       const peerAt = statedTime(core, num(row?.peerAt));
-      if (byPeer ? at < peerAt || (!row && isFull(userId, peer)) : isOthers)
+      const storedAt = statedTime(core, stored.at);
+      if (byPeer ? at < peerAt || (!row && isFull(userId, peer)) : isOthers || at < storedAt)
         return { ok: false, current: stored };
 
       const wish = { by: owner, ttl };
@@ -74,7 +75,7 @@ export function dmRetentionOps(core: StoreCore) {
       const current = {
         ttl: first.ttl,
         owner: first.ttl ? first.by : null,
-        at: Math.max(at, statedTime(core, stored.at)),
+        at: Math.max(at, storedAt),
       };
       core._run`INSERT OR REPLACE INTO dm_retention (userId, peer, ttl, owner, at, peerAt, other)
         VALUES (${userId}, ${peer}, ${current.ttl}, ${current.owner}, ${current.at}, ${byPeer ? at : peerAt},
