@@ -16,8 +16,6 @@ const SLICES_AT_ONCE = 4;
 const SLICES_KEPT = { max: 8, ttlMs: 60_000 };
 
 interface Arrival {
-  /** Whether the file is on the local disk in the end. */
-  readonly stored: Promise<boolean>;
   /** Resolves when there is something to read. */
   readonly begun: Promise<void>;
   open(): Promise<MediaReader>;
@@ -26,11 +24,6 @@ interface Arrival {
 export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const arrivals = new Map<MediaIndexEntry, Arrival>();
   const passed = new BoundedMap<string, Promise<Uint8Array>>({ ...SLICES_KEPT, now: core.now });
-
-  function isLocal(id: string): boolean {
-    const entry = core.index.get(id);
-    return entry !== undefined && isLocalEntry(entry);
-  }
 
   /**
    * Other cached copies go, also when the disk has less room than the limit leaves. The file is a cache that the drive tier
@@ -81,7 +74,6 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     const begun = sliceAt(0).then(() => {});
     begun.catch(() => {});
     return {
-      stored: Promise.resolve(false),
       begun,
       open: async () => ({ bytes, nonce, mime, read, close: async () => {} }),
     };
@@ -119,12 +111,12 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       }
     }
 
-    async function store(): Promise<boolean> {
+    async function store(): Promise<void> {
       space.hold(file, bytes);
       try {
         await fetchAll();
         // Deleted or replaced meanwhile: the fetched bytes belong to nothing.
-        if (core.index.get(id) !== entry) return isLocal(id);
+        if (core.index.get(id) !== entry) return;
         renameSync(file, blobFile(id, { path }));
       } catch (error) {
         slices.fail(error);
@@ -136,15 +128,13 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       const cold = entry.cold && { ...entry.cold, at: core.now() };
       core.update(id, entry, { path, local: true, la: core.now(), cold });
       core.media.commitLater();
-      return true;
     }
 
-    const stored = store().finally(() => arrivals.delete(entry));
-    stored.catch(() => {
-      // Every reader learns it from the slices.
-    });
+    // Of a failure every reader learns from the slices.
+    void store()
+      .catch(() => {})
+      .finally(() => arrivals.delete(entry));
     const arrival: Arrival = {
-      stored,
       begun: slices.some(),
       async open() {
         await slices.some();
@@ -162,19 +152,15 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     arrivals.get(entry) ?? start(id, entry, reader);
 
   return {
-    isLocal,
+    isLocal(id: string): boolean {
+      const entry = core.index.get(id);
+      return entry !== undefined && isLocalEntry(entry);
+    },
 
     /** Looks at the disk: a cached copy may be gone although the index doesn't know it yet. */
     hasLocalFile(id: string): boolean {
       const entry = core.index.get(id);
       return entry !== undefined && hasFile(id, entry);
-    },
-
-    /** True when the file is on the local disk afterwards, all of it. */
-    async ensureLocal(id: string, reader = ''): Promise<boolean> {
-      const entry = core.index.get(id);
-      if (!entry) return false;
-      return hasFile(id, entry) || arrivalOf(id, entry, reader).stored;
     },
 
     /** Resolves once `openBlob` gives a reader. `reader` names who pays for the way back from the drive. */

@@ -1,10 +1,9 @@
 /** The homeserver's media files: encrypted blobs in several folders under one limit, behind one object. */
-import { readFileSync } from 'node:fs';
 import { every, type PeriodicJob } from '@tarvesk/basics';
 import { arrivalOps } from './arrivals.ts';
 import { blobOps } from './blobs.ts';
 import { coldOps } from './cold.ts';
-import { blobFile, isLocalEntry, makeFolder, StorageCore, type StorageOptions } from './core.ts';
+import { makeFolder, StorageCore, type StorageOptions } from './core.ts';
 import { foreignId } from './foreign.ts';
 import { retentionOps } from './retention.ts';
 import { sendingOps } from './sendings.ts';
@@ -61,27 +60,6 @@ export class StorageManager extends StorageCore {
     return this.index.has(id);
   }
 
-  getRaw(id: string): { buffer: Buffer; nonce: string; mime: string } | null {
-    const path = this.pathOf(id);
-    if (!path) return null;
-    try {
-      const { nonce = '', mime = '' } = this.index.get(id) ?? {};
-      return { buffer: readFileSync(path), nonce, mime };
-    } catch {
-      return null;
-    }
-  }
-
-  get(id: string): { ciphertext: string; nonce: string; mime: string } | null {
-    const found = this.getRaw(id);
-    return found && { ciphertext: found.buffer.toString('hex'), nonce: found.nonce, mime: found.mime };
-  }
-
-  pathOf(id: string): string | null {
-    const entry = this.index.get(id);
-    return entry && isLocalEntry(entry) ? blobFile(id, entry) : null;
-  }
-
   metaOf(id: string) {
     const entry = this.index.get(id);
     if (!entry) return null;
@@ -94,11 +72,6 @@ export class StorageManager extends StorageCore {
     if (!entry) return;
     this.update(id, entry, { la: this.now() });
     this.media.commitSoon();
-  }
-
-  /** True when the mark was set now. */
-  keep(id: string): boolean {
-    return this.keepAll([id]) > 0;
   }
 
   /** Gives how many marks are new. They are on the disk by then: what was saved elsewhere must not go with its chat. */

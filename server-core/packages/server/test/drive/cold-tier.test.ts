@@ -8,6 +8,7 @@ import { serve } from '../../../../../tests/ports.ts';
 import { idOf, startHubNode } from '../../../deaddrop/test/drive/hub-node.ts';
 import { coldKeyFrom, openChunk, sealChunk } from '../../src/cold-tier/index.ts';
 import type { Config } from '../../src/config/index.ts';
+import { blobFile } from '../../src/storage/core.ts';
 import type { ColdDescriptor, MediaIndexEntry } from '../../src/storage/index.ts';
 import { DOMAIN } from '../http/fixture.ts';
 import { startWithDrive } from './with-drive.ts';
@@ -71,7 +72,7 @@ test('files leave an hour after their upload, are read while cold, and go from t
   const [one, two] = await Promise.all([read(server, 'film'), read(server, 'film')]);
   assert.ok(film.equals(one) && film.equals(two));
   for (const [index, bytes] of small.entries()) assert.deepEqual(await read(server, `small${index}`), bytes);
-  await storage.ensureLocal('film');
+  await eventually(async () => storage.isLocal('film'), Boolean);
 
   server.clock.now += 2 * HOUR;
   await tier.run();
@@ -160,7 +161,7 @@ test('no file leaves at the word of a node that nobody has named', async (t) => 
 test('files that can’t be read, or were replaced on their way, hold up no others', async (t) => {
   const { server, tier, storage } = await begin(t);
   for (let index = 0; index < 6; index++) storage.putRaw(`film${index}`, randomBytes(MIB));
-  for (let index = 0; index < 4; index++) rmSync(storage.pathOf(`film${index}`) ?? '');
+  for (let index = 0; index < 4; index++) rmSync(blobFile(`film${index}`, { path: storage.paths[0] ?? '' }));
   server.clock.now += 2 * HOUR;
   const newer = randomBytes(MIB);
   const { settleCold } = storage;

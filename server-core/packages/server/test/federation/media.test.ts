@@ -108,7 +108,7 @@ test('a copy that breaks off starts again from the outbox, and keeps what the fi
   });
   assert.deepEqual([two.storage.metaOf(copy)?.room, two.storage.metaOf(copy)?.rdd], ['!abcd:one.test', 2]);
 
-  two.storage.keep(copy);
+  two.storage.keepAll([copy]);
   one.startPush('two.test', 'film');
   await until(() => one.pushProgress('film')?.done);
   assert.equal(two.storage.metaOf(copy)?.keep, true);
@@ -205,7 +205,7 @@ test('a piece that breaks off late leaves the copy that its sender has begun aga
   // The receiver hears of the end in a later turn than its sender.
   await new Promise((resolve) => setTimeout(resolve, 50));
   assert.equal((await step('fin', 'id=ab')).status, 200);
-  assert.equal(two.storage.getRaw(foreignId('ab', 'one.test'))?.buffer.toString(), 'abcd');
+  assert.equal(await (await download(network, two, 'id=ab&origin=one.test')).text(), 'abcd');
 });
 
 test('a file is fetched from its origin once and read while it comes, from any position', async (t) => {
@@ -292,7 +292,7 @@ test('a server that never ends its files leaves places for other users, and chan
 
   const copyOf = (n: number) => foreignId(`film${n}`, 'endless.test');
   for (let n = 0; n < 21; n++) two.storage.putRaw(copyOf(n), Buffer.from('sent'), { dm: DM });
-  for (let n = 0; n < 21; n++) two.storage.keep(copyOf(n));
+  for (let n = 0; n < 21; n++) two.storage.keepAll([copyOf(n)]);
   for (const reply of replies) reply.end('cd');
   await until(() => two.storage.has(copyOf(999)));
   await until(() => !readdirSync(join(two.storage.paths[0] ?? '', 'tmp')).length);

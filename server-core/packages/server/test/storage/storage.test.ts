@@ -21,6 +21,7 @@ import { Readable } from 'node:stream';
 import { afterEach, beforeEach, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { NothingAppended } from '../../src/storage/change-log.ts';
+import { blobFile } from '../../src/storage/core.ts';
 import {
   COLD_CHUNK,
   type ColdDescriptor,
@@ -46,7 +47,9 @@ function open(options: StorageOptions = {}): StorageManager {
   return storage;
 }
 const bytes = (text: string) => Buffer.from(text);
-const read = (storage: StorageManager, id: string) => storage.getRaw(id)?.buffer.toString();
+const fileOf = (storage: StorageManager, id: string) => blobFile(id, storage.index.get(id) ?? { path: '' });
+const read = (storage: StorageManager, id: string) =>
+  storage.isLocal(id) ? readFileSync(fileOf(storage, id), 'utf8') : undefined;
 const inFolder = (folder = 'a') => readdirSync(join(root, folder)).filter((name) => name.endsWith('.blob'));
 const unfinished = (folder = 'a') =>
   readdirSync(join(root, folder, 'tmp')).filter((name) => name !== 'reserve');
@@ -83,7 +86,7 @@ test('a blob is found after a restart with its nonce, type and tags', async () =
     rdd: 3,
   });
   const storage = open();
-  assert.deepEqual(storage.get('constructor'), { ciphertext: 'c0ffee', nonce: 'aa', mime: 'image/png' });
+  assert.equal(readFileSync(fileOf(storage, 'constructor'), 'hex'), 'c0ffee');
   assert.deepEqual(storage.metaOf('constructor'), {
     nonce: 'aa',
     mime: 'image/png',
@@ -217,7 +220,6 @@ test('only cached copies make room, the longest unread first', () => {
   storage.touch('read');
   storage.putRaw('new', bytes('y'.repeat(10)));
   assert.deepEqual(['plain', 'read', 'unread'].map(storage.isLocal), [true, true, false]);
-  assert.equal(storage.pathOf('unread'), null);
   assert.deepEqual(inFolder().sort(), ['new.blob', 'plain.blob', 'read.blob']);
   const { usedBytes, count, coldBytes, coldCount, cachedCount } = storage.stats();
   assert.deepEqual([usedBytes, count, coldBytes, coldCount, cachedCount], [30, 4, 20, 2, 1]);
@@ -260,7 +262,7 @@ test('parts in any order become one blob', async () => {
   await storage.appendChunk('ABcd', [bytes('!')]);
   assert.equal(await storage.finishUpload('m1', 'ABcd', { nonce: 'aa' }), 'm1');
   assert.equal(read(storage, 'm1'), 'soonlate!');
-  assert.equal(storage.pathOf('m1'), join(root, 'b', 'm1.blob'));
+  assert.equal(fileOf(storage, 'm1'), join(root, 'b', 'm1.blob'));
   await assert.rejects(storage.finishUpload('m2', 'other'), /Нет данных загрузки/);
 });
 
@@ -498,7 +500,7 @@ test('the index is written anew while files come and go, and none of them is los
   const add = (id: string) => expected.add(storage.putRaw(id, bytes(id)));
   const drop = (id: string) => expected.delete(id) && storage.remove(id);
   for (let count = 0; count < 250; count++) add(`m${count}`);
-  storage.keep('m249');
+  storage.keepAll(['m249']);
   let running = true;
   const rewritten = storage.media.rewrite().finally(() => {
     running = false;
@@ -527,7 +529,7 @@ test('files that are stored together are safe when that is said, also while the 
   await Promise.all(stored);
   const restarted = open();
   assert.deepEqual(
-    ids.filter((id) => restarted.getRaw(id)?.buffer.toString('hex') !== 'ab'),
+    ids.filter((id) => readFileSync(fileOf(restarted, id), 'hex') !== 'ab'),
     [],
   );
 });
@@ -572,7 +574,14 @@ test('a file comes back from the drive once, whole, and only while it is still w
   assert.equal(storage.dropLocal('m1'), false);
   markCold(storage, 'm1', descriptor(4));
   assert.equal(storage.dropLocal('m1'), true);
-  await assert.rejects(storage.ensureLocal('m1'), /сборка не настроена/);
+  await assert.rejects(storage.ensureReadable('m1'), /сборка не настроена/);
+  async function arrived(): Promise<void> {
+    try {
+      await storage.ensureReadable('m1');
+    } finally {
+      while (unfinished().length > 0) await nextTurn();
+    }
+  }
 
   let fetches = 0;
   let answer = 'dat';
@@ -582,23 +591,23 @@ test('a file comes back from the drive once, whole, and only while it is still w
       return bytes(answer);
     },
   };
-  await assert.rejects(storage.ensureLocal('m1'), /собрался не целиком/);
+  await assert.rejects(arrived(), /собрался не целиком/);
   assert.equal(storage.isLocal('m1'), false);
 
   answer = 'data';
   fetches = 0;
-  assert.deepEqual(await Promise.all([storage.ensureLocal('m1'), storage.ensureLocal('m1')]), [true, true]);
+  await Promise.all([arrived(), arrived()]);
   assert.deepEqual([fetches, read(storage, 'm1')], [1, 'data']);
 
   // A crash after the copy was deleted, before the index was saved.
-  rmSync(storage.pathOf('m1') ?? '');
-  assert.equal(await storage.ensureLocal('m1'), true);
+  rmSync(fileOf(storage, 'm1'));
+  await arrived();
   assert.equal(read(storage, 'm1'), 'data');
 
   storage.dropLocal('m1');
-  const late = storage.ensureLocal('m1');
+  const late = arrived();
   storage.remove('m1');
-  assert.equal(await late, false);
+  await late;
   assert.deepEqual([inFolder(), unfinished()], [[], []]);
 });
 
@@ -676,7 +685,7 @@ test('retention removes only what a finite period names', () => {
   storage.putRaw('dm', bytes('x'), { dm });
   storage.putRaw('kept', bytes('x'), { dm });
   storage.putRaw('late', bytes('x'));
-  assert.deepEqual([storage.keep('kept'), storage.keep('kept')], [true, false]);
+  assert.deepEqual([storage.keepAll(['kept']), storage.keepAll(['kept'])], [1, 0]);
   assert.equal(open().metaOf('kept')?.keep, true, 'also after a crash');
   clock += 10_001;
   storage.addChats('late', [{ dm, msg: 'm' }]);
@@ -719,7 +728,7 @@ test('files and the folder with their names are for their owner only', {
   const storage = open();
   storage.putRaw('whole', bytes('x'));
   await storage.putStream('stream', Readable.from([bytes('x')]));
-  for (const id of ['whole', 'stream']) assert.equal(statSync(storage.pathOf(id) ?? '').mode & 0o777, 0o600);
+  for (const id of ['whole', 'stream']) assert.equal(statSync(fileOf(storage, id)).mode & 0o777, 0o600);
   assert.equal(statSync(join(root, 'a')).mode & 0o777, 0o700);
 });
 
