@@ -189,7 +189,8 @@ test('a homeserver that names many senders takes no place from texts of others',
   const friends = Array.from({ length: 5 }, (_, n) => waiting(ANNA, `a${n}`));
   const invented = Array.from({ length: 1000 }, (_, n) => waiting(`u${n}:evil.org`, 'e'));
   const ek = { pending: [...friends, ...invented] };
-  assert.deepEqual(takeExcess(ek), invented.slice(0, 5));
+  assert.deepEqual(takeExcess(ek), invented.slice(0, 55));
+  assert.deepEqual(takeExcess(ek), [], 'the next ones cost little');
 });
 
 test('a text that waits for its key when it is deleted is not shown any more', async () => {

@@ -6,6 +6,8 @@ import type { ClientEvent } from '../types/events.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
 
 export const WAITING_MAX = 1000;
+/** Of them. To find out who has most takes a while, and a stranger may send thousands: so some more go at once. */
+const KEPT = 0.95;
 /** What one place holds: the host writes all of them as one text, which must not grow beyond what a text can be. */
 const PLACE_CHARS = 32 * 1024;
 
@@ -41,21 +43,31 @@ function placesOf({ env }: PendingEnvelope): number {
 export const placesTaken = (entries: readonly PendingEnvelope[]): number =>
   entries.reduce((sum, entry) => sum + placesOf(entry), 0);
 
-/** The oldest of whoever has most: no sender crowds out the others, nor does a homeserver that names many. */
-export function firstToGo(entries: readonly PendingEnvelope[]): PendingEnvelope | undefined {
+function holders(entries: readonly PendingEnvelope[]): OwnerTree {
   const held = new OwnerTree();
   for (const entry of entries) held.add(ownerOf(entry.env.from), placesOf(entry));
+  return held;
+}
+
+/** The oldest of whoever has most: no sender crowds out the others, nor does a homeserver that names many. */
+export function firstToGo(
+  entries: readonly PendingEnvelope[],
+  held = holders(entries),
+): PendingEnvelope | undefined {
   const sender = held.heaviest().at(-1);
   return entries.find(({ env }) => env.from === sender);
 }
 
 /** Takes out what is too much. */
 export function takeExcess(ek: Waiting): PendingEnvelope[] {
+  if (placesTaken(ek.pending) <= WAITING_MAX) return [];
   const excess: PendingEnvelope[] = [];
-  while (placesTaken(ek.pending) > WAITING_MAX) {
-    const next = firstToGo(ek.pending);
+  const held = holders(ek.pending);
+  while (held.weight > WAITING_MAX * KEPT) {
+    const next = firstToGo(ek.pending, held);
     if (!next) break;
     ek.pending.splice(ek.pending.indexOf(next), 1);
+    held.add(ownerOf(next.env.from), -placesOf(next));
     excess.push(next);
   }
   return excess;
