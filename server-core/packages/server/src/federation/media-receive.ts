@@ -50,7 +50,7 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
 
   /** Its sender may hear of the deletion later than this server. */
   function assertNotRemoved(from: string, id: string, tags?: object): void {
-    if (!storage.wasRemoved(foreignId(id, from), tags)) return;
+    if (!storage.removals.has(foreignId(id, from), tags)) return;
     drop(from, id);
     throw new AppError('Файл удалён', { status: 410 });
   }

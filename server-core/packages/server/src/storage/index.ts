@@ -9,7 +9,6 @@ import { retentionOps } from './retention.ts';
 import { sendingOps } from './sendings.ts';
 import { spaceOps } from './space.ts';
 import { streamOps } from './streams.ts';
-import { type Told, tagOf, USER_RE } from './tags.ts';
 import { uploadOps } from './uploads.ts';
 
 export { createMediaAccess, type MediaAccess } from './access.ts';
@@ -44,8 +43,6 @@ function storageOps(core: StorageCore) {
 
 export interface StorageManager extends ReturnType<typeof storageOps> {}
 export class StorageManager extends StorageCore {
-  static readonly tagOf = tagOf;
-  static readonly USER_RE = USER_RE;
   readonly #expiry: PeriodicJob;
 
   constructor(options: StorageOptions = {}) {
@@ -97,11 +94,6 @@ export class StorageManager extends StorageCore {
     if (!origin) return id;
     const foreign = foreignId(id, origin);
     return this.index.has(id) && !this.index.has(foreign) ? id : foreign;
-  }
-
-  /** Of a copy that another homeserver sends, its chat is known at its end. */
-  wasRemoved(id: string, tags?: Told): boolean {
-    return this.removals.has(id, tags);
   }
 
   addPath(path: string): string[] {

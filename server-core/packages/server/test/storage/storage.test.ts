@@ -32,6 +32,7 @@ import {
   serverOwner,
 } from '../../src/storage/index.ts';
 import { createOldest } from '../../src/storage/oldest.ts';
+import { tagOf } from '../../src/storage/tags.ts';
 import { total } from '../steps.ts';
 
 const FULL = { status: 413, code: 'storage-full', message: /^Хранилище сервера заполнено/ };
@@ -718,7 +719,7 @@ test('tags pass only when valid', () => {
     [{ dm: [a, a] }, {}],
     [{ room: '!abc:x.org', dm: [a, 'b'] }, {}],
   ] as const) {
-    assert.deepEqual(StorageManager.tagOf(given), expected, JSON.stringify(given));
+    assert.deepEqual(tagOf(given), expected, JSON.stringify(given));
   }
 });
 
