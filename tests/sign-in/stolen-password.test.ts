@@ -102,6 +102,23 @@ test('one change of the password leaves a patient thief nothing', async (t) => {
   await (await device('z')).recoverBySeed(phrase, 'another password');
 });
 
+for (const isThiefFirst of [true, false])
+  test(`a new phone keeps its phrase, and no thief’s holds that was made ${isThiefFirst ? 'before' : 'after'} it`, async (t) => {
+    const { clock, device, signIn } = await startWorld(t);
+    const [owner, thief] = [await signIn('new phone'), await signIn('x')];
+    const words = new Map<TarveskClient, string>();
+    for (const client of isThiefFirst ? [thief, owner] : [owner, thief]) {
+      words.set(client, await client.enableSeedRecovery(PASSWORD));
+      clock.ahead += isThiefFirst ? DAY : HOUR;
+    }
+    clock.ahead += DAY;
+    await owner.changePassword(PASSWORD, 'a new password');
+    const recover = async (client: TarveskClient) =>
+      (await device('y')).recoverBySeed(words.get(client) ?? '', PASSWORD);
+    await assert.rejects(recover(thief), { code: 'wrong-phrase' });
+    await recover(owner);
+  });
+
 test('whom the thief of an administrator’s password has deleted comes back with the end of his login', async (t) => {
   const { clock, server, device, signIn, phone, phrase } = await startWorld(t);
   const zoe = await device('z', 'zoe:one.test');
