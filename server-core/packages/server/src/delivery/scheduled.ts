@@ -18,7 +18,7 @@ const MAX_TRIES = 4000;
 interface ScheduledSendsOptions {
   store: Pick<
     Store,
-    '_meta' | 'dueScheduled' | 'dueSenders' | 'peerWaits' | 'bumpScheduled' | 'endScheduled'
+    '_meta' | 'getAccount' | 'dueScheduled' | 'dueSenders' | 'peerWaits' | 'bumpScheduled' | 'endScheduled'
   >;
   delivery: Pick<Delivery, 'deliver' | 'dlvNotify' | 'isBlockedBy'>;
   peerOnline: Presence['peerOnline'];
@@ -94,6 +94,8 @@ export function createScheduledSends({
   const sending = new Map<string, PeerWait[]>();
   /** Each message is read when its turn has come: it may have been cancelled, and all together may be heavy. */
   async function sendDue(userId: string, ...over: PeerWait[]): Promise<void> {
+    // Whom an administrator has shut out may be let in again: then they are only late.
+    if (store.getAccount(userId)?.deletion?.byAdmin) return;
     const known = sending.get(userId);
     if (known) return void known.push(...over);
     sending.set(userId, over);

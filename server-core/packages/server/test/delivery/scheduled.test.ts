@@ -57,6 +57,16 @@ test('what waits in a restored copy goes out an hour later: some of it may be ca
   assert.deepEqual(await home.drain(), ['due']);
 });
 
+test('who is shut out sends nothing, unless he is let in again', async (t) => {
+  const home = await startScheduling(t);
+  home.store.createAccount(ANN, { salt: '', hash: '' });
+  home.store._updateAccount(ANN, { deletion: { requestedAt: 0, at: home.clock.now + 1, byAdmin: BOB } });
+  home.schedule('due', {}, {});
+  assert.deepEqual(await home.drain(), []);
+  home.store._updateAccount(ANN, { deletion: null });
+  assert.deepEqual(await home.drain(), ['due']);
+});
+
 test('records go out at their time, or as soon as the peer is here, and only once', async (t) => {
   const home = await startScheduling(t);
   const { clock } = home;
