@@ -7,9 +7,12 @@
 /** From the widest group to the owner himself. In one tree no owner's path is the beginning of another's. */
 export type Owner = readonly string[];
 
+const NO_GROUPS = new Map<string, Group>();
+
 class Group {
   weight = 0;
-  readonly groups = new Map<string, Group>();
+  /** Tens of thousands of owners have none. */
+  groups = NO_GROUPS;
   /** Their names by weight, from when one is first asked for: among tens of thousands of equals none is looked for. */
   #byWeight: Map<number, Set<string>> | undefined;
 
@@ -31,6 +34,7 @@ class Group {
     const before = this.#byWeight?.get(group.weight);
     if (before?.delete(name) && before.size === 0) this.#byWeight?.delete(group.weight);
     group.weight = weight;
+    if (this.groups === NO_GROUPS) this.groups = new Map();
     if (weight > 0) {
       this.groups.set(name, group);
       this.#note(name, weight);
