@@ -65,9 +65,10 @@ const WORKERS = 6;
 
 export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending } {
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
-    // Whoever lacks an earlier message gets this one after it, and nobody waits for his homeserver once more.
+    // Whose homeserver told nothing, and still owes him an earlier message, gets this one after it: nobody waits for it again.
     const behind = new Set(c.owed.flatMap(({ roomId, to }) => (roomId === room.id ? to : [])));
-    const others = recipients.filter((user) => !behind.has(user));
+    const isSilent = (user: string) => behind.has(user) && c.devices.learnt(user).devices?.isUnknown;
+    const others = recipients.filter((user) => !isSilent(user));
     const reached = others.length > 0 ? others : recipients;
     const { envelopes, missed, unsure } = await c.rooms.envelopesFor(room.id, reached, inner, true);
     await c.rooms.post('send', { roomId: room.id, envelopes });
