@@ -71,6 +71,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.setPrivacy({ ...(await laptop.client.getPrivacy()), blocked: [mal.userId] });
   await laptop.client.setRoomRole(id, bob.userId, 'member');
   await laptop.client.deleteMessage(unwanted, bob.userId);
+  await laptop.client.scheduleText(mal.userId, 'goes with the chat', { at: Date.now() + 3_600_000 });
   await laptop.client.wipeConversation(mal.userId);
   await laptop.client.setDmRetention(bob.userId, '');
   await laptop.client.cancelScheduled(cancelled);

@@ -5,6 +5,7 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, isFields, listOf, mayPassLater, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { whySealedForNobody } from '../messages/send.ts';
 import { type TextParts, textInner } from '../messages/text-inner.ts';
+import { SCHEDULE_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
 
@@ -69,7 +70,7 @@ export async function sendLater(
     { ...c.sync.spOf(peerId), msgId },
   );
   const envelopes = own ? [...envs, { ...own, sched: 1 }] : envs;
-  const held = await c._post(`${CLIENT}schedule`, { peer: peerId, msgId, envelopes, ...request });
+  const held = await c._post(SCHEDULE_PATH, { peer: peerId, msgId, envelopes, ...request });
   const at = numberOr(held.at, request.at);
   // Nobody knows when these are opened: their keys outlive the others.
   for (const id of new Set(envs.map(({ ek }) => ek?.id))) if (id) c.epoch.hold(c.userId, id, at, peerId);

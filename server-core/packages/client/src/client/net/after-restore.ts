@@ -2,12 +2,12 @@
 import { CLIENT, type Fields, fieldsOf, homeOf, listOf, numberOr, textOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { UnsentRequest } from './outbox.ts';
+import { SCHEDULE_PATH } from './paths.ts';
 import type { Net } from './types.ts';
 
-const SCHEDULE = `${CLIENT}schedule`;
 /** Once more, they change nothing. */
 const REPEATED: ReadonlySet<string> = new Set([
-  SCHEDULE,
+  SCHEDULE_PATH,
   `${CLIENT}schedule/cancel`,
   `${CLIENT}messages/delete`,
 ]);
@@ -49,7 +49,7 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       // Other devices repeat what they have said: the latest counts, whoever connects first.
       const again = requests.map(({ path, body, at }) => ({
         path,
-        body: { madeAt: at, ...body, ...(path === SCHEDULE && late(fieldsOf(body))) },
+        body: { madeAt: at, ...body, ...(path === SCHEDULE_PATH && late(fieldsOf(body))) },
       }));
       await c.net.outbox.add(...again);
       for (const [peer, mark] of c.purged) if (isUndone(mark)) await c.scanPurgeLeftovers(peer);

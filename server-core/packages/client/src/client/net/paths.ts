@@ -7,6 +7,7 @@ export const AUTH_UPGRADE_PATH = `${CLIENT}auth-upgrade`;
 export const SEND_PATH = `${CLIENT}send`;
 export const EDIT_PATH = `${CLIENT}edit`;
 export const INBOX_PATH = `${CLIENT}inbox`;
+export const SCHEDULE_PATH = `${CLIENT}schedule`;
 export const HISTORY_PATH = `${CLIENT}history`;
 
 /** Nobody else has keys: under another name a homeserver could have them filed where those of a user stand. */
