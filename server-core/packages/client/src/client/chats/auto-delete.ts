@@ -131,7 +131,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
         return { ok: true, removed: 0 };
       try {
         const reply = await c._post(DELETE_PATH, { peer, msgIds, mediaIds, more: true });
-        if (driveChunks.length > 0) await c.driveForget(driveChunks).catch(() => {});
+        await c.driveForget(driveChunks);
         return reply;
       } catch (error) {
         return told(error);

@@ -37,10 +37,6 @@ export function erasing(c: Client): ErasingMembers {
     }
   }
 
-  async function forgetChunks(chunks: readonly string[]): Promise<void> {
-    if (chunks.length > 0) await attempt(() => c.driveForget(chunks));
-  }
-
   return {
     async wipeConversation(peerId, known = {}) {
       if (!peerId || peerId === c.userId) return { error: 'нет пира' };
@@ -54,7 +50,7 @@ export function erasing(c: Client): ErasingMembers {
         v: 2,
       });
       c.purge.setMark(peerId, numberOr(reply.seq, 0), numberOr(reply.at, 0) || c.nowMs());
-      await forgetChunks(driveChunks);
+      await c.driveForget(driveChunks);
       scanLater(peerId);
       return reply;
     },
@@ -65,7 +61,7 @@ export function erasing(c: Client): ErasingMembers {
       forgetWaiting(c, (item) => item.peer === peer, msgIds ?? []);
       c.purge.setMark(peer, seq || 0, at || c.nowMs());
       const { mediaIds, driveChunks } = listable(known ?? {});
-      await forgetChunks(driveChunks);
+      await c.driveForget(driveChunks);
       if (mediaIds.length > 0) await request({ peer, msgIds: [], mediaIds, more: true });
       scanLater(peer);
     },

@@ -1,6 +1,5 @@
 /** Finds what the homeserver could not match to an erased chat: old copies for own devices tell their chat inside. */
 import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr, withQuery } from '@tarvesk/wire';
-import { attempt } from '../../util/attempt.ts';
 import { pause } from '../../util/timers.ts';
 import { below } from '../chats/history.ts';
 import { blobIds } from '../media/record.ts';
@@ -89,7 +88,7 @@ export function leftovers(c: Client): LeftoverMembers {
       const reply = await c._post(DELETE_PATH, body).catch(() => null);
       removed = numberOr(reply?.removed, 0);
     }
-    if (chunks.length > 0) await attempt(() => c.driveForget(chunks));
+    await c.driveForget(chunks);
     return removed;
   }
 

@@ -21,14 +21,15 @@ export function backupOf(contacts: Contacts, peers: ReadonlySet<string>): Record
   );
 }
 
+function wordOf(user: string, [value, since, said, at, ...former]: unknown[]): Words {
+  const root = nonEmpty(value);
+  const by = said === 'accepted' || said === 'compared' ? said : 'shown';
+  const known = { since: numberOr(since, 0), knownSince: numberOr(said, 0), former: textsOf(former) };
+  return root ? [[user, { root, by, at: numberOr(at, 0), ...known }]] : [];
+}
+
 export const backupWords = (roots: unknown): Words =>
-  Object.entries(fieldsOf(roots)).flatMap(([user, entry]) => {
-    const [value, since, said, at, ...former] = listOf(entry);
-    const root = nonEmpty(value);
-    const by = said === 'accepted' || said === 'compared' ? said : 'shown';
-    const known = { since: numberOr(since, 0), knownSince: numberOr(said, 0), former: textsOf(former) };
-    return root ? [[user, { root, by, at: numberOr(at, 0), ...known }]] : [];
-  });
+  Object.entries(fieldsOf(roots)).flatMap(([user, entry]) => wordOf(user, listOf(entry)));
 
 /** Devices of earlier releases take all that stands in `compared` for a comparison. */
 export function wordsOf(contacts: Contacts): OwnWords {
@@ -45,10 +46,8 @@ export function wordsOf(contacts: Contacts): OwnWords {
 
 export const wordsIn = (said: { compared?: unknown; accepted?: unknown }): Words =>
   (['compared', 'accepted'] as const).flatMap((by) =>
-    Object.entries(fieldsOf(said[by])).flatMap(([user, entry]): Words => {
-      const [value, at, ...former] = listOf(entry);
-      const root = nonEmpty(value);
-      const known = { since: 0, knownSince: 0, former: textsOf(former) };
-      return root ? [[user, { root, by, at: numberOr(at, 0), ...known }]] : [];
+    Object.entries(fieldsOf(said[by])).flatMap(([user, entry]) => {
+      const [root, ...word] = listOf(entry);
+      return wordOf(user, [root, 0, by, ...word]);
     }),
   );
