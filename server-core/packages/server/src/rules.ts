@@ -12,9 +12,8 @@ export function createRules(
   store: Pick<Store, 'getAccount'>,
 ) {
   const served = new Set([cfg.domain, ...domains]);
-  // Nobody's name has capitals, however the operator writes it.
-  const names = cfg.admins.filter(Boolean).map((name) => name.toLowerCase());
-  const adminSet = new Set(names.map((name) => (name.includes(':') ? name : `${name}:${cfg.domain}`)));
+  /** By their whole names, as `namedAdmins` gives them. */
+  const adminSet = new Set(cfg.admins);
   const isOurDomain = (domain: unknown) => {
     const name = String(domain ?? '');
     // A post asks this for every member of its room, and nearly all names are in lower case already.

@@ -17,12 +17,11 @@ test('the ports to listen on', () => {
   }
 });
 
-test('a primary domain in capitals is served, and its administrators are known', () => {
-  const cfg = mergeConfig({ domain: 'One.test', domains: ['two.test'], admins: ['Alice'] });
+test('a primary domain in capitals is served', () => {
+  const cfg = mergeConfig({ domain: 'One.test', domains: ['two.test'] });
   const domains = servedDomains(cfg, undefined);
   assert.deepEqual(domains, ['one.test', 'two.test']);
   const rules = createRules(cfg, domains, { getAccount: () => null });
   assert.equal(rules.isLocal('bob:one.test'), true);
-  assert.equal(rules.isAdminUser('alice:one.test'), true);
   assert.equal(rules.isLocal('bob:three.test'), false);
 });

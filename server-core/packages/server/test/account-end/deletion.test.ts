@@ -24,7 +24,7 @@ let meanwhile: () => unknown = () => {};
 const server = await startFixture(
   (services) => [...accountRoutes(services), ...accountEndRoutes(services), ...peopleRoutes(services)],
   {
-    cfg: { admins: ['root'] },
+    cfg: { admins: ['root:here.test'] },
     peer: (_domain, path, body) => {
       if (path.includes('/peer-state?'))
         return { status: 200, data: { state: path.includes('gone') ? 'user-deleted' : 'ok' } };

@@ -17,7 +17,7 @@ const PHRASE_RECORD = hashPassword(PHRASE);
 const pushed: unknown[][] = [];
 const woken: string[] = [];
 const server = await startFixture(accountRoutes, {
-  cfg: { trustedProxies: ['127.0.0.1'], welcomeTovels: 5, admins: ['root'] },
+  cfg: { trustedProxies: ['127.0.0.1'], welcomeTovels: 5, admins: ['root:here.test'] },
   replace: {
     live: {
       notifyOthers: (...args) => pushed.push(args),

@@ -59,7 +59,7 @@ function routes(services: TestServices) {
 const { cluster } = loadConfig({});
 const dns = { ...cluster.dns, enabled: true, token: DNS_SECRET, zone: 'x.org' };
 const server = await startFixture(routes, {
-  cfg: { admins: ['root'], cluster: { ...cluster, domain: 'x.org', dns } },
+  cfg: { admins: ['root:here.test'], cluster: { ...cluster, domain: 'x.org', dns } },
 });
 const admin = server.user('root').token;
 const user = server.user('bob').token;

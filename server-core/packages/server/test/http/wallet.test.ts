@@ -5,7 +5,7 @@ import { DOMAIN, startFixture } from './fixture.ts';
 
 const frames: unknown[] = [];
 const server = await startFixture(walletRoutes, {
-  cfg: { admins: ['root'] },
+  cfg: { admins: ['root:here.test'] },
   replace: { live: { notifyEvent: (...args) => frames.push(args) } },
 });
 after(() => server.close());
