@@ -67,14 +67,10 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
     if (!(await routeAway(userId, 'delete', body, options))) keepDeletion(userId, deletion)();
   }
 
-  /**
-   * Who elsewhere has to do with a room's message, also where this server knows no copy: a group that encrypts for each member
-   * keeps its messages with their servers.
-   */
-  function concernedElsewhere(roomId: string, author: string): string[] {
+  /** A group that encrypts for each member keeps its messages with their servers: here may be no copy. */
+  function membersOf(roomId: string): string[] {
     const room = store.getRoom(roomId);
-    const members = room?.type === 'group' ? participantsOf(room) : [];
-    return [...new Set([author, ...members])];
+    return room?.type === 'group' ? participantsOf(room) : [];
   }
 
   /** Gives who is told. */
@@ -85,7 +81,7 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
     const roomId = message.roomId ?? (chat && isRoom(chat) ? chat : null);
     const parties = partiesOf(envelope ?? {});
     const people = roomId ? [author, ...store.holdersOf(msgId, roomId, author)] : parties;
-    const elsewhere = (roomId ? concernedElsewhere(roomId, author) : parties).filter(isElsewhere);
+    const elsewhere = [...new Set(roomId ? [author, ...membersOf(roomId)] : parties)].filter(isElsewhere);
     const deletionFor = (userId: string): Deletion =>
       roomId
         ? { msgId, roomId, author, gone: true }
@@ -108,6 +104,14 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
     if (roomId && !store.findMessage(msgId, (copy) => copy.roomId === roomId)) unpin(roomId, msgId);
     for (const userId of elsewhere) void routeDeletion(userId, deletionFor(userId));
     return [...here, ...elsewhere];
+  }
+
+  /** Nothing of it lies here yet, but it may be on its way to members elsewhere. */
+  function followElsewhere(msgId: string, roomId: string, author: string): void {
+    const members = membersOf(roomId);
+    if (!members.includes(author)) return;
+    for (const userId of members.filter(isElsewhere))
+      void routeDeletion(userId, { msgId, roomId, author, gone: true });
   }
 
   function unpin(roomId: string, msgId: string): void {
@@ -178,8 +182,11 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
       let message = next();
       // What somebody sent to the other homeserver alone may have left its files here.
       if (!message && chat && !isRoom(chat)) storage.removeOfMessage(chatNamed(requester, chat), msgId);
-      if (!message)
-        return store.findMessage(msgId, isMeant) ? { ok: false, code: 403 } : { ok: true, gone: true };
+      if (!message && store.findMessage(msgId, isMeant)) return { ok: false, code: 403 };
+      if (!message) {
+        if (chat && isRoom(chat)) followElsewhere(msgId, chat, requester);
+        return { ok: true, gone: true };
+      }
       const told = new Set<string>();
       for (; message; message = next()) {
         judged.add(message.seq);

@@ -131,3 +131,12 @@ test('what its author deletes while it is still on its way is shown to nobody', 
     assert.equal(home.store.commentCount(roomId, 'post'), 0);
   }
 });
+
+test('what is deleted while it is on its way to another homeserver goes there as well', async (t) => {
+  const { home, roomId, ann, members } = await startRoom(t, ['dan:away.test'], { type: 'group', gk: false });
+  const [dan] = members;
+  const sending = ann.run('send', { envelopes: [{ to: dan.userId, msgId: 'late', text: 'wrong' }] });
+  await home.messages.deleteMessage(ann.userId, { msgId: 'late', peer: '', roomId });
+  await sending;
+  await until(() => dan.server.heldBy(dan.userId).length === 0);
+});
