@@ -12,9 +12,7 @@ const MAX_WAITING_BYTES = 32 * 1024 * 1024;
 const MAX_QUEUED_BYTES = 8 * 1024 * 1024;
 
 export interface AwayEvent {
-  readonly ev: object;
-  /** Where each user sees something else of it. */
-  readonly eventFor?: ((userId: string) => object) | undefined;
+  readonly eventFor: (userId: string) => object;
   /** The size of the event's text. */
   readonly bytes: number;
   readonly durable: boolean;
@@ -65,7 +63,7 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
       if (!told) break;
       const { to, event } = told;
       const { bytes, durable } = event;
-      const ev = event.eventFor?.(to) ?? event.ev;
+      const ev = event.eventFor(to);
       shareCanonicalBytes(ev);
       const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;
       const request = { to, ev, ...(durable && { durable }) };

@@ -39,15 +39,15 @@ export function createRoomEvents({ rules, live, federation, store }: EventNeeds)
   function notifyAudience(
     { here, away }: Audience,
     event: RealtimeFrame,
-    { except = '', durable = false, eventFor }: Telling = {},
+    { except = '', durable = false, eventFor = () => event }: Telling = {},
   ): number {
     const state = stateOf(event);
     const roomId = 'roomId' in event ? String(event.roomId) : '';
-    tellHere(roomId, here, { eventFor: eventFor ?? (() => event), stateOf: state, except });
+    tellHere(roomId, here, { eventFor, stateOf: state, except });
     if (away.size > 0) {
       // Each of them gets a signed request of his own, and a room's view may name ten thousand members.
       const bytes = shareCanonicalBytes(event);
-      const sent = { ev: event, eventFor, bytes, durable, stateOf: state };
+      const sent = { eventFor, bytes, durable, stateOf: state };
       for (const [domain, all] of away) {
         const users = all.filter((userId) => userId !== except);
         if (users.length > 0) sendAway(domain, users, sent);

@@ -144,8 +144,6 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       await linkOrCopy(part, file);
       await syncFile(file);
       if (isRemoved()) throw removed();
-      // Others may have taken the room meanwhile.
-      blobs.requireRoom(id, bytes);
       const stored = await blobs.adoptFile(id, file, path, bytes, meta);
       core.intake.add(payerOf(owner), bytes);
       return stored;

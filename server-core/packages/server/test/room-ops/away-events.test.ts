@@ -22,7 +22,7 @@ test('a large room tells a slow server of everything, a few requests at a time',
   });
   const users = Array.from({ length: 200 }, (_, n) => `u${n}:far.test`);
   // Together these would be more than may wait, were each copy counted.
-  for (const n of [1, 2]) send('far.test', users, { ev: { n }, bytes: MIB, durable: false });
+  for (const n of [1, 2]) send('far.test', users, { eventFor: () => ({ n }), bytes: MIB, durable: false });
   await settled();
   assert.equal(new Set(told).size, 400);
   assert.equal(most, 8);
@@ -36,7 +36,8 @@ test('a room with people on a thousand servers leaves time to others', async () 
       return { ok: true };
     },
   });
-  for (let n = 0; n < 1000; n++) send(`s${n}.test`, [`u:s${n}.test`], { ev: {}, bytes: 1, durable: false });
+  for (let n = 0; n < 1000; n++)
+    send(`s${n}.test`, [`u:s${n}.test`], { eventFor: () => ({}), bytes: 1, durable: false });
   await new Promise((resolve) => setImmediate(resolve));
   assert.ok(told < 10);
   await until(() => told === 1000);
@@ -54,7 +55,7 @@ test('a post waits for the last view of a room that keeps changing, not for thos
   });
   const users = Array.from({ length: 50 }, (_, n) => `u${n}:far.test`);
   const tell = (n: string, stateOf?: string) =>
-    send('far.test', users, { ev: { n }, bytes: MIB, durable: false, stateOf });
+    send('far.test', users, { eventFor: () => ({ n }), bytes: MIB, durable: false, stateOf });
   for (let n = 0; n < 100; n++) tell(`view ${n}`, 'room');
   tell('other', 'other room');
   tell('post');
@@ -75,7 +76,8 @@ test('a silent server costs a bounded part of the outbox, and still gets what mu
   });
   const queued = async (count: number, durable = false) => {
     options.length = 0;
-    for (let n = 0; n < count; n++) send('far.test', ['u:far.test'], { ev: {}, bytes: MIB, durable });
+    for (let n = 0; n < count; n++)
+      send('far.test', ['u:far.test'], { eventFor: () => ({}), bytes: MIB, durable });
     await until(() => options.length === count);
     return options.filter(({ queue }) => queue).length;
   };
