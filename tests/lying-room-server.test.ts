@@ -525,8 +525,12 @@ test('what lies in a closed section stays there, whatever is done to it or besid
     const sec = String((await client.secCreate(id, { name, rule })).id);
     await client.sendRoomWithId(id, name, name, null, { sec });
   }
+  const { messages } = await client._get('/_tarvesk/client/v1/history?before=9007199254740991&page=1');
   client.baseUrl = liar.baseUrl;
+  // The copy of a post does not make it a text that all members have got.
+  liar.lie = (route, reply) => (route === 'history' ? { ...reply, messages } : reply);
   await client.editRoom(id, 'оклады', 'новые оклады');
+  assert.ok(!liar.requests.some(({ route }) => route === 'edit'));
   await client.postComment(id, 'оклады', 'всем поровну', { msgId: 'поровну' });
   await client.editComment(id, 'поровну', 'никому');
   const others = await client.rooms.get('comments', { roomId: id, thread: 'оклады', after: 0 });

@@ -45,24 +45,36 @@ export function wholeForm(obj: Fields): Fields {
 const rowsAt = async (c: Client, id: string): Promise<readonly ClientEvent[]> =>
   (await c.getHistoryPage({ around: id, lb: 1, la: 5 })).rows;
 
-/** What this user's devices know of a message that he has sent, by the id of that copy; null when there is none. */
+/**
+ * What this user's devices know of a message that he has sent there, by the id of that copy; null when there is none. By any other
+ * copy, the post of a closed section would pass for a text that all members have got.
+ */
 export async function ownCopyOf(
   c: Client,
+  chat: string,
   msgId: string,
   copyId = msgId,
 ): Promise<EventOf<'sync-sent'> | null> {
   for (const row of await rowsAt(c, copyId)) {
-    if (row.kind === 'sync-sent' && row.inner?.msgId === msgId) return row;
+    const isIt = row.kind === 'sync-sent' && row.msgId === copyId && row.inner?.msgId === msgId;
+    if (isIt && (row.roomId ?? row.peer ?? chat) === chat) return row;
   }
   return null;
 }
 
 /** The copy may not have left this device yet: without it an edit would take the file away. */
-export async function sentForm(c: Client, msgId: string, copyId = msgId): Promise<Fields | null> {
+export async function sentForm(
+  c: Client,
+  chat: string,
+  msgId: string,
+  copyId = msgId,
+): Promise<Fields | null> {
   const copy = c.unsent
     .map(({ body }) => fieldsOf(body))
     .find((body) => body.selfsync && body.msgId === copyId);
-  const { inner } = copy ? fieldsOf(c.sync.open(copy.selfsync)) : ((await ownCopyOf(c, msgId, copyId)) ?? {});
+  const { inner } = copy
+    ? fieldsOf(c.sync.open(copy.selfsync))
+    : ((await ownCopyOf(c, chat, msgId, copyId)) ?? {});
   return isFields(inner) ? inner : null;
 }
 

@@ -97,7 +97,7 @@ export function editing(c: Client): EditingMembers {
   /** Replaces a post of the room's journal. */
   const replacePost = async (room: RoomView, edit: Edit): Promise<void> => {
     const { msgId, editedAt, sec } = edit;
-    const sent = isSharedKeyGroup(room) && (await sentForm(c, msgId, ownCopyOfPost(msgId)));
+    const sent = isSharedKeyGroup(room) && (await sentForm(c, room.id, msgId, ownCopyOfPost(msgId)));
     const old = sent || (await c.rooms.postObject(room.id, msgId));
     // Written before the group had a key, it would go to all who have that now.
     if (!old && room.type !== 'channel') throw withoutCopy(msgId);
@@ -123,7 +123,7 @@ export function editing(c: Client): EditingMembers {
     async editText(peerId, msgId, newText, preview) {
       const edit = await newEdit(msgId, newText, preview);
       if (await hasReaders(peerId)) {
-        const old = await (peerId === c.userId ? noteForm : sentForm)(c, msgId);
+        const old = await (peerId === c.userId ? noteForm(c, msgId) : sentForm(c, peerId, msgId));
         const object: TextInner = { ...objectOf(edit, old), edit: true };
         const { envs } = await c.messages.envelopesFor(peerId, object, 'message');
         if (envs.length === 0) throw notSent(await whySilent(c, peerId));
@@ -146,7 +146,7 @@ export function editing(c: Client): EditingMembers {
         return { roomId, msgId, editedAt };
       }
       // Also in a group with a shared key: each member has a copy of what was written before it had one.
-      const sent = await ownCopyOf(c, msgId);
+      const sent = await ownCopyOf(c, room.id, msgId);
       // Without its key, as a homeserver may describe it, all members would get the text of a post that is for a few.
       const isPost = !sent && (isSharedKeyGroup(room) || c.rooms.keys.has(roomId));
       await (isPost ? replacePost(room, edit) : editPairwise(room, edit, sent));

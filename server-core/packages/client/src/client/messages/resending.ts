@@ -100,7 +100,7 @@ export function resending(c: Client): ResendingMembers {
   async function sendToOne(roomId: string, peerId: string, inner: Inner): Promise<ResentToRoom> {
     const isAny = roomId && peerId && peerId !== c.userId;
     // Without the copy nobody can tell whether he was there, and a homeserver may hide it.
-    const copy = isAny && (await ownCopyOf(c, inner.msgId ?? ''));
+    const copy = isAny && (await ownCopyOf(c, roomId, inner.msgId ?? ''));
     if (!copy || !hasGot(copy, peerId)) return { sent: 0 };
     const sent = await c.rooms.sendToMember(roomId, peerId, inner);
     return sent > 0 ? { sent, msgId: inner.msgId } : { sent };

@@ -1,6 +1,6 @@
 /** Tells the other own devices what the user changed on this one. */
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { type Fields, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
+import { type Fields, isFields, listOf, numberOr, ownCopyOfPost, textOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { AttachmentInner, Inner, ReplyRef } from '../types/inner.ts';
 import { cleanArchive } from './archive-map.ts';
@@ -46,9 +46,11 @@ export function ownSettings(c: Client) {
       const msgId = msg?.id ? String(msg.id) : '';
       if (!msg || !msgId) return false;
       const inner = innerOf(msg, msgId);
-      if (isRoom)
-        await c.sync.broadcast({ t: 'sync-sent', roomId: threadId, inner }, { roomId: threadId, msgId });
-      else await c.sync.copySent(threadId, inner);
+      if (isRoom) {
+        const copyId = c.rooms.keys.has(threadId) ? ownCopyOfPost(msgId) : msgId;
+        const copy = { t: 'sync-sent', roomId: threadId, inner } as const;
+        await c.sync.broadcast(copy, { roomId: threadId, msgId: copyId });
+      } else await c.sync.copySent(threadId, inner);
       return true;
     },
   } satisfies Partial<SyncMembers>;
