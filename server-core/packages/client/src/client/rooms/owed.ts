@@ -94,7 +94,8 @@ export function owedMessages(c: Client): OwedMessages {
           // It may have been deleted while others were asked.
           if (!c.owed.some((owed) => isSame(owed, message))) return;
           if (await deliver(message, userId)) settle(message, userId);
-          else silent.add(userId);
+          // One that he may not have holds up none of the later ones.
+          else if (c.devices.learnt(userId).devices?.isUnknown) silent.add(userId);
         });
       }
       return c.owed.reduce((left, { to }) => left + to.length, 0);

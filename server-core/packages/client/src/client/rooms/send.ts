@@ -65,15 +65,9 @@ const WORKERS = 6;
 
 export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending } {
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
-    // Whose homeserver told nothing, and still owes him an earlier message, gets this one after it: nobody waits for it again.
-    const behind = new Set(c.owed.flatMap(({ roomId, to }) => (roomId === room.id ? to : [])));
-    const isSilent = (user: string) => behind.has(user) && c.devices.learnt(user).devices?.isUnknown;
-    const others = recipients.filter((user) => !isSilent(user));
-    const reached = others.length > 0 ? others : recipients;
-    const { envelopes, missed, unsure } = await c.rooms.envelopesFor(room.id, reached, inner, true);
+    const { envelopes, missed, unsure } = await c.rooms.envelopesFor(room.id, recipients, inner, true);
     await c.rooms.post('send', { roomId: room.id, envelopes });
-    const late = recipients.filter((user) => !reached.includes(user) || missed.includes(user));
-    await c.rooms.owe(room.id, late, inner);
+    await c.rooms.owe(room.id, missed, inner);
     void unsure.then((users) => c.rooms.owe(room.id, users, inner));
   }
 
