@@ -103,7 +103,7 @@ test('what is written after a chat was erased stays, though the clock is behind 
   anna.nowMs = () => now;
   await anna.wipeConversation(BORIS);
   anna.nowMs = () => now + 10_000;
-  await anna.applyPurge({ ...mark, msgIds: [] });
+  await anna.applyPurge(mark);
   await anna.loadPurges();
   assert.deepEqual(
     [now, now + 5000].map((ts) => anna.isRestorable(BORIS, ts)),
@@ -142,7 +142,15 @@ test('what waits for its key is forgotten with the chat, unless it was written l
   const unhandled = [text({ seq: 5, at: 5 }), { ...failed, kind: 'conv-purge' } as ClientEvent];
   anna.unhandled = unhandled;
   office.intercept = (path) => (path === 'history' ? { messages: [] } : undefined);
-  await anna.applyPurge({ peer: BORIS, seq: 5, at: 5, msgIds: ['old'] });
+  const erased = { peer: BORIS, seq: 5, at: 5 };
+  const lists = { msgIds: ['old', 'on its way'], mediaIds: [] };
+  anna.delivery.emit({ kind: 'conv-purge', ...erased, ...lists, self: false });
+  await anna.applyPurge(erased);
+  anna.delivery.emit(text({ msgId: 'on its way', seq: 7, at: 7 }));
+  assert.deepEqual(
+    office.events.get(anna)?.map(({ kind }) => kind),
+    ['conv-purge'],
+  );
   assert.deepEqual(anna.unhandled, unhandled.slice(1), 'the host has yet to erase the chat');
   assert.deepEqual(waiting(), ['new soon', 'new']);
   assert.deepEqual([...(anna._lost.get(BORIS)?.keys() ?? [])], ['new']);

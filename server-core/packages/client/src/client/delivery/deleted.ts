@@ -13,8 +13,8 @@ import { forgetWaiting, isShowing, type Place, placeOf, shownId } from './waitin
 const REMEMBERED = 10_000;
 
 export interface DeletedMessages {
-  /** Forgets what waits of the message, in both directions. */
-  forget(msgId: string, place: Place): void;
+  /** Forgets what waits of the messages, in both directions. */
+  forget(msgIds: readonly string[], place: Place): void;
   /** Whether the event would show a deleted message again. */
   brings(event: ClientEvent): boolean;
   /** From now on: tells which of the room's posts were deleted since. What was asked for before may still hold them. */
@@ -35,13 +35,13 @@ export const deletedMessages = (c: Client): Pick<Delivery, 'deleted'> => {
 
   return {
     deleted: {
-      forget(msgId, { roomId, peer }) {
+      forget(msgIds, { roomId, peer }) {
         const name = roomId || peer || '';
-        ids.set(entry(msgId, name), ++count);
+        for (const msgId of msgIds) ids.set(entry(msgId, name), ++count);
         // Own copies of older devices name no place.
         const isThere = (place: Place): boolean =>
           (!place.roomId && !place.peer) || namesOf(place).includes(name);
-        forgetWaiting(c, isThere, [msgId]);
+        forgetWaiting(c, isThere, msgIds);
       },
       brings: (event) =>
         isShowing(event) && namesOf(placeOf(event)).some((name) => ids.has(entry(shownId(event), name))),

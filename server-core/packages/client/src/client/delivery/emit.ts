@@ -70,7 +70,8 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
     isGone(event) {
       const isPurged = c.isPurgedEvent(event);
       if (isPurged) logPurged(event);
-      else if (event.kind === 'delete' && event.msgId) c.delivery.deleted.forget(event.msgId, event);
+      else if (event.kind === 'delete' && event.msgId) c.delivery.deleted.forget([event.msgId], event);
+      else if (event.kind === 'conv-purge' && event.peer) c.delivery.deleted.forget(event.msgIds, event);
       return isPurged || c.delivery.deleted.brings(event) || c.rooms.isOutdated(event);
     },
 

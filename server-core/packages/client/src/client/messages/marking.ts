@@ -63,12 +63,12 @@ export function marking(c: Client): MarkingMembers {
       const request = { msgId, ...place };
       try {
         const reply = await c._post(`${CLIENT}messages/delete`, request);
-        c.delivery.deleted.forget(msgId, place);
+        c.delivery.deleted.forget([msgId], place);
         return reply;
       } catch (error) {
         // The homeserver does not know it: what there is of it still waits here.
         if (statusOf(error) !== 404 || !c.net.outbox.holds(msgId)) throw error;
-        c.delivery.deleted.forget(msgId, place);
+        c.delivery.deleted.forget([msgId], place);
         return { ok: !c.net.outbox.holds(msgId), msgId };
       }
     },

@@ -7,7 +7,7 @@ import type { Client } from '../types/client.ts';
 import type { EventOf } from '../types/events.ts';
 import { DELETE_PATH, type KnownChat, listable } from './known-chat.ts';
 
-type ConvPurge = Partial<Pick<EventOf<'conv-purge'>, 'peer' | 'msgIds' | 'seq' | 'at'>>;
+type ConvPurge = Partial<Pick<EventOf<'conv-purge'>, 'peer' | 'seq' | 'at'>>;
 
 export interface ErasingMembers {
   /** Erases the chat for both sides and all devices. The answer has `error` when the homeserver did not do it. */
@@ -56,9 +56,8 @@ export function erasing(c: Client): ErasingMembers {
     },
 
     async applyPurge(event, known) {
-      const { peer, msgIds, seq, at } = event;
+      const { peer, seq, at } = event;
       if (!peer) return;
-      forgetWaiting(c, (item) => item.peer === peer, msgIds ?? []);
       c.purge.setMark(peer, seq || 0, at || c.nowMs());
       const { mediaIds, driveChunks } = listable(known ?? {});
       await c.driveForget(driveChunks);
