@@ -103,7 +103,7 @@ test('one change of the password leaves a patient thief nothing', async (t) => {
 });
 
 for (const isThiefFirst of [true, false])
-  test(`a new phone keeps its phrase, and no thief’s holds that was made ${isThiefFirst ? 'before' : 'after'} it`, async (t) => {
+  test(`a phrase of a new phone holds, and not a thief’s that was made ${isThiefFirst ? 'before' : 'after'} it`, async (t) => {
     const { clock, device, signIn } = await startWorld(t);
     const [owner, thief] = [await signIn('new phone'), await signIn('x')];
     const words = new Map<TarveskClient, string>();
@@ -112,11 +112,11 @@ for (const isThiefFirst of [true, false])
       clock.ahead += isThiefFirst ? DAY : HOUR;
     }
     clock.ahead += DAY;
-    await owner.changePassword(PASSWORD, 'a new password');
+    await (isThiefFirst ? owner : thief).changePassword(PASSWORD, 'a new password');
     const recover = async (client: TarveskClient) =>
       (await device('y')).recoverBySeed(words.get(client) ?? '', PASSWORD);
-    await assert.rejects(recover(thief), { code: 'wrong-phrase' });
     await recover(owner);
+    await assert.rejects(recover(thief), { code: 'wrong-phrase' });
   });
 
 test('whom the thief of an administrator’s password has deleted comes back with the end of his login', async (t) => {

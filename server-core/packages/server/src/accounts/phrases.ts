@@ -51,9 +51,10 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
   return {
     /** Gives until when the one before it opens the account as well. Call it in a transaction. */
     set(userId: string, token: string, phrase: CredentialRecord & { backup: unknown }): number | undefined {
-      const { createdAt } = store.getToken(token) ?? {};
+      const { createdAt = 0 } = store.getToken(token) ?? {};
       const isNewAccount = isWithin(DAY_MS, store.getAccount(userId)?.createdAt);
-      const before = phrasesOf(userId).filter((other) => !isOnTrial(other) || other.by !== createdAt);
+      // Either may be a thief's: that of the older login stays behind the other.
+      const before = phrasesOf(userId).filter((other) => !isOnTrial(other) || Number(other.by) < createdAt);
       save(userId, [{ ...phrase, at: now(), by: isNewAccount ? undefined : createdAt }, ...before]);
       return this.opening(userId).length > 1 ? now() + WEEK_MS : undefined;
     },
@@ -91,8 +92,8 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
     },
 
     /**
-     * Takes back what others have set this week, but for what is kept by its setter or its own hash. Without these it takes back
-     * what opens nothing yet, if the login that has set it has ended. True: the newest one was among them.
+     * Takes back what others have set this week: the last one holds again that is kept by its setter or its own hash. Without
+     * these it takes back what opens nothing yet, if the login that has set it has ended.
      */
     takeBack(userId: string, kept?: number | string): boolean {
       const phrases = phrasesOf(userId);
@@ -100,9 +101,10 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
         kept === undefined
           ? !isAsleep(phrase) || store.hasLogin(userId, phrase.by)
           : !isOnTrial(phrase) || kept === phrase.by || kept === phrase.hash;
-      const left = phrases.filter(isKept);
-      if (left.length < phrases.length) save(userId, left);
-      return left[0] !== phrases[0];
+      const held = phrases.findIndex(isKept);
+      if (held === 0 || phrases.length === 0) return false;
+      save(userId, held < 0 ? [] : phrases.slice(held));
+      return true;
     },
   };
 }
