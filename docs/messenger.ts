@@ -304,12 +304,14 @@ function messenger(
   /** Also once more: the page may have been closed before all had the new words. */
   async function edit(message: Message, words: string): Promise<void> {
     message.edited = words;
+    /** The user may have changed it once more meanwhile. */
+    const isLast = () => message.edited === words;
     await save();
     try {
       const { editedAt } = await client.editText(message.chat, message.msgId, words);
-      Object.assign(message, { text: words, editedAt, edited: null });
+      if (isLast()) Object.assign(message, { text: words, editedAt, edited: null });
     } catch (error) {
-      if (!WAITS.includes(say(errorCode(error)))) message.edited = null;
+      if (isLast() && !WAITS.includes(say(errorCode(error)))) message.edited = null;
       throw error;
     } finally {
       draw();
