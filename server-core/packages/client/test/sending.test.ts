@@ -113,6 +113,36 @@ test('a group text does not wait for the present list of known devices, and is o
   );
 });
 
+test('a group text reaches a friend who has begun anew, and one from before holds up none that he may have', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  const before = await office.device(BORIS);
+  const room = { id: '!r:x.org', type: 'group', owner: ANNA, members: [BORIS] };
+  anna.getRoom = async () => room;
+  const sent: unknown[] = [];
+  anna.rooms.post = async (_path, { envelopes }) => {
+    sent.push(...listOf(envelopes).map((envelope) => fieldsOf(envelope).msgId));
+    return {};
+  };
+  const write = (msgId: string) => anna.rooms.sendInner(room, { t: 'text', body: msgId, msgId });
+  await write('before');
+  office.events.delete(before);
+  office.accounts.delete(BORIS);
+  await office.device(BORIS);
+  Object.assign(anna.devices.learnt(BORIS).devices ?? {}, { at: Date.now() - 60_000 });
+  await write('anew');
+  await until(() => sent.length === 3);
+  await write('later');
+  assert.deepEqual(sent.splice(0), ['before', 'anew', 'anew', 'later']);
+
+  const late = (msgId: string, sts: number) =>
+    anna.rooms.owe(room.id, [BORIS], { t: 'text', body: msgId, msgId, sts });
+  await late('of his former keys', Date.now() - 60_000);
+  await late('missed', Date.now());
+  assert.equal(await anna.rooms.sendOwed(), 1);
+  assert.deepEqual(sent, ['missed']);
+});
+
 test('the handshake travels until the device has answered', async () => {
   const office = new PostOffice();
   const anna = await office.device(ANNA, { caps: [] });

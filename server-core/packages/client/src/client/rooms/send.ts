@@ -64,11 +64,21 @@ export interface RoomSending {
 const WORKERS = 6;
 
 export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending } {
-  async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
-    const { envelopes, missed, unsure } = await c.rooms.envelopesFor(room.id, recipients, inner, true);
-    await c.rooms.post('send', { roomId: room.id, envelopes });
+  /** `isAgain`: these had other devices than those that were known. */
+  async function sendToEach(
+    room: RoomView,
+    inner: Inner,
+    recipients: readonly string[],
+    isAgain = false,
+  ): Promise<void> {
+    const { envelopes, missed, unsure } = await c.rooms.envelopesFor(room.id, recipients, inner, !isAgain);
+    const marked = envelopes.map((envelope) => (isAgain ? { ...envelope, redeliver: true } : envelope));
+    await c.rooms.post('send', { roomId: room.id, envelopes: marked });
     await c.rooms.owe(room.id, missed, inner);
-    void unsure.then((users) => c.rooms.owe(room.id, users, inner));
+    void unsure.then((users) => {
+      if (users.length > 0)
+        sendToEach(room, inner, users, true).catch(() => c.rooms.owe(room.id, users, inner));
+    });
   }
 
   async function sendText(
