@@ -309,8 +309,11 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     await owner.client.setRoomSettings(id, { comments: true });
     await readsAll(ann, id, ['gk-hidden', 'явно']);
     assert.deepEqual(shown((await ann.client.getComments(id, 'id явно')).items), ['согласен']);
-    // The host still thinks that it lies in the section.
-    await owner.client.editRoom(id, 'id явно', 'яснее', null, { sec });
+    // The host still thinks that it lies in the section, where fewer people read.
+    const edit = (place: string | null) =>
+      owner.client.editRoom(id, 'id явно', 'яснее', null, { sec: place });
+    await assert.rejects(edit(sec), { code: 'sec-epoch' });
+    await edit(null);
     await readsAll(ann, id, ['gk-hidden', 'яснее']);
 
     await owner.client.transferRoom(id, bob.userId);

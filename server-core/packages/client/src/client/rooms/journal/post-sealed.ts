@@ -34,7 +34,7 @@ async function placeOf(c: Client, room: RoomView, { path, body, sec, thread }: S
 }
 
 /**
- * Seals the text for the room as it is now, also when keys or sections change meanwhile: where it was moved since, the
+ * Seals the text for the room as it is now, also when keys or sections change meanwhile. Where it was moved from the main chat, the
  * homeserver's refusal names the section that it lies in.
  */
 export async function postSealed(c: Client, room: RoomView, text: SealedText): Promise<Fields> {
@@ -56,13 +56,9 @@ export async function postSealed(c: Client, room: RoomView, text: SealedText): P
       view = await c.getRoom(room.id);
       const told = error instanceof RequestError && path !== NEW_POST ? error.sec : undefined;
       if (told === undefined || told === sec) continue;
-      const place = nonEmpty(told);
-      // Told that a closed section's post lies in the main chat, who edits it would show everybody the new text.
-      if (isClosedSection(view, sec)) {
-        const lies = await c.rooms.keySectionOf(room.id, thread || textOr(body.msgId, ''));
-        if (lies !== (isClosedSection(view, place) ? place : null)) throw error;
-      }
-      sec = place;
+      // The post may have lain there before: who edits it would show others the new text. The host hears where it lies now.
+      if (isClosedSection(view, sec)) throw error;
+      sec = nonEmpty(told);
     }
   }
 }
