@@ -45,7 +45,7 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       // They are noted anew when they are answered.
       c.said = c.said.filter((request) => !isUndone(request));
       // Its time may have come while the homeserver was away. Who has got the text knows it by its id.
-      const late = ({ at }: Fields) => ({ at: Math.max(numberOr(at, 0), c.nowMs()) });
+      const late = ({ at }: Fields) => ({ at: at ? Math.max(numberOr(at, 0), c.nowMs()) : 0 });
       // Other devices repeat what they have said: the latest counts, whoever connects first.
       const again = requests.map(({ path, body, at }) => ({
         path,

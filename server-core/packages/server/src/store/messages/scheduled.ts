@@ -65,7 +65,7 @@ export function scheduledOps(core: StoreCore) {
         ON CONFLICT (id) DO UPDATE SET at = excluded.at, mode = excluded.mode, peer = excluded.peer,
           roomId = excluded.roomId, msgId = excluded.msgId, envelopes = excluded.envelopes, selfBlob = excluded.selfBlob,
           createdAt = excluded.createdAt
-          WHERE userId = excluded.userId AND createdAt <= excluded.createdAt`;
+          WHERE userId = excluded.userId AND min(createdAt, ${core.now()}) <= excluded.createdAt`;
       return written ? stored : null;
     },
 
