@@ -109,7 +109,11 @@ test('what its author deletes while it is still on its way is shown to nobody', 
       ann,
       members: others,
     } = await startRoom(t, members, { type: 'group', gk, comments: true });
-    if (gk) await ann.post('post');
+    if (gk) {
+      await home.messages.eraseChat(ann.userId, { peer: 'zoe:away.test', msgIds: ['post'], more: true });
+      await ann.post('post');
+      assert.ok(home.store.getChannelPost(roomId, 'post'), 'it was another message');
+    }
     for (const member of others) {
       const { userId, server } = member;
       const msgId = `of ${userId}`;

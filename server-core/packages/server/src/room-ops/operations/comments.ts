@@ -23,7 +23,7 @@ import {
 } from '../context.ts';
 import { seenPosts } from '../seen-posts.ts';
 import { tellHomes } from './deletion-notice.ts';
-import { notThere } from './journal-delete.ts';
+import { notThere, wasDeleted } from './journal-delete.ts';
 import { ID_MAX, keyPlace, readSealed } from './sealed.ts';
 
 const THREADS_MAX = 500;
@@ -119,7 +119,7 @@ export const commentOps: RoomOps = (needs) => {
         const { id, at } = earlier;
         return ok({ ok: true, id, at, msgId, count: store.commentCount(room.id, earlier.thread), dup: true });
       }
-      if (store.isPurged(me, msgId, room.id)) return ok({ ok: true, msgId, dup: true });
+      if (wasDeleted(needs, context, msgId)) return ok({ ok: true, msgId, dup: true });
       const tooSoon = slowMode.refusal(context, 'comment', msgId);
       if (tooSoon) return tooSoon;
 

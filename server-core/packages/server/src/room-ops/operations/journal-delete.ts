@@ -2,6 +2,7 @@
 import { inChunks } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { asText } from '@tarvesk/wire';
+import { payerOf } from '../../delivery/index.ts';
 import { canModerate, participantsOf, unpinGone } from '../../rooms/index.ts';
 import { isSecOwner, secKeyRoom } from '../../sections/index.ts';
 import { authorOf } from '../../store/index.ts';
@@ -43,13 +44,20 @@ export function takeBelow(
 
 /** Perhaps not yet: on a bad line the deletion overtakes the message, of which its author would never hear again. */
 export function notThere(
-  { store }: RoomOpNeeds,
+  { store, rules, intake }: RoomOpNeeds,
   { room, me, isPart, params }: RoomOpContext,
   text: string,
 ): RoomOpResult {
-  if (isPart) store.markPurged(me, [params.msgId], room.id);
+  if (isPart) {
+    intake.needful.take(payerOf(rules, me), params);
+    store.markPurged(me, [params.msgId], room.id);
+  }
   return refuse(404, text);
 }
+
+/** Before it came. What was erased with a direct chat may bear the same id. */
+export const wasDeleted = ({ store }: RoomOpNeeds, { room, me }: RoomOpContext, msgId: string): boolean =>
+  store.isPurged(me, msgId, room.id, { roomId: room.id, from: me });
 
 export const journalDelete: RoomOps = (needs) => {
   const { store, rules } = needs;

@@ -19,6 +19,7 @@ import {
   type RoomOps,
   refuse,
 } from '../context.ts';
+import { wasDeleted } from './journal-delete.ts';
 import { ID_MAX, readSealed, type Sealed } from './sealed.ts';
 
 /** What the client asked to store, before any rule has looked at it. */
@@ -71,7 +72,8 @@ const fieldsOfPost = ({ epoch, ct, nonce, sec, sk }: NewPost): PostFields => ({
   ...(sec && { sec, ...(sk && { sk: 1 as const }) }),
 });
 
-export const journalPost: RoomOps = ({ store, fanout, slowMode }) => {
+export const journalPost: RoomOps = (needs) => {
+  const { store, fanout, slowMode } = needs;
   /** The first attempt reached the main chat without its section: the repeat moves the post where it belongs. */
   function repairSection({ room, after }: RoomOpContext, post: NewPost) {
     const { msgId } = post;
@@ -114,7 +116,7 @@ export const journalPost: RoomOps = ({ store, fanout, slowMode }) => {
       const post = readPost(context);
 
       const { msgId, sec } = post;
-      if (msgId && (store.hasChannelPostId(room.id, msgId) || store.isPurged(me, msgId, room.id)))
+      if (msgId && (store.hasChannelPostId(room.id, msgId) || wasDeleted(needs, context, msgId)))
         return answerRepeat(context, post);
       if (msgId && store.commentGet(room.id, msgId)) return refuse(409, 'Такой id уже занят');
       const barred = sectionRefusal(room, me, post) ?? slowMode.refusal(context, 'post', msgId);

@@ -5,6 +5,7 @@ import { assertRoutable } from '../../delivery/routing-fields.ts';
 import { postRefusal } from '../../rooms/index.ts';
 import { ok, type RoomOps, read, refuse } from '../context.ts';
 import { isPost } from '../judgement.ts';
+import { wasDeleted } from './journal-delete.ts';
 
 const MAX_REDELIVERED = 10;
 const AT_ONCE = 100;
@@ -25,13 +26,14 @@ function isRedelivery(envelopes: readonly unknown[]): boolean {
   );
 }
 
-export const pairwiseSend: RoomOps = ({ store, delivery, slowMode }) => ({
+export const pairwiseSend: RoomOps = (needs) => ({
   send: read(async (context) => {
+    const { store, delivery, slowMode } = needs;
     const { room, me, params } = context;
     const barred = postRefusal(room, me);
     if (barred) return refuse(403, barred.text, barred.code);
     const envelopes: readonly unknown[] = Array.isArray(params.envelopes) ? params.envelopes : [];
-    if (store.isPurged(me, messageIn(envelopes), room.id)) return ok({ ok: true, fanout: 0 });
+    if (wasDeleted(needs, context, messageIn(envelopes))) return ok({ ok: true, fanout: 0 });
     const participants = new Set([...room.members, ...room.admins, room.owner, me]);
     const isForParticipant = (value: unknown): value is Envelope =>
       isFields(value) &&
