@@ -136,6 +136,27 @@ test('where the homeserver hid the backup from a new device, all devices end wit
     assert.equal(device.sync.open(note)?.text, 'written under other keys');
 });
 
+test('who is back after contacts have met new keys of his account takes these', async (t) => {
+  const server = await homeserver(t);
+  const [tablet, phone] = await twoDevices(server);
+  await tablet.register(PASSWORD);
+  const account = server.accounts.get(userId);
+  assert.ok(account);
+  account.keyBackup = null;
+  await phone.login(PASSWORD);
+  const own = tablet.account.exportSecret();
+  const state = structuredClone(tablet.serializeState());
+  const again = await server.device();
+  for (const device of [tablet, again]) {
+    device.nowMs = () => Date.now() + 2 * DAY_MS;
+    await device.login(PASSWORD);
+    device.adoptSessionsFrom(structuredClone(state));
+    assert.equal(device.fingerprint, phone.fingerprint);
+    assert.deepEqual(device.formerKeys.at(-1), own);
+    assert.deepEqual(device.unsent, []);
+  }
+});
+
 for (const [name, isDamaged] of [
   ['shows the keys of a newer device', false],
   ['has spoilt the backup', true],

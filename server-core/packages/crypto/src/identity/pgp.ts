@@ -29,20 +29,22 @@ export const fingerprintOf = (armoredPublicKey: string): string =>
   bytesToHex(sha256(utf8(armoredPublicKey)).subarray(0, 16));
 
 /**
- * Of two armored public keys. Every device comes to the same answer; a damaged key counts as the newer one. The first packet
- * begins with its tag, length and version, and then has the time.
+ * When an armored public key was made, in ms; never for a damaged one. The first packet begins with its tag, length and version,
+ * and then has the time.
  */
+export function keyMadeAt(armored: string): number {
+  const start = /\r?\n\r?\n([A-Za-z0-9+/]{16})/.exec(armored)?.[1];
+  if (!start) return Number.POSITIVE_INFINITY;
+  const bytes = b64uToBytes(start);
+  const [tag = 0, length = 0] = bytes;
+  const oldLengthBytes = 1 << (tag & 3);
+  const newLengthBytes = length < 192 ? 1 : 2;
+  return 1000 * new DataView(bytes.buffer).getUint32(2 + (tag & 0x40 ? newLengthBytes : oldLengthBytes));
+}
+
+/** Of two armored public keys. Every device comes to the same answer. */
 export function isOlderKey(one: string, other: string): boolean {
-  const createdAt = (armored: string): number => {
-    const start = /\r?\n\r?\n([A-Za-z0-9+/]{16})/.exec(armored)?.[1];
-    if (!start) return Number.POSITIVE_INFINITY;
-    const bytes = b64uToBytes(start);
-    const [tag = 0, length = 0] = bytes;
-    const oldLengthBytes = 1 << (tag & 3);
-    const newLengthBytes = length < 192 ? 1 : 2;
-    return new DataView(bytes.buffer).getUint32(2 + (tag & 0x40 ? newLengthBytes : oldLengthBytes));
-  };
-  const [at, otherAt] = [createdAt(one), createdAt(other)];
+  const [at, otherAt] = [keyMadeAt(one), keyMadeAt(other)];
   return at === otherAt ? one < other : at < otherAt;
 }
 

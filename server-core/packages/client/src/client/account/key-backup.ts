@@ -1,6 +1,6 @@
 /** The account's identity as one secret object, and the two sealed forms in which the homeserver keeps it. */
-import { AppError } from '@tarvesk/basics';
-import { deriveKeyFromPassword, isOlderKey, openJSON, sealJSON } from '@tarvesk/crypto';
+import { AppError, DAY_MS } from '@tarvesk/basics';
+import { deriveKeyFromPassword, isOlderKey, keyMadeAt, openJSON, sealJSON } from '@tarvesk/crypto';
 import { CLIENT, fieldsOf } from '@tarvesk/wire';
 import { loadPrivateState, pairFromHex, saveKeys } from '../state/codec.ts';
 import type { Client } from '../types/client.ts';
@@ -44,15 +44,21 @@ export const hasAccountKeys = (c: Client): boolean => c.token !== null && !c._ke
 
 /**
  * The one place that decides between the keys of a device (`isHolder`) and others that the user's secret has opened. Where a
- * homeserver has lost or hidden the account, a new device makes keys of its own: the older ones stay, on all devices. What
- * was sealed under the others still opens.
+ * homeserver has lost or hidden the account, a new device makes keys of its own: the older ones come back within a day, on all
+ * devices. Later contacts rely on the new ones. `isStored`: the homeserver holds those that were found, else those of the device.
+ * What was sealed under the others still opens.
  */
-export function meetKeys(c: Client, found: AccountSecret, isHolder: boolean): void {
+export function meetKeys(c: Client, found: AccountSecret, isHolder: boolean, isStored = true): void {
   const own = c.account.exportSecret();
   if (isHolder && own.fingerprint === found.fingerprint) return;
-  const isOlder = !isHolder || isOlderKey(found.pgp.publicKey, own.pgp.publicKey);
-  if (isHolder) c.formerKeys = [...c.formerKeys, isOlder ? own : found].slice(-MAX_FORMER);
-  if (isOlder) c.account.importSecret(found);
+  const [stored, other] = (isStored ? [found, own] : [own, found]).map(({ pgp }) => pgp.publicKey) as [
+    string,
+    string,
+  ];
+  const comesBack = isOlderKey(other, stored) && c.nowMs() - keyMadeAt(stored) < DAY_MS;
+  const isTaken = !isHolder || comesBack !== isStored;
+  if (isHolder) c.formerKeys = [...c.formerKeys, isTaken ? own : found].slice(-MAX_FORMER);
+  if (isTaken) c.account.importSecret(found);
 }
 
 type BackupApi = Pick<Account, 'exportSecret' | 'importSecret' | 'adoptKeys' | 'credentials' | 'openBackup'>;
@@ -81,7 +87,7 @@ export const keyBackup = (c: Client): BackupApi => ({
   adoptKeys({ token, keysMissing, pgp, fingerprint, identityKey, publicBundle, privateState }) {
     if (!c.token || !token || keysMissing) return;
     const before = c.fingerprint;
-    meetKeys(c, { pgp, fingerprint, identityKey, publicBundle, privateState }, hasAccountKeys(c));
+    meetKeys(c, { pgp, fingerprint, identityKey, publicBundle, privateState }, hasAccountKeys(c), false);
     if (c.fingerprint !== before) c.account.renewBackup?.();
   },
 
