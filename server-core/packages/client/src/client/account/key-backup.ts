@@ -51,10 +51,8 @@ export const hasAccountKeys = (c: Client): boolean => c.token !== null && !c._ke
 export function meetKeys(c: Client, found: AccountSecret, isHolder: boolean, isStored = true): void {
   const own = c.account.exportSecret();
   if (isHolder && own.fingerprint === found.fingerprint) return;
-  const [stored, other] = (isStored ? [found, own] : [own, found]).map(({ pgp }) => pgp.publicKey) as [
-    string,
-    string,
-  ];
+  const { publicKey: stored } = (isStored ? found : own).pgp;
+  const { publicKey: other } = (isStored ? own : found).pgp;
   const comesBack = isOlderKey(other, stored) && c.nowMs() - keyMadeAt(stored) < DAY_MS;
   const isTaken = !isHolder || comesBack !== isStored;
   if (isHolder) c.formerKeys = [...c.formerKeys, isTaken ? own : found].slice(-MAX_FORMER);
