@@ -39,6 +39,9 @@ test('after a restore nothing comes back that users have taken back, who was let
   }
 
   await laptop.client.setRoomRole(id, bob.userId, 'admin');
+  await laptop.client.setSectionsOn(id, true);
+  const rule = (...allow: string[]) => ({ minRole: 'owner' as const, allow });
+  const board = String((await laptop.client.secCreate(id, { name: 'board', rule: rule(bob.userId) })).id);
   const unwanted = await laptop.say(bob.userId, 'unwanted');
   await laptop.say(mal.userId, 'erased');
   await laptop.client.setDmRetention(bob.userId, '1d');
@@ -70,6 +73,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.banMember(id, mal.userId);
   await laptop.client.setPrivacy({ ...(await laptop.client.getPrivacy()), blocked: [mal.userId] });
   await laptop.client.setRoomRole(id, bob.userId, 'member');
+  await laptop.client.secUpdate(id, board, { rule: rule() });
   await laptop.client.deleteMessage(unwanted, bob.userId);
   await laptop.client.scheduleText(mal.userId, 'goes with the chat', { at: Date.now() + 3_600_000 });
   await laptop.client.wipeConversation(mal.userId);
@@ -147,7 +151,8 @@ test('after a restore nothing comes back that users have taken back, who was let
   const room = () => bob.client.getRoom(id);
   await eventually(
     room,
-    ({ members = [], admins = [] }) => members.length === 2 && !admins.includes(bob.userId),
+    ({ members = [], admins = [], sections = [] }) =>
+      members.length === 2 && !admins.includes(bob.userId) && sections[0]?.rule?.allow?.length === 0,
   );
   assert.deepEqual((await room()).banned, [mal.userId]);
 

@@ -1,7 +1,16 @@
 /** Making, changing, moving and deleting sections. Who may do so is decided by the operations that call this. */
 
 import { AppError } from '@tarvesk/basics';
-import { SEC_DEPTH, secById, secDepth, secOpen, secSubtree, sectionsOn } from '@tarvesk/client/room-rights';
+import {
+  SEC_DEPTH,
+  SEC_ROLES,
+  secById,
+  secDepth,
+  secOpen,
+  secSubtree,
+  sectionAdmits,
+  sectionsOn,
+} from '@tarvesk/client/room-rights';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import type { Fields } from '@tarvesk/wire';
 import type { RoomRecord } from '../rooms/index.ts';
@@ -101,6 +110,22 @@ export function updateSection(room: RoomRecord, id: unknown, patch: Fields): Sec
   if ('order' in patch && Number.isFinite(Number(patch.order))) section.order = Number(patch.order);
   if ('parentId' in patch) moveSection(room, section, patch.parentId);
   return section;
+}
+
+/** Says a rule again after a restore: who reads there passes both, since another device may have shut out more meanwhile. */
+export function repeatRule(room: RoomRecord, id: unknown, again: unknown): void {
+  const section = existing(room, id, NO_SECTION);
+  const rule = cleanRule(room, again);
+  const { minRole = 'member', allow = [] } = section.rule ?? {};
+  const isAdmitted = sectionAdmits(room, section.id);
+  section.rule = rule;
+  const isAdmittedAgain = sectionAdmits(room, section.id);
+  section.rule = {
+    minRole: SEC_ROLES[Math.max(SEC_ROLES.indexOf(minRole), SEC_ROLES.indexOf(rule.minRole))] ?? rule.minRole,
+    allow: [...new Set([...allow, ...rule.allow])].filter(
+      (user) => isAdmitted(user) && isAdmittedAgain(user),
+    ),
+  };
 }
 
 /** Who is out of the room reads and owns none of its sections. An empty list of owners would let everybody write. */

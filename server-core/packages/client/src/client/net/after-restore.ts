@@ -12,6 +12,7 @@ const REPEATED: ReadonlySet<string> = new Set([
   `${CLIENT}messages/delete`,
 ]);
 const ROLE = `${CLIENT}rooms/role`;
+const SECTION = `${CLIENT}rooms/sec`;
 const PERIOD = `${CLIENT}conversation/retention`;
 /** Of every saved state. A scheduled text takes some 2000. */
 const MAX_CHARS = 64 * 1024;
@@ -19,15 +20,29 @@ const MAX_CHARS = 64 * 1024;
 /** `at`: by the homeserver's clock. */
 export type Said = Pick<UnsentRequest, 'path' | 'body'> & { readonly at: number };
 
+/** Who has which rights in a room of the restored homeserver. */
+function rightsIn(c: Client, path: string, { roomId, userId, role, op, id, rule }: Fields): Fields | null {
+  if (homeOf(textOr(roomId, '')) !== homeOf(c.userId)) return null;
+  if (path === ROLE) return { roomId, userId, role };
+  return path === SECTION && op === 'sec-update' && rule ? { roomId, op, id, rule } : null;
+}
+
+/** Of several words on the same thing the last one counts. */
+function subjectOf({ path, body }: Pick<Said, 'path' | 'body'>): string {
+  const { roomId, userId, id, msgId } = fieldsOf(body);
+  return JSON.stringify([path, roomId, userId, id, msgId]);
+}
+
 export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
   return {
-    noteDone(path, body) {
-      // The homes of other rooms were not restored.
-      const isRole = path === ROLE && homeOf(textOr(fieldsOf(body).roomId, '')) === homeOf(c.userId);
-      if (!isRole && !REPEATED.has(path)) return;
+    noteDone(path, sent) {
+      const rights = rightsIn(c, path, fieldsOf(sent));
+      if (!rights && !REPEATED.has(path)) return;
+      const body = rights ?? sent;
       // A text with a large picture would push out all others.
       if (JSON.stringify(body).length > MAX_CHARS / 4) return;
-      c.said = [...c.said, { path, body, at: c.net.serverNow() }];
+      const said = { path, body, at: c.net.serverNow() };
+      c.said = [...c.said.filter((earlier) => subjectOf(earlier) !== subjectOf(said)), said];
       while (JSON.stringify(c.said).length > MAX_CHARS) c.said = c.said.slice(1);
       c.delivery.track({});
     },

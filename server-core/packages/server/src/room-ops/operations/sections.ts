@@ -6,6 +6,7 @@ import {
   createSection,
   deleteSection,
   isSecOwner,
+  repeatRule,
   secById,
   secKeyRoom,
   secList,
@@ -63,7 +64,9 @@ export const sectionOps: RoomOps = (needs) => {
     'sec-update': content((context) => {
       if (!mayUpdate(context)) return NOT_ALLOWED;
       const { room, params } = context;
-      fromModel(400, () => updateSection(room, params.id, params));
+      fromModel(400, () =>
+        params.madeAt ? repeatRule(room, params.id, params.rule) : updateSection(room, params.id, params),
+      );
       return saved(context);
     }),
 
