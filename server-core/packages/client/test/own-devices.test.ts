@@ -282,7 +282,7 @@ test('what all own devices hear they note under one id, of which the homeserver 
 });
 
 test('a chat on the screen of another device is known until it is left', async (t: TestContext) => {
-  t.mock.timers.enable({ apis: ['Date'], now: 1_000_000 });
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   const signals: Fields[] = [];
   office.intercept = (path, body) => {
     if (path !== 'self/signal') return undefined;

@@ -254,6 +254,17 @@ test('only a clock that is minutes off is corrected, by more than an hour when t
     for (const _ of [1, 2]) await client._get('/behind');
     assert.equal(client.clockSkewMs() < 0, heardAt === 0, 'only who has heard of a later time knows better');
   }
+  // An empty battery has set the clock back, or what was heard is wrong: the first answer tells.
+  for (const [path, isReset] of [
+    ['/a-year-ahead', true],
+    ['/fine', false],
+  ] as const) {
+    const started = newClient();
+    started.heardAt = Date.now() + 30_000_000_000;
+    assert.equal(started.nowMs(), started.heardAt + 1);
+    await started._get(path);
+    assert.equal(started.nowMs() > started.heardAt, isReset);
+  }
 });
 
 test('requests count as traffic with their headers', async () => {

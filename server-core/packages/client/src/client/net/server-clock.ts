@@ -27,8 +27,9 @@ export function serverClock(c: Client) {
 
     nowMs() {
       const time = now();
-      // Clocks of friends differ by seconds: who answers at once must not stand above the question.
-      const isBehind = time <= c.heardAt && c.heardAt <= time + CLOCKS_MS;
+      // Clocks of friends differ by seconds, and an empty battery sets one's own back by years: who answers must not stand above
+      // the question. Only the homeserver can tell that it was heard at a wrong time.
+      const isBehind = time <= c.heardAt && !(c.heardAt > Date.now() + last + CLOCKS_MS);
       return isBehind ? c.heardAt + 1 : time;
     },
 
@@ -43,6 +44,8 @@ export function serverClock(c: Client) {
 
       noteDate(response) {
         const sample = Date.parse(response.headers.get('date') ?? '') - Date.now();
+        // Where it can't be read, the device's own clock has to do.
+        if (Number.isNaN(sample) && Number.isNaN(last)) last = c.skewMs ?? 0;
         if (Number.isNaN(sample)) return;
         const isAgreed = Math.abs(sample - last) < AGREE_MS;
         last = sample;
