@@ -140,7 +140,7 @@ async function withHeir(t: TestContext, settings: { mode?: 'memorial' } = {}) {
     await owner.client.disconnectRealtime();
     // What the client still asks by itself would be a sign of life.
     owner.client.baseUrl = 'http://127.0.0.1:9';
-    await until('end of the link', () => server.wss.clients.size === 1);
+    await until('end of the link', () => server.sockets.size === 1);
     await later(91);
     for (const { client } of [heir, witness]) await client.legacyRespond(owner.userId, 'confirm');
     await beforeEnd?.();

@@ -23,8 +23,9 @@ function maxDescriptors(): number {
   }
 }
 
-const placesFor = (share: number, bytes: number): HeldBytes =>
-  createHeldBytes(Math.min(maxDescriptors() * share, (totalmem() * SHARE_OF_MEMORY) / bytes));
+const placesFor = (most: number): HeldBytes<Socket> => createHeldBytes(most, (socket) => socket.destroy());
+const roomFor = (share: number, bytes: number): number =>
+  Math.min(maxDescriptors() * share, (totalmem() * SHARE_OF_MEMORY) / bytes);
 
 /** How a connection of a stranger is told who uses it. */
 const strangers = new WeakMap<object, (user?: Owner) => void>();
@@ -35,21 +36,21 @@ export function vouchFor(socket: object, user: Owner): void {
 }
 
 /** Descriptors and memory are the process's, whatever ports it opens. */
-const ofStrangers = placesFor(FOR_STRANGERS, STRANGER_BYTES);
-const ofKnown = placesFor(FOR_KNOWN, KNOWN_BYTES);
+const ofStrangers = placesFor(roomFor(FOR_STRANGERS, STRANGER_BYTES));
+const ofKnown = placesFor(roomFor(FOR_KNOWN, KNOWN_BYTES));
 
+/** Those of one port. */
 export function createConnections(maxStrangers?: number, maxKnown?: number) {
   const open = new Map<Socket, HeldPart>();
   /** Of strangers, what TLS hides: the two sides of it share nothing but their addresses. */
   const byName = new Map<string, Socket>();
-  const forStrangers = maxStrangers === undefined ? ofStrangers : createHeldBytes(maxStrangers);
-  const forKnown = maxKnown === undefined ? ofKnown : createHeldBytes(maxKnown);
-  const nameOf = ({ remoteAddress, remotePort, localPort }: Socket) =>
-    `${remoteAddress} ${remotePort} ${localPort}`;
+  const forStrangers = maxStrangers === undefined ? ofStrangers : placesFor(maxStrangers);
+  const forKnown = maxKnown === undefined ? ofKnown : placesFor(maxKnown);
+  const nameOf = ({ remoteAddress, remotePort }: Socket) => `${remoteAddress} ${remotePort}`;
 
-  function count(socket: Socket, places: HeldBytes, owner: Owner): void {
+  function count(socket: Socket, places: HeldBytes<Socket>, owner: Owner): void {
     open.get(socket)?.end();
-    const place = places.hold(owner, () => socket.destroy());
+    const place = places.hold(owner, socket);
     open.set(socket, place);
     place.set(1);
   }

@@ -10,56 +10,83 @@ export interface HeldPart {
   end(): void;
 }
 
-export interface HeldBytes {
-  /** `drop` ends whatever holds the bytes. */
-  hold(owner: Owner, drop: () => void): HeldPart;
+export interface HeldBytes<Thing> {
+  hold(owner: Owner, thing: Thing): HeldPart;
 }
 
-interface Part {
-  readonly drop: () => void;
-  weight: number;
-}
+/** `drop` ends what has to give way. */
+export const createHeldBytes = <Thing>(room: number, drop: (thing: Thing) => void): HeldBytes<Thing> =>
+  new Parts(room, drop);
 
-export function createHeldBytes(room: number): HeldBytes {
-  const owners = new OwnerTree();
-  const partsOf = new Map<string, Set<Part>>();
+/** One object for each: every open connection has one. */
+class Part<Thing> implements HeldPart {
+  weight = 0;
+  readonly owner: Owner;
+  readonly thing: Thing;
+  /** None once it has ended. */
+  among: Parts<Thing> | undefined;
 
-  function makeRoom(): void {
-    while (owners.weight > room) {
-      const owner = owners.heaviest();
-      const parts = partsOf.get(owner.join(' ')) ?? new Set<Part>();
-      // Finds one of thousands of equals at once, and spares whoever holds little beside others at the same address.
-      const average = owners.weightOf(owner) / parts.size;
-      const heavy = parts.values().find(({ weight }) => weight >= average);
-      if (!heavy) return;
-      remove(owner, heavy);
-      heavy.drop();
-    }
+  constructor(among: Parts<Thing>, owner: Owner, thing: Thing) {
+    this.among = among;
+    this.owner = owner;
+    this.thing = thing;
   }
 
-  function remove(owner: Owner, part: Part): void {
+  set(weight: number): void {
+    this.among?.weigh(this, weight);
+  }
+
+  end(): void {
+    this.among?.remove(this);
+  }
+}
+
+class Parts<Thing> implements HeldBytes<Thing> {
+  readonly #room: number;
+  readonly #drop: (thing: Thing) => void;
+  readonly #owners = new OwnerTree();
+  /** The oldest first. Most owners have one, and an array of one takes a third of a set. */
+  readonly #of = new Map<string, Part<Thing>[]>();
+
+  constructor(room: number, drop: (thing: Thing) => void) {
+    this.#room = room;
+    this.#drop = drop;
+  }
+
+  hold(owner: Owner, thing: Thing): HeldPart {
+    const part = new Part(this, owner, thing);
     const name = owner.join(' ');
-    const parts = partsOf.get(name);
-    if (!parts?.delete(part)) return;
-    if (parts.size === 0) partsOf.delete(name);
-    owners.add(owner, -part.weight);
+    const others = this.#of.get(name);
+    if (others) others.push(part);
+    else this.#of.set(name, [part]);
+    return part;
   }
 
-  return {
-    hold(owner, drop) {
-      const name = owner.join(' ');
-      const part: Part = { drop, weight: 0 };
-      const parts = partsOf.get(name) ?? new Set();
-      partsOf.set(name, parts.add(part));
-      return {
-        set(weight) {
-          if (weight === part.weight || !partsOf.get(name)?.has(part)) return;
-          owners.add(owner, weight - part.weight);
-          part.weight = weight;
-          makeRoom();
-        },
-        end: () => remove(owner, part),
-      };
-    },
-  };
+  weigh(part: Part<Thing>, weight: number): void {
+    if (weight === part.weight) return;
+    this.#owners.add(part.owner, weight - part.weight);
+    part.weight = weight;
+    while (this.#owners.weight > this.#room && this.#dropHeaviest());
+  }
+
+  remove(part: Part<Thing>): void {
+    const name = part.owner.join(' ');
+    const parts = this.#of.get(name) ?? [];
+    part.among = undefined;
+    parts.splice(parts.indexOf(part), 1);
+    if (parts.length === 0) this.#of.delete(name);
+    this.#owners.add(part.owner, -part.weight);
+  }
+
+  #dropHeaviest(): boolean {
+    const owner = this.#owners.heaviest();
+    const parts = this.#of.get(owner.join(' ')) ?? [];
+    // Finds one of thousands of equals at once, and spares whoever holds little beside others at the same address.
+    const average = this.#owners.weightOf(owner) / parts.length;
+    const heavy = parts.find(({ weight }) => weight >= average);
+    if (!heavy) return false;
+    this.remove(heavy);
+    this.#drop(heavy.thing);
+    return true;
+  }
 }

@@ -4,9 +4,9 @@ import { createHeldBytes, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 
 test('nobody loses anything while there is room; then whoever holds most loses the heaviest part', () => {
-  const held = createHeldBytes(15);
   const dropped: string[] = [];
-  const part = (owner: Owner, name: string) => held.hold(owner, () => dropped.push(name));
+  const held = createHeldBytes<string>(15, (name) => dropped.push(name));
+  const part = (owner: Owner, name: string) => held.hold(owner, name);
   const [small, large, other] = [part(['a'], 'small'), part(['a'], 'large'), part(['b'], 'other')];
   small.set(4);
   large.set(6);
@@ -22,10 +22,9 @@ test('nobody loses anything while there is room; then whoever holds most loses t
 });
 
 test('a customer who uses a network for each part is one owner', () => {
-  const held = createHeldBytes(100);
   const dropped: string[] = [];
-  held.hold(networkOf('2001:db8:a::1'), () => dropped.push('honest')).set(30);
-  for (let i = 0; i < 300; i++)
-    held.hold(networkOf(`2001:db8:b:${i.toString(16)}::1`), () => dropped.push('flood')).set(1);
+  const held = createHeldBytes<string>(100, (name) => dropped.push(name));
+  held.hold(networkOf('2001:db8:a::1'), 'honest').set(30);
+  for (let i = 0; i < 300; i++) held.hold(networkOf(`2001:db8:b:${i.toString(16)}::1`), 'flood').set(1);
   assert.deepEqual(new Set(dropped), new Set(['flood']));
 });

@@ -57,7 +57,7 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
 }: CallTableOptions) {
   const calls = new Map<string, Set<Leg>>();
   const joined = new Map<Leg, Seat<Frame>>();
-  const unsent = createHeldBytes(HELD);
+  const unsent = createHeldBytes<Leg>(HELD, (leg) => leg.drop());
 
   function leave(leg: Leg): void {
     const seat = joined.get(leg);
@@ -108,7 +108,7 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
       if (legs && legs.size >= maxLegs && !makeRoom(legs)) return false;
       joined.set(leg, {
         callId,
-        unsent: unsent.hold([callId], () => leg.drop()),
+        unsent: unsent.hold([callId], leg),
         heardAt: now(),
         heard: 0,
         waiting: [],

@@ -42,8 +42,8 @@ export async function createUdpRelay({
   maxPairs = MAX_PAIRS,
 }: UdpRelayOptions = {}) {
   const pairs = new Map<string, Pair>();
-  const halfOpen = createHeldBytes(maxPairs);
-  const calls = createHeldBytes(maxPairs);
+  const halfOpen = createHeldBytes(maxPairs, forget);
+  const calls = createHeldBytes(maxPairs, forget);
 
   function forget(id: string): void {
     pairs.get(id)?.place.end();
@@ -53,8 +53,8 @@ export async function createUdpRelay({
   const isSilent = (id: string, forMs: number): boolean => now() - (pairs.get(id)?.at ?? 0) > forMs;
 
   /** Whoever names most connections loses the oldest, and calls only for other calls. */
-  function placeAmong(places: HeldBytes, id: string, { address }: UdpAddress): HeldPart {
-    const place = places.hold(networkOf(address), () => forget(id));
+  function placeAmong(places: HeldBytes<string>, id: string, { address }: UdpAddress): HeldPart {
+    const place = places.hold(networkOf(address), id);
     place.set(1);
     return place;
   }

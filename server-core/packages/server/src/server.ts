@@ -83,7 +83,7 @@ export async function createServer(overrides: Overrides = {}) {
     get rendezvous() {
       return home.calls.own.rendezvous;
     },
-    wss: home.hub.wss,
+    sockets: home.hub.sockets,
     condition: home.condition,
     coldTier: home.coldTier,
     backups: home.backups,

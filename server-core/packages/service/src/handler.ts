@@ -76,8 +76,8 @@ export function createHandler<Request extends ServiceRequest, Access>({
   heldByStrangers = held,
   log,
 }: HandlerOptions<Request, Access>): Handler {
-  const inFlight = createHeldBytes(held);
-  const fromStrangers = createHeldBytes(heldByStrangers);
+  const inFlight = createHeldBytes(held, endAnswer);
+  const fromStrangers = createHeldBytes(heldByStrangers, endAnswer);
   const heavyBodies = createHeavyBodies();
   const routesAt = indexRoutes(routes);
 
@@ -168,6 +168,8 @@ export function createHandler<Request extends ServiceRequest, Access>({
 
   return Object.assign(serve, { take });
 }
+
+const endAnswer = (res: ServerResponse) => res.destroy();
 
 function write(res: ServerResponse, answer: object, always: Reply['headers']): void {
   const { status, body, headers: own } = answer instanceof Reply ? answer : new Reply(200, answer);

@@ -18,9 +18,9 @@ export interface Arrival {
   readonly req: IncomingMessage;
   readonly res: ServerResponse;
   readonly clientIp: (request: IncomingMessage) => string;
-  readonly inFlight: HeldBytes;
+  readonly inFlight: HeldBytes<ServerResponse>;
   /** The same for callers who have not proved who they are. */
-  readonly fromStrangers: HeldBytes;
+  readonly fromStrangers: HeldBytes<ServerResponse>;
   readonly heavyBodies: HeavyBodies;
 }
 
@@ -137,8 +137,8 @@ export class ServiceRequest {
       if (bytes === 0) return;
       const { inFlight, fromStrangers } = this.#arrival;
       this.#isHeldAsKnown = isKnown;
-      const held = (isKnown ? inFlight : fromStrangers).hold(this.owner(), () => this.res.destroy());
-      this.res.once('close', held.end);
+      const held = (isKnown ? inFlight : fromStrangers).hold(this.owner(), this.res);
+      this.res.once('close', () => held.end());
       this.#held = held;
     }
     this.#held.set(bytes);

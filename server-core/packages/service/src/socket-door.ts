@@ -8,7 +8,7 @@ import type { Duplex } from 'node:stream';
 import { createHeldBytes, type HeldPart, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { vouchFor } from '@tarvesk/basics/connections';
-import { type Server, type WebSocket, WebSocketServer } from 'ws';
+import { type WebSocket, WebSocketServer } from 'ws';
 import { createClientIp } from './client-ip.ts';
 import type { UpgradeHandler } from './part.ts';
 import { turnOf } from './shared-loop.ts';
@@ -53,7 +53,8 @@ export interface Guest {
 }
 
 export interface SocketDoor<Socket extends typeof WebSocket> {
-  readonly wss: Server<Socket>;
+  /** The open ones. */
+  readonly sockets: ReadonlySet<InstanceType<Socket>>;
   readonly handleUpgrade: GuardedUpgrade;
   /** False when nothing has come since the last call. Otherwise it asks for a sign of life, for the next one. */
   probe(socket: InstanceType<Socket>): boolean;
@@ -64,7 +65,7 @@ export interface SocketDoor<Socket extends typeof WebSocket> {
 class Place implements Guest {
   readonly socket: WebSocket;
   readonly link: Duplex;
-  readonly network: Owner;
+  readonly address: string;
   isAdmitted = false;
   /** What he may leave unfinished. */
   maxBytes = MAX_BEFORE_ADMITTED;
@@ -76,15 +77,15 @@ class Place implements Guest {
   isAlive = true;
   held: HeldPart | undefined;
 
-  constructor(socket: WebSocket, link: Duplex, network: Owner) {
+  constructor(socket: WebSocket, link: Duplex, address: string) {
     this.socket = socket;
     this.link = link;
-    this.network = network;
+    this.address = address;
   }
 
   admit({
     maxBytes = Number.POSITIVE_INFINITY,
-    user = this.network,
+    user = networkOf(this.address),
   }: Parameters<Guest['admit']>[0] = {}): void {
     this.maxBytes = maxBytes;
     if (this.isAdmitted) return;
@@ -109,16 +110,23 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
   clientIp = createClientIp([]),
   serve,
 }: SocketDoorOptions<Socket>): SocketDoor<Socket> {
-  const held = createHeldBytes(most);
+  const held = createHeldBytes<Place>(most, ({ socket }) => socket.terminate());
   /** By socket, and by what carries it. */
   const places = new WeakMap<object, Place>();
+  const sockets = new Set<InstanceType<Socket>>();
   const wss = new WebSocketServer({
     noServer: true,
+    // It would make a listener for each.
+    clientTracking: false,
     WebSocket: SocketClass,
     maxPayload: maxMessageBytes,
     perMessageDeflate: false,
     allowSynchronousEvents: takesAllAtOnce,
   });
+
+  function forget(this: InstanceType<Socket>): void {
+    sockets.delete(this);
+  }
 
   function noteWhole(this: WebSocket): void {
     const place = places.get(this);
@@ -145,23 +153,26 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
     }
     if (!place.held) {
       if (place.unfinished < NOTABLE_BYTES) return;
-      place.held = held.hold(place.network, () => place.socket.terminate());
-      place.socket.once('close', place.held.end);
+      place.held = held.hold(networkOf(place.address), place);
+      place.socket.once('close', () => place.held?.end());
     }
     place.held.set(place.unfinished);
   }
 
   const handleUpgrade: UpgradeHandler = async (request, link, head) => {
-    const network = networkOf(clientIp(request));
+    const address = clientIp(request);
     link.on('error', ignoreError);
     // Whoever connects may be sent megabytes at once.
-    await turnOf(network);
+    await turnOf(networkOf(address));
+    link.off('error', ignoreError);
     wss.handleUpgrade(request, link, head, (socket) => {
-      const place = new Place(socket, link, network);
+      const place = new Place(socket, link, address);
       places.set(socket, place).set(link, place);
+      sockets.add(socket);
       const events: EventEmitter = socket;
       events
         .on('error', ignoreError)
+        .on('close', forget)
         .on('message', noteWhole)
         .on('ping', noteControl)
         .on('pong', noteControl);
@@ -174,7 +185,7 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
   };
 
   return {
-    wss,
+    sockets,
     handleUpgrade: Object.assign(handleUpgrade, { [GUARDED]: true } as const),
     probe(socket) {
       const place = places.get(socket);
@@ -185,7 +196,7 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
     },
     close() {
       wss.close();
-      for (const socket of wss.clients) socket.terminate();
+      for (const socket of sockets) socket.terminate();
     },
   };
 }

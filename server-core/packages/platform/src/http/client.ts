@@ -71,7 +71,7 @@ export function createHttpClient({
   allowPrivate: privateByDefault = false,
   held = HELD,
 }: HttpClientOptions = {}): HttpClient {
-  const replies = createHeldBytes(held);
+  const replies = createHeldBytes<IncomingMessage>(held, (response) => response.destroy(replyTooLarge()));
   // Separate pools: a connection made by a request that may reach private addresses must not serve another.
   const guarded = agents(lookup, false);
   const unguarded = agents(lookup, true);
@@ -95,8 +95,7 @@ export function createHttpClient({
     options.sink?.on('error', (error) => deadline.abort(asAppError(error)));
     try {
       const response = await answerTo(options, deadline.signal);
-      const hold = () =>
-        replies.hold(senderOf(webUrl(options.url).host), () => response.destroy(replyTooLarge()));
+      const hold = () => replies.hold(senderOf(webUrl(options.url).host), response);
       return await readReply(response, options, deadline.signal, hold);
     } catch (error) {
       throw deadline.signal.aborted ? deadline.signal.reason : asAppError(error);

@@ -66,7 +66,7 @@ export function createRelayHub({ relayTicketOk, clientIp, joinWithinMs, now }: R
     handleUpgrade: door.handleUpgrade,
     /** Drops the legs that have been silent since the last call. */
     heartbeat() {
-      for (const leg of door.wss.clients) if (!door.probe(leg)) leg.terminate();
+      for (const leg of door.sockets) if (!door.probe(leg)) leg.terminate();
     },
     /** Whether a call is being relayed. */
     busy: (): boolean => table.calls.size > 0,

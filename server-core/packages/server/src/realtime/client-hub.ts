@@ -39,8 +39,8 @@ interface ClientHubOptions {
 export function createClientHub(options: ClientHubOptions) {
   const { store, live, presence, wakePush, clientIp, now } = options;
   const sendPending = createConnectPush({ store, now });
-  const waiting = createHeldBytes(WAITING_BYTES);
-  const { wss, handleUpgrade, probe, close } = createSocketDoor({
+  const waiting = createHeldBytes<ClientSocket>(WAITING_BYTES, (socket) => socket.terminate());
+  const { sockets, handleUpgrade, probe, close } = createSocketDoor({
     WebSocket: ClientSocket,
     maxMessageBytes: MAX_MESSAGE_BYTES,
     clientIp,
@@ -158,19 +158,19 @@ export function createClientHub(options: ClientHubOptions) {
   }
 
   function* beats(): Generator<number> {
-    for (const socket of wss.clients) {
+    for (const socket of sockets) {
       beat(socket);
       yield 1;
     }
   }
 
   return {
-    wss,
+    sockets,
     handleUpgrade,
     /** Drops the sockets that have been silent since the last call, and those whose login has ended. */
     heartbeat: (): Promise<void> => runPaced(beats()),
     close(): void {
-      for (const socket of wss.clients) leave(socket);
+      for (const socket of sockets) leave(socket);
       close();
     },
   };

@@ -36,7 +36,7 @@ export class ClientSocket extends WebSocket {
   /** What waits for this socket, counted with all others of its user. */
   _held: HeldPart | null = null;
   /** Where that is counted, from the moment it is worth it. */
-  _waiting: HeldBytes | null = null;
+  _waiting: HeldBytes<ClientSocket> | null = null;
   /** What carries the frames. */
   _link: Duplex | null = null;
 }
@@ -62,7 +62,7 @@ export function sendText(socket: ClientSocket, text: string | Buffer): boolean {
     socket.send(text, AS_TEXT);
     return true;
   }
-  socket._held ??= socket._waiting.hold([socket._userId], () => socket.terminate());
+  socket._held ??= socket._waiting.hold([socket._userId], socket);
   const { _held: held } = socket;
   const count = () => held.set(socket.bufferedAmount);
   socket.send(text, AS_TEXT, count);

@@ -55,7 +55,7 @@ export async function writeWhole(file: FileHandle, bytes: Uint8Array, position: 
 
 export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const uploads = new Map<string, Upload>();
-  const places = createHeldBytes(MAX_UPLOADS);
+  const places = createHeldBytes(MAX_UPLOADS, drop);
   const finished = new FinishedUploads(core);
   /** Parts that are becoming files: one more byte written to them would stand in the file. */
   const finishing = new Set<string>();
@@ -65,7 +65,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const sizeOf = (file: string): number => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
 
   function addUpload(file: string, payer: Payer): Upload {
-    const place = places.hold(payer.owner, () => drop(file));
+    const place = places.hold(payer.owner, file);
     const upload: Upload = { file, payer, place, written: new WrittenSpans(), lastAppend: Promise.resolve() };
     uploads.set(file, upload);
     place.set(1);

@@ -44,7 +44,7 @@ export function createStealthListener({
 }: ListenerOptions) {
   const pem = (part: string | Uint8Array) => (typeof part === 'string' ? part : Buffer.from(part));
   const connections = createConnections(maxStrangers);
-  const frames = createHeldBytes(held);
+  const frames = createHeldBytes<TLSSocket>(held, (socket) => socket.destroy());
   const server = createServer(
     {
       key: pem(key),
@@ -61,7 +61,7 @@ export function createStealthListener({
       const deadline = setTimeout(() => socket.destroy(), admitWithinMs);
       deadline.unref();
       const network = networkOf(socket.remoteAddress ?? '');
-      const frame = frames.hold(network, () => socket.destroy());
+      const frame = frames.hold(network, socket);
       const admit = () => {
         isAdmitted = true;
         clearTimeout(deadline);
