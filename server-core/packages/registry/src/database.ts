@@ -22,8 +22,8 @@ export const searchable = (text: string): string => text.toLowerCase().replaceAl
 
 /** More members than this count as this many, so that an invented number doesn't lead every search for ever. */
 export const MAX_MEMBERS = 10_000_000;
-/** More groups than were ever listed. */
-const ROWS = 2 ** 24;
+/** More listings than there can be in a hundred years: rows are numbered on, also by who lists and withdraws without end. */
+const ROWS = 2 ** 39;
 
 /** A group's number in the index of triples: the largest groups come first, and the rest of the number is its row. */
 const placeOf = (group: string): string =>

@@ -97,6 +97,15 @@ test('a group is found by any part of its texts, the largest first', async (t) =
   assert.deepEqual((await call('/')).body, { service: 'tarvesk-group-registry', groups: 5, domains: 1 });
 });
 
+test('groups are found however many were listed before', async (t) => {
+  const { registry, publish, find } = await openRegistry(t);
+  const server = newServer();
+  await publish(server.record({ name: 'last' }));
+  registry.db.prepare('UPDATE groups SET rowid = ?').run(2 ** 24);
+  await publish(server.record({ roomId: '!2:a.org', name: 'next' }));
+  assert.deepEqual(await find('next'), ['next']);
+});
+
 test('records that are not in order are refused, each with its reason', async (t) => {
   const { publish, unpublish, clock } = await openRegistry(t);
   const server = newServer();
