@@ -97,11 +97,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
     }
     if (!route) return refuse(404, 'Неизвестный маршрут');
     if (route.path.endsWith('*')) request.rest = request.path.slice(route.path.length - 1);
-    if (READING.has(method)) {
-      await request.turn();
-      // Whoever leaves and asks again would otherwise fill his line with answers for nobody.
-      if (request.res.closed) throw new AppError('Запрос оборван', { status: 400 });
-    }
+    if (READING.has(method)) await request.firstTurn();
     return route.handle(request);
   }
 

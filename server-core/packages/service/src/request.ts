@@ -73,6 +73,12 @@ export class ServiceRequest {
   /** Resolves when the event loop has time for the caller: to be asked before each piece of a long answer. */
   readonly turn = (): Promise<void> => turnOf(this.owner());
 
+  /** The same before anything is done. Whoever leaves and asks again would otherwise fill his line with answers for nobody. */
+  readonly firstTurn = async (): Promise<void> => {
+    await this.turn();
+    if (this.res.closed) throw new AppError('Запрос оборван', { status: 400 });
+  };
+
   /** Called after a body has arrived, which may take minutes: throws when the caller may no longer call. */
   protected assertInTime(): void {}
 
@@ -93,7 +99,7 @@ export class ServiceRequest {
     try {
       // Packets come one after the other, and all from one place.
       if (!isHeavy || this.isKnown || roadOf(this.req) !== null) {
-        if (hasTurn) await this.turn();
+        if (hasTurn) await this.firstTurn();
         return isEmpty ? {} : parse();
       }
       const { value, proved } = await this.#arrival.heavyBodies.read(this.address, (most) =>

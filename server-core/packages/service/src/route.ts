@@ -11,7 +11,10 @@ export interface Route<Request, Access = 'open'> {
   readonly handle: (request: Request) => Answer | Promise<Answer>;
   /** Routes of one group prove the caller before the method is looked at. */
   readonly group?: boolean;
-  /** A write that takes no turn of the event loop while its body is short: those of one turn share a transaction. */
+  /**
+   * Takes no turn of the event loop while its body is short: it costs less than the turn would. What then turns out long
+   * asks for its `firstTurn`.
+   */
   readonly isShort?: boolean;
   /** Pages of all websites may ask as they like: nothing is told or done here for the sake of an address. */
   readonly anyPage?: boolean;

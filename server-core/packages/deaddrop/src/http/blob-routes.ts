@@ -15,6 +15,8 @@ export interface BlobRouteNeeds {
 const SMALL_BODY = 64 * 1024;
 /** For some 3,900 ids. */
 const LIST_BODY = 256 * 1024;
+/** So many packets are listed in less time than a request takes by itself. */
+const FEW = 100;
 /** Until here a packet over the store's limit is told so. */
 const MORE_THAN_A_BLOB = 4096;
 
@@ -40,13 +42,17 @@ export function blobRoutes({ store, powBits }: BlobRouteNeeds): NodeRoute[] {
     return resultReply(result);
   }
 
+  async function poll({ body, firstTurn }: ServiceRequest): Promise<object> {
+    const fields = await body(SMALL_BODY);
+    if (!fields.mailbox) return resultReply(refused('no-mailbox'));
+    const mailbox = String(fields.mailbox);
+    if (store.countIn(mailbox) > FEW) await firstTurn();
+    return { ok: true, items: store.poll(mailbox, Number(fields.since) || 0) };
+  }
+
   return [
     open('PUT', '/dd/put', put),
-    open('POST', '/dd/poll', async ({ body }) => {
-      const { mailbox, since } = await body(SMALL_BODY);
-      if (!mailbox) return resultReply(refused('no-mailbox'));
-      return { ok: true, items: store.poll(String(mailbox), Number(since) || 0) };
-    }),
+    { ...open('POST', '/dd/poll', poll), isShort: true },
     open('GET', '/dd/get/*', async ({ rest }) => {
       const blob = await store.get(rest);
       return blob ? new Reply(200, blob, BYTES) : new Reply(404, { ok: false, reason: 'not-found' });

@@ -184,6 +184,10 @@ export class Store {
     return true;
   }
 
+  countIn(mailbox: string): number {
+    return this.#mailboxes.in(mailbox).blobs.size;
+  }
+
   /** A mailbox that never existed looks like an empty one. */
   poll(mailbox: string, since = 0): { msgId: string; size: number; at: number }[] {
     const items = [];
