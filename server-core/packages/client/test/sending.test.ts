@@ -118,7 +118,11 @@ test('a group text reaches a friend who has begun anew, and one from before hold
   const anna = await office.device(ANNA);
   const before = await office.device(BORIS);
   const room = { id: '!r:x.org', type: 'group', owner: ANNA, members: [BORIS] };
-  anna.getRoom = async () => room;
+  let tries = 0;
+  anna.getRoom = async () => {
+    tries++;
+    return room;
+  };
   const sent: unknown[] = [];
   anna.rooms.post = async (_path, { envelopes }) => {
     sent.push(...listOf(envelopes).map((envelope) => fieldsOf(envelope).msgId));
@@ -141,6 +145,12 @@ test('a group text reaches a friend who has begun anew, and one from before hold
   await late('missed', Date.now());
   assert.equal(await anna.rooms.sendOwed(), 1);
   assert.deepEqual(sent, ['missed']);
+
+  anna.devices.compare(BORIS, 'another root');
+  for (const msgId of ['one', 'two']) await late(msgId, Date.now());
+  tries = 0;
+  assert.equal(await anna.rooms.sendOwed(), 3);
+  assert.equal(tries, 1, 'whom nothing can be sealed for costs one try');
 });
 
 test('the handshake travels until the device has answered', async () => {

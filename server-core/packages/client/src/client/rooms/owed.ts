@@ -95,7 +95,7 @@ export function owedMessages(c: Client): OwedMessages {
           if (!c.owed.some((owed) => isSame(owed, message))) return;
           if (await deliver(message, userId)) settle(message, userId);
           // One that he may not have holds up none of the later ones.
-          else if (c.devices.learnt(userId).devices?.isUnknown) silent.add(userId);
+          else if (await mayHave(c, userId, message.inner)) silent.add(userId);
         });
       }
       return c.owed.reduce((left, { to }) => left + to.length, 0);
