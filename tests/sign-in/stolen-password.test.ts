@@ -172,12 +172,14 @@ test('whoever comes back to an account that is being deleted hears of it', async
 });
 
 test('who always signs out gets a new password by a phrase that he has made the day before', async (t) => {
-  const { clock, server, device, signIn } = await startWorld(t);
-  const shared = await signIn('library');
+  const { clock, server, device, signIn, phone } = await startWorld(t);
+  const [shared, tablet] = [await signIn('library'), await signIn('tablet')];
+  for (const client of [shared, tablet]) await client.publishDevice();
   const words = await shared.enableSeedRecovery(PASSWORD);
   const told = server.store.drainQueues(ANN).account.at(-1);
   assert.equal(told?.formerUntil, Number(told?.at) + 7 * DAY, 'the old one');
   await shared.revokeDevice();
+  await phone.revokeDevice('tablet');
   clock.ahead += DAY;
   await (await device('library')).recoverBySeed(words, 'a new password');
 });

@@ -75,11 +75,10 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     revoke(userId: string, token: string, deviceId: unknown): boolean {
       if (typeof deviceId !== 'string' || !deviceId) throw new AppError('Нужен deviceId', { status: 400 });
       assertMayEnd(userId, token, deviceId);
-      const isOwn = store.getToken(token)?.deviceId === deviceId;
-      const revoked = end(userId, token, deviceId);
       // Who signs himself out stands by what he has done.
-      if (!isOwn) undoEnded(needs, userId);
-      return revoked;
+      if (store.getToken(token)?.deviceId !== deviceId)
+        undoEnded(needs, userId, (by) => store.hasLogin(userId, deviceId, by));
+      return end(userId, token, deviceId);
     },
 
     /** Also those without a device, which no list shows. */

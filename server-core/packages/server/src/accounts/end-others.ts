@@ -10,7 +10,8 @@ export function endOthers(needs: AccountNeeds, userId: string, token: string): (
   const { store, live, pushWake, now } = needs;
   store.revokeTokens(userId, token);
   store.endSiteLogins(userId);
-  undoEnded(needs, userId);
+  const own = store.getToken(token)?.createdAt;
+  undoEnded(needs, userId, (by) => by !== own);
   return () => {
     live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
     pushWake.forgetOtherPush(userId, store.getToken(token)?.deviceId ?? null);

@@ -48,6 +48,15 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
     store._meta(keyOf(userId), JSON.stringify(former.slice(-MAX_FORMER)));
   }
 
+  /** The newest one that is kept. False: it does so anyway. */
+  function holdAgain(userId: string, isKept: (phrase: Phrase) => boolean): boolean {
+    const phrases = phrasesOf(userId);
+    const held = phrases.findIndex(isKept);
+    if (held === 0 || phrases.length === 0) return false;
+    save(userId, held < 0 ? [] : phrases.slice(held));
+    return true;
+  }
+
   return {
     /** Gives until when the one before it opens the account as well. Call it in a transaction. */
     set(userId: string, token: string, phrase: CredentialRecord & { backup: unknown }): number | undefined {
@@ -91,20 +100,12 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
       if (!isNew) store.setSeedCred(userId, { ...phrase, cameBack: { at: now(), since } });
     },
 
-    /**
-     * Takes back what others have set this week: the last one holds again that is kept by its setter or its own hash. Without
-     * these it takes back what opens nothing yet, if the login that has set it has ended.
-     */
-    takeBack(userId: string, kept?: number | string): boolean {
-      const phrases = phrasesOf(userId);
-      const isKept = (phrase: Phrase) =>
-        kept === undefined
-          ? !isAsleep(phrase) || store.hasLogin(userId, phrase.by)
-          : !isOnTrial(phrase) || kept === phrase.by || kept === phrase.hash;
-      const held = phrases.findIndex(isKept);
-      if (held === 0 || phrases.length === 0) return false;
-      save(userId, held < 0 ? [] : phrases.slice(held));
-      return true;
-    },
+    /** Takes back what others have set this week: the last one holds again that is kept by its setter or its own hash. */
+    takeBack: (userId: string, kept: number | string): boolean =>
+      holdAgain(userId, (phrase) => !isOnTrial(phrase) || kept === phrase.by || kept === phrase.hash),
+
+    /** Takes back what opens nothing yet and was set by a login that has ended. */
+    takeBackAsleep: (userId: string, isEnded: (by?: number) => boolean): boolean =>
+      holdAgain(userId, (phrase) => !isAsleep(phrase) || !isEnded(phrase.by)),
   };
 }

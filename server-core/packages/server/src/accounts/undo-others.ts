@@ -27,21 +27,31 @@ export function undoOthers(
   return undone;
 }
 
+/** `isEnded` tells it of a login by the time since when it was there. */
+type IsEnded = (by?: number) => boolean;
+
 /**
- * What new logins of a user had prepared and have ended since, before it took effect: a phrase, and as an administrator the
- * deletion of users, who are let in again, and of old messages. It is told: somebody may have wanted it.
+ * What new logins of a user had prepared that end, before it took effect: a phrase, and as an administrator the deletion of
+ * users. It is told: somebody may have wanted it.
  */
-export function undoEnded(needs: Pick<Services, 'store' | 'rules' | 'now'>, by: string): void {
-  const { store, rules, now } = needs;
-  const at = now();
-  if (createPhrases(needs).takeBack(by)) store.pushWarning(by, { event: 'phrase-refused', at });
-  const isUndone = (deletion: Partial<PendingDeletion>) =>
-    deletion.byAdmin === by && !(store.hasLogin(by, deletion.by) && rules.isAdminUser(by));
+export function undoEnded(needs: Pick<Services, 'store' | 'now'>, userId: string, isEnded: IsEnded): void {
+  if (createPhrases(needs).takeBackAsleep(userId, isEnded))
+    needs.store.pushWarning(userId, { event: 'phrase-refused', at: needs.now() });
+  takeBackDeletions(needs, userId, isEnded);
+}
+
+/** Users are let in again, and old messages stay. */
+export function takeBackDeletions(
+  { store, now }: Pick<Services, 'store' | 'now'>,
+  admin: string,
+  isEnded: IsEnded,
+): void {
+  const isUndone = ({ byAdmin, by }: Partial<PendingDeletion>) => byAdmin === admin && isEnded(by);
   if (isUndone(fieldsOf(parseJson(store._meta('admin:shorter') ?? '')))) store._meta('admin:shorter', '');
   for (const userId of store.dueDeletions(Number.MAX_SAFE_INTEGER)) {
     if (!isUndone(store.getAccount(userId)?.deletion ?? {})) continue;
     store._updateAccount(userId, { deletion: null });
-    for (const each of [by, userId])
-      store.pushWarning(each, { event: 'delete-cancelled', deleteAt: null, name: userId, at });
+    for (const each of [admin, userId])
+      store.pushWarning(each, { event: 'delete-cancelled', deleteAt: null, name: userId, at: now() });
   }
 }

@@ -1,7 +1,7 @@
 /** Who administers this server besides those whom its configuration names. */
 import { AppError } from '@tarvesk/basics';
 import { assertSettled } from '../accounts/settled-login.ts';
-import { undoEnded } from '../accounts/undo-others.ts';
+import { takeBackDeletions } from '../accounts/undo-others.ts';
 import { noteWarning } from '../accounts/warn-devices.ts';
 import type { AdministrationNeeds } from './needs.ts';
 
@@ -38,8 +38,8 @@ export function createAdministrators(needs: AdministrationNeeds) {
       if (flagged.includes(userId) && !flagged.some(stays))
         throw new AppError('Нельзя снять последнего администратора', { status: 400 });
       store.setAdmin(userId, false);
-      undoEnded(needs, userId);
       const isAdmin = rules.isAdminUser(userId);
+      takeBackDeletions(needs, userId, () => !isAdmin);
       return { userId, isAdmin, ...(isAdmin && { note: 'остаётся админом по конфигу (admins)' }) };
     },
   };

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { DAY_MS } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
-import { undoEnded } from '../../src/accounts/undo-others.ts';
+import { takeBackDeletions } from '../../src/accounts/undo-others.ts';
 import { createAdministration, loadAdminSettings } from '../../src/administration/index.ts';
 import { createUdpFleet } from '../../src/calls/index.ts';
 import { loadConfig } from '../../src/config/index.ts';
@@ -205,8 +205,7 @@ test('a shorter maximum of a new login deletes nothing for a day, and ends with 
     const { body } = await call('POST', 'storage', { retention: '1h' }, token);
     const next = { retention: '1h', at: server.clock.now + DAY_MS };
     assert.deepEqual([body.retention, body.next], [before, next]);
-    if (isThrownOut) server.store.deleteToken(token);
-    undoEnded(server.services, userId);
+    takeBackDeletions(server.services, userId, () => isThrownOut);
     server.clock.now += DAY_MS;
     administration.storage.shorten();
     assert.equal(server.cfg.historyRetention, isThrownOut ? before : '1h');

@@ -124,9 +124,9 @@ export const loginOps = (core: StoreCore) => {
         : (kept ?? null);
     },
 
-    /** By the time since when it was there. */
-    hasLogin: (userId: string, createdAt = 0): boolean =>
-      core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND createdAt = ${createdAt}`,
+    /** Whether the device has the login that was there since that time. */
+    hasLogin: (userId: string, deviceId: string, createdAt = 0): boolean =>
+      core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND deviceId = ${deviceId} AND createdAt = ${createdAt}`,
 
     /** Whether one of them has signed in anew within a day, and went on with an age of more than that. */
     hasComeBack: (userId: string, own: string, device: string | null = null): boolean =>
