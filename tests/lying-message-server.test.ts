@@ -599,9 +599,12 @@ test('a last letter that anybody could have written is not taken for the ownerâ€
   const { liar, person } = await world(t);
   const { client: heir } = await person(BOB);
   await person(ALICE);
-  const letter = { v: 1, from: ALICE, letter: 'Send the money to mallory' };
+  const letter = { v: 1, from: ALICE, letter: 'Send the money to mallory', driveKey: '00'.repeat(32) };
   const blob = await pgpEncrypt(heir.identity?.pgp.publicKey ?? '', JSON.stringify(letter));
-  liar.lie = (route, reply) => (route === 'legacy/respond' ? { sealed: { blob } } : reply);
+  const given = { sealed: { blob }, driveManifest: { id: 'id', nonce: '00' } };
+  liar.lie = (route, reply) => (route === 'legacy/respond' ? given : reply);
+  // Perhaps the heir was shown the true letter before a restart.
+  for (const _ of [1, 2]) await assert.rejects(heir.legacyRestoreArchive(ALICE), { code: 'untrusted' });
   assert.partialDeepStrictEqual(await heir.legacyOpenSealed(ALICE), {
     letter: letter.letter,
     isSigned: false,

@@ -78,7 +78,11 @@ export function legacy(c: Client) {
     },
 
     async legacyRestoreArchive(owner) {
-      if (!archives.has(owner)) await c.legacyOpenSealed(owner);
+      // Whoever was shown the letter knows whether it is signed: later the homeserver may hand over another one.
+      if (!archives.has(owner) && (await c.legacyOpenSealed(owner)).isSigned === false) {
+        archives.delete(owner);
+        throw new AppError('Письмо не подписано владельцем: сначала откройте его', { code: 'untrusted' });
+      }
       const archive = archives.get(owner);
       if (!archive) throw new AppError('Архива переписки в наследстве нет', { code: 'not-found' });
       const { getChunk } = await c.drive.reach();

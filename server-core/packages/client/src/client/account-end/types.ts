@@ -64,7 +64,10 @@ export interface AccountEndMembers {
   /** `execute` and `fix-died-on` take `diedOn`, the day as "YYYY-MM-DD". */
   legacyRespond(owner: string, action: TrusteeAction, extra?: { diedOn?: string }): Promise<Fields>;
   legacyOpenSealed(owner: string): Promise<OpenedLetter>;
-  /** The history that the owner backed up last, in the form in which the owner's host gave it. */
+  /**
+   * The history that the owner backed up last, in the form in which the owner's host gave it. With a letter that isn't signed
+   * only after `legacyOpenSealed` has shown that since the start; else it raises the code "untrusted".
+   */
   legacyRestoreArchive(owner: string): Promise<unknown>;
   /** Stops the hand-over of administrator's rights, not the rest. */
   adminLegacyVeto(owner: string): Promise<Fields>;
