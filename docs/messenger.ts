@@ -550,7 +550,8 @@ function messenger(
   async function resume(): Promise<void> {
     await client.connectRealtime((event) => take(event));
     sendWaiting();
-    // Some networks let no live link through: then no event tells that the line is back.
+    // The live link outlasts a short gap, and some networks let none through: then no event tells that the line is back.
+    window.ononline = sendWaiting;
     setInterval(sendWaiting, 60_000);
     for (const { peer: chat } of await client.listChats()) known.add(chat);
     draw();
