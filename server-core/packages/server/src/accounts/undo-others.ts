@@ -48,7 +48,7 @@ export function takeBackDeletions(
 ): void {
   const isUndone = ({ byAdmin, by }: Partial<PendingDeletion>) => byAdmin === admin && isEnded(by);
   if (isUndone(fieldsOf(parseJson(store._meta('admin:shorter') ?? '')))) store._meta('admin:shorter', '');
-  for (const userId of store.dueDeletions(Number.MAX_SAFE_INTEGER)) {
+  for (const userId of store.shutOutBy(admin)) {
     if (!isUndone(store.getAccount(userId)?.deletion ?? {})) continue;
     store._updateAccount(userId, { deletion: null });
     for (const each of [admin, userId])
