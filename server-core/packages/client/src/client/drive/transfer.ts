@@ -12,7 +12,7 @@ import {
 } from '../../toveldrive/backup.ts';
 import { chunkTransport, SilentBases } from '../../toveldrive/node-transport.ts';
 import { sleep } from '../../util/timers.ts';
-import { assertOwnKeys } from '../account/key-backup.ts';
+import { assertOwnKeys, formerIdentityKeys } from '../account/key-backup.ts';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import { FreshChunks } from './fresh-chunks.ts';
@@ -55,6 +55,22 @@ export function driveTransfer(c: Client) {
     return deriveBackupKey(c.identity.identityKey.priv);
   }
 
+  /** What was stored before the account got its present keys opens with the former ones. */
+  async function withKeys<Result>(
+    open: (key: Uint8Array, isFormer: boolean) => Promise<Result>,
+  ): Promise<Result> {
+    const keys = [key(), ...formerIdentityKeys(c).map(deriveBackupKey)];
+    let failure: unknown;
+    for (const [index, candidate] of keys.entries()) {
+      try {
+        return await open(candidate, index > 0);
+      } catch (error) {
+        failure ??= error;
+      }
+    }
+    throw failure;
+  }
+
   return {
     myDriveNodeId: '',
 
@@ -80,7 +96,7 @@ export function driveTransfer(c: Client) {
 
     async driveRestore(pointer, bases) {
       const { getChunk } = await reach(bases);
-      return restoreJSON(pointer, key(), getChunk);
+      return withKeys((key) => restoreJSON(pointer, key, getChunk));
     },
 
     async driveOffloadFile(bytes, bases) {
@@ -97,7 +113,7 @@ export function driveTransfer(c: Client) {
 
     async driveFetchFile(manifest, bases) {
       const { getChunk } = await reach(bases);
-      return restoreBytes(manifest, key(), getChunk);
+      return withKeys((key) => restoreBytes(manifest, key, getChunk));
     },
 
     async driveBackupHistory(history) {
@@ -119,7 +135,13 @@ export function driveTransfer(c: Client) {
       fresh,
       key,
       store: async (slot, value) => backupJSON(value, key(), (await reach()).putChunk, slot),
-      open: async (slot, pointer) => openBackup(pointer, key(), (await reach()).getChunk, slot),
+      async open(slot, pointer) {
+        const { getChunk } = await reach();
+        return withKeys(async (key, isFormer) => ({
+          ...(await openBackup(pointer, key, getChunk, slot)),
+          isFormer,
+        }));
+      },
     },
   } satisfies Partial<DriveMembers> & { drive: Partial<Drive> };
 }

@@ -22,7 +22,11 @@ export interface Drive {
   key(): Uint8Array;
   store(slot: BackupSlot, value: unknown): Promise<DrivePointer>;
   /** Raises for a backup of the other slot. */
-  open(slot: BackupSlot, pointer: DrivePointer): Promise<{ value: unknown; chunkIds: string[] }>;
+  /** `isFormer`: under a key that the account's other devices may not have. */
+  open(
+    slot: BackupSlot,
+    pointer: DrivePointer,
+  ): Promise<{ value: unknown; chunkIds: string[]; isFormer: boolean }>;
   /** Tells the user's own storage drive, if there is one, what to hold. */
   sendPinList(keep: readonly string[]): Promise<Fields>;
 }

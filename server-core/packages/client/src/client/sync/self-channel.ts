@@ -1,8 +1,9 @@
 /** The channel between own devices: one key that each derives from the account identity, one envelope for all. */
 import { openJSON, sealJSON } from '@tarvesk/crypto';
-import { concatBytes, hexToBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
+import { concatBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { fieldsOf, isFields, mayPassLater, nonEmpty, textOr } from '@tarvesk/wire';
+import { formerIdentityKeys } from '../account/key-backup.ts';
 import { boundTo } from '../inbound/binding.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
@@ -38,7 +39,7 @@ export const selfChannel = (c: Client): ChannelApi => ({
   },
 
   open(sealed) {
-    const former = c.formerKeys.map(({ identityKey }) => selfKey(c.userId, hexToBytes(identityKey.priv)));
+    const former = formerIdentityKeys(c).map((key) => selfKey(c.userId, key));
     for (const key of [c.sync.key(), ...former]) {
       try {
         const opened = key && openJSON(key, textOr(sealed, ''));

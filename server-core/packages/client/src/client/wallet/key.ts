@@ -2,9 +2,12 @@
 import { AppError } from '@tarvesk/basics';
 import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Public, ed25519Sign, sha256 } from '@tarvesk/crypto/primitives';
-import { assertOwnKeys } from '../account/key-backup.ts';
+import { assertOwnKeys, formerIdentityKeys } from '../account/key-backup.ts';
 import type { Client } from '../types/client.ts';
 import type { Bank, WalletMembers } from './types.ts';
+
+const walletKey = (identityKey: Uint8Array): Uint8Array =>
+  sha256(concatBytes(identityKey, utf8('tarvesk/tovel-key')));
 
 export function bankKey(c: Client) {
   return {
@@ -15,11 +18,13 @@ export function bankKey(c: Client) {
         // The service keeps the first key it sees, so keys that stand in for the account's must never get there.
         assertOwnKeys(c);
         if (!c.identity) throw new AppError('Нет ключей аккаунта', { code: 'keys-missing' });
-        const priv = sha256(concatBytes(c.identity.identityKey.priv, utf8('tarvesk/tovel-key')));
+        const priv = walletKey(c.identity.identityKey.priv);
         return { priv, pub: ed25519Public(priv) };
       },
 
-      sign: (text) => bytesToHex(ed25519Sign(c.bank.key().priv, utf8(text))),
+      formerKeys: () => formerIdentityKeys(c).map(walletKey),
+
+      sign: (text, key = c.bank.key().priv) => bytesToHex(ed25519Sign(key, utf8(text))),
     },
   } satisfies Partial<WalletMembers> & { bank: Partial<Bank> };
 }

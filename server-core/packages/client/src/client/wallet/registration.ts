@@ -19,6 +19,13 @@ export function bankRegistration(c: Client) {
     void attempt(() => c.link.onEvent?.({ kind: 'bank-conflict', userId: c.userId, at: Date.now() }));
   }
 
+  /** The service takes a new key under the one that it knows, which may be from before the account got its present keys. */
+  async function put(body: string, [key, ...others]: readonly Uint8Array[]): Promise<Response> {
+    const headers = { 'content-type': 'application/json', 'x-sig': c.bank.sign(body, key) };
+    const response = await c.bank.fetch(REGISTER, { method: 'POST', headers, body });
+    return response.status === 401 && others.length > 0 ? put(body, others) : response;
+  }
+
   async function register(): Promise<boolean> {
     const { identity, userId } = c;
     const tovelPubKey = c.tovelPubHex();
@@ -29,8 +36,7 @@ export function bankRegistration(c: Client) {
       told.catch(() => {}),
     );
     const body = JSON.stringify({ path: REGISTER, userId, tovelPubKey, displayName: c.name, listed: true });
-    const headers = { 'content-type': 'application/json', 'x-sig': c.bank.sign(body) };
-    const response = await c.bank.fetch(REGISTER, { method: 'POST', headers, body });
+    const response = await put(body, [c.bank.key().priv, ...c.bank.formerKeys()]);
     const { ok, status } = response;
     const isOnRecord = status === 401 || (ok && (await readReply(response)) !== null);
     registered = isOnRecord ? identity : null;
@@ -56,7 +62,9 @@ export function bankRegistration(c: Client) {
         return { rec: bankCheckMark(rec, userId, ok, now), ran: true, ok };
       }
       const ok = Boolean(recordOf(rec, userId)?.registeredAt);
-      if (ok) registered = c.identity;
+      // The record doesn't tell which of the account's keys is registered.
+      if (c.formerKeys.length > 0) await c.bankRegister();
+      else if (ok) registered = c.identity;
       return { rec: rec as BankCheckRecord, ran: false, ok };
     },
 

@@ -22,16 +22,18 @@ interface Found {
   readonly isSure: boolean;
   /** Of the pointer that led to it; empty without one. */
   readonly id: string;
+  /** Only devices with the account's former keys can open it. */
+  readonly isFormer?: boolean;
 }
 
 export function favourites(c: Client) {
   const { find, ownToken, ...members } = favouritesPointer(c);
   const next = inTurn();
 
-  async function open(pointer: DrivePointer): Promise<Remote> {
-    const { value, chunkIds } = await c.drive.open('fav', pointer);
+  async function open(pointer: DrivePointer): Promise<{ remote: Remote; isFormer: boolean }> {
+    const { value, chunkIds, isFormer } = await c.drive.open('fav', pointer);
     if (!isFields(value)) throw new AppError('бэкап Избранного повреждён', { code: 'damaged' });
-    return { ...(value as unknown as FavBackupV2), _chunkIds: chunkIds };
+    return { remote: { ...(value as unknown as FavBackupV2), _chunkIds: chunkIds }, isFormer };
   }
 
   /** Another device may just have replaced the backup, and released the old one. */
@@ -41,9 +43,9 @@ export function favourites(c: Client) {
       const { pointer, isSure, forgotten }: FoundPointer = await find(unreadable);
       if (!pointer) return { remote: null, isSure, id: '' };
       try {
-        const remote = await open(pointer);
+        const opened = await open(pointer);
         if (forgotten) await attempt(() => savePointer(c, pointer, { slot: 'fav', ...forgotten }));
-        return { remote, isSure, id: pointer.id };
+        return { ...opened, isSure, id: pointer.id };
       } catch (error) {
         if (unreadable.has(pointer.id) || unreadable.size === MAX_UNREADABLE) throw error;
         unreadable.add(pointer.id);
@@ -82,11 +84,11 @@ export function favourites(c: Client) {
   }
 
   async function sync(local: FavDocument, force: boolean): Promise<SyncedFavourites> {
-    const { remote, isSure, id } = await read();
+    const { remote, isSure, id, isFormer } = await read();
     if (!isSure) throw new AppError('не удалось прочитать бэкап Избранного', { code: 'no-drive' });
     const { remoteChanged, localChanged, ...merged } = favMerge(withMoves(local), remote, c.nowMs());
     const { msgs, favFolders, deleted, deletedFolders } = merged;
-    const mustWrite = remoteChanged || force;
+    const mustWrite = remoteChanged || force || isFormer;
     const pointer = mustWrite ? await write(merged, remote?._chunkIds ?? c.favChunks, id) : null;
     if (!pointer && remote) c.favChunks = remote._chunkIds;
     // Deleted here, and saved again elsewhere before the nodes heard of it.
