@@ -109,7 +109,8 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
   /** Nothing of it lies here yet, but it may be on its way to members elsewhere. */
   function followElsewhere(msgId: string, roomId: string, author: string): void {
     const members = membersOf(roomId);
-    if (!members.includes(author)) return;
+    // A journal keeps out what comes after its deletion.
+    if (store.getRoom(roomId)?.gk || !members.includes(author)) return;
     for (const userId of members.filter(isElsewhere))
       void routeDeletion(userId, { msgId, roomId, author, gone: true });
   }
