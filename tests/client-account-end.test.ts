@@ -160,6 +160,9 @@ test('a letter waits for the heir, and only the heir reads it', async (t) => {
     assert.rejects(heir.client.legacyOpenSealed(owner.userId), /Письмо откроется после исполнения/),
   );
 
+  // His account has got other keys since.
+  heir.client.formerKeys = [heir.client.account.exportSecret()];
+  heir.client.account.importSecret(witness.client.account.exportSecret());
   const opened = await heir.client.legacyOpenSealed(owner.userId);
   assert.equal(opened.letter, long.slice(0, kept));
   assert.deepEqual([opened.from, opened.hasArchive, opened.isSigned], [owner.userId, false, true]);

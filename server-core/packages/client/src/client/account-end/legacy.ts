@@ -3,6 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { type DrivePointer, openBackup } from '../../toveldrive/backup.ts';
+import { openWithAny } from '../account/former-keys.ts';
 import { askPointer, readPointer } from '../drive/pointers.ts';
 import type { Client } from '../types/client.ts';
 import { openLetter, sealLetter } from './letter.ts';
@@ -65,11 +66,11 @@ export function legacy(c: Client) {
       if (!blob) return { letter: null, hasArchive: false };
       const key = c.identity?.pgp.privateKey;
       if (!key) throw new AppError(NO_KEYS, { code: 'keys-missing' });
-      const { from, driveKey, ...opened } = await openLetter(
-        blob,
-        { userId: c.userId, key },
-        owner,
-        await rootOf(owner),
+      const root = await rootOf(owner);
+      // Nobody can seal it to the heir's present keys any more.
+      const keys = [key, ...c.formerKeys.map(({ pgp }) => pgp.privateKey)];
+      const { from, driveKey, ...opened } = await openWithAny(keys, (key) =>
+        openLetter(blob, { userId: c.userId, key }, owner, root),
       );
       const pointer = readPointer(driveManifest);
       if (driveKey && pointer) archives.set(owner, { key: hexToBytes(driveKey), pointer });

@@ -1,7 +1,6 @@
 /** The account's identity as one secret object, and the two sealed forms in which the homeserver keeps it. */
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import { deriveKeyFromPassword, isOlderKey, keyMadeAt, openJSON, sealJSON } from '@tarvesk/crypto';
-import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { CLIENT, fieldsOf } from '@tarvesk/wire';
 import { loadPrivateState, pairFromHex, saveKeys } from '../state/codec.ts';
 import type { Client } from '../types/client.ts';
@@ -59,10 +58,6 @@ export function meetKeys(c: Client, found: AccountSecret, isHolder: boolean, isS
   if (isHolder) c.formerKeys = [...c.formerKeys, isTaken ? own : found].slice(-MAX_FORMER);
   if (isTaken) c.account.importSecret(found);
 }
-
-/** Of the identities that the present one has replaced. What was sealed or registered under them is still the user's. */
-export const formerIdentityKeys = (c: Client): Uint8Array[] =>
-  c.formerKeys.map(({ identityKey }) => hexToBytes(identityKey.priv)).reverse();
 
 type BackupApi = Pick<Account, 'exportSecret' | 'importSecret' | 'adoptKeys' | 'credentials' | 'openBackup'>;
 

@@ -12,7 +12,8 @@ import {
 } from '../../toveldrive/backup.ts';
 import { chunkTransport, SilentBases } from '../../toveldrive/node-transport.ts';
 import { sleep } from '../../util/timers.ts';
-import { assertOwnKeys, formerIdentityKeys } from '../account/key-backup.ts';
+import { formerIdentityKeys, openWithAny } from '../account/former-keys.ts';
+import { assertOwnKeys } from '../account/key-backup.ts';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import { FreshChunks } from './fresh-chunks.ts';
@@ -55,21 +56,8 @@ export function driveTransfer(c: Client) {
     return deriveBackupKey(c.identity.identityKey.priv);
   }
 
-  /** What was stored before the account got its present keys opens with the former ones. */
-  async function withKeys<Result>(
-    open: (key: Uint8Array, isFormer: boolean) => Promise<Result>,
-  ): Promise<Result> {
-    const keys = [key(), ...formerIdentityKeys(c).map(deriveBackupKey)];
-    let failure: unknown;
-    for (const [index, candidate] of keys.entries()) {
-      try {
-        return await open(candidate, index > 0);
-      } catch (error) {
-        failure ??= error;
-      }
-    }
-    throw failure;
-  }
+  const withKeys = <Result>(open: (key: Uint8Array, isFormer: boolean) => Promise<Result>): Promise<Result> =>
+    openWithAny([key(), ...formerIdentityKeys(c).map(deriveBackupKey)], open);
 
   return {
     myDriveNodeId: '',

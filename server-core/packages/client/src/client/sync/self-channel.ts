@@ -3,7 +3,7 @@ import { openJSON, sealJSON } from '@tarvesk/crypto';
 import { concatBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { fieldsOf, isFields, mayPassLater, nonEmpty, textOr } from '@tarvesk/wire';
-import { formerIdentityKeys } from '../account/key-backup.ts';
+import { formerIdentityKeys } from '../account/former-keys.ts';
 import { boundTo } from '../inbound/binding.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';

@@ -2,7 +2,8 @@
 import { AppError } from '@tarvesk/basics';
 import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Public, ed25519Sign, sha256 } from '@tarvesk/crypto/primitives';
-import { assertOwnKeys, formerIdentityKeys } from '../account/key-backup.ts';
+import { formerIdentityKeys } from '../account/former-keys.ts';
+import { assertOwnKeys } from '../account/key-backup.ts';
 import type { Client } from '../types/client.ts';
 import type { Bank, WalletMembers } from './types.ts';
 
