@@ -146,11 +146,11 @@ test('who is back after contacts have met new keys of his account takes these', 
   await phone.login(PASSWORD);
   const own = tablet.account.exportSecret();
   const state = structuredClone(tablet.serializeState());
-  const again = await server.device();
-  for (const device of [tablet, again]) {
+  const [again, withFile] = await twoDevices(server);
+  for (const device of [tablet, again, withFile]) {
     device.nowMs = () => Date.now() + 2 * DAY_MS;
-    await device.login(PASSWORD);
-    device.adoptSessionsFrom(structuredClone(state));
+    await (device === withFile ? device.loginWithSecret(PASSWORD, own) : device.login(PASSWORD));
+    if (device !== withFile) device.adoptSessionsFrom(structuredClone(state));
     assert.equal(device.fingerprint, phone.fingerprint);
     assert.deepEqual(device.formerKeys.at(-1), own);
     assert.deepEqual(device.unsent, []);

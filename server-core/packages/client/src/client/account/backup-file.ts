@@ -45,7 +45,11 @@ export const backupFile = (c: Client): Pick<AccountMembers, 'exportBackupBlob' |
   async loginWithSecret(accountPassword, secret, options) {
     meetKeys(c, secret, hasAccountKeys(c));
     const reply = await c.login(accountPassword, options);
-    if (reply.keysRestored !== false) return reply;
+    if (reply.keysRestored !== false) {
+      // The account has got other keys since: money and files under those of the file are still the user's.
+      if (c.fingerprint !== secret.fingerprint) c.formerKeys = [...c.formerKeys, secret];
+      return reply;
+    }
     // The stored backup is lost to this password, but the file's keys are in place.
     c.account.importSecret(secret);
     return { ...reply, keysRestored: true };
