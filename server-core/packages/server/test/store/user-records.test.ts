@@ -41,6 +41,18 @@ test('a profile grows by merging; own settings are replaced', () => {
   assert.deepEqual([store.getLastSeen(ANN), store.getLastSeen(BOB)], [77, 0]);
 });
 
+test('a time too large to be read again spoils no list', () => {
+  for (const [peer, at] of [
+    [BOB, -(2 ** 60)],
+    ['eve:x', 2 ** 60],
+  ] as const)
+    store.setPurgeMark(ANN, peer, 1, at);
+  assert.deepEqual(
+    store.purgeMarks(ANN).map(({ peer }) => peer),
+    [BOB, 'eve:x'],
+  );
+});
+
 test('a tombstone is replaced whole', () => {
   store.putTombstone(ANN, { reason: 'legacy', state: 'memorial', heir: BOB, at: 5 });
   assert.deepEqual(store.getTombstone(ANN), {

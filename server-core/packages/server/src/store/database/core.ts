@@ -135,11 +135,11 @@ export class StoreCore {
   /** A statement without parts always has the same text, and is kept. */
   #prepared(parts: TemplateStringsArray, inserted: readonly Inserted[]) {
     const known = this.#statements.get(parts);
-    if (known) return { statement: known, values: inserted as SQLInputValue[] };
+    if (known) return { statement: known, values: (inserted as SQLInputValue[]).map(readable) };
     const { text, values } = sql(parts, ...inserted);
     const statement = this._p(text);
     if (inserted.every(isValue)) this.#statements.set(parts, statement);
-    return { statement, values };
+    return { statement, values: values.map(readable) };
   }
 
   /** A statement whose text depends on how many values it lists; never cached. */
@@ -259,6 +259,12 @@ export class StoreCore {
   }
 }
 
+/** SQLite keeps larger whole numbers than can be read again: one row with such a time would spoil every list that holds it. */
+function readable(value: SQLInputValue): SQLInputValue {
+  if (typeof value !== 'number' || Math.abs(value) <= Number.MAX_SAFE_INTEGER) return value;
+  return Math.sign(value) * Number.MAX_SAFE_INTEGER;
+}
+
 /** SQLite refuses `undefined`. */
 export const orNull = (value: SQLInputValue | undefined): SQLInputValue => value ?? null;
 
@@ -295,11 +301,8 @@ export function readList<T>(text: SQLOutputValue | undefined): T[] {
   return Array.isArray(value) ? (value as T[]) : [];
 }
 
-/** The largest position a client may confirm: beyond it SQLite's integers no longer read back as numbers. */
-export const safePosition = (value: unknown): number => {
-  const position = Math.floor(Number(value));
-  return position > 0 ? Math.min(position, Number.MAX_SAFE_INTEGER) : 0;
-};
+/** A position that somebody else states; 0 for whatever is none. */
+export const safePosition = (value: unknown): number => Math.max(0, Math.floor(Number(value))) || 0;
 
 /** A time that somebody else states; one from the future counts as now, or nothing could follow it. */
 export const statedTime = (core: StoreCore, value: unknown): number =>

@@ -109,7 +109,7 @@ export function archiveOps(core: StoreCore) {
       // By its message ids alone the planner would walk the whole chat for the rest of a moment.
       const live = sql`SELECT ${toCopy.names} FROM archive INDEXED BY idx_arch_c
         WHERE userId = ${userId} AND chat = ${chat} AND del = 0`;
-      const rows = core._all`${live} AND at < ${safePosition(before) || Number.MAX_SAFE_INTEGER + 1}
+      const rows = core._all`${live} AND at <= ${(safePosition(before) || Number.POSITIVE_INFINITY) - 1}
         ORDER BY at DESC, msgId DESC LIMIT ${size} + 0`;
       const last = rows.at(-1);
       const rest =
