@@ -44,8 +44,8 @@ const TIMED: ReadonlySet<unknown> = new Set(['text', 'attachment', 'gift']);
  */
 export function correctTime(c: Client, event: ClientEvent): void {
   if (TIMED.has(event.kind) && !event.sts && event.at) event.sts = event.at;
-  const latest = Math.max(c.nowMs(), Date.now()) + CLOCKS_MS;
-  if (event.sts && event.at && event.sts > latest) event.sts = event.at;
+  if (!event.sts || !event.at || event.sts <= event.at) return;
+  if (event.sts > Math.max(c.nowMs(), Date.now()) + CLOCKS_MS) event.sts = event.at;
 }
 
 /** For a row that nothing opens: repeated by the homeserver, it would break the session that was made since. */
