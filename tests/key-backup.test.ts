@@ -31,6 +31,17 @@ test('a new device opens what came under keys that only a lost one had', async (
     async () => phone.texts().length,
     (count) => count === wanted.length,
   );
+  // The line breaks before the phone can tell the others of the last key, and the app ends.
+  const { client } = phone;
+  client._post = () => Promise.reject(new TypeError('fetch failed'));
+  bob.client.epoch.rotate(true);
+  wanted.push('last');
+  await bob.say(ALICE, 'last');
+  await eventually(async () => phone.texts().includes('last'), Boolean);
+  await client.commit({ force: true });
+  phone.kill();
+  await phone.restart();
+  await eventually(async () => phone.client.unsent.length === 0, Boolean);
   bob.kill();
   phone.kill();
 

@@ -19,6 +19,8 @@ const REPEATED: ReadonlySet<string> = new Set([
   'sync-reaction',
   'sync-receipt',
   'call-taken',
+  // New devices find the newest keys of contacts nowhere else.
+  'ek-peer',
 ]);
 
 /** The message that a copy concerns. */
@@ -81,8 +83,6 @@ export const selfChannel = (c: Client): ChannelApi => ({
     try {
       await postEnvelope(c, envelope);
     } catch (error) {
-      // A new device looks there as well.
-      if (obj.t === 'ek-peer') c.epoch.backupSoon();
       if (!mayPassLater(error)) return;
       const setting = c.sync.changes.waiting(obj);
       if (setting || REPEATED.has(obj.t)) await c.net.outbox.add({ ...request, ...setting });
