@@ -1,7 +1,7 @@
 /** What every program does around its work: help, ports, faults, signals. */
 import { parseArgs } from 'node:util';
 import { errorMessage } from '@tarvesk/basics';
-import { isDiskFull } from '@tarvesk/platform';
+import { isDatabaseBroken, isDiskFull } from '@tarvesk/platform';
 import { outliveLog } from '@tarvesk/platform/outlive-log';
 import type { Service } from './service.ts';
 
@@ -58,7 +58,7 @@ export async function runProgram(program: Program): Promise<void> {
   const running = await program
     .start()
     .catch((error: unknown) =>
-      fail(`${isDiskFull(error) ? NO_ROOM : ''}${errorMessage(error)}${isAboutPort(error) ? setting : ''}`),
+      fail(`${causeOf(error)}${errorMessage(error)}${isAboutPort(error) ? setting : ''}`),
     );
   begin(running);
   const { ports = [], boundPorts = [], facts = [] } = running;
@@ -76,7 +76,11 @@ const isAboutPort = (error: unknown): boolean =>
   ['EADDRINUSE', 'EACCES'].includes(String(error.code)) &&
   'port' in error;
 
-const NO_ROOM = 'на диске нет места: ';
+/** Where the system or the database engine says it in its own words only. */
+function causeOf(error: unknown): string {
+  if (isDiskFull(error)) return 'на диске нет места: ';
+  return isDatabaseBroken(error) ? 'База данных не открывается: ' : '';
+}
 
 function asksForHelp(fail: (reason: string) => never): boolean {
   try {

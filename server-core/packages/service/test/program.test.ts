@@ -50,7 +50,7 @@ test('a program whose log nobody reads any more goes on, and ends when asked', a
   assert.deepEqual(await once(child, 'exit'), [0, null]);
 });
 
-test('help, options that nobody knows, a full disk, and a port that is taken', async (t) => {
+test('help, options that nobody knows, a full disk, a broken one, and a port that is taken', async (t) => {
   assert.deepEqual(await outcome(0, '--help'), {
     code: 0,
     out: 'Отвечает, что жива.\n  PORT   порт\n',
@@ -61,10 +61,14 @@ test('help, options that nobody knows, a full disk, and a port that is taken', a
   assert.equal(unknown.code, 1);
   assert.match(unknown.errors, /^\[small\] ⚠ сервер не запущен: .*--prot.*--help/);
 
-  process.env.DISK = 'full';
-  const full = await outcome(0);
+  for (const [disk, reason] of [
+    ['full', /не запущен: на диске нет места/],
+    ['broken', /не запущен: База данных не открывается: file is not a database/],
+  ] as const) {
+    process.env.DISK = disk;
+    assert.match((await outcome(0)).errors, reason);
+  }
   delete process.env.DISK;
-  assert.match(full.errors, /не запущен: на диске нет места/);
 
   const other = createServer();
   t.after(() => other.close());

@@ -10,6 +10,7 @@ await runProgram({
   async start() {
     if (process.env.DISK === 'full')
       new DatabaseSync(':memory:').exec('PRAGMA max_page_count = 1; CREATE TABLE names (name)');
+    if (process.env.DISK === 'broken') new DatabaseSync(import.meta.filename).exec('SELECT * FROM names');
     const service = await openService({
       parts: [
         { stop: () => log('files stop'), close: () => log('files close') },

@@ -45,20 +45,25 @@ for (const [configured, file] of [
   });
 }
 
-test('a write that meets broken pages tells of the damage', () => {
+test('whoever meets broken pages tells of the damage', () => {
   const path = join(newFolder(), 'store.sqlite');
   const sound = open(path);
   for (let n = 0; n < 2000; n++) sound.appendHistory('ann:x', { envelope: envelope(`m${n}`) });
   sound.close();
   const file = readFileSync(path);
   writeFileSync(path, file.fill(1, file.length - 200_000, file.length - 100_000));
-  const store = open(path);
-  assert.equal(store.isDamaged, false);
-  assert.throws(() => {
-    for (let n = 0; n < 2000; n++) store.takeAway('ann:x', `m${n}`, 'bob:x');
-  }, /malformed/);
-  assert.equal(store.isDamaged, true);
-  store.close();
+  for (const act of [
+    (store: Store) => {
+      for (let n = 0; n < 2000; n++) store.takeAway('ann:x', `m${n}`, 'bob:x');
+    },
+    (store: Store) => store.historyTextSince('ann:x'),
+  ]) {
+    const store = open(path);
+    assert.equal(store.isDamaged, false);
+    assert.throws(() => act(store), /malformed/);
+    assert.equal(store.isDamaged, true);
+    store.close();
+  }
 });
 
 test('a failed transaction leaves nothing behind and passes its error on', () => {

@@ -97,24 +97,22 @@ export class StoreCore {
 
   /** Gives the number of rows that it changed. */
   _run(parts: TemplateStringsArray, ...inserted: Inserted[]): number {
-    const { statement, values } = this.#prepared(parts, inserted);
-    return Number(statement.run(...values).changes);
+    return this.#use(parts, inserted, (statement, values) => Number(statement.run(...values).changes));
   }
 
   /** Gives the number of the new row. */
   _insert(parts: TemplateStringsArray, ...inserted: Inserted[]): number {
-    const { statement, values } = this.#prepared(parts, inserted);
-    return Number(statement.run(...values).lastInsertRowid);
+    return this.#use(parts, inserted, (statement, values) =>
+      Number(statement.run(...values).lastInsertRowid),
+    );
   }
 
   _get(parts: TemplateStringsArray, ...inserted: Inserted[]): Row | undefined {
-    const { statement, values } = this.#prepared(parts, inserted);
-    return statement.get(...values);
+    return this.#use(parts, inserted, (statement, values) => statement.get(...values));
   }
 
   _all(parts: TemplateStringsArray, ...inserted: Inserted[]): Row[] {
-    const { statement, values } = this.#prepared(parts, inserted);
-    return statement.all(...values);
+    return this.#use(parts, inserted, (statement, values) => statement.all(...values));
   }
 
   /** Whether there is such a row. */
@@ -132,14 +130,35 @@ export class StoreCore {
     return this._all(parts, ...inserted).map((row) => String(Object.values(row)[0]));
   }
 
+  #use<Result>(
+    parts: TemplateStringsArray,
+    inserted: readonly Inserted[],
+    run: (statement: StatementSync, values: readonly SQLInputValue[]) => Result,
+  ): Result {
+    return this._noting(() => {
+      const { statement, values } = this.#prepared(parts, inserted);
+      return run(statement, values.map(readable));
+    });
+  }
+
+  /** Readers find a damage as well as writers. */
+  _noting<Result>(work: () => Result): Result {
+    try {
+      return work();
+    } catch (error) {
+      this.isDamaged ||= isDatabaseBroken(error);
+      throw error;
+    }
+  }
+
   /** A statement without parts always has the same text, and is kept. */
   #prepared(parts: TemplateStringsArray, inserted: readonly Inserted[]) {
     const known = this.#statements.get(parts);
-    if (known) return { statement: known, values: (inserted as SQLInputValue[]).map(readable) };
+    if (known) return { statement: known, values: inserted as SQLInputValue[] };
     const { text, values } = sql(parts, ...inserted);
     const statement = this._p(text);
     if (inserted.every(isValue)) this.#statements.set(parts, statement);
-    return { statement, values: values.map(readable) };
+    return { statement, values };
   }
 
   /** A statement whose text depends on how many values it lists; never cached. */
@@ -149,12 +168,7 @@ export class StoreCore {
 
   /** All or nothing. Inside a running transaction `work` joins it. */
   _tx<T>(work: () => T): T {
-    try {
-      return this.database.transaction(work);
-    } catch (error) {
-      this.isDamaged ||= isDatabaseBroken(error);
-      throw error;
-    }
+    return this._noting(() => this.database.transaction(work));
   }
 
   /** As `_tx`, in one transaction with whatever else arrives before the disk is free, and safe on it. */

@@ -31,15 +31,17 @@ export function readWithin<Item>(
   sizeOf: (row: Row) => number,
   toItem: (row: Row) => Item,
 ): Item[] {
-  const statement = core._p(text);
-  // Row by row costs several times as much, and pays only where the rest must stay unread.
-  if (maxBytes === Infinity) return statement.all(...values).map(toItem);
-  const items: Item[] = [];
-  let bytes = 0;
-  for (const row of statement.iterate(...values)) {
-    bytes += sizeOf(row);
-    if (items.length && bytes > maxBytes) break;
-    items.push(toItem(row));
-  }
-  return items;
+  return core._noting(() => {
+    const statement = core._p(text);
+    // Row by row costs several times as much, and pays only where the rest must stay unread.
+    if (maxBytes === Infinity) return statement.all(...values).map(toItem);
+    const items: Item[] = [];
+    let bytes = 0;
+    for (const row of statement.iterate(...values)) {
+      bytes += sizeOf(row);
+      if (items.length && bytes > maxBytes) break;
+      items.push(toItem(row));
+    }
+    return items;
+  });
 }
