@@ -40,7 +40,7 @@ export const replaceBackup = (c: Client, credentials: object): Promise<void> =>
   });
 
 /** Else its keys were made for an account that there may never be, or while those of the account were missing. */
-export const hasAccountKeys = (c: Client): boolean => c.token !== null && !c._keysMissing;
+export const holdsKeys = (c: Client): boolean => c.token !== null && !c._keysMissing;
 
 /**
  * The one place that decides between the keys of a device (`isHolder`) and others that the user's secret has opened. Where a
@@ -48,7 +48,7 @@ export const hasAccountKeys = (c: Client): boolean => c.token !== null && !c._ke
  * devices. Later contacts rely on the new ones. `isStored`: the homeserver holds those that were found, else those of the device.
  * What was sealed under the others still opens.
  */
-export function meetKeys(c: Client, found: AccountSecret, isHolder: boolean, isStored = true): void {
+export function meetKeys(c: Client, found: AccountSecret, isHolder = holdsKeys(c), isStored = true): void {
   const own = c.account.exportSecret();
   if (isHolder && own.fingerprint === found.fingerprint) return;
   const { publicKey: stored } = (isStored ? found : own).pgp;
@@ -85,7 +85,7 @@ export const keyBackup = (c: Client): BackupApi => ({
   adoptKeys({ token, keysMissing, pgp, fingerprint, identityKey, publicBundle, privateState }) {
     if (!c.token || !token || keysMissing) return;
     const before = c.fingerprint;
-    meetKeys(c, { pgp, fingerprint, identityKey, publicBundle, privateState }, hasAccountKeys(c), false);
+    meetKeys(c, { pgp, fingerprint, identityKey, publicBundle, privateState }, holdsKeys(c), false);
     if (c.fingerprint !== before) c.account.renewBackup?.();
   },
 

@@ -4,7 +4,7 @@ import type { PasswordKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields, textOr } from '@tarvesk/wire';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
-import { hasAccountKeys, KEY_BACKUP, meetKeys, replaceBackup } from './key-backup.ts';
+import { holdsKeys, KEY_BACKUP, meetKeys, replaceBackup } from './key-backup.ts';
 import {
   assertNewPassword,
   assertPassword,
@@ -71,7 +71,7 @@ export function login(c: Client) {
 
   /** A device that was signed in stays the one that it was, and has the account's keys. */
   async function signIn(proof: Proof, password: string, keys: PasswordKeys | null): Promise<LoginReply> {
-    const hadKeys = hasAccountKeys(c);
+    const hadKeys = holdsKeys(c);
     const reply = await post(LOGIN, c.account.credentials(password, proof.authKey ? keys : null));
     const open = (blob: string) => c.account.openBackup(blob, password, keys);
     const isOutdated = restoreKeys(reply, open, hadKeys);
