@@ -100,8 +100,9 @@ test('the fate of a direct message reaches the sender now and later', async (t) 
     code: 'user-deleted',
     at: home.clock.now,
   };
-  assert.deepEqual(await ann.take(), [{ type: 'dlv', ...record, qid: 1 }]);
-  assert.deepEqual(drainOne(home.store, 'dlv', ANN, 'd'), [{ ...record, _qid: 1 }]);
+  const id = home.store.lastQueued();
+  assert.deepEqual(await ann.take(), [{ type: 'dlv', ...record, qid: id }]);
+  assert.deepEqual(drainOne(home.store, 'dlv', ANN, 'd'), [{ ...record, _qid: id }]);
 });
 
 test('media of some kinds may be kept from all but a few senders', async (t) => {

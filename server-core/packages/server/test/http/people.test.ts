@@ -147,7 +147,7 @@ test('a device is announced once, and ends with its logins, sockets and wake-ups
     name: 'Phone',
     at: server.now(),
     info,
-    qid: 1,
+    qid: server.store.lastQueued(),
   };
   assert.deepEqual(pushed, [[userId, event, tokHash(phone)]]);
 

@@ -82,6 +82,7 @@ test('every waiting event arrives as its frame: once for old devices, until conf
   const { store } = home;
   const at = home.clock.now;
   const login = { type: 'oauth-login', reqId: 'r', expiresAt: at + 1 };
+  const before = store.lastQueued();
   store.pushLoginEv(BOB, { ...login, expiresAt: at });
   store.pushLoginEv(BOB, login);
   store.pushLegacyEv(BOB, { ev: 'ask', owner: ANN });
@@ -93,22 +94,22 @@ test('every waiting event arrives as its frame: once for old devices, until conf
   store.pushDeletion(BOB, { msgId: 'm', roomId: null });
   store.pushReceipt(BOB, { from: ANN, msgIds: ['m'], status: 'read', at, dev: 'd' });
   const expected = [
-    { type: 'receipt', from: ANN, msgIds: ['m'], status: 'read', at, dev: 'd', qid: 10 },
-    { type: 'delete', msgId: 'm', roomId: null, qid: 9 },
-    { type: 'conv-purge', peer: ANN, msgIds: ['m'], mediaIds: [], at, seq: 3, self: true, qid: 8 },
-    { type: 'edit', msgId: 'm', roomId: null, envelope: { body: 'new' }, seq: 7, qid: 7 },
-    { type: 'invited', room: { id: 'r1', name: 'Room' }, qid: 6 },
-    { type: 'channel-keyreq', roomId: 'r1', from: ANN, qid: 5 },
-    { type: 'dlv', peer: 'p:far', msgIds: ['m'], state: 'stale', at, qid: 4 },
-    { type: 'legacy', ev: 'ask', owner: ANN, qid: 3 },
-    { ...login, qid: 2 },
+    { type: 'receipt', from: ANN, msgIds: ['m'], status: 'read', at, dev: 'd', qid: before + 10 },
+    { type: 'delete', msgId: 'm', roomId: null, qid: before + 9 },
+    { type: 'conv-purge', peer: ANN, msgIds: ['m'], mediaIds: [], at, seq: 3, self: true, qid: before + 8 },
+    { type: 'edit', msgId: 'm', roomId: null, envelope: { body: 'new' }, seq: 7, qid: before + 7 },
+    { type: 'invited', room: { id: 'r1', name: 'Room' }, qid: before + 6 },
+    { type: 'channel-keyreq', roomId: 'r1', from: ANN, qid: before + 5 },
+    { type: 'dlv', peer: 'p:far', msgIds: ['m'], state: 'stale', at, qid: before + 4 },
+    { type: 'legacy', ev: 'ask', owner: ANN, qid: before + 3 },
+    { ...login, qid: before + 2 },
   ];
   const eventsOf = async (query: Record<string, string>) =>
     (await (await home.connect(BOB, query)).take()).slice(1);
   assert.deepEqual(await eventsOf({ device: 'old' }), expected);
   assert.deepEqual(await eventsOf({ device: 'old' }), []);
   assert.deepEqual(await eventsOf({ device: 'new', ack: '1' }), expected);
-  store.ackQueue(BOB, 'new', 'receipt', 10);
+  store.ackQueue(BOB, 'new', 'receipt', before + 10);
   assert.deepEqual(await eventsOf({ device: 'new', ack: '1' }), expected.slice(1));
 });
 

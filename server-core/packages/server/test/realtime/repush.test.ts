@@ -44,8 +44,8 @@ test('what a device does not confirm comes again, once a ping behind it was answ
   );
 
   store.ackDevice(BOB, 'd', store.historyHead(BOB));
-  store.ackQueue(BOB, 'd', 'deletion', 99);
-  store.ackQueue(BOB, 'd', 'receipt', 99);
+  store.ackQueue(BOB, 'd', 'deletion', store.lastQueued());
+  store.ackQueue(BOB, 'd', 'receipt', store.lastQueued());
   assert.deepEqual([await pass(1000), await pass(1000)], [[], []]);
   assert.deepEqual(
     await old.takeTypes(),

@@ -212,7 +212,7 @@ test('the outbox survives a restart in its order', (t) => {
   again.close();
 });
 
-test('a number that a device may have seen before a power cut is not given out again', (t) => {
+test('a number that a device may have seen is not given out again after a power cut or by a database that begins anew', (t) => {
   const folder = emptyFolder(t);
   const [live, saved] = [join(folder, 'live.sqlite'), join(folder, 'saved.sqlite')];
   const before = open(live);
@@ -223,8 +223,11 @@ test('a number that a device may have seen before a power cut is not given out a
   const seen = drainOne(before, 'login', ANN, 'phone').at(-1)?._qid ?? 0;
   before.close();
 
-  const after = open(saved);
-  after.pushLoginEv(ANN, { n: 3 });
-  assert.ok(Number(drainOne(after, 'login', ANN, 'phone').at(-1)?._qid) > Number(seen));
-  after.close();
+  clock.now += 1000;
+  for (const path of [saved, join(folder, 'new.sqlite')]) {
+    const after = open(path);
+    after.pushLoginEv(ANN, { n: 3 });
+    assert.ok(Number(drainOne(after, 'login', ANN, 'phone').at(-1)?._qid) > Number(seen));
+    after.close();
+  }
 });

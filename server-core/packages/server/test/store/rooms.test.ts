@@ -323,7 +323,8 @@ test('comment pages ascend, and counts name only threads with live comments', ()
     return [list.map(({ msgId }) => msgId).join(), more];
   };
   assert.deepEqual(page({ limit: 2 }), ['c2,c3', true]);
-  assert.deepEqual(page({ before: 3 }), ['c1,c2', false]);
+  const last = store.commentsPage(ROOM, '__proto__').list.at(-1)?.id;
+  assert.deepEqual(page({ before: last }), ['c1,c2', false]);
   assert.deepEqual(page({ after: 'x', limit: 1 }), ['c1', true]);
   assert.deepEqual(Object.entries(store.commentCounts(ROOM, ['__proto__', 'm2', 'm3'])), [['__proto__', 3]]);
   const late = [...Array(500).keys()].map(String);

@@ -4,7 +4,6 @@ import { openSqlite } from '@tarvesk/platform';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { secOpen } from '../../sections/index.ts';
 import { num, readJson, readList, type StoreCore } from './core.ts';
-import { COUNTED } from './lost-numbers.ts';
 
 /**
  * Clients read a missing number of a room as a lost post, so a room leaves out no more than it may have had between the
@@ -78,11 +77,6 @@ export function prepareRestored(core: StoreCore): number {
     // A server gives out far fewer than a thousand numbers a second, so the time lies above all of them.
     core.seq = Math.max(core.seq, core.now());
     core.keepSeq();
-    for (const table of COUNTED) {
-      const last = core._number`SELECT seq FROM sqlite_sequence WHERE name = ${table}`;
-      core._run`DELETE FROM sqlite_sequence WHERE name = ${table}`;
-      core._run`INSERT INTO sqlite_sequence (name, seq) VALUES (${table}, ${Math.max(last, core.now())})`;
-    }
     core._run`INSERT INTO meta (k, v)
       SELECT 'rseq:' || roomId, max(rseq) + ${SKIPPED_POSTS} FROM (
         SELECT roomId, rseq FROM channel_posts WHERE roomId IS NOT NULL

@@ -77,7 +77,7 @@ export class StoreCore {
       },
     });
     applySchema(this.database);
-    if (path) skipLostNumbers(this.database);
+    if (path) skipLostNumbers(this.database, now());
     this.seq = this.#lastSeq();
   }
 
