@@ -19,8 +19,9 @@ export const nonEmpty = (value: unknown): string | null => textOr(value, '') || 
 export const cutOr = <T>(value: unknown, max: number, fallback: T): string | T =>
   typeof value === 'string' ? value.slice(0, max) : fallback;
 
+/** A larger one is no number either: the next is equal to it, and whoever counts on from there never ends. */
 export const numberOr = <T>(value: unknown, fallback: T): number | T =>
-  typeof value === 'number' && Number.isFinite(value) ? value : fallback;
+  typeof value === 'number' && Math.abs(value) <= Number.MAX_SAFE_INTEGER ? value : fallback;
 
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 

@@ -31,12 +31,12 @@ for (const [name, reply, expected, mark, second] of [
   ['a restored homeserver', { rooms: { [ROOM]: [3, 10, 0, 1] } }, ['text'], { ...KNOWN, head: 3 }],
   [
     'an odd number, once',
-    { rooms: { [ROOM]: [5, 11, 0, 2 ** 53] } },
+    { rooms: { [ROOM]: [5, 11, 0, 2 ** 50] } },
     ['room-settings'],
     { ...KNOWN, changedAt: 11, muted: {} },
     [5, 11, 0, 1],
   ],
-  ['a time to come', { rooms: { [ROOM]: [5, 10, 2 ** 53, 1] } }, [], { ...KNOWN, editedAt: NOW }],
+  ['a time to come', { rooms: { [ROOM]: [5, 10, 2 ** 50, 1] } }, [], { ...KNOWN, editedAt: NOW }],
 ] as const satisfies [string, Fields, string[], object | undefined, number[]?][])
   test(`rooms compared: ${name}`, async () => {
     const client = await person('reader');
@@ -128,7 +128,7 @@ test('a gap is filled without a look at all other rooms', async (t) => {
   const asked: unknown[] = [];
   client._post = async (_path, { roomIds }: Fields) => {
     asked.push(roomIds);
-    return { silent: [], rooms: { [ROOM]: [7, 10, 0, 2 ** 53] } };
+    return { silent: [], rooms: { [ROOM]: [7, 10, 0, 2 ** 50] } };
   };
   client.getJournal = async () => ({ posts: [post(6), post(7)], more: false, headR: 7, minR: 1 });
   client.rooms.showPost(post(7));
@@ -136,6 +136,18 @@ test('a gap is filled without a look at all other rooms', async (t) => {
   while (told.length < 2) await new Promise((resolve) => setImmediate(resolve));
   client.disconnectRealtime();
   assert.deepEqual([told, asked], [['m7', 'm6'], [[ROOM]]]);
+});
+
+test('a number from which nobody can count on holds nothing up', async () => {
+  const client = await person('reader');
+  client.roomMarks = new Map([[ROOM, KNOWN]]);
+  client.link.onEvent = () => {};
+  client.rooms.openContent = async (_room, row) => post(0, { msgId: `m${Object(row).rseq}` });
+  client._post = async () => ({ silent: [], rooms: { [ROOM]: [7, 10, 0, 1] } });
+  client._get = async () => ({ r: 1, posts: [{ rseq: 6 }, { rseq: 2 ** 53 }], headR: 7 });
+  client.rooms.lookForNews(0);
+  await until(() => client.rooms.marks.of(ROOM)?.head === 7);
+  client.disconnectRealtime();
 });
 
 test('an older view of a room that comes late is not shown', async () => {
