@@ -185,6 +185,20 @@ test('of two devices that answer at once one keeps the call, and nobody else can
   assert.equal((await next(anna)).call.event, 'hangup');
 });
 
+test('a device that takes a call just as another one declines it is told that nobody is there', async (t) => {
+  const { anna, boris, device, signals, next } = await callers(t);
+  const computer = await device(BORIS, 'b2');
+  const { callId } = await anna.startCall(BORIS);
+  const { call: offer } = await next(boris);
+  await boris.hangupCall(ANNA, callId);
+  const taken = await computer.acceptCall(ANNA, offer);
+  t.after(() => taken.hangup());
+  await until(() => {
+    for (const client of [anna, computer]) signals(client);
+    return taken.hasEnded;
+  });
+});
+
 test('whoever gives up while a call is being set up leaves nobody ringing', async (t) => {
   const { anna, boris, office, relay, tickets, signals } = await callers(t);
   const giveUp = new AbortController();

@@ -23,7 +23,7 @@ export interface CallBookOptions {
   /** The homeserver's clock, which has stamped the stored rows. */
   readonly serverNow: () => number;
   /** Tells the peer that an own call is over. */
-  hangUp(call: HeldCall): void;
+  hangUp(call: Pick<HeldCall, 'peer' | 'callId'>): void;
 }
 
 export interface CallBook {
@@ -40,15 +40,17 @@ export const callOver = (): Error => new AppError('Звонок уже заве�
 
 export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
   const held = new BoundedMap<string, HeldCall>({ max: MAX_HELD });
-  const ended = new BoundedMap<string, true>({ max: MAX_ENDED, ttlMs: ENDED_MS });
+  /** True: this device has called. */
+  const ended = new BoundedMap<string, boolean>({ max: MAX_ENDED, ttlMs: ENDED_MS });
   /** Calls of which the host was told nothing. */
   const unseen = new BoundedMap<string, true>({ max: MAX_ENDED, ttlMs: ENDED_MS });
   const keyOf = (peer: string, callId: string): string => `${peer}|${callId}`;
 
   function close(peer: string, callId: string, reason = callOver()): void {
-    ended.set(keyOf(peer, callId), true);
-    const call = held.get(callId);
-    if (call?.peer !== peer) return;
+    const key = keyOf(peer, callId);
+    const call = [held.get(callId)].find((one) => one?.peer === peer);
+    ended.set(key, call?.isOwn ?? ended.get(key) ?? false);
+    if (!call) return;
     held.delete(callId);
     call.end(reason);
   }
@@ -93,7 +95,9 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
     if (own) cross(event, own, callId);
   }
 
-  function judgeAnswer(event: EventOf<'call'>, device: string | null): void {
+  function judgeAnswer(event: EventOf<'call'>, peer: string, callId: string, device: string | null): void {
+    // Given up here, or declined on another device of the peer, just as this one took it.
+    if (ended.get(keyOf(peer, callId))) hangUp({ peer, callId });
     const call = heldOf(event);
     if (!call?.isOwn) return;
     const { answeredBy } = call;
@@ -127,7 +131,7 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
       return;
     }
     if (signal === 'offer') judgeOffer(event, peer, id);
-    if (signal === 'answer') judgeAnswer(event, fromDevice);
+    if (signal === 'answer') judgeAnswer(event, peer, id, fromDevice);
     if (signal === 'hangup') judgeHangup(event, peer, id, fromDevice);
   }
 
