@@ -7,7 +7,7 @@ import { assertOwnKeys } from '../account/key-backup.ts';
 import type { Device } from '../devices/types.ts';
 import { boundTo, placeOf } from '../inbound/binding.ts';
 import type { Client } from '../types/client.ts';
-import type { Envelope, OuterType } from '../types/envelope.ts';
+import type { Envelope } from '../types/envelope.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
 import { mayHave } from './resending.ts';
 import type { Messages, SendTarget } from './types.ts';
@@ -26,22 +26,15 @@ export const LIST_MS = 2000;
 const withoutOldParts = ({ att: _file, rt: _quote, ...words }: Inner & Pick<TextInner, 'att' | 'rt'>) =>
   words;
 
-interface Letter {
-  to: string;
-  type: OuterType;
-  msgId: string;
-  plaintext: string;
-  kind?: 'hs';
-}
+type Letter = Envelope & { msgId: string; plaintext: string };
 
 export function fanOut(c: Client) {
-  const fromDevice = () => (c.deviceId ? { fromDevice: c.deviceId } : {});
-
   const readsEpochKeys = (target: SendTarget): target is Device => c.epoch.canRead([target]);
 
   /** One ciphertext for everybody who holds the key. */
   async function underEpochKey(letter: Letter, capable: readonly Device[]): Promise<Envelope> {
-    const { to, type, msgId, plaintext } = letter;
+    const { plaintext, ...outside } = letter;
+    const { to, msgId } = outside;
     await c.epoch.ensure();
     await c.epoch.shareTo(to, capable);
     const current = c.epoch.current();
@@ -49,7 +42,7 @@ export function fanOut(c: Client) {
       throw new AppError('нет ключа эпохи', { code: 'keys-missing' });
     const { id, key } = ekDeriveFor(current, to);
     const payload = ekEncrypt(key, msgId, `${c.userId}|${msgId}|${id}`, plaintext);
-    return { type, msgId, to, from: c.userId, ek: { id }, payload, ...fromDevice() };
+    return { ...outside, from: c.userId, ek: { id }, payload };
   }
 
   async function underRatchet(letter: Letter, { deviceId, bundle }: SendTarget): Promise<Envelope> {
@@ -57,7 +50,7 @@ export function fanOut(c: Client) {
     const { to } = outside;
     await c.messages.ensureSession(to, deviceId, bundle);
     const sealed = c.messages.encrypt(c.messages.addressOf(to, deviceId), plaintext);
-    return { ...sealed, ...outside, ...(deviceId && { toDevice: deviceId }), ...fromDevice() };
+    return { ...sealed, ...outside, ...(deviceId && { toDevice: deviceId }) };
   }
 
   const rootOf = ([device]: readonly Device[]): string | undefined => device?.bundle.pgpPublicKey;
@@ -100,12 +93,15 @@ export function fanOut(c: Client) {
       const known = options?.isNew && (isNew || options.roomId) ? await knownTargets(peerId) : null;
       const isOlder = isEdit(obj) && !(await mayHave(c, peerId, obj));
       const said = isOlder ? withoutOldParts(obj) : obj;
-      const bound = boundTo(said, placeOf(c.userId, peerId, options?.roomId));
+      const { roomId } = options ?? {};
+      const bound = boundTo(said, placeOf(c.userId, peerId, roomId));
       const letter: Letter = {
         to: peerId,
         type: outerType,
         msgId,
         plaintext: JSON.stringify(bound),
+        ...(roomId && { roomId }),
+        ...(c.deviceId && { fromDevice: c.deviceId }),
         ...(obj.t === 'hs' && { kind: obj.t }),
       };
       const targets = known?.targets ?? (await c.messages.targetsFor(peerId, options?.devMaxAgeMs));

@@ -108,13 +108,12 @@ export function owedMessages(c: Client): OwedMessages {
       if (isRemoved || !(await mayHave(c, userId, inner))) return 0;
       const { msgId, envs } = await c.messages.envelopesFor(userId, inner, 'room-message', { roomId });
       if (envs.length === 0) return 0;
-      const envelopes = envs.map((envelope) => ({ ...envelope, roomId }));
-      if ('edit' in inner && inner.edit) await c._post(EDIT_PATH, { msgId, envelopes });
+      if ('edit' in inner && inner.edit) await c._post(EDIT_PATH, { msgId, envelopes: envs });
       else {
-        const again = envelopes.map((envelope) => ({ ...envelope, redeliver: true }));
+        const again = envs.map((envelope) => ({ ...envelope, redeliver: true }));
         await c.rooms.post('send', { roomId, envelopes: again });
       }
-      return envelopes.length;
+      return envs.length;
     },
   };
 }

@@ -118,23 +118,19 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
         await attempt(() => c.epoch.ensure());
 
         const options = { devMaxAgeMs: DEVICES_MAX_AGE_MS, roomId, isNew };
-        const made = await inParallel(recipients, WORKERS, async (user) => {
+        const made = await inParallel(recipients, WORKERS, (user) =>
           // The others still get the message.
-          const sealed = await c.messages
-            .envelopesFor(user, inner, 'room-message', options)
-            .catch(() => null);
-          const envs = (sealed?.envs ?? []).map((envelope) => ({ ...envelope, roomId }));
-          return { envs, isReadable: sealed?.isReadable };
-        });
-        const envelopes = made.flatMap(({ envs }) => envs);
+          c.messages.envelopesFor(user, inner, 'room-message', options).catch(() => null),
+        );
+        const envelopes = made.flatMap((sealed) => sealed?.envs ?? []);
         if (recipients.length > 0 && envelopes.length === 0)
           throw new AppError('Не удалось зашифровать сообщение ни для одного участника', {
             code: 'no-device',
           });
-        const readable = Promise.all(made.map(({ isReadable = true }) => isReadable));
+        const readable = Promise.all(made.map((sealed) => sealed?.isReadable ?? true));
         return {
           envelopes,
-          missed: recipients.filter((_, n) => made[n]?.envs.length === 0),
+          missed: recipients.filter((_, n) => !made[n]?.envs.length),
           unsure: readable.then((isFine) => recipients.filter((_, n) => !isFine[n])),
         };
       },
