@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import { PostOffice, refused, until } from './support/post-office.ts';
@@ -107,6 +108,36 @@ test('what is written after a chat was erased stays, though the clock is behind 
   await anna.loadPurges();
   assert.deepEqual(
     [now, now + 5000].map((ts) => anna.isRestorable(BORIS, ts)),
+    [false, true],
+  );
+});
+
+test('what is written while its chat is being erased stays, and goes out after that', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  await office.device(BORIS);
+  const now = anna.nowMs();
+  const slow = Promise.withResolvers<void>();
+  const post = anna._post;
+  anna._post = async (path, ...more) => {
+    if (path.endsWith('conversation/delete')) await slow.promise;
+    return post(path, ...more);
+  };
+  const asked: string[] = [];
+  office.intercept = (path) => {
+    if (['conversation/delete', 'send'].includes(path)) asked.push(path);
+    return path === 'conversation/delete' ? { seq: 5, at: now + 5000 } : undefined;
+  };
+  anna.nowMs = () => now;
+  const erased = anna.wipeConversation(BORIS);
+  anna.nowMs = () => now + 5000;
+  const sent = anna.send(BORIS, 'снова');
+  await pause(50);
+  slow.resolve();
+  await Promise.all([erased, sent]);
+  assert.deepEqual(asked.slice(0, 2), ['conversation/delete', 'send']);
+  assert.deepEqual(
+    [now, now + 1000].map((ts) => anna.isRestorable(BORIS, ts)),
     [false, true],
   );
 });

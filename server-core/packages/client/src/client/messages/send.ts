@@ -112,6 +112,7 @@ export function sending(c: Client) {
       afterSending: async (msgId) => void (await unsent.get(msgId)),
 
       async sendObject(peerId, obj, outerType = 'message', options = null) {
+        await c.purge.erasing.get(peerId)?.done;
         const { msgId, envs, isReadable } = await c.messages.envelopesFor(peerId, obj, outerType, {
           isNew: true,
         });

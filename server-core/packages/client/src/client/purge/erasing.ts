@@ -42,14 +42,12 @@ export function erasing(c: Client): ErasingMembers {
       if (!peerId || peerId === c.userId) return { error: 'нет пира' };
       const { msgIds, mediaIds, driveChunks } = listable(known);
       forgetWaiting(c, ({ peer }) => peer === peerId);
-      const reply = await request({
-        peer: peerId,
-        msgIds,
-        mediaIds,
-        everyone: true,
-        v: 2,
-      });
-      c.purge.setMark(peerId, numberOr(reply.seq, 0), numberOr(reply.at, 0) || c.nowMs());
+      const done = request({ peer: peerId, msgIds, mediaIds, everyone: true, v: 2 });
+      const own = { since: c.nowMs(), done };
+      c.purge.erasing.set(peerId, own);
+      const reply = await done;
+      c.purge.setMark(peerId, numberOr(reply.seq, 0), numberOr(reply.at, 0) || own.since);
+      if (c.purge.erasing.get(peerId) === own) c.purge.erasing.delete(peerId);
       await c.driveForget(driveChunks);
       scanLater(peerId);
       return reply;

@@ -20,6 +20,8 @@ export interface PurgeMarkMembers {
 }
 
 export interface PurgeMarks {
+  /** Chats that the user is erasing here. What he writes there meanwhile is no part of them, and waits until it is done. */
+  readonly erasing: Map<string, { readonly since: number; readonly done: Promise<unknown> }>;
   /** What waits from before it is forgotten. */
   setMark(peer: string, seq: number, at: number): void;
 }
@@ -48,6 +50,8 @@ const chatOf = (event: ClientEvent): string | null =>
   OWN_COPIES.has(event.kind) ? nonEmpty('peer' in event && event.peer) : nonEmpty(event.from);
 
 export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } => {
+  const erasing: PurgeMarks['erasing'] = new Map();
+
   /** Set while the homeserver's clock was ahead, its time would hide what is written from now on: the position holds, if there is one. */
   function credibleMark(peer: string): PurgeMark | undefined {
     const mark = c.purged.get(peer);
@@ -66,7 +70,8 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
   }
 
   function addMark(peer: string, seq: number, at: number): void {
-    const mark = merged(c.purged.get(peer), seq, at, c.nowMs());
+    const since = erasing.get(peer)?.since ?? c.nowMs();
+    const mark = merged(c.purged.get(peer), seq, at, since);
     c.purged.set(peer, mark);
     // A device that slept for months finds newer messages in the same catch-up.
     forgetWaiting(c, (item) => item.peer === peer && isBefore(mark, item.seq, item.at));
@@ -118,6 +123,7 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
     },
 
     purge: {
+      erasing,
       setMark(peer, seq, at) {
         addMark(peer, seq, at);
         // Not waited for: the host's own storing may be what called this.
