@@ -139,14 +139,17 @@ export function createRecovery(needs: AccountNeeds) {
       assertWeight(keyBackup, 'ownCopy');
       assertWeight(publicBundle, 'bundle');
       if (!(await credentials.ownerKnows(userId, token, secrets))) throw wrongPassword();
+      // The same request once more, since its answer was lost.
+      if (store.getKeyBackup(userId) === keyBackup) return;
       // Whoever spoils it and ends the other logins leaves nobody with the account's keys.
       if (!store.getAccount(userId)?.isKeyBackupStale)
         assertSettled(needs, userId, token, 'Замена копии ключей');
+      // Last, as it tells that all is done.
+      if (publicBundle) devices.takeRoot(userId, token, publicBundle);
       store._tx(() => {
         store.putKeyBackup(userId, keyBackup);
         store._updateAccount(userId, { isKeyBackupStale: false });
       });
-      if (publicBundle) devices.takeRoot(userId, token, publicBundle);
     },
   };
 }

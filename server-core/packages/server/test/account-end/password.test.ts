@@ -61,6 +61,8 @@ test('a login does nothing that takes the account or a group from its owner befo
   }
   for (const [path, body] of attempts.toReversed())
     assert.equal((await post(path, owner.token, body)).status, 200, path);
+  const stored = { keyBackup: 'spoiled', password: 'password-2' };
+  assert.equal((await post('key-backup', thief.token, stored)).status, 200, 'the answer was lost');
   const told = server.store.drainQueues(owner.userId).account.map(({ event }) => event);
   assert.deepEqual(told.slice(-3), ['trustees-changed', 'deleting', 'password-changed']);
 });
