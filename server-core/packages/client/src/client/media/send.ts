@@ -14,13 +14,6 @@ import { attachmentRecord, chosenId, forwardedRecord } from './record.ts';
 import { dmTag, roomTag, tagUploaded } from './tag.ts';
 import type { AttachmentOptions, AttachmentSent, MediaGroup, MediaMembers, UploadedBlob } from './types.ts';
 
-/** `upload` brings the file to the homeserver, or tells it where one goes that is there already. */
-type FileToSend = [
-  size: number,
-  options: AttachmentOptions,
-  upload: (group: MediaGroup) => Promise<UploadedBlob>,
-];
-
 export function attachmentSending(c: Client) {
   /** Null for a direct chat. Nothing is uploaded or copied for somebody who no longer exists or does not want it. */
   async function roomFor(
@@ -56,30 +49,30 @@ export function attachmentSending(c: Client) {
     return result;
   }
 
-  function send(peerId: string, ...file: FileToSend): Promise<AttachmentSent> {
-    // Known before the upload: a file goes with the message that names it.
-    const { msgId = randomHex(8) } = chosenId(file[1]);
-    return c.messages.whileSending(msgId, () => sendAs(msgId, peerId, ...file));
-  }
-
-  async function sendAs(
-    msgId: string,
+  /** `upload` brings the file to the homeserver, or tells it where one goes that is there already. */
+  function send(
     peerId: string,
-    ...[size, options, upload]: FileToSend
+    size: number,
+    options: AttachmentOptions,
+    upload: (group: MediaGroup) => Promise<UploadedBlob>,
   ): Promise<AttachmentSent> {
-    const room = await roomFor(peerId, options);
-    const group = tagFor(peerId, room, msgId);
-    const thumb = await c.media.uploadPreview(options, group);
-    const blob = await upload(group);
-    const record = { ...attachmentRecord(blob, size, { ...options, thumb }), msgId };
-    if (room) {
-      const rt = replyRef(options.reply);
-      const more = { origin: homeOf(c.userId), ...(rt && { rt }), ...sectionOf(room, options) };
-      const meta: AttachmentInner = { ...record, ...more };
-      return c.rooms.sendInner(room, meta, { ...blob, meta });
-    }
-    const meta: AttachmentInner = { ...record, ...(peerId === c.userId && { favOwn: true }) };
-    return { ...blob, meta, ...(await sendDirect(peerId, meta)) };
+    // Known before the upload: a file goes with the message that names it.
+    const { msgId = randomHex(8) } = chosenId(options);
+    return c.messages.whileSending(msgId, async () => {
+      const room = await roomFor(peerId, options);
+      const group = tagFor(peerId, room, msgId);
+      const thumb = await c.media.uploadPreview(options, group);
+      const blob = await upload(group);
+      const record = { ...attachmentRecord(blob, size, { ...options, thumb }), msgId };
+      if (room) {
+        const rt = replyRef(options.reply);
+        const more = { origin: homeOf(c.userId), ...(rt && { rt }), ...sectionOf(room, options) };
+        const meta: AttachmentInner = { ...record, ...more };
+        return c.rooms.sendInner(room, meta, { ...blob, meta });
+      }
+      const meta: AttachmentInner = { ...record, ...(peerId === c.userId && { favOwn: true }) };
+      return { ...blob, meta, ...(await sendDirect(peerId, meta)) };
+    });
   }
 
   return {
