@@ -381,7 +381,7 @@ test('a new device restores the backup and never writes over one that it has not
   assert.ok(phone.ek.mine.some(({ id }) => id === oldKey?.id));
   const third = await server.device(ANNA, 'a3', anna);
   readOnly(third);
-  assert.equal(await third.epoch.restoreBackup(), true);
+  await third.epoch.restoreBackup();
   assert.deepEqual(ids(third.ek.mine), ids(phone.ek.mine));
   assert.ok(
     third.contacts.get('gone:x.org')?.authors.has('key'),
@@ -580,7 +580,7 @@ test('what was not in the backup when the process ended is written by the next s
   }
   const phone = await server.device(ANNA, 'a2', anna);
   readOnly(phone);
-  assert.equal(await phone.epoch.restoreBackup(), true);
+  await phone.epoch.restoreBackup();
   assert.deepEqual(ids(phone.ek.mine), ids(anna.ek.mine));
   assert.equal(
     phone.devices.rootOf(BOB),

@@ -70,8 +70,6 @@ export function backup(c: Client) {
 
   /** New devices would have to believe the homeserver which rooms are groups, and a channel's key may be known to it. */
   const contents = () => ({ mine: c.ek.mine, groups: [...c._groups], roots: rootsOfPeers() });
-  /** What the stored backup held when it was read last. */
-  let storedIds = new Set<string>();
 
   /** Who has the keys must also know to whom they may go. */
   function rootsOfPeers() {
@@ -125,17 +123,16 @@ export function backup(c: Client) {
       const sealed = textOr(settings?.ekBackup, '');
       if (!sealed) {
         c.epoch.isBackupKnown = true;
-        return false;
+        return null;
       }
-      if (!c.sync.key()) return false;
+      if (!c.sync.key()) return null;
       const keys = c.sync.open(sealed);
       c.epoch.isBackupKnown = keys !== null;
       if (!keys) {
         // Left as it is: another key of this account may still open it.
         c._log('[sec] копия ключей эпох на сервере не открылась, новая не записывается');
-        return false;
+        return null;
       }
-      storedIds = new Set(idsIn(keys));
       for (const roomId of textsOf(keys.groups)) c._groups.add(roomId);
       addAuthors(c.contacts, textsOf(keys.authors));
       // At its own word the homeserver could loosen them for a new device.
@@ -149,7 +146,7 @@ export function backup(c: Client) {
       if (stored === changes) c.backupRead = sealed.slice(0, BEGINNING);
       // What was read has to be saved, or the next start reads it again.
       c.delivery.track({});
-      return true;
+      return keys;
     },
 
     async compareRoots() {
@@ -173,15 +170,15 @@ export function backup(c: Client) {
         const settings = await c.sync.readSettings(known);
         if (known && settings?.ekBackup === known) {
           c.epoch.isBackupKnown = true;
-          return true;
+          return;
         }
-        const isFound = c.epoch.mergeBackup(settings);
+        const keys = c.epoch.mergeBackup(settings);
+        const storedIds = new Set(idsIn(keys ?? {}));
         // The process may have ended before it wrote its newest keys, or to whom they went.
         if (c.epoch.isBackupKnown && idsIn(contents()).some((id) => !storedIds.has(id))) c.epoch.backupSoon();
-        if (isFound) c.epoch.retryParked();
-        return isFound;
+        if (keys) c.epoch.retryParked();
       } catch {
-        return false;
+        // Read again until it is known.
       }
     },
   } satisfies Partial<EpochKeys>;

@@ -63,13 +63,13 @@ export interface EpochKeys {
   isBackupKnown?: boolean;
   /** With as many keys of contacts as fit into `room` characters. Null also while the stored backup is not known: a writer of the settings then keeps the stored `ekBackup`. */
   backupBlob(room?: number): string | null;
-  /** Takes in the keys of stored self-settings; call it with what was read before every write. True when it had some. */
-  mergeBackup(settings: Fields | null): boolean;
+  /** Takes in the keys of stored self-settings; call it with what was read before every write. Null when it had none. */
+  mergeBackup(settings: Fields | null): Fields | null;
   backupSoon(): void;
   /** Writes what has changed since. Resolves with what has changed meanwhile. */
   storeBackup(): Promise<number>;
   backupNow(): Promise<void>;
-  restoreBackup(): Promise<boolean>;
+  restoreBackup(): Promise<void>;
   /** Alarms the user where another own device has keys of a contact whom only the homeserver has shown here, as somebody else. */
   compareRoots(): Promise<void>;
   /** The waiting list is full: what comes now would push out what nobody has shown yet. */
