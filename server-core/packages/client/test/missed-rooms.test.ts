@@ -150,6 +150,24 @@ test('a number from which nobody can count on holds nothing up', async () => {
   client.disconnectRealtime();
 });
 
+test('rooms without an end keep nobody from what was written elsewhere', async () => {
+  const client = await person('reader');
+  const endless = Array.from({ length: 6 }, (_, n) => `!${n}:evil.org`);
+  client.roomMarks = new Map([...endless, ROOM].map((id) => [id, KNOWN]));
+  client.userId = 'reader:home.org';
+  const told = new Set<unknown>();
+  client.link.onEvent = ({ roomId }) => void told.add(roomId);
+  const rooms = Object.fromEntries([...endless, ROOM].map((id) => [id, [6, 10, 0, 1]]));
+  client._post = async () => ({ silent: [], rooms });
+  client.getJournal = async (roomId, { afterR } = {}) => {
+    await setTimeout(1);
+    return { posts: [post((afterR ?? 0) + 1, { roomId })], more: roomId !== ROOM, headR: 6, minR: 1 };
+  };
+  client.rooms.lookForNews(0);
+  await until(() => told.has(ROOM));
+  client.disconnectRealtime();
+});
+
 test('an older view of a room that comes late is not shown', async () => {
   const client = await person('reader');
   const names: unknown[] = [];

@@ -8,6 +8,8 @@ import { editableSince, hasLess, PAGE, type RoomMark, setBack, UNREAD } from './
 
 const MAX_CHANGED = 5000;
 const CHANGED_AT_ONCE = 30;
+/** Of one room. The rest has another turn: a homeserver may invent posts without end, and the next comparison waits. */
+const PAGES_A_TURN = 1000;
 
 /** `now`: as the room's homeserver describes it. Raises when somebody didn't answer, or the host is gone. */
 export function catchingUp(c: Client, visit: Connection) {
@@ -20,8 +22,14 @@ export function catchingUp(c: Client, visit: Connection) {
     return answer;
   }
 
-  const readPage = (roomId: string, range: { afterR?: number; beforeR?: number; limit: number }) =>
-    reply(c.getJournal(roomId, range));
+  const pagesRead = new Map<string, number>();
+
+  function readPage(roomId: string, range: { afterR?: number; beforeR?: number; limit: number }) {
+    const pages = pagesRead.get(roomId) ?? 0;
+    if (pages >= PAGES_A_TURN) throw new AppError('остальное позже', { code: 'timeout' });
+    pagesRead.set(roomId, pages + 1);
+    return reply(c.getJournal(roomId, range));
+  }
 
   const moveTo = (roomId: string, rseq: number): void =>
     marks.change(roomId, ({ head }) => ({ head: Math.max(head, rseq) }));
@@ -117,6 +125,7 @@ export function catchingUp(c: Client, visit: Connection) {
   }
 
   return async (roomId: string, mark: RoomMark, now: RoomMark): Promise<void> => {
+    pagesRead.delete(roomId);
     const known = await startOf(roomId, mark, now);
     const { head, changedAt, editedAt } = known;
     const muted = now.changedAt === changedAt ? known.muted : await takeView(roomId, known);
