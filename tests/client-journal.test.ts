@@ -199,6 +199,26 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     assert.deepEqual([editors, sections?.[0]?.own, sections?.[0]?.rule?.allow], [now, now, now]);
   });
 
+  test('who is let into a section reads also what was written by somebody who has left since', async (t) => {
+    const { one, owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Дом', { gk: true });
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    await owner.client.setRoomRole(id, bob.userId, 'admin');
+    await owner.client.setSectionsOn(id, true);
+    const rule = { minRole: 'admin' as const, allow: [ann.userId] };
+    const closed = { name: 'Совет', rule: { minRole: 'admin' as const } };
+    const parentId = String((await owner.client.secCreate(id, closed)).id);
+    const { id: below } = await bob.client.secCreate(id, { name: 'Протоколы', rule, parentId });
+    await say(bob, id, 'протокол', { sec: String(below) });
+    await bob.client.leave(id);
+
+    // On this device the owner has read nothing there.
+    const phone = await one.device(owner.userId, 'new phone', { isFirst: false });
+    owner.kill();
+    await phone.client.secUpdate(id, parentId, { rule });
+    await readsAll(ann, id, ['протокол']);
+  });
+
   test('a closed section: only its readers hold its keys, whoever comes and goes', async (t) => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createGroup('Дом', { gk: true });

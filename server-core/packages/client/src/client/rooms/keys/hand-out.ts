@@ -8,6 +8,7 @@ import { pause } from '../../../util/timers.ts';
 import { KEY_CHANGED } from '../../devices/contacts/index.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isClosedSection, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
+import { hasOwnKeys } from '../sections/keys.ts';
 import {
   type Circle,
   currentEpoch,
@@ -298,8 +299,12 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
 
       async grantSectionKeys(room, userId) {
         const target = await c.rooms.wrapTarget(userId);
-        for (const { id } of secList(room)) {
-          if (!readersOf(room, id).includes(userId) || !canReadSec(room, id, c.userId)) continue;
+        for (const section of secList(room)) {
+          const { id } = section;
+          const areReaders = readersOf(room, id).includes(userId) && canReadSec(room, id, c.userId);
+          if (!areReaders || !hasOwnKeys(room, section)) continue;
+          // This device may never have read there.
+          await c.ensureSecKeys(room.id, id);
           const view = await withKeyFor(userId, room, id);
           await giveOne(c.rooms.circleOf(room.id, id), userId, target, await c.rooms.shareableKeys(view, id));
         }

@@ -183,7 +183,8 @@ export function keyOrigin(c: Client): KeyOrigin {
     async shareableKeys(room, sec = null) {
       const current = currentEpoch(room, sec);
       const keyRoom = keyRoomOf(room.id, sec);
-      const isUsed = (await c.rooms.sendingKey(room, { sec })) !== null;
+      // A stale one only opens old texts, whoever has made it: he may have left.
+      const isUsed = isStale(room, sec) || (await c.rooms.sendingKey(room, { sec })) !== null;
       // The homeserver takes none of an epoch to come, and whoever made it would pass for this user.
       const isDue = (epoch: number): boolean => epoch < current || (epoch === current && isUsed);
       return Object.entries(c.rooms.keys.of(keyRoom)).filter(([epoch]) => isDue(Number(epoch)));

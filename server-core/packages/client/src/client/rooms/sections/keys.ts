@@ -32,7 +32,7 @@ export interface SectionKeys {
 }
 
 /** Older posts of a section that was opened again stay under its own keys. */
-const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
+export const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
   !secOpen(room, section.id) || epochOf(section) >= 2;
 
 export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys } {
