@@ -21,8 +21,7 @@ export interface Drive {
   /** Opens every drive backup of the account. */
   key(): Uint8Array;
   store(slot: BackupSlot, value: unknown): Promise<DrivePointer>;
-  /** Raises for a backup of the other slot. */
-  /** `isFormer`: under a key that the account's other devices may not have. */
+  /** Raises for a backup of the other slot. `isFormer`: under a key that the account's other devices may not have. */
   open(
     slot: BackupSlot,
     pointer: DrivePointer,

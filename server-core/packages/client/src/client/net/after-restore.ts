@@ -36,11 +36,9 @@ function subjectOf({ path, body }: Pick<Said, 'path' | 'body'>): string {
 export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
   return {
     noteDone(path, sent) {
-      const rights = rightsIn(c, path, fieldsOf(sent));
-      if (!rights && !REPEATED.has(path)) return;
-      const body = rights ?? sent;
+      const body = REPEATED.has(path) ? sent : rightsIn(c, path, fieldsOf(sent));
       // A text with a large picture would push out all others.
-      if (JSON.stringify(body).length > MAX_CHARS / 4) return;
+      if (!body || JSON.stringify(body).length > MAX_CHARS / 4) return;
       const said = { path, body, at: c.net.serverNow() };
       c.said = [...c.said.filter((earlier) => subjectOf(earlier) !== subjectOf(said)), said];
       while (JSON.stringify(c.said).length > MAX_CHARS) c.said = c.said.slice(1);
@@ -56,16 +54,15 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       const periods = Object.entries(c.dmRetention)
         .filter(([peer, { owner }]) => owner !== peer)
         .map(([peer, { ttl, at }]) => ({ path: PERIOD, body: { peer, ttl }, at }));
-      const requests = [...c.said, ...periods].filter(isUndone);
-      // They are noted anew when they are answered.
-      c.said = c.said.filter((request) => !isUndone(request));
       // Its time may have come while the homeserver was away. Who has got the text knows it by its id.
       const late = ({ at }: Fields) => ({ at: at ? Math.max(numberOr(at, 0), c.nowMs()) : 0 });
       // Other devices repeat what they have said: the latest counts, whoever connects first.
-      const again = requests.map(({ path, body, at }) => ({
+      const again = [...c.said, ...periods].filter(isUndone).map(({ path, body, at }) => ({
         path,
         body: { madeAt: at, ...body, ...(path === SCHEDULE_PATH && late(fieldsOf(body))) },
       }));
+      // They are noted anew when they are answered.
+      c.said = c.said.filter((request) => !isUndone(request));
       await c.net.outbox.add(...again);
       for (const [peer, mark] of c.purged) if (isUndone(mark)) await c.scanPurgeLeftovers(peer);
       c.restoredAt = last;

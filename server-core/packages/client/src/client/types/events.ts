@@ -280,7 +280,6 @@ interface EventFields {
   'retention-state': { peer: string; ttl: string; owner: string | null };
   'key-changed': KeyChange;
   'key-unverified': KeyChange;
-  /** The homeserver takes no more keys: new devices will lack the latest. */
   'bank-conflict': { userId: string };
 }
 

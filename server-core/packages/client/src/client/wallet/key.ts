@@ -2,12 +2,11 @@
 import { AppError } from '@tarvesk/basics';
 import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Public, ed25519Sign, sha256 } from '@tarvesk/crypto/primitives';
-import { formerIdentityKeys } from '../account/former-keys.ts';
 import { assertOwnKeys } from '../account/key-backup.ts';
 import type { Client } from '../types/client.ts';
 import type { Bank, WalletMembers } from './types.ts';
 
-const walletKey = (identityKey: Uint8Array): Uint8Array =>
+export const walletKey = (identityKey: Uint8Array): Uint8Array =>
   sha256(concatBytes(identityKey, utf8('tarvesk/tovel-key')));
 
 export function bankKey(c: Client) {
@@ -22,8 +21,6 @@ export function bankKey(c: Client) {
         const priv = walletKey(c.identity.identityKey.priv);
         return { priv, pub: ed25519Public(priv) };
       },
-
-      formerKeys: () => formerIdentityKeys(c).map(walletKey),
 
       sign: (text, key = c.bank.key().priv) => bytesToHex(ed25519Sign(key, utf8(text))),
     },

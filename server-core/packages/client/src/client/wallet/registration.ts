@@ -2,7 +2,9 @@
 import { within } from '@tarvesk/basics';
 import { CLIENT } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
+import { formerIdentityKeys } from '../account/former-keys.ts';
 import type { Client } from '../types/client.ts';
+import { walletKey } from './key.ts';
 import { type BankCheckRecord, bankCheckDue, bankCheckMark, recordOf } from './roll-call.ts';
 import { readReply } from './transport.ts';
 import type { Bank, WalletMembers } from './types.ts';
@@ -36,7 +38,7 @@ export function bankRegistration(c: Client) {
       told.catch(() => {}),
     );
     const body = JSON.stringify({ path: REGISTER, userId, tovelPubKey, displayName: c.name, listed: true });
-    const response = await put(body, [c.bank.key().priv, ...c.bank.formerKeys()]);
+    const response = await put(body, [c.bank.key().priv, ...formerIdentityKeys(c).map(walletKey)]);
     const { ok, status } = response;
     const isOnRecord = status === 401 || (ok && (await readReply(response)) !== null);
     registered = isOnRecord ? identity : null;

@@ -84,8 +84,6 @@ export interface Bank {
   noteClock(reply: Response): void;
   signed(path: string, fields: Fields, options?: SignedOptions): Promise<Fields>;
   key(): { readonly priv: Uint8Array; readonly pub: KeyPair['publicKey'] };
-  /** The private ones that the account had before. */
-  formerKeys(): Uint8Array[];
   sign(text: string, key?: Uint8Array): string;
   ensureRegistered(): Promise<void>;
   /** The last balance that this client has read. */
