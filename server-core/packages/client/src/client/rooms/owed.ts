@@ -26,8 +26,8 @@ export interface OwedMessages {
   sendOwed(): Promise<number>;
   /** Who has not got the message yet: an edit has to follow it. */
   stillOwed(msgId: string): string[];
-  /** Resolves with the number of envelopes; 0: the user cannot be reached, or may not have it, now. */
-  sendToMember(roomId: string, userId: string, inner: Inner): Promise<number>;
+  /** Resolves with the number of envelopes; 0: the user cannot be reached, or may not have it, now. `isNew`: whoever is there may. */
+  sendToMember(roomId: string, userId: string, inner: Inner, isNew?: boolean): Promise<number>;
 }
 
 const MAX = 500;
@@ -103,9 +103,9 @@ export function owedMessages(c: Client): OwedMessages {
 
     stillOwed: (msgId) => c.owed.flatMap(({ inner, to }) => (inner.msgId === msgId ? to : [])),
 
-    async sendToMember(roomId, userId, inner) {
+    async sendToMember(roomId, userId, inner, isNew = false) {
       const isRemoved = c.rooms.removedFrom(roomId).includes(userId);
-      if (isRemoved || !(await mayHave(c, userId, inner))) return 0;
+      if (isRemoved || !(isNew || (await mayHave(c, userId, inner)))) return 0;
       const { msgId, envs } = await c.messages.envelopesFor(userId, inner, 'room-message', { roomId });
       if (envs.length === 0) return 0;
       if ('edit' in inner && inner.edit) await c._post(EDIT_PATH, { msgId, envelopes: envs });

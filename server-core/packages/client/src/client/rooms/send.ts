@@ -64,21 +64,15 @@ export interface RoomSending {
 const WORKERS = 6;
 
 export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending } {
-  /** `isAgain`: these had other devices than those that were known. */
-  async function sendToEach(
-    room: RoomView,
-    inner: Inner,
-    recipients: readonly string[],
-    isAgain = false,
-  ): Promise<void> {
-    const { envelopes, missed, unsure } = await c.rooms.envelopesFor(room.id, recipients, inner, !isAgain);
-    const marked = envelopes.map((envelope) => (isAgain ? { ...envelope, redeliver: true } : envelope));
-    await c.rooms.post('send', { roomId: room.id, envelopes: marked });
+  async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
+    const { envelopes, missed, unsure } = await c.rooms.envelopesFor(room.id, recipients, inner, true);
+    await c.rooms.post('send', { roomId: room.id, envelopes });
     await c.rooms.owe(room.id, missed, inner);
-    void unsure.then((users) => {
-      if (users.length > 0)
-        sendToEach(room, inner, users, true).catch(() => c.rooms.owe(room.id, users, inner));
-    });
+    const sendAgain = async (user: string): Promise<void> => {
+      const sent = await c.rooms.sendToMember(room.id, user, inner, true).catch(() => 0);
+      if (sent === 0) await c.rooms.owe(room.id, [user], inner);
+    };
+    void unsure.then((users) => inParallel(users, WORKERS, sendAgain));
   }
 
   async function sendText(
