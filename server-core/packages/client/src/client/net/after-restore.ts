@@ -13,6 +13,7 @@ const REPEATED: ReadonlySet<string> = new Set([
 ]);
 const ROLE = `${CLIENT}rooms/role`;
 const SECTION = `${CLIENT}rooms/sec`;
+const PHRASE = `${CLIENT}seed-backup`;
 const PERIOD = `${CLIENT}conversation/retention`;
 /** Of every saved state. A scheduled text takes some 2000. */
 const MAX_CHARS = 64 * 1024;
@@ -20,8 +21,12 @@ const MAX_CHARS = 64 * 1024;
 /** `at`: by the homeserver's clock. */
 export type Said = Pick<UnsentRequest, 'path' | 'body'> & { readonly at: number };
 
-/** Who has which rights in a room of the restored homeserver. */
-function rightsIn(c: Client, path: string, { roomId, userId, role, op, id, rule }: Fields): Fields | null {
+/**
+ * Who has which rights in a room of the restored homeserver. Of a recovery phrase nothing: it is refused, and so the user hears
+ * that it is void.
+ */
+function partOf(c: Client, path: string, { roomId, userId, role, op, id, rule }: Fields): Fields | null {
+  if (path === PHRASE) return {};
   if (homeOf(textOr(roomId, '')) !== homeOf(c.userId)) return null;
   if (path === ROLE) return { roomId, userId, role };
   return path === SECTION && op === 'sec-update' && rule ? { roomId, op, id, rule } : null;
@@ -36,7 +41,7 @@ function subjectOf({ path, body }: Pick<Said, 'path' | 'body'>): string {
 export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
   return {
     noteDone(path, sent) {
-      const body = REPEATED.has(path) ? sent : rightsIn(c, path, fieldsOf(sent));
+      const body = REPEATED.has(path) ? sent : partOf(c, path, fieldsOf(sent));
       // A text with a large picture would push out all others.
       if (!body || JSON.stringify(body).length > MAX_CHARS / 4) return;
       const said = { path, body, at: c.net.serverNow() };
@@ -60,6 +65,7 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       const again = [...c.said, ...periods].filter(isUndone).map(({ path, body, at }) => ({
         path,
         body: { madeAt: at, ...body, ...(path === SCHEDULE_PATH && late(fieldsOf(body))) },
+        ...(path === PHRASE && { orTell: 'phrase-refused' }),
       }));
       // They are noted anew when they are answered.
       c.said = c.said.filter((request) => !isUndone(request));
