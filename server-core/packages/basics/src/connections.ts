@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { totalmem } from 'node:os';
 import { networkOf } from './address-block.ts';
-import { createHeldBytes, type HeldBytes, type HeldPart } from './held-bytes.ts';
+import { HeldBytes, type HeldPart } from './held-bytes.ts';
 import type { Owner } from './owner-tree.ts';
 
 /** Of the descriptors; the rest is for files, and for what the program itself opens. */
@@ -23,7 +23,7 @@ function maxDescriptors(): number {
   }
 }
 
-const placesFor = (most: number): HeldBytes<Socket> => createHeldBytes(most, (socket) => socket.destroy());
+const placesFor = (most: number): HeldBytes<Socket> => new HeldBytes(most, (socket) => socket.destroy());
 const roomFor = (share: number, bytes: number): number =>
   Math.min(maxDescriptors() * share, (totalmem() * SHARE_OF_MEMORY) / bytes);
 

@@ -10,23 +10,15 @@ export interface HeldPart {
   end(): void;
 }
 
-export interface HeldBytes<Thing> {
-  hold(owner: Owner, thing: Thing): HeldPart;
-}
-
-/** `drop` ends what has to give way. */
-export const createHeldBytes = <Thing>(room: number, drop: (thing: Thing) => void): HeldBytes<Thing> =>
-  new Parts(room, drop);
-
 /** One object for each: every open connection has one. */
 class Part<Thing> implements HeldPart {
   weight = 0;
   readonly owner: Owner;
   readonly thing: Thing;
   /** None once it has ended. */
-  among: Parts<Thing> | undefined;
+  among: HeldBytes<Thing> | undefined;
 
-  constructor(among: Parts<Thing>, owner: Owner, thing: Thing) {
+  constructor(among: HeldBytes<Thing>, owner: Owner, thing: Thing) {
     this.among = among;
     this.owner = owner;
     this.thing = thing;
@@ -41,13 +33,14 @@ class Part<Thing> implements HeldPart {
   }
 }
 
-class Parts<Thing> implements HeldBytes<Thing> {
+export class HeldBytes<Thing> {
   readonly #room: number;
   readonly #drop: (thing: Thing) => void;
   readonly #owners = new OwnerTree();
   /** The oldest first. Most owners have one, and an array of one takes a third of a set. */
   readonly #of = new Map<string, Part<Thing>[]>();
 
+  /** `drop` ends what has to give way. */
   constructor(room: number, drop: (thing: Thing) => void) {
     this.#room = room;
     this.#drop = drop;

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createHeldBytes, type Owner } from '@tarvesk/basics';
+import { HeldBytes, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 
 test('nobody loses anything while there is room; then whoever holds most loses the heaviest part', () => {
   const dropped: string[] = [];
-  const held = createHeldBytes<string>(15, (name) => dropped.push(name));
+  const held = new HeldBytes<string>(15, (name) => dropped.push(name));
   const part = (owner: Owner, name: string) => held.hold(owner, name);
   const [small, large, other] = [part(['a'], 'small'), part(['a'], 'large'), part(['b'], 'other')];
   small.set(4);
@@ -23,7 +23,7 @@ test('nobody loses anything while there is room; then whoever holds most loses t
 
 test('a customer who uses a network for each part is one owner', () => {
   const dropped: string[] = [];
-  const held = createHeldBytes<string>(100, (name) => dropped.push(name));
+  const held = new HeldBytes<string>(100, (name) => dropped.push(name));
   held.hold(networkOf('2001:db8:a::1'), 'honest').set(30);
   for (let i = 0; i < 300; i++) held.hold(networkOf(`2001:db8:b:${i.toString(16)}::1`), 'flood').set(1);
   assert.deepEqual(new Set(dropped), new Set(['flood']));

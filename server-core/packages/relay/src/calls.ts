@@ -1,5 +1,5 @@
 /** The legs of calls that meet on a relay: who joins, who gives way, and which frames reach whom. */
-import { asText, createHeldBytes, fieldsOf, type HeldPart, parseJson } from '@tarvesk/basics';
+import { asText, fieldsOf, HeldBytes, type HeldPart, parseJson } from '@tarvesk/basics';
 
 export interface CallLeg<Frame> {
   /** What it has not taken yet of the frames sent to it. */
@@ -57,7 +57,7 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
 }: CallTableOptions) {
   const calls = new Map<string, Set<Leg>>();
   const joined = new Map<Leg, Seat<Frame>>();
-  const unsent = createHeldBytes<Leg>(HELD, (leg) => leg.drop());
+  const unsent = new HeldBytes<Leg>(HELD, (leg) => leg.drop());
 
   function leave(leg: Leg): void {
     const seat = joined.get(leg);

@@ -1,5 +1,5 @@
 /** Passes the datagrams of a call from one leg to the other when they can't reach each other directly. */
-import { createHeldBytes, every, type HeldBytes, type HeldPart } from '@tarvesk/basics';
+import { every, HeldBytes, type HeldPart } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { isMain } from '@tarvesk/platform';
 import { isQuicLike, UDP_RELAY_PORT } from '@tarvesk/transport';
@@ -42,8 +42,8 @@ export async function createUdpRelay({
   maxPairs = MAX_PAIRS,
 }: UdpRelayOptions = {}) {
   const pairs = new Map<string, Pair>();
-  const halfOpen = createHeldBytes(maxPairs, forget);
-  const calls = createHeldBytes(maxPairs, forget);
+  const halfOpen = new HeldBytes(maxPairs, forget);
+  const calls = new HeldBytes(maxPairs, forget);
 
   function forget(id: string): void {
     pairs.get(id)?.place.end();

@@ -1,7 +1,7 @@
 /** The one request handler of a program: makes the request, lets it in, finds the route, writes the answer. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { type AnyCode, AppError, createHeldBytes, errorMessage } from '@tarvesk/basics';
+import { type AnyCode, AppError, errorMessage, HeldBytes } from '@tarvesk/basics';
 import { vouchFor } from '@tarvesk/basics/connections';
 import { refuseCrumbs, sendJson } from '@tarvesk/platform';
 import { createClientIp } from './client-ip.ts';
@@ -76,8 +76,8 @@ export function createHandler<Request extends ServiceRequest, Access>({
   heldByStrangers = held,
   log,
 }: HandlerOptions<Request, Access>): Handler {
-  const inFlight = createHeldBytes(held, endAnswer);
-  const fromStrangers = createHeldBytes(heldByStrangers, endAnswer);
+  const inFlight = new HeldBytes(held, endAnswer);
+  const fromStrangers = new HeldBytes(heldByStrangers, endAnswer);
   const heavyBodies = createHeavyBodies();
   const routesAt = indexRoutes(routes);
 

@@ -5,7 +5,7 @@
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { createHeldBytes, type HeldPart, type Owner } from '@tarvesk/basics';
+import { HeldBytes, type HeldPart, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { vouchFor } from '@tarvesk/basics/connections';
 import { type WebSocket, WebSocketServer } from 'ws';
@@ -110,7 +110,7 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
   clientIp = createClientIp([]),
   serve,
 }: SocketDoorOptions<Socket>): SocketDoor<Socket> {
-  const held = createHeldBytes<Place>(most, ({ socket }) => socket.terminate());
+  const held = new HeldBytes<Place>(most, ({ socket }) => socket.terminate());
   /** By socket, and by what carries it. */
   const places = new WeakMap<object, Place>();
   const sockets = new Set<InstanceType<Socket>>();

@@ -3,7 +3,7 @@ import type { ClientRequest, IncomingHttpHeaders, IncomingMessage, OutgoingHttpH
 import https from 'node:https';
 import { Readable, type Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { AppError, createHeldBytes, errorMessage, senderOf } from '@tarvesk/basics';
+import { AppError, errorMessage, HeldBytes, senderOf } from '@tarvesk/basics';
 import { createHostLookup, type HostLookup } from '../addresses/host-lookup.ts';
 import { type Agents, agents, isPrivateLiteral, privateAddress } from './connections.ts';
 import { refuseCrumbs } from './crumbs.ts';
@@ -71,7 +71,7 @@ export function createHttpClient({
   allowPrivate: privateByDefault = false,
   held = HELD,
 }: HttpClientOptions = {}): HttpClient {
-  const replies = createHeldBytes<IncomingMessage>(held, (response) => response.destroy(replyTooLarge()));
+  const replies = new HeldBytes<IncomingMessage>(held, (response) => response.destroy(replyTooLarge()));
   // Separate pools: a connection made by a request that may reach private addresses must not serve another.
   const guarded = agents(lookup, false);
   const unguarded = agents(lookup, true);

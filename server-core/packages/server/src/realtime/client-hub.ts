@@ -1,7 +1,7 @@
 /** Accepts the realtime connections of clients. */
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
-import { createHeldBytes } from '@tarvesk/basics';
+import { HeldBytes } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { createSocketDoor, type Guest } from '@tarvesk/service/socket-door';
 import { fieldsOf, parseJson } from '@tarvesk/wire';
@@ -39,7 +39,7 @@ interface ClientHubOptions {
 export function createClientHub(options: ClientHubOptions) {
   const { store, live, presence, wakePush, clientIp, now } = options;
   const sendPending = createConnectPush({ store, now });
-  const waiting = createHeldBytes<ClientSocket>(WAITING_BYTES, (socket) => socket.terminate());
+  const waiting = new HeldBytes<ClientSocket>(WAITING_BYTES, (socket) => socket.terminate());
   const { sockets, handleUpgrade, probe, close } = createSocketDoor({
     WebSocket: ClientSocket,
     maxMessageBytes: MAX_MESSAGE_BYTES,

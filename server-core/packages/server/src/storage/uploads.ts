@@ -2,7 +2,7 @@
 import { constants, existsSync, readdirSync, statSync } from 'node:fs';
 import { type FileHandle, open, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
-import { AppError, createHeldBytes, DAY_MS, type HeldPart } from '@tarvesk/basics';
+import { AppError, DAY_MS, HeldBytes, type HeldPart } from '@tarvesk/basics';
 import { type Payer, peerPays, userPays } from '../accounts/intake.ts';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { incomingFolder, type StorageCore } from './core.ts';
@@ -55,7 +55,7 @@ export async function writeWhole(file: FileHandle, bytes: Uint8Array, position: 
 
 export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const uploads = new Map<string, Upload>();
-  const places = createHeldBytes(MAX_UPLOADS, drop);
+  const places = new HeldBytes(MAX_UPLOADS, drop);
   const finished = new FinishedUploads(core);
   /** Parts that are becoming files: one more byte written to them would stand in the file. */
   const finishing = new Set<string>();

@@ -1,6 +1,6 @@
 /** The TLS side that all stealth listeners share, and the bounds on strangers who have not shown the key yet. */
 import { createServer, type TLSSocket } from 'node:tls';
-import { createHeldBytes } from '@tarvesk/basics';
+import { HeldBytes } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { createConnections, vouchFor } from '@tarvesk/basics/connections';
 
@@ -44,7 +44,7 @@ export function createStealthListener({
 }: ListenerOptions) {
   const pem = (part: string | Uint8Array) => (typeof part === 'string' ? part : Buffer.from(part));
   const connections = createConnections(maxStrangers);
-  const frames = createHeldBytes<TLSSocket>(held, (socket) => socket.destroy());
+  const frames = new HeldBytes<TLSSocket>(held, (socket) => socket.destroy());
   const server = createServer(
     {
       key: pem(key),
