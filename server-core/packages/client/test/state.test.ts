@@ -109,6 +109,7 @@ test('an envelope is seen at once, but durably only after the host has stored it
   assert.equal(c.seen.size, 1);
   for (let i = 0; i < TarveskClient.SEEN_MAX; i++) c.envelopes.markSeen({ msgId: `k${i}` });
   await c.commit({ force: true });
+  c.envelopes.markSeen({ msgId: 'next' });
   assert.equal(c.seen.size, TarveskClient.SEEN_MAX);
   assert.equal(c.envelopes.isSeen(envelope), false);
 });

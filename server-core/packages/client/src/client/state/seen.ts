@@ -33,6 +33,8 @@ export function seenEnvelopes(c: Client): SeenEnvelopes {
     markSeen(envelope) {
       const key = seenKey(envelope);
       if (!key || has(key)) return;
+      // It grows by a stored batch at a time, so few come here: it takes a pass over all.
+      if (c.seen.size > SEEN_MAX) c.seen = new Set([...c.seen].slice(-SEEN_MAX));
       unstored.add(key);
       c.delivery.commits.batch().stored.push(() => {
         unstored.delete(key);
@@ -42,10 +44,6 @@ export function seenEnvelopes(c: Client): SeenEnvelopes {
           unstored.add(key);
         };
       });
-    },
-
-    forgetOldest() {
-      if (c.seen.size > SEEN_MAX) c.seen = new Set([...c.seen].slice(-SEEN_MAX));
     },
   };
 }

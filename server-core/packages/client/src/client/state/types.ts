@@ -21,8 +21,6 @@ export interface SeenEnvelopes {
   isSeen(envelope: SeenFields): boolean;
   /** In memory only, until the host has stored the text. */
   markSeen(envelope: SeenFields): void;
-  /** To be called once for each batch that is stored. */
-  forgetOldest(): void;
 }
 
 export type SeenFields = Pick<Envelope, 'msgId' | 'from' | 'fromDevice' | 'toDevice'>;

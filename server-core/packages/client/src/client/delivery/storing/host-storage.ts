@@ -38,7 +38,6 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
   async function storeAtOnce(hook: () => unknown, batch: PendingBatch, ceiling: Positions): Promise<void> {
     const takeBack = c.delivery.position.confirm(batch, ceiling);
     const waysBack = batch.stored.map((done) => done());
-    c.envelopes.forgetOldest();
     try {
       await written(hook());
     } catch (error) {
@@ -59,7 +58,6 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
       await written(hook?.saveMessages());
       c.delivery.position.confirm(batch, ceiling);
       callAll(batch.stored);
-      c.envelopes.forgetOldest();
       await written(hook?.saveState());
     }
     callAll(batch.saved);
