@@ -202,6 +202,14 @@ test('a phrase of the same day ends with the login that has made it, once that i
   assert.deepEqual(undone, ['phrase']);
 });
 
+test('a phrase of the same day that an older device comes back with stays in force', async (t) => {
+  const { clock, device, signIn, phone } = await startWorld(t);
+  const words = await (await signIn('laptop')).enableSeedRecovery(PASSWORD);
+  await phone.recoverBySeed(words, 'a new password');
+  clock.ahead += 2 * DAY;
+  await (await device('y')).recoverBySeed(words, PASSWORD);
+});
+
 test('a device that a new login has thrown out signs in again as the older one', async (t) => {
   const { clock, signIn, hears, phone } = await startWorld(t);
   await hears(phone, 1);

@@ -85,6 +85,8 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     endOtherLogins(userId: string, token: string): void {
       assertMayEnd(userId, token);
       if (!isSettled(needs, userId, token)) store.keepThrownOut(userId, token);
+      const own = store.getToken(token)?.createdAt;
+      undoEnded(needs, userId, (by) => by !== own);
       endOthers(needs, userId, token)();
     },
 

@@ -3,15 +3,12 @@ import { FEDERATION } from '@tarvesk/wire';
 import { providerNames } from '../oauth/needs.ts';
 import type { Services } from '../services.ts';
 import type { AccountNeeds } from './needs.ts';
-import { undoEnded } from './undo-others.ts';
 
 /** Call it in one transaction with what the others must not undo. What it gives tells them. */
 export function endOthers(needs: AccountNeeds, userId: string, token: string): () => void {
   const { store, live, pushWake, now } = needs;
   store.revokeTokens(userId, token);
   store.endSiteLogins(userId);
-  const own = store.getToken(token)?.createdAt;
-  undoEnded(needs, userId, (by) => by !== own);
   return () => {
     live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
     pushWake.forgetOtherPush(userId, store.getToken(token)?.deviceId ?? null);

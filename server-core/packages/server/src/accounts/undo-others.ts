@@ -24,6 +24,7 @@ export function undoOthers(
     undone.push('deletion');
   }
   if (createPhrases(needs).takeBack(userId, kept)) undone.push('phrase');
+  takeBackDeletions(needs, userId, (by) => by !== kept);
   return undone;
 }
 
