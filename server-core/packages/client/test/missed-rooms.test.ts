@@ -168,6 +168,29 @@ test('rooms without an end keep nobody from what was written elsewhere', async (
   client.disconnectRealtime();
 });
 
+test('on a slow line rooms of many homeservers leave room for what the user writes', async () => {
+  const client = await person('reader');
+  const ids = Array.from({ length: 30 }, (_, n) => `!room:${n}.org`);
+  client.roomMarks = new Map(ids.map((id) => [id, KNOWN]));
+  client._post = async () => ({
+    silent: [],
+    rooms: Object.fromEntries(ids.map((id) => [id, [6, 10, 0, 1]])),
+  });
+  const told = new Set<unknown>();
+  client.link.onEvent = ({ roomId }) => void told.add(roomId);
+  let [running, most] = [0, 0];
+  client.getJournal = async (roomId) => {
+    most = Math.max(most, ++running);
+    await setTimeout(1);
+    running--;
+    return { posts: [post(6, { roomId })], more: false, headR: 6, minR: 1 };
+  };
+  client.rooms.lookForNews(0);
+  await until(() => told.size === ids.length);
+  client.disconnectRealtime();
+  assert.ok(most <= 6, `${most} at once`);
+});
+
 test('an older view of a room that comes late is not shown', async () => {
   const client = await person('reader');
   const names: unknown[] = [];

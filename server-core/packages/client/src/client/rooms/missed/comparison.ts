@@ -146,9 +146,10 @@ export function roomComparison(c: Client): RoomComparison {
         });
         if (!visit.isOver) c.rooms.letGo(id);
       }
-      // One that is silent, or has no end of posts, holds up no room of another.
-      const byHome = Map.groupBy(rooms, ([id]) => homeOf(id));
-      await Promise.all([...byHome.values()].map((rooms) => inParallel(rooms, ROOMS_AT_ONCE, showOne)));
+      // One that is silent, or has no end of posts, holds up no room of another. A slow line carries few answers at once.
+      const homes = [...Map.groupBy(rooms, ([id]) => homeOf(id)).values()];
+      const ofEach = Math.ceil(ROOMS_AT_ONCE / homes.length);
+      await inParallel(homes, ROOMS_AT_ONCE, (ofOne) => inParallel(ofOne, ofEach, showOne));
     }
 
     const compare = joinedAfresh(async () => {
