@@ -93,24 +93,33 @@ test('a group text does not wait for the present list of known devices, and is o
   const anna = await office.device(ANNA);
   await office.device(BORIS);
   await anna.send(BORIS, 'раз');
-  anna._get = (path) =>
-    path.includes(encodeURIComponent(CARL)) ? Promise.reject(refused(502)) : new Promise(() => {});
+  let asked = 0;
+  anna._get = (path) => {
+    if (path.includes(encodeURIComponent(CARL))) return Promise.reject(refused(502));
+    asked++;
+    return new Promise(() => {});
+  };
   const readers: unknown[] = [];
   anna.rooms.post = async (_path, { envelopes }) => {
     readers.push(...listOf(envelopes).map((envelope) => fieldsOf(envelope).to));
     return {};
   };
-  for (const body of ['два', 'три']) {
+  for (const [body, age] of [
+    ['два', 60_000],
+    ['три', 60_000],
+    ['четыре', 30_000],
+  ] as const) {
     for (const user of [BORIS, CARL])
-      Object.assign(anna.devices.learnt(user).devices ?? {}, { at: Date.now() - 60_000 });
+      Object.assign(anna.devices.learnt(user).devices ?? {}, { at: Date.now() - age });
     const room = { id: '!r:x.org', type: 'group', owner: ANNA, members: [BORIS, CARL] };
     await anna.rooms.sendInner(room, { t: 'text', body });
   }
-  assert.deepEqual(readers, [BORIS, BORIS]);
+  assert.deepEqual(readers, [BORIS, BORIS, BORIS]);
   assert.deepEqual(
     anna.owed.map(({ to }) => to),
-    [[CARL], [CARL]],
+    [[CARL], [CARL], [CARL]],
   );
+  assert.equal(asked, 2, 'each member once a minute');
 });
 
 test('a group text reaches a friend who has begun anew, and one from before holds up none that he may have', async () => {

@@ -32,7 +32,7 @@ export interface DevicesMembers {
   ensureDeviceListed(): Promise<boolean>;
   publishDeviceManifest(): Promise<DeviceManifest | null>;
   /** Verified devices only; never raises. */
-  deviceList(userId: string, options?: { maxAgeMs?: number }): Promise<Device[]>;
+  deviceList(userId: string, options?: { maxAgeMs?: number | undefined }): Promise<Device[]>;
   myDevices(): Promise<OwnDevice[]>;
   /** Signs a device out, this one unless another is named, and ends what it can read. */
   revokeDevice(deviceId?: string): Promise<Fields>;

@@ -61,10 +61,11 @@ export function fanOut(c: Client) {
    */
   async function knownTargets(
     userId: string,
+    maxAgeMs?: number,
   ): Promise<{ targets: Device[]; isReadable: Promise<boolean> } | null> {
     const { devs = [], at = 0 } = c.devices.learnt(userId).devices ?? {};
     if (!c.epoch.canRead(devs)) return null;
-    const listed = c.deviceList(userId);
+    const listed = c.deviceList(userId, { maxAgeMs });
     if (!isRecent(at, KNOWN_MS) && (await Promise.race([listed, pause(LIST_MS)]))) return null;
     const isReadable = listed.then((now) => {
       if (rootOf(now) !== rootOf(devs) || !c.epoch.canRead(now)) return false;
@@ -76,8 +77,8 @@ export function fanOut(c: Client) {
   }
 
   return {
-    async targetsFor(userId, maxAgeMs = 0) {
-      const devices = await c.deviceList(userId, maxAgeMs > 0 ? { maxAgeMs } : {}).catch(() => []);
+    async targetsFor(userId, maxAgeMs) {
+      const devices = await c.deviceList(userId, { maxAgeMs }).catch(() => []);
       if (devices.length > 0) return devices;
       // Only who is known to have no devices gets a pairwise session with the account: history cannot open its texts.
       return c.devices.learnt(userId).devices?.isUnknown ? [] : [{ deviceId: null, bundle: null }];
@@ -85,15 +86,16 @@ export function fanOut(c: Client) {
 
     async envelopesFor(peerId, obj, outerType, options = null) {
       assertOwnKeys(c);
+      const { roomId, devMaxAgeMs } = options ?? {};
       const msgId = obj.msgId || randomHex(8);
       obj.msgId = msgId;
       // What has its time already was written earlier, perhaps for those only who were there then.
       const isNew = !obj.sts && !isEdit(obj) && TIMED.has(obj.t);
       if (isNew && !options?.unstamped) obj.sts = c.messages.stamps.of(msgId);
-      const known = options?.isNew && (isNew || options.roomId) ? await knownTargets(peerId) : null;
+      const isQuick = options?.isNew && (isNew || roomId);
+      const known = isQuick ? await knownTargets(peerId, devMaxAgeMs) : null;
       const isOlder = isEdit(obj) && !(await mayHave(c, peerId, obj));
       const said = isOlder ? withoutOldParts(obj) : obj;
-      const { roomId } = options ?? {};
       const bound = boundTo(said, placeOf(c.userId, peerId, roomId));
       const letter: Letter = {
         to: peerId,
@@ -104,7 +106,7 @@ export function fanOut(c: Client) {
         ...(c.deviceId && { fromDevice: c.deviceId }),
         ...(obj.t === 'hs' && { kind: obj.t }),
       };
-      const targets = known?.targets ?? (await c.messages.targetsFor(peerId, options?.devMaxAgeMs));
+      const targets = known?.targets ?? (await c.messages.targetsFor(peerId, devMaxAgeMs));
 
       const envs: Envelope[] = [];
       const capable = obj.t === 'hs' ? [] : targets.filter(readsEpochKeys);
