@@ -72,6 +72,8 @@ export interface RoomRecord {
   avatar?: RoomAvatar | null;
   bg?: RoomBackground | null;
   moderators?: string[];
+  /** When admins and moderators were named. */
+  rolesAt?: Record<string, number>;
   /** May edit every journal post at any time. */
   editors?: string[];
   banned?: string[];

@@ -88,15 +88,24 @@ function moveSection(room: RoomRecord, section: SectionRecord, target: unknown):
   }
 }
 
+function setRule(room: RoomRecord, section: SectionRecord, given: unknown, now: number): void {
+  const { rule: before, ruledAt = {} } = section;
+  const known = new Set<string>([before?.minRole ?? 'member', ...(before?.allow ?? [])]);
+  const rule = cleanRule(room, given);
+  const timeOf = (name: string) => (known.has(name) ? (ruledAt[name] ?? 0) : now);
+  section.rule = rule;
+  section.ruledAt = Object.fromEntries([rule.minRole, ...rule.allow].map((name) => [name, timeOf(name)]));
+}
+
 /** A key that is present counts, even with null: `rule` null opens the section, `parentId` null moves it to the top. */
-export function updateSection(room: RoomRecord, id: unknown, patch: Fields): SectionRecord {
+export function updateSection(room: RoomRecord, id: unknown, patch: Fields, now = 0): SectionRecord {
   const section = existing(room, id, NO_SECTION);
   if ('meta' in patch) {
     const meta = cleanMeta(patch.meta);
     if (!meta) throw new AppError('Неверное название');
     section.meta = meta;
   }
-  if ('rule' in patch) section.rule = cleanRule(room, patch.rule);
+  if ('rule' in patch) setRule(room, section, patch.rule, now);
   if ('owners' in patch) {
     const owners = cleanOwners(room, patch.owners);
     if (owners.length > 0) section.owners = owners;
@@ -112,18 +121,25 @@ export function updateSection(room: RoomRecord, id: unknown, patch: Fields): Sec
   return section;
 }
 
-/** Says a rule again after a restore: who reads there passes both, since another device may have shut out more meanwhile. */
-export function repeatRule(room: RoomRecord, id: unknown, again: unknown): void {
+/**
+ * Says a rule of that time again after a restore: who reads there passes both, since another device may have shut out more
+ * meanwhile, or was let in later.
+ */
+export function repeatRule(room: RoomRecord, id: unknown, again: unknown, at: number): void {
   const section = existing(room, id, NO_SECTION);
   const rule = cleanRule(room, again);
   const { minRole = 'member', allow = [] } = section.rule ?? {};
+  const isLater = (name: string): boolean => (section.ruledAt?.[name] ?? 0) > at;
   const isAdmitted = sectionAdmits(room, section.id);
   section.rule = rule;
   const isAdmittedAgain = sectionAdmits(room, section.id);
   section.rule = {
-    minRole: SEC_ROLES[Math.max(SEC_ROLES.indexOf(minRole), SEC_ROLES.indexOf(rule.minRole))] ?? rule.minRole,
+    minRole:
+      isLater(minRole) || SEC_ROLES.indexOf(minRole) > SEC_ROLES.indexOf(rule.minRole)
+        ? minRole
+        : rule.minRole,
     allow: [...new Set([...allow, ...rule.allow])].filter(
-      (user) => isAdmitted(user) && isAdmittedAgain(user),
+      (user) => isAdmitted(user) && (isLater(user) || isAdmittedAgain(user)),
     ),
   };
 }

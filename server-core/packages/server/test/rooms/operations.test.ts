@@ -416,6 +416,31 @@ test('a closed section: its keys, its posts and who loses sight of them', async 
   assert.equal(server.store.channelHead(id), 1);
 });
 
+test('what an old device says again after a restore takes no rights that were given later', async (t) => {
+  const { does, refused, saved, owner, ann, bob, eve, clock } = await start(t);
+  await does(ann, 'invite', { userId: eve });
+  await does(eve, 'join');
+  await does(owner, 'settings', { settings: { sectionsOn: true } });
+  const { id } = await does(owner, 'sec-create', { meta, rule: { minRole: 'owner', allow: [ann, bob] } });
+  const { id: opened } = await does(owner, 'sec-create', { meta, rule: { minRole: 'owner' } });
+  const again = { madeAt: clock.now + 1000 };
+  clock.now += 2000;
+  await does(owner, 'role', { userId: bob, role: 'admin' });
+  await does(owner, 'sec-update', { id, rule: { minRole: 'owner', allow: [ann, bob, eve] } });
+  await does(owner, 'sec-update', { id: opened, rule: null });
+
+  await refused(owner, 'role', { userId: bob, role: 'member', ...again }, 403);
+  await does(owner, 'sec-update', { id, rule: { minRole: 'owner', allow: [ann] }, ...again });
+  await does(owner, 'sec-update', { id: opened, rule: { minRole: 'owner' }, ...again });
+  assert.deepEqual(
+    saved().sections?.map(({ rule }) => rule),
+    [
+      { minRole: 'owner', allow: [ann, eve] },
+      { minRole: 'member', allow: [] },
+    ],
+  );
+});
+
 test('a forgotten group password is asked for once and reset by an admin', async (t) => {
   const { owner, ann, bob, does, refused, told, saved } = await start(t);
   await refused(ann, 'lock-req', {}, 400);

@@ -11,6 +11,7 @@ import {
   setRoomSettings,
   transferOwner,
   unban,
+  withEntry,
 } from '../../rooms/index.ts';
 import { wasUndone } from '../../store/index.ts';
 import {
@@ -66,10 +67,13 @@ export const manageOps: RoomOps = ({ store, events, registry, now }) => {
 
     role: onUser(
       ({ room, me, params }, target) => {
-        // Said again after a restore it gives no rights: another device may have taken them since.
-        if (params.madeAt && params.role !== 'member' && !room.admins.includes(target))
+        const { role, madeAt } = params;
+        const isLater = Number(madeAt) < (room.rolesAt?.[target] ?? 0);
+        // Said again after a restore it gives no rights, which another device may have taken since, and takes no later ones.
+        if (madeAt && (isLater || (role !== 'member' && !room.admins.includes(target))))
           throw new AppError('После восстановления права даются заново');
-        return setRole(room, me, target, params.role);
+        if (!madeAt) room.rolesAt = withEntry(room.rolesAt, target, role === 'member' ? undefined : now());
+        return setRole(room, me, target, role);
       },
       ({ room, params }, target) => [[target, { type: 'role', roomId: room.id, role: asText(params.role) }]],
     ),

@@ -65,7 +65,9 @@ export const sectionOps: RoomOps = (needs) => {
       if (!mayUpdate(context)) return NOT_ALLOWED;
       const { room, params } = context;
       fromModel(400, () =>
-        params.madeAt ? repeatRule(room, params.id, params.rule) : updateSection(room, params.id, params),
+        params.madeAt
+          ? repeatRule(room, params.id, params.rule, Number(params.madeAt))
+          : updateSection(room, params.id, params, now()),
       );
       return saved(context);
     }),
