@@ -50,18 +50,11 @@ export async function createUdpRelay({
     pairs.delete(id);
   }
 
-  const isSilent = (id: string, forMs: number): boolean => now() - (pairs.get(id)?.at ?? 0) > forMs;
-
   /** Whoever names most connections loses the oldest, and calls only for other calls. */
   function placeAmong(places: HeldBytes<string>, id: string, { address }: UdpAddress): HeldPart {
     const place = places.hold(networkOf(address), id);
     place.set(1);
     return place;
-  }
-
-  function begin(id: string, from: UdpAddress): void {
-    const place = placeAmong(halfOpen, id, from);
-    pairs.set(id, { place, a: { ...from, heardAt: now() }, b: null, isCall: false, at: now() });
   }
 
   /** The sender's place; null when two others hold the connection. */
@@ -80,7 +73,8 @@ export async function createUdpRelay({
       const id = datagram.toString('latin1', 1, 9);
       const pair = pairs.get(id);
       if (!pair) {
-        begin(id, from);
+        const place = placeAmong(halfOpen, id, from);
+        pairs.set(id, { place, a: { ...from, heardAt: now() }, b: null, isCall: false, at: now() });
         return;
       }
       pair.at = now();
@@ -99,7 +93,7 @@ export async function createUdpRelay({
     { port, host },
   );
   const sweep = every('udp-relay', SWEEP_MS, () => {
-    for (const id of pairs.keys()) if (isSilent(id, PAIR_TTL_MS)) forget(id);
+    for (const [id, { at }] of pairs) if (now() - at > PAIR_TTL_MS) forget(id);
   });
   log(`[udp-relay] UDP-ретранслятор медиа слушает :${socket.port}`);
   return {

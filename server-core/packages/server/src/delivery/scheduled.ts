@@ -35,18 +35,6 @@ export function createScheduledSends({
   log,
   now,
 }: ScheduledSendsOptions) {
-  const running = new Set<string>();
-  /** What an earlier pass still works on is not begun again. */
-  async function once(name: string, work: () => Promise<void>): Promise<void> {
-    if (running.has(name)) return;
-    running.add(name);
-    try {
-      await work();
-    } finally {
-      running.delete(name);
-    }
-  }
-
   /** Gives those that are neither stored nor wait for another server. */
   async function deliverAll({ userId, envelopes }: ScheduledSend): Promise<Envelope[]> {
     const gone = new Set<string>();
@@ -120,10 +108,18 @@ export function createScheduledSends({
   }
 
   const inTurn = createTurns(QUESTIONS);
-  const sendIfOver = (wait: PeerWait): Promise<void> =>
-    once(`${wait.userId} ${wait.peer}`, async () => {
+  const asked = new Set<string>();
+  async function sendIfOver(wait: PeerWait): Promise<void> {
+    const name = `${wait.userId} ${wait.peer}`;
+    // An earlier pass still works on it.
+    if (asked.has(name)) return;
+    asked.add(name);
+    try {
       if (await inTurn([wait.userId], () => isOver(wait))) await sendDue(wait.userId, wait);
-    });
+    } finally {
+      asked.delete(name);
+    }
+  }
 
   return {
     async drainScheduled() {

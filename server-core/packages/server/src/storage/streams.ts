@@ -29,14 +29,10 @@ interface ReceiveOptions extends MediaMeta {
   keepsStored?: boolean;
 }
 
-async function* onePiece(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
-  yield bytes;
-}
-
 export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   async function receive(
     id: string,
-    pieces: AsyncIterable<Uint8Array>,
+    pieces: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
     options: ReceiveOptions = {},
   ): Promise<Incoming> {
     blobs.checkId(id);
@@ -126,7 +122,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       if (bytes.length * 2 !== ciphertext.length) {
         throw new AppError('Файл повреждён при передаче', { status: 400 });
       }
-      return (await receive(id, onePiece(bytes), meta)).stored;
+      return (await receive(id, [bytes], meta)).stored;
     },
 
     /** A blob of its own, with tags of its own: what removes the source leaves it. */
