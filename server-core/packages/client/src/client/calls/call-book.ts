@@ -48,7 +48,8 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
 
   function close(peer: string, callId: string, reason = callOver()): void {
     const key = keyOf(peer, callId);
-    const call = [held.get(callId)].find((one) => one?.peer === peer);
+    const named = held.get(callId);
+    const call = named?.peer === peer ? named : null;
     ended.set(key, call?.isOwn ?? ended.get(key) ?? false);
     if (!call) return;
     held.delete(callId);
