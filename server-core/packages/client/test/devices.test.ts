@@ -142,8 +142,11 @@ test('an accepted list is replaced only by a later one with a valid signature', 
   );
   phone.nowMs = () => ts + 1000;
   assert.equal((await phone.publishDeviceManifest())?.ts, ts + 1000, 'a list from the future blocks nobody');
-  anna.nowMs = () => ts - 60_000;
-  assert.equal((await anna.publishDeviceManifest())?.ts, ts + 1001, 'a slow clock follows the stored list');
+  for (const [n, behind] of [60_000, 86_400_000].entries()) {
+    anna.nowMs = () => ts - behind;
+    const later = await anna.publishDeviceManifest();
+    assert.equal(later?.ts, ts + 1001 + n, 'a slow clock follows the stored list');
+  }
 });
 
 test('staleness of the signed list', () => {

@@ -60,10 +60,11 @@ export function deviceManifest(c: Client) {
     return manifest.ids;
   }
 
-  /** Later than the stored list, unless peers refuse that one. */
+  /** Later than the stored list, unless peers refuse that one. Ahead of the homeserver alone, it isn't: that clock is behind. */
   function signingTime(stored: unknown): number {
     const now = Math.floor(c.nowMs());
-    return isAhead(c, stored) ? now : Math.max(now, Math.floor(numberOr(fieldsOf(stored).ts, 0)) + 1);
+    const next = Math.floor(numberOr(fieldsOf(stored).ts, 0)) + 1;
+    return next > Math.max(now, Date.now()) + MAX_AHEAD_MS ? now : Math.max(now, next);
   }
 
   return {
