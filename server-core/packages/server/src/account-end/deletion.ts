@@ -190,10 +190,7 @@ export function createDeletion(needs: DeletionNeeds) {
         // Told so, his apps forget what they have.
         ...(!isLater && { reason: 'account-deleted' }),
       });
-      if (isLater) {
-        store.endSiteLogins(userId);
-        leaveSites(needs, userId);
-      }
+      if (isLater) leaveSites(needs, userId);
       const result = isLater
         ? ({ ok: true, userId, at: deletion.at, rooms: [] } as const)
         : await performAccountDeletion(userId).catch((error: unknown) => {

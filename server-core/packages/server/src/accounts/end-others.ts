@@ -8,7 +8,6 @@ import type { AccountNeeds } from './needs.ts';
 export function endOthers(needs: AccountNeeds, userId: string, token: string): () => void {
   const { store, live, pushWake, now } = needs;
   store.revokeTokens(userId, token);
-  store.endSiteLogins(userId);
   return () => {
     live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
     pushWake.forgetOtherPush(userId, store.getToken(token)?.deviceId ?? null);
@@ -16,11 +15,12 @@ export function endOthers(needs: AccountNeeds, userId: string, token: string): (
   };
 }
 
-/** Tells the provider that signs users in to websites, where that is another homeserver. */
+/** Ends what websites hold of the user's logins, also at the homeserver that signs him in to them. */
 export function leaveSites(
-  { federation, ...needs }: Pick<Services, 'cfg' | 'rules' | 'federation'>,
+  { federation, store, ...needs }: Pick<Services, 'cfg' | 'rules' | 'federation' | 'store'>,
   userId: string,
 ): void {
+  store.endSiteLogins(userId);
   const { isProvider, providerDomain } = providerNames(needs);
   if (isProvider || !providerDomain) return;
   const request = { from: userId, op: 'sign-out' };

@@ -26,8 +26,7 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
 
   const isOfNewLogin = ({ by = 0, at = 0 }: PhraseCredential, ms = WEEK_MS) => Math.abs(at - by) < ms;
   /** The other devices have a day to hear of what a login that is younger has set: until then it opens for no new one. */
-  const isAsleep = (phrase: PhraseCredential) =>
-    isOnTrial(phrase) && isOfNewLogin(phrase, DAY_MS) && isWithin(DAY_MS, phrase.at);
+  const isAsleep = (phrase: PhraseCredential) => isOfNewLogin(phrase, DAY_MS) && isWithin(DAY_MS, phrase.at);
 
   /** The present one, and those before it back to the last that is on trial no more. */
   function phrasesOf(userId: string): Phrase[] {

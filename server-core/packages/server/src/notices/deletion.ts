@@ -181,10 +181,10 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
           (copy) => !judged.has(copy.seq) && isMeant(copy) && mayDelete(copy, requester),
         );
       let message = next();
-      // What somebody sent to the other homeserver alone may have left its files here.
-      if (!message && chat && !isRoom(chat)) storage.removeOfMessage(chatNamed(requester, chat), msgId);
-      if (!message && store.findMessage(msgId, isMeant)) return { ok: false, code: 403 };
       if (!message) {
+        // What somebody sent to the other homeserver alone may have left its files here.
+        if (chat && !isRoom(chat)) storage.removeOfMessage(chatNamed(requester, chat), msgId);
+        if (store.findMessage(msgId, isMeant)) return { ok: false, code: 403 };
         if (chat && isRoom(chat)) followElsewhere(msgId, chat, requester);
         return { ok: true, gone: true };
       }
