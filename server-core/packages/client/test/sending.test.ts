@@ -93,14 +93,15 @@ test('a group text does not wait for the present list of known devices, and is o
   const anna = await office.device(ANNA);
   await office.device(BORIS);
   await anna.send(BORIS, 'раз');
-  let asked = 0;
+  const requests: string[] = [];
   anna._get = (path) => {
     if (path.includes(encodeURIComponent(CARL))) return Promise.reject(refused(502));
-    asked++;
+    requests.push('devices');
     return new Promise(() => {});
   };
   const readers: unknown[] = [];
-  anna.rooms.post = async (_path, { envelopes }) => {
+  anna.rooms.post = async (path, { envelopes }) => {
+    requests.push(path);
     readers.push(...listOf(envelopes).map((envelope) => fieldsOf(envelope).to));
     return {};
   };
@@ -119,7 +120,7 @@ test('a group text does not wait for the present list of known devices, and is o
     anna.owed.map(({ to }) => to),
     [[CARL], [CARL], [CARL]],
   );
-  assert.equal(asked, 2, 'each member once a minute');
+  assert.deepEqual(requests, ['send', 'devices', 'send', 'devices', 'send'], 'asked once a minute');
 });
 
 test('a group text reaches a friend who has begun anew, and one from before holds up none that he may have', async () => {

@@ -56,23 +56,24 @@ export function fanOut(c: Client) {
   const rootOf = ([device]: readonly Device[]): string | undefined => device?.bundle.pgpPublicKey;
 
   /**
-   * The known list serves at once, and the present one is asked for meanwhile: new devices get the keys. `isReadable` is false
-   * when somebody needs a copy of his own, or the root is another one.
+   * The known list serves at once. `isReadable` asks for the present one, and gives new devices the keys: false when somebody
+   * needs a copy of his own, or the root is another one.
    */
   async function knownTargets(
     userId: string,
     maxAgeMs?: number,
-  ): Promise<{ targets: Device[]; isReadable: Promise<boolean> } | null> {
+  ): Promise<{ targets: Device[]; isReadable: () => Promise<boolean> } | null> {
     const { devs = [], at = 0 } = c.devices.learnt(userId).devices ?? {};
     if (!c.epoch.canRead(devs)) return null;
-    const listed = c.deviceList(userId, { maxAgeMs });
-    if (!isRecent(at, KNOWN_MS) && (await Promise.race([listed, pause(LIST_MS)]))) return null;
-    const isReadable = listed.then((now) => {
+    const present = () => c.deviceList(userId, { maxAgeMs });
+    if (!isRecent(at, KNOWN_MS) && (await Promise.race([present(), pause(LIST_MS)]))) return null;
+    const isReadable = async (): Promise<boolean> => {
+      const now = await present();
       if (rootOf(now) !== rootOf(devs) || !c.epoch.canRead(now)) return false;
       // The next message tries again.
       c.epoch.shareTo(userId, now).catch(() => {});
       return true;
-    });
+    };
     return { targets: devs, isReadable };
   }
 

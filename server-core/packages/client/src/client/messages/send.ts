@@ -116,6 +116,7 @@ export function sending(c: Client) {
         const { msgId, envs, isReadable } = await c.messages.envelopesFor(peerId, obj, outerType, {
           isNew: true,
         });
+        const wasReadable = isReadable?.();
         const result: SendResult = { msgId, delivered: false, queued: false };
         const marked = options?.redeliver ? envs.map((env) => ({ ...env, redeliver: true as const })) : envs;
         const failed = await postEach(marked, result);
@@ -124,10 +125,10 @@ export function sending(c: Client) {
           delete result.reason;
           delete result.error;
         }
-        if (isOut && isReadable) {
+        if (isOut && wasReadable) {
           const again = () =>
             c.messages.sendObject(peerId, obj, outerType, { redeliver: true, mustArrive: true });
-          const sentAgain = isReadable.then((isFine) => (isFine ? null : again())).catch(() => null);
+          const sentAgain = wasReadable.then((isFine) => (isFine ? null : again())).catch(() => null);
           // Another homeserver that took the message answers soon; one that is away says nothing for long.
           const other = await Promise.race([sentAgain, result.delivered ? pause(LIST_MS) : null]);
           if (other) return other;

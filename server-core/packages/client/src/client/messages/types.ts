@@ -80,14 +80,14 @@ export interface Messages {
   /**
    * Writes `msgId` and `sts` into the object. `unstamped`: no `sts`, since nobody knows yet when it will be sent.
    * `roomId`: the group that the envelopes are sent to. `isNew`: a message of this moment, which need not wait for the list of
-   * devices; `isReadable` then says whether the known one was good enough.
+   * devices; `isReadable` then asks whether the known one was good enough.
    */
   envelopesFor(
     peerId: string,
     obj: Inner,
     outerType: OuterType,
     options?: { devMaxAgeMs?: number; unstamped?: boolean; roomId?: string; isNew?: boolean } | null,
-  ): Promise<{ msgId: string; envs: Envelope[]; isReadable?: Promise<boolean> }>;
+  ): Promise<{ msgId: string; envs: Envelope[]; isReadable?: () => Promise<boolean> }>;
   sendObject(
     peerId: string,
     obj: Inner,

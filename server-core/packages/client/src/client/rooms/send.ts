@@ -47,14 +47,14 @@ export interface RoomSendMembers {
 export interface RoomSending {
   /**
    * For groups without a key of their own: sealed for each participant alone. Raises when nobody at all can be reached;
-   * `missed` are those who can't. With `isNew` known devices do; `unsure` then tells who has others by now.
+   * `missed` are those who can't. With `isNew` known devices do; `isReadable` then asks whether somebody has others by now.
    */
   envelopesFor(
     roomId: string,
     recipients: readonly string[],
     inner: Inner,
     isNew?: boolean,
-  ): Promise<{ envelopes: Envelope[]; missed: string[]; unsure: Promise<string[]> }>;
+  ): Promise<{ envelopes: Envelope[]; missed: string[]; isReadable(user: string): Promise<boolean> }>;
   /** The room's homeserver gives the sender's user nothing back: the other own devices learn of the message from here. */
   tellOwnOfPost(room: RoomView, inner: Inner, msgId: string, readers?: readonly string[]): Promise<void>;
   /** The common end of every send to a group; `extra` goes into the result. */
@@ -65,14 +65,15 @@ const WORKERS = 6;
 
 export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending } {
   async function sendToEach(room: RoomView, inner: Inner, recipients: readonly string[]): Promise<void> {
-    const { envelopes, missed, unsure } = await c.rooms.envelopesFor(room.id, recipients, inner, true);
+    const { envelopes, missed, isReadable } = await c.rooms.envelopesFor(room.id, recipients, inner, true);
     await c.rooms.post('send', { roomId: room.id, envelopes });
     await c.rooms.owe(room.id, missed, inner);
-    const sendAgain = async (user: string): Promise<void> => {
+    // Not before: a browser sends a few requests at once, and one for each member would hold up the text.
+    void inParallel(recipients, WORKERS, async (user) => {
+      if (await isReadable(user)) return;
       const sent = await c.rooms.sendToMember(room.id, user, inner, true).catch(() => 0);
       if (sent === 0) await c.rooms.owe(room.id, [user], inner);
-    };
-    void unsure.then((users) => inParallel(users, WORKERS, sendAgain));
+    });
   }
 
   async function sendText(
@@ -121,11 +122,10 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
           throw new AppError('Не удалось зашифровать сообщение ни для одного участника', {
             code: 'no-device',
           });
-        const readable = Promise.all(made.map((sealed) => sealed?.isReadable ?? true));
         return {
           envelopes,
           missed: recipients.filter((_, n) => !made[n]?.envs.length),
-          unsure: readable.then((isFine) => recipients.filter((_, n) => !isFine[n])),
+          isReadable: async (user) => (await made[recipients.indexOf(user)]?.isReadable?.()) ?? true,
         };
       },
 
