@@ -39,8 +39,8 @@ interface Recipient {
 type OnProgress = (sent: number) => void;
 
 interface PushNeeds {
-  storage: Pick<StorageManager, 'has' | 'metaOf' | 'openBlob'>;
-  media: Pick<MediaAccess, 'hotMedia' | 'groupDaysFor' | 'chatsFor'>;
+  storage: Pick<StorageManager, 'has' | 'metaOf'>;
+  media: Pick<MediaAccess, 'open' | 'groupDaysFor' | 'chatsFor'>;
   peers: Pick<PeerAddress, 'exchange' | 'isFound'>;
   signFedHeader: Signing['signFedHeader'];
   rules: Pick<Rules, 'domain' | 'isOurDomain' | 'isLocal'>;
@@ -142,9 +142,8 @@ export function createMediaPush(needs: PushNeeds) {
   async function transfer(domain: string, id: string, onProgress: OnProgress): Promise<PushResult> {
     // Anybody can name any number of servers, and each transfer holds the file open.
     if (!(await peers.isFound(domain))) throw new AppError('сервер не найден');
-    await media.hotMedia(id);
     const chats = media.chatsFor(id, domain);
-    const blob = chats && (await storage.openBlob(id));
+    const blob = chats && (await media.open(id));
     if (!blob) return 'gone';
     // Its reader there asks for it by the domain of the user who sent it.
     const users = chats.flatMap(({ dm }) => dm ?? []);

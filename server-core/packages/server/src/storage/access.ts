@@ -2,6 +2,7 @@
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { homeOf, nonEmpty } from '@tarvesk/wire';
 import type { StorageManager } from './index.ts';
+import type { MediaReader } from './readers.ts';
 import { chatNamed, DRIVE_DAYS_MAX, driveDaysOf, type MediaTags, type Sending } from './tags.ts';
 
 /** How media see rooms; null stands for one that is not held here. */
@@ -24,7 +25,7 @@ interface UploadTarget {
 }
 
 interface AccessNeeds {
-  storage: Pick<StorageManager, 'has' | 'ensureReadable' | 'touch' | 'chatsOf'>;
+  storage: Pick<StorageManager, 'openBlob' | 'touch' | 'chatsOf'>;
   rooms: RoomsOfMedia;
 }
 
@@ -63,18 +64,18 @@ export const createMediaAccess = ({ storage, rooms }: AccessNeeds) => ({
   },
 
   /**
-   * Before a file is read: begins to bring it back from the drive fleet when it is only there. Fails when that can't be done
-   * now. `reader` names who pays for it.
+   * To read a file, also while it comes back from the drive fleet. Null when nobody has it any more; fails when it can't be had
+   * now. `reader` names who pays for the way.
    */
-  async hotMedia(id: string, reader?: string) {
-    if (!storage.has(id)) return;
+  async open(id: string, reader?: string): Promise<MediaReader | null> {
     try {
-      await storage.ensureReadable(id, reader);
+      const file = await storage.openBlob(id, reader);
+      storage.touch(id);
+      return file;
     } catch (error) {
       const text = `файл на Tarvesk-Drive временно недоступен: ${errorMessage(error)}`;
       throw new AppError(text, { status: 503, cause: error });
     }
-    storage.touch(id);
   },
 });
 

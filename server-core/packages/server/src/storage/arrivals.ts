@@ -15,11 +15,8 @@ const SLICES_AT_ONCE = 4;
 /** Of files that only pass through: readers ask for small neighbouring parts, several at once. */
 const SLICES_KEPT = { max: 8, ttlMs: 60_000 };
 
-interface Arrival {
-  /** Resolves when there is something to read. */
-  readonly begun: Promise<void>;
-  open(): Promise<MediaReader>;
-}
+/** Resolves when there is something to read. */
+type Arrival = () => Promise<MediaReader>;
 
 export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const arrivals = new Map<MediaIndexEntry, Arrival>();
@@ -71,11 +68,9 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       target.set(part);
       return part.length;
     }
-    const begun = sliceAt(0).then(() => {});
-    begun.catch(() => {});
-    return {
-      begun,
-      open: async () => ({ bytes, nonce, mime, read, close: async () => {} }),
+    return async () => {
+      await sliceAt(0);
+      return { bytes, nonce, mime, read, close: async () => {} };
     };
   }
 
@@ -134,22 +129,18 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     void store()
       .catch(() => {})
       .finally(() => arrivals.delete(entry));
-    const arrival: Arrival = {
-      begun: slices.some(),
-      async open() {
-        await slices.some();
-        const arrived = blobFile(id, { path });
-        const reading = await openFile(file).catch(() => openFile(arrived));
-        return readerOf({ meta: { bytes, nonce, mime }, file: reading, turn: core.turn, growth: slices });
-      },
+    const arrival: Arrival = async () => {
+      await slices.some();
+      const arrived = blobFile(id, { path });
+      const reading = await openFile(file).catch(() => openFile(arrived));
+      return readerOf({ meta: { bytes, nonce, mime }, file: reading, turn: core.turn, growth: slices });
     };
-    arrival.begun.catch(() => {});
     arrivals.set(entry, arrival);
     return arrival;
   }
 
-  const arrivalOf = (id: string, entry: MediaIndexEntry, reader: string): Arrival =>
-    arrivals.get(entry) ?? start(id, entry, reader);
+  const openArrival = (id: string, entry: MediaIndexEntry, reader: string): Promise<MediaReader> =>
+    (arrivals.get(entry) ?? start(id, entry, reader))();
 
   return {
     isLocal(id: string): boolean {
@@ -163,24 +154,20 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       return entry !== undefined && hasFile(id, entry);
     },
 
-    /** Resolves once `openBlob` gives a reader. `reader` names who pays for the way back from the drive. */
-    async ensureReadable(id: string, reader = ''): Promise<void> {
-      const entry = core.index.get(id);
-      if (entry && !hasFile(id, entry)) await arrivalOf(id, entry, reader).begun;
-    },
-
-    /** For reading a blob of any size from any position; null when nobody has the file any more. */
+    /**
+     * For reading a blob of any size from any position; null when nobody has the file any more. `reader` names who pays for the
+     * way back from the drive.
+     */
     async openBlob(id: string, reader = ''): Promise<MediaReader | null> {
       const entry = core.index.get(id);
       if (!entry) return null;
-      if (hasFile(id, entry)) {
-        const { bytes, nonce = '', mime = '' } = entry;
-        const file = await openFile(blobFile(id, entry)).catch(() => null);
-        if (file) return readerOf({ meta: { bytes, nonce, mime }, file, turn: core.turn });
-      }
+      if (!hasFile(id, entry)) return openArrival(id, entry, reader);
+      const { bytes, nonce = '', mime = '' } = entry;
+      const file = await openFile(blobFile(id, entry)).catch(() => null);
+      if (file) return readerOf({ meta: { bytes, nonce, mime }, file, turn: core.turn });
       // It may have moved to the drive just now.
       const now = core.index.get(id);
-      return now?.cold && core.cold ? arrivalOf(id, now, reader).open() : null;
+      return now?.cold && core.cold ? openArrival(id, now, reader) : null;
     },
   };
 };

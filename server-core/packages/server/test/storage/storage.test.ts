@@ -575,10 +575,10 @@ test('a file comes back from the drive once, whole, and only while it is still w
   assert.equal(storage.dropLocal('m1'), false);
   markCold(storage, 'm1', descriptor(4));
   assert.equal(storage.dropLocal('m1'), true);
-  await assert.rejects(storage.ensureReadable('m1'), /сборка не настроена/);
+  await assert.rejects(storage.openBlob('m1'), /сборка не настроена/);
   async function arrived(): Promise<void> {
     try {
-      await storage.ensureReadable('m1');
+      await (await storage.openBlob('m1'))?.close();
     } finally {
       while (unfinished().length > 0) await nextTurn();
     }
@@ -669,7 +669,6 @@ test('a file that is larger than the free disk passes through from the drive sli
     [0, film.length - 1],
     [COLD_CHUNK - 2, COLD_CHUNK + 2],
   ] as const) {
-    await storage.ensureReadable('film');
     const reader = await storage.openBlob('film');
     assert.ok(reader);
     const read: Buffer[] = [];

@@ -41,8 +41,7 @@ export async function openMedia(
 ): Promise<MediaSource | null> {
   const origin = originOf(rules, named);
   const storedId = storage.idOf(id, origin);
-  await media.hotMedia(storedId, userId);
-  const local = await storage.openBlob(storedId, userId);
+  const local = await media.open(storedId, userId);
   if (local) return sourceOf(local);
   if (!id || !origin) return null;
   const pulled = await federation.pullFederatedMedia(id, origin, userId);
