@@ -68,6 +68,24 @@ test('two links that find no way meet on the relay; one alone never calls it a p
   assert.equal(Buffer.from(await b.frame).toString(), 'через реле');
 });
 
+test('an address that can be none is passed over', async (t) => {
+  for (const [host, port] of [
+    ['127.0.0.1', 99_999],
+    ['127.0.0.1', 0.5],
+    ['a\0b', 1],
+  ] as const) {
+    const { link } = await startLink(t, {
+      reflectHost: host,
+      reflectPort: port,
+      relay: { host, port },
+      relayAfterMs: 0,
+    });
+    assert.equal(link.confirmed, false);
+    const nodes = [1, 2].map(() => ({ host, rzPort: port }));
+    for (const { rtt } of await pingNodes(nodes, { timeoutMs: 20 })) assert.equal(rtt, null);
+  }
+});
+
 test('datagrams of others and malformed ones change nothing', async (t) => {
   const { link, ready, frame } = await startLink(t);
   const port = Number((link.candidates() || '').split('\n')[0]?.split(':').pop());

@@ -22,10 +22,17 @@ export function readAddress(text: string): UdpAddress | null {
     : null;
 }
 
-/** Names are looked up once: a name given with every datagram would be looked up every time. */
+/**
+ * Names are looked up once: a name given with every datagram would be looked up every time. Null also for what can't be an
+ * address at all: strangers name some of them.
+ */
 export async function resolveAddress(host: string, port: number): Promise<UdpAddress | null> {
-  const found = await lookup(host, { family: 4 }).catch(() => null);
-  return found && { address: found.address, port };
+  try {
+    const { address } = await lookup(host, { family: 4 });
+    return readAddress(addressText({ address, port }));
+  } catch {
+    return null;
+  }
 }
 
 export const localAddresses = (port: number): UdpAddress[] =>
