@@ -589,11 +589,14 @@ test('what was not in the backup when the process ended is written by the next s
   );
 });
 
-test('the notes on many new keys leave the line to what else is asked', async () => {
+test('notes on many new keys and receipts leave the line to what else is asked', async () => {
   const { bob } = await annaAndBob();
   const answers: (() => void)[] = [];
   bob.sync.broadcast = () => new Promise((answer) => answers.push(answer));
-  for (let n = 0; n < 20; n++) bob.epoch.addPeer(`friend${n}:x.org`, [key(Date.now())]);
+  for (let n = 0; n < 10; n++) {
+    bob.epoch.addPeer(`friend${n}:x.org`, [key(Date.now())]);
+    void bob.sync.copyReceipt(ANNA, [`m${n}`], 'read');
+  }
   await nextTurn();
   assert.ok(answers.length < 10, `${answers.length} at once`);
   for (let n = 0; n < 20; n++) {

@@ -1,5 +1,4 @@
 /** The store of epoch keys: own ones, those received from peers, and what is kept of them. */
-import { createTurns } from '@tarvesk/basics';
 import { ekDeriveFor } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
@@ -20,8 +19,6 @@ const PEER_MAX = 60;
 /** A peer decides how many time locks it sends, so held keys have a limit of their own. */
 const PEER_HELD_MAX = 1000;
 const HOLD_AFTER_MS = 30 * DAY_MS;
-/** A phone that was off for weeks gets hundreds of keys: on a slow line the notes of all at once would hold up its texts. */
-const NOTES = { places: 4, maxWaiting: Number.POSITIVE_INFINITY };
 
 type PeerKeys = EkStore['peers'][string];
 
@@ -85,7 +82,6 @@ export function addKeys(c: Client, { mine, peers }: { mine?: unknown; peers?: un
 }
 
 export function keyring(c: Client) {
-  const noteInTurn = createTurns(NOTES);
   const ownKey = (id: string, to: string | null): EpochKey | undefined =>
     c.ek.mine.find((key) => key.id === id) ??
     (to ? c.ek.mine.find((key) => ekDeriveFor(key, to).id === id) : undefined);
@@ -177,7 +173,7 @@ export function keyring(c: Client) {
       const told = quiet || !broadcast ? [] : fresh.filter(({ id }) => kept[id]);
       for (const key of told) {
         const msgId = keyNoteId(owner, key.id, key.root);
-        void noteInTurn([], () => c.sync.broadcast({ t: 'ek-peer', owner, keys: [key] }, { msgId }));
+        void c.sync.note({ t: 'ek-peer', owner, keys: [key] }, { msgId });
       }
       c.epoch.retryParked(owner);
       return fresh.length;

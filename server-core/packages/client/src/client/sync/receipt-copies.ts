@@ -1,4 +1,5 @@
-/** Notes in the user's history that texts were read: devices that sign in later hear of no older receipts. */
+/** Notes in the user's history, such as that texts were read: devices that sign in later hear of no older receipts. */
+import { createTurns } from '@tarvesk/basics';
 import { textsOf } from '@tarvesk/wire';
 import { keepNewest } from '../../util/newest.ts';
 import type { Client } from '../types/client.ts';
@@ -6,11 +7,16 @@ import { sameNoteId } from './same-note.ts';
 import type { OwnDeviceSync } from './types.ts';
 
 const MAX_REMEMBERED = 500;
+/** On a slow line all of them at once would hold up the texts. */
+const NOTES = { places: 4, maxWaiting: Number.POSITIVE_INFINITY };
 
-export function receiptCopies(c: Client): Pick<OwnDeviceSync, 'copyReceipt'> {
+export function receiptCopies(c: Client): Pick<OwnDeviceSync, 'note' | 'copyReceipt'> {
   const copied = new Set<string>();
+  const inTurn = createTurns(NOTES);
 
   return {
+    note: (obj, extra) => inTurn([], () => c.sync.broadcast(obj, extra)),
+
     async copyReceipt(peer, msgIds, status, at) {
       // A "received" receipt comes for every message: copying those would flood the account during catch-up.
       if (!peer || peer === c.userId || status !== 'read') return;
@@ -18,7 +24,7 @@ export function receiptCopies(c: Client): Pick<OwnDeviceSync, 'copyReceipt'> {
       if (read.every((id) => copied.has(`${peer}|${id}`))) return;
       for (const id of read) copied.add(`${peer}|${id}`);
       keepNewest(copied, MAX_REMEMBERED);
-      await c.sync.broadcast(
+      await c.sync.note(
         { t: 'sync-receipt', peer, msgIds: read, status: 'read', at: at || c.nowMs() },
         { ...c.sync.spOf(peer), msgId: sameNoteId('read', peer, ...read) },
       );

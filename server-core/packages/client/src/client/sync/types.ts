@@ -51,6 +51,8 @@ export interface OwnDeviceSync {
   envelope(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Envelope | null;
   /** Never fails: what may pass later is repeated. */
   broadcast(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Promise<void>;
+  /** The same for what others have said: a phone that was off for weeks hears hundreds of such things at once. */
+  note(obj: SelfObject, extra: SelfEnvelopeExtra): Promise<void>;
   copySent(peerId: string, inner: Inner): Promise<void>;
   takeSignal(frame: Fields): void;
   copyReceipt(
