@@ -299,6 +299,14 @@ test('old keys go, but not those that a held message still needs', () => {
   }
 });
 
+test('a key that a peer repeats in one share is told to the own devices once', async () => {
+  const { bob } = await annaAndBob();
+  const told: unknown[] = [];
+  bob.sync.note = async (change) => void told.push(change);
+  assert.equal(bob.epoch.addPeer(ANNA, new Array(1000).fill(key(1))), 1);
+  assert.equal(told.length, 1);
+});
+
 test('a peer gets the keys it asks for, derived, and a raw one only when it had it', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { anna, bob, sent } = await annaAndBob();

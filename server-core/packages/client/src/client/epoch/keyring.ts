@@ -40,10 +40,11 @@ function readKey(value: Fields & { id: string; key: string }, now: number): Epoc
   return { ...key, ...(heldUntil && { heldUntil }), ...(root && { root }) };
 }
 
-const readKeys = (keys: unknown, now: number): EpochKey[] =>
-  listOf(keys)
-    .filter(ekKeyOk)
-    .map((key) => readKey(key, now));
+/** Each once: a peer may name one thousands of times, and own devices are told of every new key. */
+function readKeys(keys: unknown, now: number): EpochKey[] {
+  const given = listOf(keys).filter(ekKeyOk);
+  return [...new Map(given.map((key) => [key.id, readKey(key, now)])).values()];
+}
 
 const byAge = (a: EpochKey, b: EpochKey): number =>
   a.createdAt - b.createdAt || (a.id < b.id ? -1 : Number(a.id > b.id));
