@@ -82,9 +82,20 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.cancelScheduled(unsaid);
   const { id: kept } = await laptop.client.scheduleText(bob.userId, 'later', { at: Date.now() + 3_600_000 });
   await laptop.client.kickMember(id, ted.userId);
+  await laptop.client.kickMember(id, bob.userId);
+  const removed = (count: number) =>
+    eventually(
+      async () => tablet.client.rooms.removedFrom(id).length,
+      (length) => length === count,
+    );
+  await removed(3);
+  await tablet.client.delivery.commits.saved();
+  await laptop.client.invite(id, bob.userId);
+  await bob.client.join(id);
+  await removed(2);
   await eventually(
-    async () => tablet.client.rooms.removedFrom(id).length,
-    (removed) => removed === 2,
+    async () => tablet.client.delivery.commits,
+    ({ pending, running }) => !pending && !running,
   );
 
   await server.kill();
@@ -182,4 +193,5 @@ test('after a restore nothing comes back that users have taken back, who was let
     [kept],
   );
   assert.ok(!(await room()).admins?.includes(bob.userId));
+  assert.ok(!client.rooms.removedFrom(id).includes(bob.userId), 'he was let in again');
 });

@@ -58,7 +58,10 @@ export function removals(c: Client): Removals {
 
   return {
     noteRemoved: (roomId, userId, removal) => setNewest(c._removed, nameOf(roomId, userId), removal, MAX),
-    forgetRemoved: (roomId, userId) => void c._removed.delete(nameOf(roomId, userId)),
+    forgetRemoved(roomId, userId) {
+      // The next start would take him for one whom only a restore has let in.
+      if (c._removed.delete(nameOf(roomId, userId))) c.delivery.track({});
+    },
     removalOf: (roomId, userId) => c._removed.get(nameOf(roomId, userId)),
 
     removedFrom(roomId) {
@@ -76,7 +79,7 @@ export function removals(c: Client): Removals {
         const isShown = c._removed.get(name) === SHOWN;
         if (!holders.has(userId)) {
           if (isShown) c._removed.set(name, REMOVED);
-        } else if (isShown) c._removed.delete(name);
+        } else if (isShown) c.rooms.forgetRemoved(room.id, userId);
         else removed.push(userId);
       }
       if (removed.length === 0) return room;
