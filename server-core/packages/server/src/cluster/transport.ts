@@ -43,7 +43,7 @@ export function signEnvelope(
   return { from: selfId, ts, body, sig };
 }
 
-function verifyEnvelope(envelope: unknown, pubHex: string, nowSec = nowInSeconds()): boolean {
+function verifyEnvelope(envelope: unknown, pubHex: string, nowSec: number): boolean {
   const { from, ts, body, sig } = fieldsOf(envelope);
   if (!from || typeof sig !== 'string' || typeof body !== 'string') return false;
   if (!(Math.abs(nowSec - (Number(ts) || 0)) <= FRESH_SEC)) return false;

@@ -27,7 +27,7 @@ const EXTRA_RUN_MS = 30_000;
 const ROOM_DAYS_MS = 60_000;
 const LAST_STEP_MS = 5000;
 
-interface TierNeeds extends Pick<Services, 'cfg' | 'storage' | 'store' | 'federation' | 'now' | 'log'> {
+interface TierNeeds extends Pick<Services, 'storage' | 'store' | 'federation' | 'now' | 'log'> {
   domain: string;
   edPriv: Uint8Array;
   getCfg: () => Partial<TierSettings> | undefined;

@@ -103,7 +103,7 @@ export interface RoomOpNeeds {
   readonly rules: Rules;
   readonly intake: Pick<Intake, 'records' | 'needful'>;
   readonly live: Pick<Live, 'notifyEvent' | 'openAmong' | 'isOpen'>;
-  readonly presence: Pick<Presence, 'roomOnlineCountFresh' | 'presenceView'>;
+  readonly presence: Pick<Presence, 'roomOnlineCountFresh'>;
   readonly delivery: Pick<Delivery, 'deliver' | 'accountState'>;
   readonly federation: Pick<
     Federation,

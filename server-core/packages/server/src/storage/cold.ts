@@ -133,7 +133,7 @@ export const coldOps = (core: StorageCore) => {
     },
 
     /** Files whose days on this server are over, oldest upload first. */
-    groupDriveCandidates(options: DriveCandidates = {}) {
+    groupDriveCandidates(options: DriveCandidates) {
       const oldest = createOldest<{ id: string; at: number; bytes: number; cold: boolean }>(
         options.limit ?? 200,
       );

@@ -9,7 +9,7 @@ import { linkOrCopy } from './links.ts';
 import { Growth, type MediaReader, openFile, readerOf } from './readers.ts';
 import { deleteFile, refusalOf, removed, type Space } from './space.ts';
 import type { MediaTags } from './tags.ts';
-import { writeWhole } from './uploads.ts';
+import { type Pieces, writeWhole } from './uploads.ts';
 
 export interface Incoming {
   /** Resolves once the blob is stored. */
@@ -30,11 +30,7 @@ interface ReceiveOptions extends MediaMeta {
 }
 
 export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
-  async function receive(
-    id: string,
-    pieces: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
-    options: ReceiveOptions = {},
-  ): Promise<Incoming> {
+  async function receive(id: string, pieces: Pieces, options: ReceiveOptions = {}): Promise<Incoming> {
     blobs.checkId(id);
     const { length, keepsStored = false, origin, ...meta } = options;
     const payer = origin === undefined ? userPays(meta.owner ?? '') : peerPays(origin);

@@ -35,7 +35,7 @@ interface Upload {
 
 const PART_RE = /^(?:[0-9a-f]{32}-)?[0-9a-f]+\.part$/i;
 
-const noData = (cause?: unknown) => new AppError('Нет данных загрузки', { cause });
+const noData = () => new AppError('Нет данных загрузки');
 
 /** An owner's uploads have names of their own, so that nobody else can write to, finish or drop them. */
 const prefixOf = (owner: string): string => (owner ? `${hashOf(owner).slice(0, 32)}-` : '');

@@ -58,7 +58,7 @@ export class HealStats {
   bytesSince = (time: number): number =>
     this.#lastDay.reduce((sum, { t, bytes }) => (t < time ? sum : sum + bytes), 0);
 
-  trim(now = Date.now()): void {
-    this.#lastDay = this.#lastDay.filter(({ t }) => now - t < DAY_MS).slice(-MAX_COPIES);
+  trim(): void {
+    this.#lastDay = this.#lastDay.filter(({ t }) => Date.now() - t < DAY_MS).slice(-MAX_COPIES);
   }
 }

@@ -28,7 +28,7 @@ const DUTIES_BYTES = 1024 * 1024;
 export const afterlifeOps = (core: StoreCore) => {
   return {
     /** Whose requested deletion is due. */
-    dueDeletions: (now = core.now()): string[] =>
+    dueDeletions: (now: number): string[] =>
       core._texts`SELECT userId FROM accounts WHERE (${raw(DELETION_DUE)}) > 0 AND (${raw(DELETION_DUE)}) <= ${now}
         ORDER BY (${raw(DELETION_DUE)})`,
 
@@ -63,9 +63,9 @@ export const afterlifeOps = (core: StoreCore) => {
         ${JSON.stringify(others)})`;
     },
 
-    putDuty(userId: string, owner: string, snapshot?: object | null): void {
+    putDuty(userId: string, owner: string, snapshot: object): void {
       core._run`REPLACE INTO legacy_duties (userId, owner, data, at)
-        VALUES (${userId}, ${owner}, ${JSON.stringify(snapshot ?? {})}, ${core.now()})`;
+        VALUES (${userId}, ${owner}, ${JSON.stringify(snapshot)}, ${core.now()})`;
     },
 
     delDuty(userId: string, owner: string): void {

@@ -143,7 +143,7 @@ export function historyPageOps(core: StoreCore) {
       rows(chatRows(userId, deviceId, roomId), '<', newestFirst(before), pageSize(limit, 40, 200)),
 
     /** Oldest first, from whichever side the page was asked. */
-    async historyPage(userId: string, request: PageRequest = {}): Promise<HistoryPage> {
+    async historyPage(userId: string, request: PageRequest): Promise<HistoryPage> {
       const { peer, roomId, before, after, around, deviceId } = request;
       const chat = chatRows(userId, deviceId, roomId, peer);
       if (around != null && around !== '') {
