@@ -153,8 +153,9 @@ test('a group text reaches a friend who has begun anew, and one from before hold
     anna.rooms.owe(room.id, [BORIS], { t: 'text', body: msgId, msgId, sts });
   await late('of his former keys', Date.now() - 60_000);
   await late('missed', Date.now());
+  tries = 0;
   assert.equal(await anna.rooms.sendOwed(), 1);
-  assert.deepEqual(sent, ['missed']);
+  assert.deepEqual([sent, tries], [['missed'], 1]);
 
   anna.devices.compare(BORIS, 'another root');
   for (const msgId of ['one', 'two']) await late(msgId, Date.now());

@@ -62,8 +62,7 @@ export function owedMessages(c: Client): OwedMessages {
   }
 
   /** True also when there is nothing more to wait for. */
-  async function deliver({ roomId, inner, at }: OwedMessage, userId: string): Promise<boolean> {
-    if (Date.now() - at > GIVE_UP_MS) return true;
+  async function deliver({ roomId, inner }: OwedMessage, userId: string): Promise<boolean> {
     try {
       const room = await c.getRoom(roomId);
       if (room.removed?.includes(userId)) return false;
@@ -93,9 +92,11 @@ export function owedMessages(c: Client): OwedMessages {
         await inParallel(asked, WORKERS, async (userId) => {
           // It may have been deleted while others were asked.
           if (!c.owed.some((owed) => isSame(owed, message))) return;
-          if (await deliver(message, userId)) settle(message, userId);
+          const isGivenUp = Date.now() - message.at > GIVE_UP_MS;
           // One that he may not have holds up none of the later ones.
-          else if (await mayHave(c, userId, message.inner)) silent.add(userId);
+          if (!isGivenUp && !(await mayHave(c, userId, message.inner))) return;
+          if (isGivenUp || (await deliver(message, userId))) settle(message, userId);
+          else silent.add(userId);
         });
       }
       return c.owed.reduce((left, { to }) => left + to.length, 0);
