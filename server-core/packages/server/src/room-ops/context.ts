@@ -48,13 +48,13 @@ export interface RoomOpContext {
 }
 
 /** Changes nothing, and may wait. */
-interface RoomRead {
+export interface RoomRead {
   readonly kind: 'read';
   run(context: RoomOpContext): RoomOpResult | Promise<RoomOpResult>;
 }
 
 /** Runs in one transaction, so it never waits; it may run a second time when that transaction failed. */
-interface RoomChange {
+export interface RoomChange {
   readonly kind: 'change';
   /** The share of the disk without which it is refused. What other changes bring counts as well. */
   readonly share?: 'records' | 'needful';
@@ -131,22 +131,15 @@ export const refuse = (status: number, error: string, code?: AnyCode, extra?: ob
 });
 export const NOT_IN = refuse(403, 'Вы не участник', 'not-member');
 
-/** Carries a refusal of the room model out of the operation that asked it. */
-export class Refusal extends Error {
-  readonly result: RoomOpResult;
-
-  constructor(result: RoomOpResult) {
-    super('refused');
-    this.result = result;
-  }
-}
+/** Comes before anything is changed: then whatever shares the transaction needn't be done again. */
+export class Refusal extends AppError {}
 
 /** Asks the room model. What it refuses becomes the operation's reply, with this status. */
 export function fromModel<T>(status: number, ask: () => T): T {
   try {
     return ask();
   } catch (error) {
-    if (error instanceof AppError) throw new Refusal(refuse(status, error.message, error.code));
+    if (error instanceof AppError) throw new Refusal(error.message, { status, code: error.code });
     throw error;
   }
 }

@@ -1,5 +1,4 @@
 /** A room's name, description, picture and chat background. */
-
 import { asText, cutOr, type Fields, isFields, numberOr } from '@tarvesk/wire';
 import { MAX_AVATAR } from '../../accounts/public-profile.ts';
 import {
@@ -21,14 +20,14 @@ const mayChange = (room: RoomRecord, me: string): boolean =>
 function avatarOf(value: unknown): RoomAvatar | null {
   if (!isFields(value)) return null;
   const data = asText(value.data);
-  if (data.length > MAX_AVATAR) throw new Refusal(refuse(413, 'Аватар слишком большой (макс ~512КБ)'));
+  if (data.length > MAX_AVATAR) throw new Refusal('Аватар слишком большой (макс ~512КБ)', { status: 413 });
   return { mime: cutOr(value.mime, 60, ''), data };
 }
 
 function nameOf(value: unknown): string {
   const name = asText(value).trim().slice(0, 120);
   if (name && !looksLikeRoomId(name)) return name;
-  throw new Refusal(refuse(400, 'Название группы не может быть пустым или идентификатором'));
+  throw new Refusal('Название группы не может быть пустым или идентификатором', { status: 400 });
 }
 
 type Picture = Extract<RoomBackground, { type: 'img' }>['media'];
@@ -63,7 +62,7 @@ function backgroundOf(value: unknown, by: string, at: number): RoomBackground | 
   const { type, id, dim } = value;
   if (type === 'preset' && typeof id === 'string' && id.length <= MAX_PRESET) return { type, id, at, by };
   const media = type === 'img' ? pictureOf(value.media) : null;
-  if (!media) throw new Refusal(refuse(400, 'Неверный фон'));
+  if (!media) throw new Refusal('Неверный фон', { status: 400 });
   return { type: 'img', dim: Math.min(0.8, Math.max(0, numberOr(dim, 0))), media, at, by };
 }
 

@@ -46,9 +46,9 @@ const wholeRoom = ({ room, isPart }: RoomOpContext): Circle => ({
 /** The section that the caller names and may read. */
 function namedSection({ room, me, params }: RoomOpContext): Circle {
   const keyed = typeof params.id === 'string' ? secById<SectionRecord>(room, params.id) : null;
-  if (!keyed) throw new Refusal(refuse(404, 'Подпапка не найдена', 'sec-gone'));
+  if (!keyed) throw new Refusal('Подпапка не найдена', { status: 404, code: 'sec-gone' });
   if (canReadSec(room, keyed.id, me)) return { sec: keyed.id, keyed, helps: true, maxGrants: 2000 };
-  throw new Refusal(refuse(403, 'Нет доступа к подпапке', 'sec-denied'));
+  throw new Refusal('Нет доступа к подпапке', { status: 403, code: 'sec-denied' });
 }
 
 const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: RoomOpContext) => Circle) => {

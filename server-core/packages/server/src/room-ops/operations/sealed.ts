@@ -1,9 +1,8 @@
 /** Ciphertexts as clients send them, and the key that a closed section asks for. */
-import type { Fields } from '@tarvesk/wire';
-import { asText } from '@tarvesk/wire';
+import { asText, type Fields } from '@tarvesk/wire';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { secById, secOpen } from '../../sections/index.ts';
-import { Refusal, type RoomOpResult, refuse } from '../context.ts';
+import { Refusal } from '../context.ts';
 
 const CT_MAX = 2 * 1024 * 1024;
 export const ID_MAX = 128;
@@ -24,35 +23,33 @@ export function readSealed(
   tooLarge: string,
 ): Sealed {
   if (typeof ct !== 'string' || ct.length > CT_MAX || asText(nonce).length > ID_MAX) {
-    throw new Refusal(refuse(413, tooLarge));
+    throw new Refusal(tooLarge, { status: 413 });
   }
   const current = keyEpoch || 1;
   // Epochs are counted from 1.
   if (!(Number(epoch) >= 1) || (!sk && Number(epoch) > current)) {
-    throw new Refusal(refuse(409, 'В этой комнате ещё нет такой эпохи ключа', 'epoch', { epoch: current }));
+    throw new Refusal('В этой комнате ещё нет такой эпохи ключа', {
+      status: 409,
+      code: 'epoch',
+      details: { epoch: current },
+    });
   }
   return { epoch: Number(epoch), ct, nonce: asText(nonce) };
 }
 
-/** A text in a closed section is sealed with that section's key of its current epoch; null when this one is. */
-function sectionKeyRefusal(
-  room: RoomRecord,
-  sec: string,
-  { sk, epoch }: Fields,
-  { whileStale = false } = {},
-): RoomOpResult | null {
+/** A text in a closed section is sealed with that section's key of its current epoch. */
+function hasPresentKey(room: RoomRecord, sec: string, { sk, epoch }: Fields, whileStale: boolean): boolean {
   const section = secById(room, sec);
-  const current = section?.keyEpoch ?? 1;
   const isUsable = section !== null && (whileStale || !section.keyStale);
-  if (isUsable && sk && Number(epoch) === current) return null;
-  return wrongSectionKey(room, sec);
+  return isUsable && Boolean(sk) && Number(epoch) === (section.keyEpoch ?? 1);
 }
 
 /** Tells the section whose key is wanted; null for the room's own. */
-const wrongSectionKey = (room: RoomRecord, sec: string | undefined): RoomOpResult =>
-  refuse(409, 'Подпапка закрыта: нужен её ключ текущей эпохи', 'sec-epoch', {
-    sec: sec ?? null,
-    epoch: (sec ? secById(room, sec) : room)?.keyEpoch ?? 1,
+const wrongSectionKey = (room: RoomRecord, sec: string | undefined) =>
+  new Refusal('Подпапка закрыта: нужен её ключ текущей эпохи', {
+    status: 409,
+    code: 'sec-epoch',
+    details: { sec: sec ?? null, epoch: (sec ? secById(room, sec) : room)?.keyEpoch ?? 1 },
   });
 
 /** The key under which readers find a stored text: the room's, or with `sk` the section's. */
@@ -73,9 +70,8 @@ export function keyPlace(
 ): KeyPlace {
   const hasSectionKey = Boolean(params.sk);
   const isElsewhere = params.sec !== undefined && params.sec !== sec;
-  if (hasSectionKey && (!sec || isElsewhere)) throw new Refusal(wrongSectionKey(room, sec));
+  if (hasSectionKey && (!sec || isElsewhere)) throw wrongSectionKey(room, sec);
   const isDue = hasSectionKey || needsSectionKey;
-  const refusal = sec && isDue ? sectionKeyRefusal(room, sec, params, { whileStale }) : null;
-  if (refusal) throw new Refusal(refusal);
+  if (sec && isDue && !hasPresentKey(room, sec, params, whileStale)) throw wrongSectionKey(room, sec);
   return { sec, sk: hasSectionKey ? 1 : undefined };
 }
