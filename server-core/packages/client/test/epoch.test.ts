@@ -307,6 +307,18 @@ test('a key that a peer repeats in one share is told to the own devices once', a
   assert.equal(told.length, 1);
 });
 
+test('a waiting envelope with more keys than are kept is opened once', async () => {
+  const { anna, bob, sent } = await annaAndBob();
+  const many = Array.from({ length: 100 }, () => key(Date.now()));
+  await anna.epoch.shareTo(BOB, await anna.deviceList(BOB), { only: many });
+  const [envelope] = sent('ek-share');
+  assert.ok(envelope);
+  await bob.deviceList(ANNA);
+  bob.epoch.park(envelope, 1, 1000);
+  bob.epoch.retryParked();
+  assert.deepEqual([bob.ek.pending.length, Object.keys(bob.ek.peers[ANNA] ?? {}).length], [0, 60]);
+});
+
 test('a peer gets the keys it asks for, derived, and a raw one only when it had it', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { anna, bob, sent } = await annaAndBob();

@@ -54,7 +54,9 @@ const newestAnd = (keys: EpochKey[], count: number, wanted: (key: EpochKey) => b
   keys.filter((key, i) => i >= keys.length - count || wanted(key));
 
 function trimPeer(keys: PeerKeys, now: number): PeerKeys {
-  const oldestFirst = Object.entries(keys).sort(([, a], [, b]) => a.createdAt - b.createdAt);
+  const oldestFirst = Object.entries(keys).sort(
+    ([idA, a], [idB, b]) => a.createdAt - b.createdAt || (idA < idB ? -1 : 1),
+  );
   const held = oldestFirst.slice(0, -PEER_MAX).filter(([, { heldUntil = 0 }]) => heldUntil > now);
   return Object.fromEntries([...held.slice(-PEER_HELD_MAX), ...oldestFirst.slice(-PEER_MAX)]);
 }
@@ -164,20 +166,21 @@ export function keyring(c: Client) {
         const own = known[id];
         return !own || !counts(owner, own, now);
       });
-      if (fresh.length === 0) return 0;
+      for (const { id, activeAt: _, ...key } of fresh) known[id] = key;
+      const kept = trimPeer(known, now);
+      // The others are as new the next time: a waiting envelope that brings them would have itself opened for ever.
+      const added = fresh.filter(({ id }) => kept[id]);
+      if (added.length === 0) return 0;
 
       // The others can wait for the next own key: until then new devices find them in the history.
       if (!quiet && !peers[owner]) c.epoch.backupSoon();
-      for (const { id, activeAt: _, ...key } of fresh) known[id] = key;
-      const kept = trimPeer(known, now);
       peers[owner] = kept;
-      const told = quiet || !broadcast ? [] : fresh.filter(({ id }) => kept[id]);
-      for (const key of told) {
+      for (const key of quiet || !broadcast ? [] : added) {
         const msgId = keyNoteId(owner, key.id, key.root);
         void c.sync.note({ t: 'ek-peer', owner, keys: [key] }, { msgId });
       }
       c.epoch.retryParked(owner);
-      return fresh.length;
+      return added.length;
     },
 
     peerKey(owner, id, to = null, storedAt = c.nowMs()) {
