@@ -11,16 +11,7 @@ import {
   secOpen,
 } from '../../sections/index.ts';
 import type { CommentFields, CommentRecord } from '../../store/index.ts';
-import {
-  change,
-  content,
-  ok,
-  type RoomOpContext,
-  type RoomOpResult,
-  type RoomOps,
-  read,
-  refuse,
-} from '../context.ts';
+import { change, content, ok, Refusal, type RoomOpContext, type RoomOps, read, refuse } from '../context.ts';
 import { seenPosts } from '../seen-posts.ts';
 import { tellHomes } from './deletion-notice.ts';
 import { notThere, wasDeleted } from './journal-delete.ts';
@@ -32,13 +23,11 @@ const NO_COMMENT = 'Комментарий не найден';
 const NOT_FOUND = refuse(404, NO_COMMENT);
 const SEC_DENIED = refuse(403, 'Нет доступа к подпапке', 'sec-denied');
 
-function commenterRefusal({ room, me, isPart }: RoomOpContext): RoomOpResult | null {
-  if (!isPart) return refuse(403, 'Комментировать могут участники', 'not-member');
-  if (isBanned(room, me)) return refuse(403, 'Вы забанены в этой комнате', 'banned');
-  if (room.type === 'group' && !memberCan(room, me, 'sendMessages')) {
-    return refuse(403, 'Вам запрещено писать в этой группе', 'no-send');
-  }
-  return null;
+function assertMayComment({ room, me, isPart }: RoomOpContext): void {
+  if (!isPart) throw new Refusal('Комментировать могут участники', { status: 403, code: 'not-member' });
+  if (isBanned(room, me)) throw new Refusal('Вы забанены в этой комнате', { status: 403, code: 'banned' });
+  if (room.type === 'group' && !memberCan(room, me, 'sendMessages'))
+    throw new Refusal('Вам запрещено писать в этой группе', { status: 403, code: 'no-send' });
 }
 
 /** A section's own switch counts only in shared-key groups. */
@@ -86,8 +75,7 @@ export const commentOps: RoomOps = (needs) => {
   return {
     'comment-post': content((context) => {
       const { room, me, params } = context;
-      const barred = commenterRefusal(context);
-      if (barred) return barred;
+      assertMayComment(context);
       const { thread, msgId } = params;
       if (
         typeof thread !== 'string' ||
