@@ -115,3 +115,15 @@ test('keys and signatures of a clock that runs ahead are good', async (t) => {
   const signedAfterSetBack = await pgpSign(ahead.pgp.privateKey, utf8('more'));
   assert.equal(await pgpVerify(ahead.pgp.publicKey, utf8('more'), signedAfterSetBack), true);
 });
+
+test('a text that unpacks to more than anybody needs is refused', async () => {
+  const { createMessage, encrypt, enums, readKey } = await import('openpgp');
+  const packed = async (bytes: number) =>
+    encrypt({
+      message: await createMessage({ text: 'a'.repeat(bytes) }),
+      encryptionKeys: await readKey({ armoredKey: alice.pgp.publicKey }),
+      config: { preferredCompressionAlgorithm: enums.compression.zlib },
+    });
+  assert.equal((await pgpDecrypt(alice.pgp.privateKey, await packed(1_000_000))).length, 1_000_000);
+  await assert.rejects(pgpDecrypt(alice.pgp.privateKey, await packed(10_000_000)), /size exceeded/);
+});

@@ -10,6 +10,9 @@ export interface PgpKeyPair {
 
 const openpgp = () => import('openpgp');
 
+/** Far more than a key or a letter needs. Packed, some hundred kilobytes of a stranger could fill the memory. */
+const MAX_UNPACKED_BYTES = 2 * 1024 * 1024;
+
 /** An own key may have been made before the clock was set back; the library refuses a key from the future. */
 const notBefore = (created: Date): Date => new Date(Math.max(Date.now(), created.getTime()));
 
@@ -92,6 +95,7 @@ export async function pgpDecrypt(armoredPrivateKey: string, armoredCiphertext: s
   const { data } = await decrypt({
     message: await readMessage({ armoredMessage: armoredCiphertext }),
     decryptionKeys: await readPrivateKey({ armoredKey: armoredPrivateKey }),
+    config: { maxDecompressedMessageSize: MAX_UNPACKED_BYTES },
   });
   return data;
 }
