@@ -381,6 +381,9 @@ test('a closed section: its keys, its posts and who loses sight of them', async 
   await refused(owner, 'channel-move', move, 409, 'sec-epoch');
   // The mover has read the post before that edit.
   await refused(owner, 'channel-move', { ...move, epoch: 2, sk: 1, was: 0 }, 409);
+  // With a comment that can't be stored the post stays as well.
+  await refused(owner, 'channel-move', { ...move, epoch: 2, sk: 1, comments: [{ msgId: 'c' }] }, 413);
+  assert.equal(server.store.getChannelPost(id, 'p1')?.post.sec, undefined);
   await does(owner, 'channel-move', { ...move, epoch: 2, sk: 1, was: 9 });
   assert.deepEqual(server.framesOf(bob, 'channel-edit'), []);
   assert.equal(server.framesOf(bob, 'delete').length, 1);

@@ -108,8 +108,7 @@ export const commentOps: RoomOps = (needs) => {
         return ok({ ok: true, id, at, msgId, count: store.commentCount(room.id, earlier.thread), dup: true });
       }
       if (wasDeleted(needs, context, msgId)) return ok({ ok: true, msgId, dup: true });
-      const tooSoon = slowMode.refusal(context, 'comment', msgId);
-      if (tooSoon) return tooSoon;
+      slowMode.assertTurn(context, 'comment', msgId);
 
       const comment = { msgId, from: me, ...sealed, ...place };
       const { id, at } = store.commentAdd(room.id, thread, comment);

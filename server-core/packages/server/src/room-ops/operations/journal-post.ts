@@ -119,8 +119,9 @@ export const journalPost: RoomOps = (needs) => {
       if (msgId && (store.hasChannelPostId(room.id, msgId) || wasDeleted(needs, context, msgId)))
         return answerRepeat(context, post);
       if (msgId && store.commentGet(room.id, msgId)) return refuse(409, 'Такой id уже занят');
-      const barred = sectionRefusal(room, me, post) ?? slowMode.refusal(context, 'post', msgId);
+      const barred = sectionRefusal(room, me, post);
       if (barred) return barred;
+      slowMode.assertTurn(context, 'post', msgId);
 
       const stored = store.appendChannelPost(room.id, {
         ...(msgId && { msgId }),

@@ -17,24 +17,20 @@ const NOT_FOUND = refuse(404, 'Сообщение не найдено');
 const isOutdated = ({ was }: Fields, { editedAt = 0 }: { editedAt?: number | undefined } = {}): boolean =>
   was !== undefined && Number(was) !== editedAt;
 
-export const movePostOps: RoomOps = (needs) => {
-  /** A comment under the key of the post's new readers. */
-  function takeAlong(
-    room: RoomRecord,
-    thread: string,
-    params: Fields,
-    place: Pick<CommentFields, 'sec' | 'sk'>,
-  ) {
-    const { sigEp } = params;
-    needs.store.commentReseal(room.id, thread, asText(params.msgId), {
-      ...readSealed(room, { ...params, sk: place.sk }, 'Слишком большой комментарий'),
-      sec: undefined,
-      sk: undefined,
-      ...place,
-      ...(isEpoch(sigEp) && { sigEp }),
-    });
-  }
+/** A comment under the key of the post's new readers. */
+const resealed = (
+  room: RoomRecord,
+  { sigEp, ...sent }: Fields,
+  place: Pick<CommentFields, 'sec' | 'sk'>,
+) => ({
+  ...readSealed(room, { ...sent, sk: place.sk }, 'Слишком большой комментарий'),
+  sec: undefined,
+  sk: undefined,
+  ...place,
+  ...(isEpoch(sigEp) && { sigEp }),
+});
 
+export const movePostOps: RoomOps = (needs) => {
   return {
     'channel-move': content(({ room, me, params, after }) => {
       const { store, fanout } = needs;
@@ -58,6 +54,9 @@ export const movePostOps: RoomOps = (needs) => {
       const sealed = readSealed(room, params, 'Слишком большое сообщение');
       const { sk } = keyPlace(room, sec ?? undefined, params, { whileStale: true });
 
+      const place = sk && sec ? { sec, sk } : {};
+      const taken = comments.map((one) => [asText(one.msgId), resealed(room, one, place)] as const);
+
       const { sigEp } = params;
       const moved = store.replaceChannelPost(room.id, msgId, {
         ...kept,
@@ -67,7 +66,7 @@ export const movePostOps: RoomOps = (needs) => {
         ...(sk && { sk }),
       });
       if (!moved) return NOT_FOUND;
-      for (const comment of comments) takeAlong(room, msgId, comment, sk && sec ? { sec, sk } : {});
+      for (const [id, fields] of taken) store.commentReseal(room.id, msgId, id, fields);
 
       const { post, seq } = moved;
       after(() => fanout.tellEdited(room, post, { moved: true }));

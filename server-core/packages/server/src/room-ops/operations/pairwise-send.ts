@@ -42,8 +42,7 @@ export const pairwiseSend: RoomOps = (needs) => ({
       !isPost(store, room, asText(value.msgId));
     const addressed = envelopes.filter(isForParticipant);
     addressed.forEach(assertRoutable);
-    const slowed = isRedelivery(envelopes) ? null : slowMode.refusal(context, 'send', messageIn(envelopes));
-    if (slowed) return slowed;
+    if (!isRedelivery(envelopes)) slowMode.assertTurn(context, 'send', messageIn(envelopes));
     // Only what is stored, handed over or safely waiting may be called sent.
     await tryEach(addressed, AT_ONCE, async (envelope) => {
       const type = envelope.type || 'room-message';
