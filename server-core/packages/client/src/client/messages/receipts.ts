@@ -1,5 +1,5 @@
 /** Tells senders how far their direct messages got: "received" by itself, "read" on the host's word, in batches. */
-import { BoundedMap } from '@tarvesk/basics';
+import { BoundedMap, inParallel } from '@tarvesk/basics';
 import { CLIENT, type Fields, mayPassLater } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
@@ -10,6 +10,8 @@ const READ_DELAY_MS = 300;
 const READ_BATCH = 200;
 const MAX_REMEMBERED = 5000;
 const RECEIVED_CHUNK = 400;
+/** After a night many have written, and what the user writes shares the line. */
+const TOLD_AT_ONCE = 4;
 
 interface ReadQueue {
   readonly ids: string[];
@@ -133,7 +135,7 @@ export function receipts(c: Client) {
       },
 
       flushConfirmations() {
-        for (const from of c.untold.keys()) void tellReceived(from);
+        void inParallel([...c.untold.keys()], TOLD_AT_ONCE, tellReceived);
       },
     },
   } satisfies Partial<MessagesMembers> & { messages: Partial<Messages> };
