@@ -335,7 +335,7 @@ test('only the groups that the user is in are looked after', async () => {
   assert.deepEqual(asked, [ROOM]);
 });
 
-test('the key of a closed section goes to its readers alone, and to nobody while one who was shut out has it', async () => {
+test('the key of a closed section goes to its readers alone, and opens old texts also when one who was shut out has it', async () => {
   const [client, friend, stranger] = await Promise.all([person('ann'), person('friend'), person('stranger')]);
   introduce(client, [friend, stranger]);
   client.rooms.keys.put(`${ROOM}/s`, '2', KEY);
@@ -356,7 +356,7 @@ test('the key of a closed section goes to its readers alone, and to nobody while
       return { missing: [stranger.userId, friend.userId], total: 3, holders: 1 };
     };
     await client.secHeal(ROOM, room);
-    assert.deepEqual(receivers, keyStale ? [] : [friend.userId]);
+    assert.deepEqual(receivers, [friend.userId]);
   }
 });
 

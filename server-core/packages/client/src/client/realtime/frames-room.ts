@@ -46,7 +46,7 @@ export function roomFrames(c: Client) {
     const room = from ? await c.getRoom(roomId) : null;
     if (room) {
       // Who lacks the key of a closed section can only ask for the room's.
-      if (c.rooms.withSections.has(roomId)) await attempt(() => c.rooms.grantSectionKeys(room, from));
+      if (c.rooms.withSections.has(roomId)) await attempt(() => c.secHeal(roomId, room, from));
       if (await c.grantKeysTo(roomId, from, room)) return;
     }
     if (from && c.isGkRoom(roomId)) await c.gkHeal(roomId);

@@ -8,7 +8,6 @@ import { pause } from '../../../util/timers.ts';
 import { KEY_CHANGED } from '../../devices/contacts/index.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isClosedSection, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
-import { hasOwnKeys } from '../sections/keys.ts';
 import {
   type Circle,
   currentEpoch,
@@ -61,9 +60,8 @@ export interface HandOut {
   giveOwnKey(roomId: string, sec: string | null, epoch: number): Promise<void>;
   /** Gives the present key to the readers who lack it; `all`: also to those who have it by the homeserver's word. */
   giveKey(room: RoomView, sec: string | null, options?: { all?: boolean }): Promise<KeyIssueReport>;
-
-  /** Gives the user every held key of the sections that they may read. */
-  grantSectionKeys(room: RoomView, userId: string): Promise<void>;
+  /** Gives a section's keys to a reader who asks: he may have lost what the homeserver keeps for him. */
+  giveAgain(room: RoomView, sec: string, userId: string): Promise<KeyIssueReport>;
   /** Gives the coming owner all that this device can read. Fails when that can't be done now. */
   handOverKeys(room: RoomView, userId: string): Promise<void>;
 }
@@ -158,9 +156,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     const { keyRoom } = circle;
     const isChannel = !sec && room.type === 'channel';
     // Whoever is let into a section later reads it from its beginning. Participants of a room ask for older keys.
-    const keys = Object.entries(c.rooms.keys.of(keyRoom)).filter(([name]) =>
-      sec ? Number(name) <= epoch : Number(name) === epoch,
-    );
+    const held = await c.rooms.shareableKeys(room, sec);
+    const keys = held.filter(([name]) => (sec ? Number(name) <= epoch : Number(name) === epoch));
     // A channel's manager counts only the others.
     const users = readers.filter((user) => !isChannel || user !== c.userId);
     const report: KeyIssueReport = { epoch, total: users.length, granted: 0, failed: [] };
@@ -171,7 +168,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     }
     async function wrap(userId: string): Promise<KeyGrant[]> {
       // The homeserver may name an old epoch as the present one.
-      if (!sec && epoch < c.rooms.readsSince(room, userId)) return [];
+      if (keys.length === 0 || (!sec && epoch < c.rooms.readsSince(room, userId))) return [];
       try {
         const target = await c.rooms.wrapTarget(userId, opened?.isRenewal ? 0 : RECENT_MS);
         // Only channels have readers from before identity keys.
@@ -288,6 +285,12 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
         );
       },
 
+      async giveAgain(room, sec, userId) {
+        await c.rooms.wrapTarget(userId);
+        const view = await withKeyFor(userId, room, sec);
+        return giveAll(view, sec, currentEpoch(view, sec), [userId]);
+      },
+
       async giveKey(room, sec, { all = false } = {}) {
         const readers = readersOf(room, sec);
         const epoch = currentEpoch(room, sec);
@@ -295,19 +298,6 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
         const missing = new Set((await c.rooms.circleOf(room.id, sec).missing(room)).missing);
         const lacking = readers.filter((user) => missing.has(user));
         return giveAll(room, sec, epoch, lacking);
-      },
-
-      async grantSectionKeys(room, userId) {
-        const target = await c.rooms.wrapTarget(userId);
-        for (const section of secList(room)) {
-          const { id } = section;
-          const areReaders = readersOf(room, id).includes(userId) && canReadSec(room, id, c.userId);
-          if (!areReaders || !hasOwnKeys(room, section)) continue;
-          // This device may never have read there.
-          await c.ensureSecKeys(room.id, id);
-          const view = await withKeyFor(userId, room, id);
-          await giveOne(c.rooms.circleOf(room.id, id), userId, target, await c.rooms.shareableKeys(view, id));
-        }
       },
 
       async handOverKeys(room, userId) {

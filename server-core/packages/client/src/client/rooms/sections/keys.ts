@@ -4,7 +4,7 @@ import { canReadSec, secList, secOpen } from '../../../room-rights/index.ts';
 import { isRecent } from '../../../util/throttle.ts';
 import { after, type Timer } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
-import { secKeyRoom } from '../keys/circle.ts';
+import { isStale, secKeyRoom } from '../keys/circle.ts';
 import type { Rotation } from '../keys/hand-out.ts';
 import type { EpochKeys } from '../keys/key-store.ts';
 import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
@@ -19,7 +19,8 @@ export interface SectionKeyMembers {
   ensureSecKeys(roomId: string, sec: string, force?: boolean): Promise<EpochKeys>;
   /** With `expect` only the first of several readers opens the epoch. */
   secRotate(roomId: string, sec: string, expect?: number): Promise<Rotation>;
-  secHeal(roomId: string, room?: RoomView): Promise<SectionHeal[]>;
+  /** Gives the keys of closed sections to the readers who lack them, or to the one who asks. */
+  secHeal(roomId: string, room?: RoomView, asker?: string): Promise<SectionHeal[]>;
 }
 
 export interface SectionKeys {
@@ -32,7 +33,7 @@ export interface SectionKeys {
 }
 
 /** Older posts of a section that was opened again stay under its own keys. */
-export const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
+const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
   !secOpen(room, section.id) || epochOf(section) >= 2;
 
 export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys } {
@@ -46,10 +47,13 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
     await c.rooms.takeWraps(keyRoom, fieldsOf(keys));
   }
 
-  async function heal(room: RoomView, sec: string): Promise<Rotation | null> {
+  async function heal(room: RoomView, sec: string, asker?: string): Promise<Rotation | null> {
+    // This device may never have read there.
     await c.ensureSecKeys(room.id, sec);
-    const isHeld = await c.rooms.sendingKey(room, { sec });
-    return isHeld ? c.rooms.giveKey(room, sec) : c.rooms.replaceLostKey(room, sec);
+    const given = await (asker ? c.rooms.giveAgain(room, sec, asker) : c.rooms.giveKey(room, sec));
+    // A stale key is changed by whoever writes next.
+    const isHeld = isStale(room, sec) || (await c.rooms.sendingKey(room, { sec }));
+    return isHeld ? given : c.rooms.replaceLostKey(room, sec);
   }
 
   return {
@@ -66,14 +70,14 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
 
     secRotate: (roomId, sec, expect) => c.rooms.rotateKey(roomId, sec, expect),
 
-    async secHeal(roomId, room) {
+    async secHeal(roomId, room, asker) {
       const view = room ?? (await c.getRoom(roomId));
       const healed: SectionHeal[] = [];
       for (const section of secList(view)) {
-        // A stale key is changed by whoever writes next.
         const isDue =
-          hasOwnKeys(view, section) && !section.keyStale && canReadSec(view, section.id, c.userId);
-        const result = isDue && (await heal(view, section.id).catch(() => null));
+          hasOwnKeys(view, section) &&
+          [c.userId, asker ?? c.userId].every((user) => canReadSec(view, section.id, user));
+        const result = isDue && (await heal(view, section.id, asker).catch(() => null));
         if (result) healed.push({ sec: section.id, ...result });
       }
       return healed;
