@@ -101,6 +101,12 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
     if (ended.get(keyOf(peer, callId))) hangUp({ peer, callId });
     const call = heldOf(event);
     if (!call?.isOwn) return;
+    if (!call.isUp) {
+      call.early.push({ ...event });
+      call.answered.resolve({ delivered: true, queued: false });
+      event._ignore = true;
+      return;
+    }
     const { answeredBy } = call;
     // Two devices answered at once: they settle it the same way between them.
     const isTaken = answeredBy === undefined || (device && answeredBy && device <= answeredBy);

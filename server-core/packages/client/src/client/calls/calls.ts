@@ -1,6 +1,7 @@
 /** Sets calls up and ends them. The media leg stands in `leg/` and knows nothing of the client. */
 import { bytesToHex, hexToBytes, randomBytes, randomHex } from '@tarvesk/crypto/bytes';
 import { REFLECTOR_PORT } from '@tarvesk/transport';
+import { after } from '../../util/timers.ts';
 import { notSent } from '../messages/send.ts';
 import type { SendResult } from '../messages/types.ts';
 import type { Client } from '../types/client.ts';
@@ -95,8 +96,13 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
           };
           held.wasOffered = true;
           sending = c.messages.sendObject(peer, writeOffer(offer, c.nowMs()));
-          const { delivered, queued } = await held.step(sending);
+          // On a bad line the peer's answer may come before the homeserver's.
+          const { delivered, queued } = await held.step(Promise.race([sending, held.answered.promise]));
           if (!delivered && !queued) book.release(held);
+          // The host knows then whose they are.
+          after(0, () => {
+            for (const answer of held.early) c.delivery.emit(answer);
+          });
           return { call, callId, delivered, queued };
         });
       } catch (error) {

@@ -1,6 +1,7 @@
 /** A call that this device sets up or is in. Whoever ends it, its leg does not stay open. */
 import { AppError } from '@tarvesk/basics';
 import { unlessAborted } from '../../util/unless-aborted.ts';
+import type { EventOf } from '../types/events.ts';
 import type { Call } from './leg/call.ts';
 
 export class HeldCall {
@@ -14,6 +15,9 @@ export class HeldCall {
   isUp = false;
   /** The peer's device that took an own call; null: it named none. */
   answeredBy: string | null | undefined;
+  /** Answers to an own call that the host doesn't know yet. */
+  readonly early: EventOf<'call'>[] = [];
+  readonly answered = Promise.withResolvers<{ delivered: true; queued: false }>();
   readonly #stop = new AbortController();
   #leg: Call | null = null;
 
