@@ -476,3 +476,26 @@ test('the replay of own changes reads every page once and leaves the queues alon
   );
   assert.equal(tablet.cursor, 0);
 });
+
+test('who was shown to another own device in a contact’s place reads nothing after the comparison', async () => {
+  const [office, elsewhere] = [new PostOffice(), new PostOffice()];
+  const boris = await office.device(BORIS);
+  const [phone, tablet] = [await office.device(ANNA), await office.device(ANNA, { deviceId: 'tablet' })];
+  await elsewhere.device(BORIS);
+  const [his, stranger] = [office, elsewhere].map(({ accounts }) => accounts.get(BORIS));
+  assert.ok(his && stranger);
+  office.accounts.set(BORIS, stranger);
+  await tablet.send(BORIS, 'раз');
+  office.accounts.set(BORIS, his);
+
+  office.read(phone);
+  await phone.send(BORIS, 'два');
+  const { fingerprint } = await phone.getSafetyNumber(BORIS);
+  await phone.markVerified(BORIS, fingerprint);
+  await phone.send(BORIS, 'три');
+  const [given, before, after] = office.posted.flatMap(({ ek }) => ek?.id ?? []);
+  assert.equal(before, given, 'own devices write under one key');
+  assert.notEqual(after, given);
+  await boris.deviceList(ANNA);
+  assert.deepEqual(office.texts(boris).slice(-1), ['три']);
+});

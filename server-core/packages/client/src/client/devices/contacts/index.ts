@@ -85,7 +85,12 @@ export function contacts(c: Client) {
 
   /** The user's own word, which his other devices have to hear. */
   function say(userId: string, verb: Verb): void {
+    const { by } = contactOf(userId);
+    const key = c.epoch.current()?.id;
     take(userId, verb);
+    // Another own device may have been shown somebody else in his place, and have given him the present key.
+    const isSameKey = c.epoch.current()?.id === key;
+    if (isSameKey && contactOf(userId).by !== by) c.epoch.startAnew(userId, true);
     contactOf(userId).learnt.told.clear();
     c.epoch.backupSoon();
     void c.epoch.tellMine([], new Map([[userId, contactOf(userId)]]));
