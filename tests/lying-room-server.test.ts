@@ -887,6 +887,37 @@ for (const isShownBefore of [false, true]) {
   });
 }
 
+test('who was shown to another own device in a member’s place reads nothing once the true one is compared', async (t) => {
+  const [liar, { client, userId }, bob] = await scene(t, 'owner', 'bob');
+  const options = { name: 'bob', userId: bob.userId, baseUrl: liar.baseUrl, deviceId: 'new' };
+  const mallory = await new TarveskClient(options).init();
+  mallory.token = bob.client.token;
+  const { id } = await client.createGroup('Двое', { gk: true });
+  await client.invite(id, bob.userId);
+  const tablet = await liar.home.device(userId, 'tablet', { isFirst: false });
+  liar.lie = (route, reply, about) => {
+    if (about !== bob.userId) return reply;
+    if (route === 'devices') return { devices: [] };
+    return route === 'bundle' ? { ...mallory.preKeys?.publicBundle } : reply;
+  };
+  tablet.client.baseUrl = liar.baseUrl;
+  await eventually(
+    () => tablet.client.grantKeysTo(id, bob.userId).then(() => mallory.ensureChannelKeys(id)),
+    (keys) => Object.keys(keys).length > 0,
+  );
+  tablet.kill();
+
+  liar.lie = (_route, reply) => reply;
+  client.baseUrl = liar.baseUrl;
+  await client.getSafetyNumber(bob.userId);
+  await client.markVerified(bob.userId);
+  await client.sendToRoom(id, 'тайна');
+  const post = liar.requests.findLast(({ route }) => route === 'rooms/channel/post');
+  assert.ok(post);
+  const known = Object.values(mallory.rooms.keys.of(id));
+  assert.ok(!known.some((key) => opens(key, JSON.parse(post.body))));
+});
+
 for (const [name, isOwnerAwake] of [
   ['the owner’s device', true],
   ['himself, while those who manage the rooms sleep', false],

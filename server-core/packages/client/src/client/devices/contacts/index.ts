@@ -176,8 +176,9 @@ export function contacts(c: Client) {
       compare(userId, root) {
         const isFirstWord = contactOf(userId).by === 'shown';
         say(userId, (contact, now) => compare(contact, root, now));
-        // Whoever was there before may have the key of any room, also of one that the homeserver shows without the contact.
-        if (isFirstWord && contactOf(userId).cameAt > 0) c.rooms.renewKeysSince(0);
+        // Whoever was shown in his place, perhaps to another own device, may have the key of any room, also of one that the
+        // homeserver shows without the contact.
+        if (isFirstWord) c.rooms.renewKeysSince(0);
       },
       unverify: (userId) => say(userId, unverify),
 
