@@ -225,7 +225,7 @@ test('edits and moves are found by their time, also those that an older version 
   store._p("DELETE FROM meta WHERE k = 'migration:edit-rooms'").run();
   store.close();
   store = open();
-  assert.deepEqual(changed(1), [['m1', 1500, undefined], ...later]);
+  assert.deepEqual(changed(2001), [['m1', 1500, undefined], ...later]);
 });
 
 test('deleting sections leaves the posts of others', () => {

@@ -1,5 +1,6 @@
 /** One-time changes of rows that older versions wrote. */
 
+import { EDIT_WINDOW_MS } from '@tarvesk/wire';
 import { tokHash } from '../accounts/token-hash.ts';
 import { insertOutboxItem, type OutboxItem } from '../federation/outbox.ts';
 import { coldChunkOps } from '../media/cold-chunks.ts';
@@ -131,9 +132,9 @@ function forgetLeftRooms(core: StoreCore): void {
   core._run`UPDATE away_rooms SET leftAt = NULL`;
 }
 
-/** Older versions note the time that the author gives, and nothing else. */
+/** Older versions note only when the author wrote the edit: it may have come as late as edits are taken. */
 function nameRoomsOfEdits(core: StoreCore): void {
-  core._run`UPDATE post_edits SET changedAt = at,
+  core._run`UPDATE post_edits SET changedAt = at + ${EDIT_WINDOW_MS},
     roomId = (SELECT roomId FROM channel_posts WHERE channel_posts.seq = post_edits.seq) WHERE roomId IS NULL`;
 }
 
