@@ -43,6 +43,40 @@ export function parsePrintable(text: string): unknown {
     : JSON.parse(text);
 }
 
+/** Whatever is walked through once more, such as a stored message, must not use up the stack. */
+export const MAX_DEPTH = 100;
+
+/** Whether lists and objects stand more than `depth` levels inside each other, or hold more than `commas` together. */
+export function isNestedDeeper(json: string, depth: number, commas = Number.POSITIVE_INFINITY): boolean {
+  let level = 0;
+  let found = 0;
+  for (let at = 0; at < json.length; at++) {
+    switch (json[at]) {
+      case '"':
+        at++;
+        while (at < json.length && json[at] !== '"') at += json[at] === '\\' ? 2 : 1;
+        break;
+      case '[':
+      case '{':
+        if (++level > depth) return true;
+        break;
+      case ']':
+      case '}':
+        level--;
+        break;
+      case ',':
+        if (++found > commas) return true;
+    }
+  }
+  return false;
+}
+
+/** What a peer has sealed: no homeserver could look at it before. Fails on what a host could not store again. */
+export function parseSealed(text: string): unknown {
+  if (isNestedDeeper(text, MAX_DEPTH)) throw new RangeError('слишком глубокая вложенность');
+  return parsePrintable(text);
+}
+
 /** Undefined for a text that is no JSON. */
 export function parseJson(text: string): unknown {
   try {

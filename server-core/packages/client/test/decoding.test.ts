@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { before, test } from 'node:test';
 import type { TarveskClient } from '@tarvesk/client/inside';
-import { ekDeriveFor, ekEncrypt, sealJSON } from '@tarvesk/crypto';
+import { ekDeriveFor, ekEncrypt, ekNewKey, sealJSON } from '@tarvesk/crypto';
 import { feedRows } from '../src/client/outside.ts';
+import { openObject, sealObject } from '../src/client/rooms/keys/sealed-object.ts';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import { PostOffice } from './support/post-office.ts';
 
@@ -103,6 +104,20 @@ test('encrypted objects with tags of own devices or of the homeserver stay witho
     const event = anna.inbound.decode(forged({ ...sealed, fromDevice: 'd1', toDevice: 'd1' }));
     assert.deepEqual([event.kind, event.kind === 'unknown' && event.data], ['unknown', value]);
   }
+});
+
+test('no host gets what it could not write out again', async () => {
+  const deep = { t: 'text', body: 'x', preview: JSON.parse('['.repeat(1000) + ']'.repeat(1000)) };
+  const sealed = boris.messages.encrypt(`${ANNA}|d1`, JSON.stringify(deep));
+  assert.ok(anna.inbound.decode(forged({ ...sealed, fromDevice: 'd1', toDevice: 'd1' }), true).error);
+
+  const { id, key } = ekNewKey();
+  anna.epoch.addPeer(BORIS, [{ id, key, createdAt: Date.now() }]);
+  const payload = ekEncrypt(key, 'm1', `${BORIS}|m1|${id}`, JSON.stringify(deep));
+  assert.ok(anna.inbound.decode(forged({ msgId: 'm1', ek: { id }, payload }), true)._ekBad);
+
+  const post = sealObject(deep, { epoch: 1, hex: key });
+  assert.equal(openObject(key, post.nonce, post.ct), null);
 });
 
 test('a payload that is no ciphertext is called so, whatever it is', async () => {

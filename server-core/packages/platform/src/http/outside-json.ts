@@ -1,12 +1,10 @@
 /** Reads JSON that somebody else wrote, after a look at what it would cost to hold and to walk through. */
-import { AppError, type Fields, fieldsOf, parsePrintable } from '@tarvesk/basics';
+import { AppError, type Fields, fieldsOf, isNestedDeeper, MAX_DEPTH, parsePrintable } from '@tarvesk/basics';
 import type { HttpReply } from './client.ts';
 import { isSuccess } from './reply.ts';
 
 /** Far more lists, objects, names and items than honest JSON has. Read, each takes many times the room of its text. */
 const MAX_PARTS = 250_000;
-/** Whatever is walked through once more, such as a stored envelope, must not use up the stack. */
-const MAX_DEPTH = 100;
 
 const [OPEN_LIST, OPEN_OBJECT, NAME, ITEM] = Buffer.from('[{:,');
 
@@ -16,31 +14,6 @@ function count(json: Buffer, mark: number | undefined, max: number): number {
   let found = 0;
   for (let at = json.indexOf(mark); at !== -1 && found < max; at = json.indexOf(mark, at + 1)) found++;
   return found;
-}
-
-/** Whether lists and objects stand more than `depth` levels inside each other, or hold more than `commas` together. */
-export function isNestedDeeper(json: string, depth: number, commas = Number.POSITIVE_INFINITY): boolean {
-  let level = 0;
-  let found = 0;
-  for (let at = 0; at < json.length; at++) {
-    switch (json[at]) {
-      case '"':
-        at++;
-        while (at < json.length && json[at] !== '"') at += json[at] === '\\' ? 2 : 1;
-        break;
-      case '[':
-      case '{':
-        if (++level > depth) return true;
-        break;
-      case ']':
-      case '}':
-        level--;
-        break;
-      case ',':
-        if (++found > commas) return true;
-    }
-  }
-  return false;
 }
 
 /** Fails with `tooLargeText` before anything is built of what no honest sender writes, and on what is no JSON. */

@@ -1,8 +1,7 @@
 /** The signed channel between the nodes of a cluster: only listed nodes are heard, and only fresh messages. */
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Sign, ed25519Verify } from '@tarvesk/crypto/primitives';
-import { isNestedDeeper } from '@tarvesk/platform';
-import { CLUSTER_PATH, fieldsOf, parseJson } from '@tarvesk/wire';
+import { CLUSTER_PATH, fieldsOf, isNestedDeeper, parseJson } from '@tarvesk/wire';
 import type { NodeDialer } from './dialer.ts';
 
 export interface ClusterEnvelope {

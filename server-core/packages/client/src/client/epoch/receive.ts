@@ -1,7 +1,7 @@
 /** Opens messages under epoch keys, in whatever order they come. */
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { ekDecrypt } from '@tarvesk/crypto';
-import { isFields, parsePrintable } from '@tarvesk/wire';
+import { isFields, parseSealed } from '@tarvesk/wire';
 import { unbound } from '../inbound/binding.ts';
 import { tlMeta } from '../messages/references.ts';
 import type { Client } from '../types/client.ts';
@@ -22,7 +22,7 @@ export const receiving = (c: Client): Pick<EpochKeys, 'decodeMessage'> => ({
     let opened: unknown;
     try {
       if (payload && 'ct' in payload) {
-        opened = parsePrintable(ekDecrypt(key, msgId, `${from}|${msgId}|${id}`, payload));
+        opened = parseSealed(ekDecrypt(key, msgId, `${from}|${msgId}|${id}`, payload));
       }
       if (!isFields(opened)) throw new AppError('', { code: 'damaged' });
     } catch (error) {

@@ -2,13 +2,12 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { errorMessage, joinedAfresh } from '@tarvesk/basics';
+import { errorMessage, isNestedDeeper, joinedAfresh } from '@tarvesk/basics';
 import {
   createLogSync,
   Database,
   hasNoRoom,
   isDatabaseBroken,
-  isNestedDeeper,
   type LogSync,
   type Row,
   type SQLInputValue,

@@ -1,7 +1,7 @@
 /** Objects under a room's key, as posts, comments and the names of sections travel. */
 import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
-import { type Fields, isFields, parsePrintable } from '@tarvesk/wire';
+import { type Fields, isFields, parseSealed } from '@tarvesk/wire';
 
 /** A key to seal with, and the epoch that readers look it up by. */
 export interface RoomKey {
@@ -26,7 +26,7 @@ export function sealObject(object: object, { epoch, hex }: RoomKey): SealedObjec
 export function openObject(key: string, nonce: string, ct: string): Fields | null {
   try {
     const opened = decryptBlob(hexToBytes(key), hexToBytes(nonce), hexToBytes(ct));
-    const object: unknown = parsePrintable(decoder.decode(opened));
+    const object: unknown = parseSealed(decoder.decode(opened));
     return isFields(object) ? object : null;
   } catch {
     return null;
