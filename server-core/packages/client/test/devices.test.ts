@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { fieldsOf, listOf } from '@tarvesk/wire';
 import { timeoutError } from '../src/client/net/request-error.ts';
@@ -291,6 +292,15 @@ test('a list that was signed while the clocks ran ahead does not block later one
   await seen();
   await (await server.device(ANNA, 'a3', anna)).publishDevice();
   assert.deepEqual(await seen(), ['a1', 'a2', 'a3'], 'also one that an earlier version stored');
+});
+
+test('no look-up is refused, however many senders a silent homeserver invents', async () => {
+  const anna = new TarveskClient({ name: ANNA, userId: ANNA, baseUrl: 'http://x' });
+  const silent = new Promise<void>(() => {});
+  const lookUps = Array.from({ length: 10_100 }, (_, n) =>
+    anna.devices.lookUp(`u${n}:y.org`, 'key', () => silent),
+  );
+  assert.equal(await Promise.race([...lookUps, pause(0, 'waiting')]), 'waiting');
 });
 
 test('a handshake is suspect only once somebody could be asked about it', async (t) => {

@@ -16,9 +16,9 @@ const ASK_EVERY_MS = 5000;
 const KNOWN_MAX = 50;
 /**
  * Who writes chooses whose keys are looked up: another homeserver that names many users, and then is silent, holds up only its own.
- * Of these places it gets four at most; browsers have six connections for everything.
+ * Of these places it gets four at most; browsers have six connections for everything. None is refused: nobody might hear it.
  */
-const LOOK_UPS = { places: 32, isLong: true };
+const LOOK_UPS = { places: 32, isLong: true, maxWaiting: Number.POSITIVE_INFINITY };
 
 /** Whoever writes may have invented his name, but not his homeserver's. */
 export const ownerOf = (userId: string): Owner => senderOf(homeOf(userId), userId);
