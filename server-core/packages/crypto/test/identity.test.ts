@@ -127,3 +127,15 @@ test('a text that unpacks to more than anybody needs is refused', async () => {
   assert.equal((await pgpDecrypt(alice.pgp.privateKey, await packed(1_000_000))).length, 1_000_000);
   await assert.rejects(pgpDecrypt(alice.pgp.privateKey, await packed(10_000_000)), /size exceeded/);
 });
+
+test('no key is used whose signatures would take minutes to check', async () => {
+  const { armor, enums } = await import('openpgp');
+  const number = (bytes: number) => [bytes >> 5, (bytes << 3) & 255, ...Array(bytes).fill(255)];
+  const withExponent = (bytes: number) => {
+    const key = [4, 0, 0, 0, 1, enums.publicKey.rsaEncryptSign, ...number(256), ...number(bytes)];
+    return armor(enums.armor.publicKey, Uint8Array.of(0xc6, 255, 0, 0, key.length >> 8, key.length, ...key));
+  };
+  const signature = await pgpSign(alice.pgp.privateKey, utf8('data'));
+  assert.equal(await pgpVerify(withExponent(3), utf8('data'), signature), false);
+  await assert.rejects(pgpVerify(withExponent(1024), utf8('data'), signature));
+});

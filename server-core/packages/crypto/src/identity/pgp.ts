@@ -13,6 +13,23 @@ const openpgp = () => import('openpgp');
 /** Far more than a key or a letter needs. Packed, some hundred kilobytes of a stranger could fill the memory. */
 const MAX_UNPACKED_BYTES = 2 * 1024 * 1024;
 
+/** Every honest RSA key has an exponent of three bytes. */
+const MAX_EXPONENT_BYTES = 4;
+
+/**
+ * A stranger may have made it: with a long exponent, one signature has its reader calculate for minutes. The numbers of older
+ * kinds than RSA, which nobody here has, can be of any length.
+ */
+async function readPeerKey(armoredKey: string) {
+  const { readKey } = await openpgp();
+  const key = await readKey({ armoredKey });
+  for (const { keyPacket } of key.getKeys()) {
+    const { e = [], g } = Object(keyPacket.publicParams);
+    if (g || e.length > MAX_EXPONENT_BYTES) throw new Error('ключ, которым никто не пользуется');
+  }
+  return key;
+}
+
 /** An own key may have been made before the clock was set back; the library refuses a key from the future. */
 const notBefore = (created: Date): Date => new Date(Math.max(Date.now(), created.getTime()));
 
@@ -69,11 +86,11 @@ export async function pgpVerify(
   data: Uint8Array,
   armoredSignature: string,
 ): Promise<boolean> {
-  const { createMessage, readKey, readSignature, verify } = await openpgp();
+  const { createMessage, readSignature, verify } = await openpgp();
   const { signatures } = await verify({
     message: await createMessage({ binary: data }),
     signature: await readSignature({ armoredSignature }),
-    verificationKeys: await readKey({ armoredKey: armoredPublicKey }),
+    verificationKeys: await readPeerKey(armoredPublicKey),
     // A peer's clock may run ahead of ours.
     date: null,
   });
@@ -81,10 +98,10 @@ export async function pgpVerify(
 }
 
 export async function pgpEncrypt(armoredRecipientPublicKey: string, plaintext: string): Promise<string> {
-  const { createMessage, encrypt, readKey } = await openpgp();
+  const { createMessage, encrypt } = await openpgp();
   return encrypt({
     message: await createMessage({ text: plaintext }),
-    encryptionKeys: await readKey({ armoredKey: armoredRecipientPublicKey }),
+    encryptionKeys: await readPeerKey(armoredRecipientPublicKey),
     // @ts-expect-error No time check, as above; the library's types allow this only for verifying.
     date: null,
   });
