@@ -138,4 +138,5 @@ test('no key is used whose signatures would take minutes to check', async () => 
   const signature = await pgpSign(alice.pgp.privateKey, utf8('data'));
   assert.equal(await pgpVerify(withExponent(3), utf8('data'), signature), false);
   await assert.rejects(pgpVerify(withExponent(1024), utf8('data'), signature));
+  await assert.rejects(pgpVerify(alice.pgp.publicKey, utf8('data'), '\n'.repeat(100_000) + signature));
 });

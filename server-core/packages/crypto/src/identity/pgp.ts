@@ -13,6 +13,14 @@ const openpgp = () => import('openpgp');
 /** Far more than a key or a letter needs. Packed, some hundred kilobytes of a stranger could fill the memory. */
 const MAX_UNPACKED_BYTES = 2 * 1024 * 1024;
 
+/** Many times an honest key or signature. Of a long text, each megabyte has its reader work for seconds. */
+const MAX_ARMORED = 65_536;
+
+const ofUsualLength = (armored: string): string => {
+  if (armored.length > MAX_ARMORED) throw new Error('слишком длинный ключ или подпись');
+  return armored;
+};
+
 /** Every honest RSA key has an exponent of three bytes. */
 const MAX_EXPONENT_BYTES = 4;
 
@@ -22,7 +30,7 @@ const MAX_EXPONENT_BYTES = 4;
  */
 async function readPeerKey(armoredKey: string) {
   const { readKey } = await openpgp();
-  const key = await readKey({ armoredKey });
+  const key = await readKey({ armoredKey: ofUsualLength(armoredKey) });
   for (const { keyPacket } of key.getKeys()) {
     const { e = [], g } = Object(keyPacket.publicParams);
     if (g || e.length > MAX_EXPONENT_BYTES) throw new Error('ключ, которым никто не пользуется');
@@ -89,7 +97,7 @@ export async function pgpVerify(
   const { createMessage, readSignature, verify } = await openpgp();
   const { signatures } = await verify({
     message: await createMessage({ binary: data }),
-    signature: await readSignature({ armoredSignature }),
+    signature: await readSignature({ armoredSignature: ofUsualLength(armoredSignature) }),
     verificationKeys: await readPeerKey(armoredPublicKey),
     // A peer's clock may run ahead of ours.
     date: null,
