@@ -1,5 +1,5 @@
 /** Reads the homeserver's device registry and checks that each device's keys are signed. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, inParallel } from '@tarvesk/basics';
 import { fingerprintOf, verifyPreKeyBundle } from '@tarvesk/crypto';
 import { listOf } from '@tarvesk/wire';
 import { bundlePath } from '../net/paths.ts';
@@ -29,6 +29,9 @@ const SIGNED = [
 const sameKeys = (a: DeviceBundle, b: DeviceBundle): boolean =>
   SIGNED.every((field) => a[field] === b[field]);
 
+/** A homeserver may list thousands: checked all at once, they would freeze the app for seconds. */
+const CHECKED_AT_ONCE = 4;
+
 /** Keeps the devices whose keys carry valid signatures; `known` ones were checked before. */
 export async function signedDevices(
   c: Client,
@@ -36,21 +39,19 @@ export async function signedDevices(
   devices: readonly Device[],
   known: readonly Device[] = [],
 ): Promise<RootedDevice[]> {
-  const checked = await Promise.all(
-    devices.map(async ({ deviceId, bundle }) => {
-      const warning = { userId, deviceId, newFp: identityKeyMark(bundle.identityKey) };
-      try {
-        if (!known.some((device) => sameKeys(device.bundle, bundle))) await verifyPreKeyBundle(bundle);
-        // Without this signature nothing is sealed to the device, although it announces that it could open it.
-        if (!bundle.identityKeySignature && listOf(bundle.caps).includes('ek1')) {
-          c.devices.reportKey({ kind: 'key-unverified', ...warning });
-        }
-        return [{ deviceId, bundle, fp: fingerprintOf(bundle.pgpPublicKey) }];
-      } catch {
-        c.devices.reportKey({ kind: 'key-unverified', ...warning, blocked: true });
-        return [];
+  const checked = await inParallel(devices, CHECKED_AT_ONCE, async ({ deviceId, bundle }) => {
+    const warning = { userId, deviceId, newFp: identityKeyMark(bundle.identityKey) };
+    try {
+      if (!known.some((device) => sameKeys(device.bundle, bundle))) await verifyPreKeyBundle(bundle);
+      // Without this signature nothing is sealed to the device, although it announces that it could open it.
+      if (!bundle.identityKeySignature && listOf(bundle.caps).includes('ek1')) {
+        c.devices.reportKey({ kind: 'key-unverified', ...warning });
       }
-    }),
-  );
+      return [{ deviceId, bundle, fp: fingerprintOf(bundle.pgpPublicKey) }];
+    } catch {
+      c.devices.reportKey({ kind: 'key-unverified', ...warning, blocked: true });
+      return [];
+    }
+  });
   return checked.flat();
 }
