@@ -25,6 +25,12 @@ for (const [name, obj, env, wanted] of [
     { text: '', tl: null, fwdFrom: undefined, mentions: ['*', ANNA], sts: null, silent: false, reply: null },
   ],
   [
+    'a text from no time',
+    { t: 'text', body: 'x', sts: -9e15, editedAt: 9e15 },
+    undefined,
+    { sts: null, editedAt: null },
+  ],
+  [
     'a time lock on a forwarded text',
     { t: 'text', body: 'x', tl: { u: 5 }, fw: { from: 'f'.repeat(300) } },
     undefined,

@@ -12,6 +12,7 @@ import {
   pinOut,
   reactionOut,
   replyRef,
+  timeOf,
   tlMeta,
 } from '../messages/references.ts';
 import { type Reader, readers, SELF_ONLY_T } from '../sync/self-objects.ts';
@@ -20,8 +21,6 @@ import type { ClientEvent, EventOf } from '../types/events.ts';
 import type { Inbound } from './types.ts';
 
 const MAX_WANTED = 200;
-
-const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
 
 const readText: Reader = (obj) => ({
   kind: 'text',

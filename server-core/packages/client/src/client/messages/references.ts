@@ -7,6 +7,14 @@ const REPLY_SNIPPET = 160;
 const MAX_GIFT_NAME = 64;
 const ANIMATIONS = ['lottie', 'gif', 'webp'];
 
+/** The last one that a date can hold, ms: hosts that format a later one fail. */
+const LAST_TIME = 8.64e15;
+
+export function timeOf(value: unknown): number | null {
+  const time = numberOr(value, 0);
+  return time > 0 && time <= LAST_TIME ? time : null;
+}
+
 const cut = (value: unknown, max: number): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value).slice(0, max) : '';
 

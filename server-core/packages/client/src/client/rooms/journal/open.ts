@@ -5,7 +5,7 @@ import { mentionsRef } from '../../../mentions.ts';
 import { correctTime } from '../../delivery/rows.ts';
 import { DEVICES_MAX_AGE_MS } from '../../devices/list.ts';
 import { misplaced, writtenAt } from '../../inbound/binding.ts';
-import { cardOf, fwdOut, replyRef } from '../../messages/references.ts';
+import { cardOf, fwdOut, replyRef, timeOf } from '../../messages/references.ts';
 import { CLOCKS_MS, HOMES_CLOCKS_MS } from '../../net/server-clock.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent, EventOf } from '../../types/events.ts';
@@ -63,8 +63,6 @@ export interface PostOpening {
 
 /** The home stamps the edit of a comment by its own clock. */
 const COMMENT_WAY_MS = HOMES_CLOCKS_MS + CLOCKS_MS;
-
-const timeOf = (value: unknown): number | null => numberOr(value, 0) || null;
 
 export function postOpening(c: Client): PostOpening {
   /** There is none, or none that has ever opened anything. */
