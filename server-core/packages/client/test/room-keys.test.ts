@@ -143,7 +143,8 @@ test('a key is wrapped only for an identity key that the user has signed', async
   const { identityKeySignature: _, ...unsigned } = planted;
   const wrapped = await wrapFor(unsigned);
   assert.equal((await owner.rooms.openWrap(wrapped)).key, KEY);
-  await assert.rejects(owner.rooms.openWrap('{"x1":2}'), /неизвестный формат обёртки/);
+  for (const unknown of ['{"x1":2}', '\n'.repeat(100_000) + wrapped])
+    await assert.rejects(owner.rooms.openWrap(unknown), /неизвестный формат обёртки/);
 });
 
 test('a room that changes its key again soon asks for nobody’s identity again, unless that changed', async (t) => {

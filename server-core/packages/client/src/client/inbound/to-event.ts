@@ -1,5 +1,5 @@
 /** Turns a decrypted message object into an event for the host. Every member of the object is the sender's word. */
-import { cutOr, type Fields, listOf, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { cutOr, type Fields, listOf, nonEmpty, textOr, textsOf } from '@tarvesk/wire';
 import { mentionsRef } from '../../mentions.ts';
 import { otherKind } from '../event-kinds.ts';
 import { attMediaKind } from '../media/kind.ts';

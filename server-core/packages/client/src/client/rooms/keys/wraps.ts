@@ -10,6 +10,8 @@ import type { Identity, PublicBundle } from '../../types/keys.ts';
 import type { KeyGrant } from './circle.ts';
 import { unprovenWrapper } from './held-key.ts';
 
+/** What homeservers take. To read a longer one, which only a room's home could invent, may take seconds. */
+const MAX_WRAPPED = 16 * 1024;
 const UNKNOWN_FORMAT = 'неизвестный формат обёртки';
 const OTHER_PLACE = 'это ключ другой комнаты или эпохи';
 export const NO_IDENTITY = 'нет ключа личности';
@@ -156,6 +158,7 @@ export function keyWraps(c: Client): KeyWraps {
     },
 
     async openWrap(wrapped, place = {}) {
+      if (wrapped.length > MAX_WRAPPED) throw new AppError(UNKNOWN_FORMAT, { code: 'damaged' });
       const opened = wrapped.startsWith('{')
         ? await openBox(wrapped, place)
         : { key: await pgpDecrypt(ownIdentity().pgp.privateKey, wrapped), by: '' };
