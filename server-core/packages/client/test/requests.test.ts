@@ -34,7 +34,8 @@ const ROUTES: Record<string, (res: Reply) => unknown> = {
   '/a-proxy-ahead': (res) => res.writeHead(503, { date: dateAhead(300_000) }).end('<html>'),
 };
 
-const server = createServer((req, res) => ROUTES[req.url ?? '']?.(res));
+const NOWHERE = json(404, {});
+const server = createServer((req, res) => (ROUTES[req.url ?? ''] ?? NOWHERE)(res));
 const port = await listen(server);
 after(() => {
   server.closeAllConnections();
@@ -209,6 +210,7 @@ test('what was on its way when the device got a new token goes out again with th
 test('what a member of a group has not got yet waits for the next login', async () => {
   const client = newClient();
   client.token = 'aa';
+  client.getRoom = async (id) => ({ id, type: 'group', members: ['b:x.org'] });
   client.rooms.sendToMember = async () => Number(await client._get('/signed-out'));
   await client.rooms.owe('!1:x.org', ['b:x.org'], { t: 'text', body: 'hello', msgId: 'm' });
   await client.rooms.sendOwed();
