@@ -27,3 +27,7 @@ export async function cpuMs(work: () => unknown): Promise<number> {
   const { user, system } = process.cpuUsage(before);
   return (user + system) / 1000;
 }
+
+/** A host that takes many seconds to read in an address, for whoever doesn't look at its length first. */
+export const slowHost = (): string =>
+  Array.from({ length: 150_000 }, (_, n) => String.fromCodePoint(0x4e00 + ((n * 7919) % 20_000))).join('');

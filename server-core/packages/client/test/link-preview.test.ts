@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { buildLinkPreview, firstUrl, parseHtmlMeta } from '@tarvesk/client/link-preview';
-import { cpuMs } from '../../../../tests/patience.ts';
+import { cpuMs, slowHost } from '../../../../tests/patience.ts';
 
 for (const [text, expected] of [
   ['see www.site.example.', 'https://www.site.example/'],
@@ -63,6 +63,9 @@ test('a page made to be slow is read as fast as any other', async () => {
       parseHtmlMeta(`<meta ${html}`, PAGE);
       parseHtmlMeta(`<title>${html}</title>`, PAGE);
     }
+    const address = `http://${slowHost()}`;
+    parseHtmlMeta(`<title>t</title><meta property="og:image" content="${address}">`, PAGE);
+    firstUrl(address);
   });
   assert.ok(took < 5000, `${took} ms`);
 });

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { bytesToB64u } from '@tarvesk/crypto/base64';
 import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
+import { cpuMs, slowHost } from '../../../../tests/patience.ts';
 import {
   Bootstrap,
   bakedChannel,
@@ -55,6 +56,11 @@ for (const [text, expected] of [
 ] as const) {
   test(`the endpoint ${text}`, () => assert.equal(webEndpoint(text), expected));
 }
+
+test('an endpoint of half a megabyte is refused unread', async () => {
+  const took = await cpuMs(() => assert.equal(webEndpoint(`http://${slowHost()}`), null));
+  assert.ok(took < 2000, `${took} ms`);
+});
 
 for (const [endpoint, label, expected] of [
   ['http://a.b.example.org:1', '', 'example.org'],

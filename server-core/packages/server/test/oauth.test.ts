@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { fieldsOf } from '@tarvesk/wire';
 import { emptyFolder } from '../../../../tests/folder.ts';
+import { cpuMs, slowHost } from '../../../../tests/patience.ts';
 import { createOAuth } from '../src/oauth/index.ts';
 import { loadKeys } from '../src/oauth/provider/keys.ts';
 import { redirectOk } from '../src/oauth/provider/return-address.ts';
@@ -422,6 +423,12 @@ test('what users say of their sites is read strictly', async (t) => {
   ] as const) {
     assert.match((await createSite(fields)).error, error);
   }
+  const host = slowHost();
+  const took = await cpuMs(async () => {
+    for (const fields of [{ domain: host }, { redirect_uris: `https://${host}/` }])
+      assert.ok((await createSite(fields)).error);
+  });
+  assert.ok(took < 2000, `${took} ms`);
   const addresses = Array.from({ length: 11 }, (_, n) => `https://www.shop.example/${n}`);
   const site = await createSite({
     domain: 'HTTPS://Shop.Example:8443/path',

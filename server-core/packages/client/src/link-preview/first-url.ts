@@ -1,5 +1,7 @@
 /** Finds the link of a text that is worth a card. */
 
+/** Names in letters of other alphabets take time that grows with the square of their length: half a million a minute. */
+export const ADDRESS_UNITS = 8192;
 export const LINK_RE = /https?:\/\/[^\s<>"']+|www\.[^\s<>"']+/i;
 const CLOSING_MARKS = new Set(').,!?;:»”');
 const LOCAL_HOST = /^(localhost|127\.|10\.|192\.168\.|169\.254\.|::1|\[::1|172\.(1[6-9]|2\d|3[01])\.)/i;
@@ -17,7 +19,7 @@ export const isOutsideLink = ({ protocol, hostname }: URL): boolean =>
 /** Only the text's first link counts: when that is refused, a later one is not taken in its place. */
 export function firstUrl(text: unknown): string | undefined {
   const found = LINK_RE.exec(String(text ?? ''))?.[0];
-  if (!found) return undefined;
+  if (!found || found.length > ADDRESS_UNITS) return undefined;
   const link = withoutClosingMarks(found);
   const url = URL.parse(/^www\./i.test(link) ? `https://${link}` : link);
   return url && isOutsideLink(url) ? url.href : undefined;

@@ -1,5 +1,6 @@
 /** Reads what a web page says of itself. The page is a stranger's: every step takes time in line with its length. */
 import { decodeReferences } from './character-references.ts';
+import { ADDRESS_UNITS } from './first-url.ts';
 
 const TITLE_UNITS = 120;
 const DESC_UNITS = 220;
@@ -73,5 +74,6 @@ export function parseHtmlMeta(html: string | null | undefined, finalUrl: string)
   const site = clip(metaValue(tags, KEYS.site) || host, SITE_UNITS);
   if (!title && !desc) return undefined;
   const image = metaValue(tags, KEYS.image);
-  return { url: finalUrl, site, title, desc, imageUrl: (image && URL.parse(image, finalUrl)?.href) || '' };
+  const picture = image && image.length <= ADDRESS_UNITS ? URL.parse(image, finalUrl) : null;
+  return { url: finalUrl, site, title, desc, imageUrl: picture?.href ?? '' };
 }

@@ -144,10 +144,11 @@ export type PushWake = ReturnType<typeof createPushWake>;
 
 function checkEndpoint(endpoint: string, allowPrivate: boolean): void {
   const refuse = (text: string) => new AppError(text, { status: 400 });
+  // First: a name of a megabyte takes half a minute to read.
+  if (endpoint.length > MAX_ENDPOINT) throw refuse('endpoint слишком длинный');
   const url = URL.parse(endpoint);
   if (!url) throw refuse('Некорректный endpoint');
   if (url.protocol !== 'https:') throw refuse('endpoint должен быть https');
-  if (endpoint.length > MAX_ENDPOINT) throw refuse('endpoint слишком длинный');
   // Names are checked when they are connected to.
   if (!allowPrivate && isPrivateLiteral(url)) throw refuse('Некорректный endpoint');
 }

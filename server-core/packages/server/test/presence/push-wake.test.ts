@@ -76,6 +76,7 @@ test('only the newest 32 devices of a user are woken', () => {
 
 for (const [endpoint, text] of [
   ['no address', 'Некорректный endpoint'],
+  ['too long to be read '.repeat(200), 'endpoint слишком длинный'],
   ['http://push.test/', 'endpoint должен быть https'],
   [`https://push.test/${'x'.repeat(2048)}`, 'endpoint слишком длинный'],
   ['https://10.0.0.1/', 'Некорректный endpoint'],

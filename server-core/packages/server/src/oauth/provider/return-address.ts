@@ -10,8 +10,9 @@ export function isTestAddress(address: string): boolean {
 
 /** Whether a site of this domain may have people sent there. */
 export function redirectOk(address: string, siteDomain: string): boolean {
-  const url = URL.parse(address);
-  if (!url || address.length > MAX_LENGTH || address.includes('#')) return false;
+  // The length first: a name of a megabyte takes half a minute to read.
+  const url = address.length > MAX_LENGTH ? null : URL.parse(address);
+  if (!url || address.includes('#')) return false;
   if (isTestAddress(address)) return true;
   const domain = siteDomain.toLowerCase();
   return url.protocol === 'https:' && (url.hostname === domain || url.hostname.endsWith(`.${domain}`));
