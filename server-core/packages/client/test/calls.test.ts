@@ -3,6 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { toneFor } from '@tarvesk/client/call-tones';
 import type { TarveskClient } from '@tarvesk/client/inside';
+import { cpuMs, slowHost } from '../../../../tests/patience.ts';
 import { SEND_PATH } from '../src/client/net/paths.ts';
 import type { EventOf } from '../src/client/types/events.ts';
 import { callRelay } from './support/call-relay.ts';
@@ -280,6 +281,17 @@ test('nobody rings through a room, and a damaged offer is refused', async (t) =>
   const env = { from: ANNA, roomId: '!room:x.org' };
   assert.equal(boris.inbound.toEvent({ t: 'call', event: 'offer', callId: 'c1' }, env)._ignore, true);
   await assert.rejects(boris.acceptCall(ANNA, { callId: 'c1', mediaKey: 'zz' }), { code: 'bad-offer' });
+});
+
+test('whoever answers a call looks up no name of half a megabyte', async (t) => {
+  const { boris, relay } = await callers(t);
+  const host = slowHost();
+  const took = await cpuMs(async () => {
+    const relayUrls = [`wss://${host}`, relay.url];
+    const offer = { callId: '77777777', mediaKey: KEY, relayUrls, udp: { reflect: host, relay: host } };
+    await (await boris.acceptCall(ANNA, offer)).hangup();
+  });
+  assert.ok(took < 2000, `${took} ms`);
 });
 
 test('a status has its tone', () => {

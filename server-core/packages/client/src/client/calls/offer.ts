@@ -8,6 +8,8 @@ import type { CallMedia } from './types.ts';
 /** Each dead one may cost seconds. */
 const MAX_RELAYS = 8;
 const MAX_CALL_ID = 64;
+/** To look up a name of a hundred thousand letters of other alphabets stands still the app for seconds. */
+const MAX_ADDRESS = 2048;
 
 export interface CallOffer {
   readonly callId: string;
@@ -43,12 +45,19 @@ export const writeOffer = (
   ...(salted && { salted }),
 });
 
+/** Empty for what is none. */
+function addressIn(value: unknown): string {
+  const text = textOr(value, '');
+  return text.length > MAX_ADDRESS ? '' : text;
+}
+
 function readUdp(value: unknown): UdpSettings | null {
-  const { reflect, reflectPort, relay } = fieldsOf(value);
-  if (!nonEmpty(reflect)) return null;
-  const [host, port] = textOr(relay, '').split(':');
+  const { reflect: named, reflectPort, relay } = fieldsOf(value);
+  const reflect = addressIn(named);
+  if (!reflect) return null;
+  const [host, port] = addressIn(relay).split(':');
   return {
-    reflect: textOr(reflect, ''),
+    reflect,
     reflectPort: numberOr(reflectPort, 0) || REFLECTOR_PORT,
     relay: host ? { host, port: Number(port) || UDP_RELAY_PORT } : null,
   };
@@ -63,8 +72,8 @@ export function readOffer(offer: Fields): CallOffer {
   const key = textOr(mediaKey, '');
   if (!id || id.length > MAX_CALL_ID || !/^[0-9a-f]{64}$/i.test(key))
     throw new AppError('Неверное приглашение к звонку', { code: 'bad-offer' });
-  const listed = textsOf(relayUrls).filter(Boolean);
-  const single = nonEmpty(relayUrl);
+  const listed = textsOf(relayUrls).filter(addressIn);
+  const single = addressIn(relayUrl);
   return {
     callId: id,
     mediaKey: key,
