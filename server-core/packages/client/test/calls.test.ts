@@ -283,13 +283,16 @@ test('nobody rings through a room, and a damaged offer is refused', async (t) =>
   await assert.rejects(boris.acceptCall(ANNA, { callId: 'c1', mediaKey: 'zz' }), { code: 'bad-offer' });
 });
 
-test('whoever answers a call looks up no name of half a megabyte', async (t) => {
+test('no call looks up a name of half a megabyte, whoever gave it', async (t) => {
   const { boris, relay } = await callers(t);
   const host = slowHost();
   const took = await cpuMs(async () => {
     const relayUrls = [`wss://${host}`, relay.url];
     const offer = { callId: '77777777', mediaKey: KEY, relayUrls, udp: { reflect: host, relay: host } };
     await (await boris.acceptCall(ANNA, offer)).hangup();
+    boris.relayUrls = relayUrls;
+    boris.server.udpRelay = { host };
+    await (await boris.startCall(ANNA)).call.hangup();
   });
   assert.ok(took < 2000, `${took} ms`);
 });

@@ -46,7 +46,7 @@ export const writeOffer = (
 });
 
 /** Empty for what is none. */
-function addressIn(value: unknown): string {
+export function addressIn(value: unknown): string {
   const text = textOr(value, '');
   return text.length > MAX_ADDRESS ? '' : text;
 }

@@ -5,6 +5,7 @@ import { pause } from '../../util/timers.ts';
 import { statusOf } from '../net/request-error.ts';
 import { hostOf } from '../server/address.ts';
 import type { Client } from '../types/client.ts';
+import { addressIn } from './offer.ts';
 import type { CallMembers, Calls } from './types.ts';
 
 const PING_MS = 800;
@@ -12,7 +13,7 @@ const PING_MS = 800;
 const TICKET_TRIES_MS = [0, 1000, 2500];
 
 /** Node's own addresses with a colon are IPv6, which the UDP services don't speak. */
-const isUsable = (host: unknown): host is string => typeof host === 'string' && /^[^:]+$/.test(host);
+const isUsable = (host: unknown): host is string => typeof host === 'string' && /^[^:]{1,253}$/.test(host);
 
 const nodesOf = (nodes: unknown): UdpNode[] =>
   listOf(nodes).filter((node): node is UdpNode & Fields => isFields(node) && isUsable(node.host));
@@ -59,7 +60,7 @@ export function callRelays(c: Client) {
       relays() {
         const own = `${c.baseUrl.replace(/^http/, 'ws')}/_tarvesk/relay`;
         const named = textsOf(c.relayUrls ?? [textOr(c.relayUrl, '')]).map((address) => address.trim());
-        return [...new Set([own, ...named.filter(Boolean)])];
+        return [...new Set([own, ...named.filter(addressIn)])];
       },
 
       udpSettings() {
