@@ -78,6 +78,8 @@ export function keyRenewal(c: Client): KeyRenewal {
 
     renewKeysSince(time) {
       for (const keyRoom of c.rooms.keys.names()) {
+        // Anybody may read an open channel, and its owner would wait for new keys for all of its readers.
+        if (c.rooms.kindOf(keyRoom).open) continue;
         const newest = Number(Object.keys(c.rooms.keys.of(keyRoom)).at(-1));
         const { newUntil = 0 } = c.rooms.keys.held(keyRoom, newest) ?? {};
         if (newUntil >= time && Number.isFinite(newUntil)) c._staleKeys.add(keyRoom);
