@@ -16,6 +16,15 @@ export const textOr = <T>(value: unknown, fallback: T): string | T =>
 /** The text, or null when it is empty or none. */
 export const nonEmpty = (value: unknown): string | null => textOr(value, '') || null;
 
+/** Names in letters of other alphabets take time that grows with the square of their length: 500 kB five seconds. */
+export const MAX_ADDRESS = 2048;
+
+/** An address as somebody else wrote it, before anything parses it; empty for what is none. */
+export function addressIn(value: unknown): string {
+  const text = textOr(value, '');
+  return text.length > MAX_ADDRESS ? '' : text;
+}
+
 export const cutOr = <T>(value: unknown, max: number, fallback: T): string | T =>
   typeof value === 'string' ? value.slice(0, max) : fallback;
 

@@ -1,14 +1,13 @@
 /** Addresses of nodes and homeservers as strangers write them into their records. */
-
-/** Names in letters of other alphabets take time that grows with the square of their length: 500 kB five seconds. */
-const MAX_CHARS = 2048;
+import { addressIn } from '@tarvesk/basics';
 
 /**
  * The address in its one usual form, without a slash at its end. Null for anything but http or https with a host and a
  * port: a path or a query would let its author choose what we ask of any server.
  */
-export function webEndpoint(text: unknown): string | null {
-  if (typeof text !== 'string' || text.length > MAX_CHARS || !URL.canParse(text)) return null;
+export function webEndpoint(value: unknown): string | null {
+  const text = addressIn(value);
+  if (!URL.canParse(text)) return null;
   const { protocol, username, password, pathname, origin } = new URL(text);
   const plain = !username && !password && pathname === '/' && !/[?#]/.test(text);
   return plain && (protocol === 'http:' || protocol === 'https:') ? origin : null;

@@ -128,7 +128,7 @@ import { siteSignIn } from './site-sign-in/site-sign-in.ts';
 import { lifecycle } from './state/lifecycle.ts';
 import { seenEnvelopes } from './state/seen.ts';
 import { sharedChanges } from './sync/changes.ts';
-import { receiptCopies } from './sync/receipt-copies.ts';
+import { notes } from './sync/notes.ts';
 import { selfChannel } from './sync/self-channel.ts';
 import { selfObjects } from './sync/self-objects.ts';
 import { ownSettings } from './sync/settings.ts';
@@ -166,7 +166,7 @@ export const features = [
   }),
   area('sync', {
     open: [selfSignals, storedSettings],
-    inner: [sharedChanges, receiptCopies, selfChannel, selfObjects],
+    inner: [sharedChanges, notes, selfChannel, selfObjects],
   }),
   ownSettings,
   area('messages', { open: [peerStates, receipts, sending], inner: [fanOut, sessions, stamps] }),

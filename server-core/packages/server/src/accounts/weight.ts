@@ -1,5 +1,6 @@
 /** What an account stores for its devices and its friends weighs no more than its purpose needs. */
 import { AppError } from '@tarvesk/basics';
+import { MAX_OWN_COPY } from '@tarvesk/wire';
 
 const KB = 1024;
 
@@ -10,7 +11,7 @@ const MAX_WEIGHT = {
   /** All texts of a profile together; the picture has its own bound. */
   profile: 64 * KB,
   /** What only the user's own devices read, sealed: keys and settings. */
-  ownCopy: 4 * KB * KB,
+  ownCopy: MAX_OWN_COPY,
 } as const;
 
 export function assertWeight(value: unknown, purpose: keyof typeof MAX_WEIGHT): void {

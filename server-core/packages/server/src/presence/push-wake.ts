@@ -1,11 +1,10 @@
 /** Wakes sleeping phones through their push distributors. A wake-up carries no content. */
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { type HttpClient, isPrivateLiteral } from '@tarvesk/platform';
-import { fieldsOf, listOf, parseJson } from '@tarvesk/wire';
+import { fieldsOf, listOf, MAX_ADDRESS, parseJson } from '@tarvesk/wire';
 import type { Live } from '../realtime/index.ts';
 import type { Store } from '../store/index.ts';
 
-const MAX_ENDPOINT = 2048;
 const MAX_DEVICE_ID = 128;
 /** Device ids are free text. */
 const MAX_DEVICES_PER_USER = 32;
@@ -144,8 +143,7 @@ export type PushWake = ReturnType<typeof createPushWake>;
 
 function checkEndpoint(endpoint: string, allowPrivate: boolean): void {
   const refuse = (text: string) => new AppError(text, { status: 400 });
-  // First: a name of a megabyte takes half a minute to read.
-  if (endpoint.length > MAX_ENDPOINT) throw refuse('endpoint слишком длинный');
+  if (endpoint.length > MAX_ADDRESS) throw refuse('endpoint слишком длинный');
   const url = URL.parse(endpoint);
   if (!url) throw refuse('Некорректный endpoint');
   if (url.protocol !== 'https:') throw refuse('endpoint должен быть https');

@@ -1,15 +1,22 @@
 /** The offer of a call, as it is written and as it is read from a peer. */
 import { AppError } from '@tarvesk/basics';
 import { REFLECTOR_PORT, UDP_RELAY_PORT } from '@tarvesk/transport';
-import { type Fields, fieldsOf, isFields, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import {
+  addressIn,
+  type Fields,
+  fieldsOf,
+  isFields,
+  nonEmpty,
+  numberOr,
+  textOr,
+  textsOf,
+} from '@tarvesk/wire';
 import type { UdpSettings } from './leg/types.ts';
 import type { CallMedia } from './types.ts';
 
 /** Each dead one may cost seconds. */
 const MAX_RELAYS = 8;
 const MAX_CALL_ID = 64;
-/** To look up a name of a hundred thousand letters of other alphabets stands still the app for seconds. */
-const MAX_ADDRESS = 2048;
 
 export interface CallOffer {
   readonly callId: string;
@@ -44,12 +51,6 @@ export const writeOffer = (
   ts,
   ...(salted && { salted }),
 });
-
-/** Empty for what is none. */
-export function addressIn(value: unknown): string {
-  const text = textOr(value, '');
-  return text.length > MAX_ADDRESS ? '' : text;
-}
 
 function readUdp(value: unknown): UdpSettings | null {
   const { reflect: named, reflectPort, relay } = fieldsOf(value);

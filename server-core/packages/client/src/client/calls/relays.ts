@@ -1,11 +1,10 @@
 /** Where a call of this account meets: relay addresses, tickets and UDP nodes, as its homeserver names them. */
 import { pingNodes, REFLECTOR_PORT, UDP_RELAY_PORT, type UdpNode } from '@tarvesk/transport';
-import { CLIENT, type Fields, isFields, listOf, nonEmpty, textOr, textsOf } from '@tarvesk/wire';
+import { addressIn, CLIENT, type Fields, isFields, listOf, nonEmpty, textOr, textsOf } from '@tarvesk/wire';
 import { pause } from '../../util/timers.ts';
 import { statusOf } from '../net/request-error.ts';
 import { hostOf } from '../server/address.ts';
 import type { Client } from '../types/client.ts';
-import { addressIn } from './offer.ts';
 import type { CallMembers, Calls } from './types.ts';
 
 const PING_MS = 800;

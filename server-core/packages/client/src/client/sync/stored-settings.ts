@@ -1,7 +1,7 @@
 /** The account's settings object on the homeserver, and a replay of everything own devices have shared. */
 import { nextTurn } from '@tarvesk/crypto';
 import { fedHash } from '@tarvesk/network';
-import { CLIENT, isFields, withQuery } from '@tarvesk/wire';
+import { CLIENT, isFields, MAX_OWN_COPY, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { INBOX_PATH } from '../net/paths.ts';
 import { RequestError, statusOf } from '../net/request-error.ts';
@@ -16,8 +16,6 @@ import type { OwnDeviceSync, SyncMembers } from './types.ts';
 const PATH = `${CLIENT}self/settings`;
 const PAGE_ROWS = 500;
 const ROWS_PER_TURN = 25;
-/** Homeservers take no more. */
-const MAX_SETTINGS = 4 * 2 ** 20;
 const MIN_BACKUP = 2 ** 18;
 
 export function storedSettings(c: Client) {
@@ -103,7 +101,7 @@ export function storedSettings(c: Client) {
           if (!settings) return;
           const replaces = fedHash(stored);
           const taken = JSON.stringify({ ...settings, ekBackup: '' }).length;
-          for (let room = MAX_SETTINGS - taken; ; room /= 2) {
+          for (let room = MAX_OWN_COPY - taken; ; room /= 2) {
             const backup = c.epoch.backupBlob(room);
             const ekBackup = backup ?? stored?.ekBackup ?? settings.ekBackup;
             try {

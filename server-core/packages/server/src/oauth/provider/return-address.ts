@@ -1,6 +1,7 @@
 /** Addresses to which a browser is sent back. */
+import { addressIn } from '@tarvesk/wire';
+
 const LOCAL_HOSTS = ['localhost', '127.0.0.1'];
-const MAX_LENGTH = 2048;
 
 /** An address on the developer's own machine. */
 export function isTestAddress(address: string): boolean {
@@ -10,8 +11,7 @@ export function isTestAddress(address: string): boolean {
 
 /** Whether a site of this domain may have people sent there. */
 export function redirectOk(address: string, siteDomain: string): boolean {
-  // The length first: a name of a megabyte takes half a minute to read.
-  const url = address.length > MAX_LENGTH ? null : URL.parse(address);
+  const url = URL.parse(addressIn(address));
   if (!url || address.includes('#')) return false;
   if (isTestAddress(address)) return true;
   const domain = siteDomain.toLowerCase();

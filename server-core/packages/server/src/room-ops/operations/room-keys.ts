@@ -1,5 +1,5 @@
 /** The keys of channels, shared-key groups and closed sections: wrapped by clients for each reader, in epochs that only grow. */
-import { asText, fieldsOf, isFields, isUserId, listOf } from '@tarvesk/wire';
+import { asText, fieldsOf, isFields, isUserId, listOf, MAX_WRAPPED_KEY } from '@tarvesk/wire';
 import { canManage, type RoomRecord, takesPart } from '../../rooms/index.ts';
 import { canReadSec, readersOf, type SectionRecord, secById, secKeyRoom } from '../../sections/index.ts';
 import {
@@ -18,7 +18,6 @@ import { isRenewal } from './key-requests.ts';
 
 const MAX_SECRETS = 1000;
 const MAX_MISSING = 5000;
-const MAX_WRAPPED = 16 * 1024;
 const MAX_KEY_HEX = 1024;
 
 const isPublicChannel = ({ type, privacy }: RoomRecord): boolean =>
@@ -78,7 +77,7 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
       // What can't be used is passed over: one bad entry must not hold up the others.
       for (const { userId, wrapped, ...grant } of listOf(params.grants).slice(0, maxGrants).map(fieldsOf)) {
         const epoch = asText(grant.epoch);
-        if (typeof wrapped !== 'string' || !wrapped || wrapped.length > MAX_WRAPPED) continue;
+        if (typeof wrapped !== 'string' || !wrapped || wrapped.length > MAX_WRAPPED_KEY) continue;
         if (!isUserId(userId) || !isOpened(epoch, current) || !mayReceive(userId)) continue;
         // Any participant could otherwise put a useless key in the place of one that is there.
         const mayReplace = userId === me || isManager;

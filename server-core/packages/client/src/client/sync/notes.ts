@@ -10,7 +10,7 @@ const MAX_REMEMBERED = 500;
 /** On a slow line all of them at once would hold up the texts. */
 const NOTES = { places: 4, maxWaiting: Number.POSITIVE_INFINITY };
 
-export function receiptCopies(c: Client): Pick<OwnDeviceSync, 'note' | 'copyReceipt'> {
+export function notes(c: Client): Pick<OwnDeviceSync, 'note' | 'copyReceipt'> {
   const copied = new Set<string>();
   const inTurn = createTurns(NOTES);
 
