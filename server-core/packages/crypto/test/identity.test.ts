@@ -128,15 +128,32 @@ test('a text that unpacks to more than anybody needs is refused', async () => {
   await assert.rejects(pgpDecrypt(alice.pgp.privateKey, await packed(10_000_000)), /size exceeded/);
 });
 
-test('no key is used whose signatures would take minutes to check', async () => {
-  const { armor, enums } = await import('openpgp');
-  const number = (bytes: number) => [bytes >> 5, (bytes << 3) & 255, ...Array(bytes).fill(255)];
-  const withExponent = (bytes: number) => {
-    const key = [4, 0, 0, 0, 1, enums.publicKey.rsaEncryptSign, ...number(256), ...number(bytes)];
-    return armor(enums.armor.publicKey, Uint8Array.of(0xc6, 255, 0, 0, key.length >> 8, key.length, ...key));
-  };
+test('no key or signature is read that could take minutes to check', async () => {
+  const { armor, enums, generateKey, PacketList, readKey, readSignature } = await import('openpgp');
   const signature = await pgpSign(alice.pgp.privateKey, utf8('data'));
-  assert.equal(await pgpVerify(withExponent(3), utf8('data'), signature), false);
-  await assert.rejects(pgpVerify(withExponent(1024), utf8('data'), signature));
-  await assert.rejects(pgpVerify(alice.pgp.publicKey, utf8('data'), '\n'.repeat(100_000) + signature));
+  const armored = (type: number, packets: readonly unknown[]) => {
+    const list = new PacketList();
+    list.push(...(packets as typeof list));
+    return armor(type, list.write());
+  };
+  const { packets } = await readSignature({ armoredSignature: signature });
+  const [key, userId, signed, ...subkey] = (
+    await readKey({ armoredKey: alice.pgp.publicKey })
+  ).toPacketList();
+  const { publicKey: ofOtherKind } = await generateKey({ curve: 'nistP256', userIDs: [{ name: 'a' }] });
+
+  const verify = (publicKey: string, by: string) => pgpVerify(publicKey, utf8('data'), by);
+  assert.equal(
+    await verify(armored(enums.armor.publicKey, [key, userId, signed, ...subkey]), signature),
+    true,
+  );
+  await assert.rejects(
+    verify(armored(enums.armor.publicKey, [key, userId, signed, signed, ...subkey]), signature),
+  );
+  await assert.rejects(verify(ofOtherKind, signature));
+  assert.equal(
+    await verify(alice.pgp.publicKey, armored(enums.armor.signature, [...packets, ...packets])),
+    false,
+  );
+  await assert.rejects(verify(alice.pgp.publicKey, '\n'.repeat(100_000) + signature));
 });

@@ -21,20 +21,17 @@ const ofUsualLength = (armored: string): string => {
   return armored;
 };
 
-/** Every honest RSA key has an exponent of three bytes. */
-const MAX_EXPONENT_BYTES = 4;
-
 /**
- * A stranger may have made it: with a long exponent, one signature has its reader calculate for minutes. The numbers of older
- * kinds than RSA, which nobody here has, can be of any length.
+ * A stranger may have made it. All accounts have keys of this one form; others may have their reader calculate for minutes, with
+ * long numbers or thousands of signatures.
  */
 async function readPeerKey(armoredKey: string) {
-  const { readKey } = await openpgp();
+  const { enums, readKey } = await openpgp();
   const key = await readKey({ armoredKey: ofUsualLength(armoredKey) });
-  for (const { keyPacket } of key.getKeys()) {
-    const { e = [], g } = Object(keyPacket.publicParams);
-    if (g || e.length > MAX_EXPONENT_BYTES) throw new Error('ключ, которым никто не пользуется');
-  }
+  const kinds = key.getKeys().map(({ keyPacket }) => keyPacket.algorithm);
+  // Each of the two keys has its signature, and one user id stands between them.
+  const isUsual = `${kinds}` === `${[enums.publicKey.eddsaLegacy, enums.publicKey.ecdh]}`;
+  if (!isUsual || key.toPacketList().length > 5) throw new Error('ключ, которым никто не пользуется');
   return key;
 }
 
@@ -95,9 +92,12 @@ export async function pgpVerify(
   armoredSignature: string,
 ): Promise<boolean> {
   const { createMessage, readSignature, verify } = await openpgp();
+  const signature = await readSignature({ armoredSignature: ofUsualLength(armoredSignature) });
+  // Each further one would be checked as well.
+  if (signature.packets.length > 1) return false;
   const { signatures } = await verify({
     message: await createMessage({ binary: data }),
-    signature: await readSignature({ armoredSignature: ofUsualLength(armoredSignature) }),
+    signature,
     verificationKeys: await readPeerKey(armoredPublicKey),
     // A peer's clock may run ahead of ours.
     date: null,
