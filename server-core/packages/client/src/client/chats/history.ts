@@ -11,8 +11,14 @@ import type { ChatsMembers, HistoryPageQuery, HistoryRow } from './types.ts';
 /** Above every position: from the newest row. */
 const NEWEST = Number.MAX_SAFE_INTEGER;
 
-export const below = (position: number): number =>
-  position > 0 ? Math.max(1, Math.floor(position)) : NEWEST;
+const below = (position: number): number => (position > 0 ? Math.max(1, Math.floor(position)) : NEWEST);
+
+/** Undecoded, below a position; 0: from the newest. */
+export async function storedRows(c: Client, beforeSeq: number, query: Fields): Promise<FeedRow[]> {
+  const page = { before: below(beforeSeq), device: c.deviceId || null, ...query };
+  const { messages } = await c._get(withQuery(HISTORY_PATH, page));
+  return feedRows(messages);
+}
 
 /** Always names `before`: an older homeserver ignores the other points and would send the whole feed. */
 function pageParameters(query: HistoryPageQuery, deviceId: string | null): Fields {
@@ -38,11 +44,10 @@ export function history(c: Client) {
   }
 
   async function decode(
-    messages: unknown,
+    rows: readonly FeedRow[],
     quiet: boolean,
     chat: string | null | undefined,
   ): Promise<HistoryRow[]> {
-    const rows = feedRows(messages);
     const [isOutlived] = await Promise.all([c.rooms.outlivedIn(rows), c.epoch.findKeys(rows)]);
     return rows.map((row) => {
       const event = { ...open(row, quiet, chat), at: row.at };
@@ -58,9 +63,8 @@ export function history(c: Client) {
     },
 
     async getHistoryBefore(beforeSeq, limit = 40, options) {
-      const query = { before: below(beforeSeq), limit, device: c.deviceId, roomId: options?.roomId || null };
-      const { messages } = await c._get(withQuery(HISTORY_PATH, query));
-      return decode(messages, Boolean(options?.quiet), options?.roomId);
+      const rows = await storedRows(c, beforeSeq, { limit, roomId: options?.roomId || null });
+      return decode(rows, Boolean(options?.quiet), options?.roomId);
     },
 
     async getHistoryPage(query) {
@@ -69,7 +73,7 @@ export function history(c: Client) {
       const legacy = reply.oldest === undefined;
       // It sent its newest rows: they say nothing about the point that was asked for.
       if (legacy && (around || after > 0)) return { rows: [], found: false, seq: 0, head: 0, legacy };
-      const rows = await decode(reply.messages, quiet, query.roomId || query.peer);
+      const rows = await decode(feedRows(reply.messages), quiet, query.roomId || query.peer);
       return {
         rows: rows.sort((one, other) => one.seq - other.seq),
         ...(!legacy && { oldest: Boolean(reply.oldest), newest: Boolean(reply.newest) }),

@@ -2,14 +2,12 @@
 
 import { inParallel, within } from '@tarvesk/basics';
 import { ekDeriveFor, randomHex } from '@tarvesk/crypto';
-import { fieldsOf, textsOf, withQuery } from '@tarvesk/wire';
+import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { mayRun } from '../../util/throttle.ts';
 import { after } from '../../util/timers.ts';
-import { below } from '../chats/history.ts';
+import { storedRows } from '../chats/history.ts';
 import { wordsOf } from '../devices/contacts/words.ts';
-import { HISTORY_PATH } from '../net/paths.ts';
 import { addressed, postEnvelope } from '../net/post-envelope.ts';
-import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 import { EK_KEEP_MS, keyNoteId } from './keyring.ts';
@@ -101,9 +99,7 @@ export function keyRequests(c: Client) {
 
   /** The note by which own devices have told each other of a key. */
   async function readNote(msgId: string): Promise<void> {
-    const query = { peer: c.userId, around: msgId, lb: 1, la: 1, before: below(0), device: c.deviceId };
-    const { messages } = await c._get(withQuery(HISTORY_PATH, query));
-    for (const { envelope } of feedRows(messages))
+    for (const { envelope } of await storedRows(c, 0, { peer: c.userId, around: msgId, lb: 1, la: 1 }))
       if (envelope.msgId === msgId) c.inbound.decode(envelope, true, { quiet: true, restored: true });
   }
 

@@ -1,10 +1,8 @@
 /** Finds what the homeserver could not match to an erased chat: old copies for own devices tell their chat inside. */
-import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr, withQuery } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { pause } from '../../util/timers.ts';
-import { below } from '../chats/history.ts';
+import { storedRows } from '../chats/history.ts';
 import { blobIds } from '../media/record.ts';
-import { HISTORY_PATH } from '../net/paths.ts';
-import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
@@ -44,13 +42,6 @@ function filesOf(inner: AttachmentRecord): Pick<Leftovers, 'mediaIds' | 'chunks'
 
 export function leftovers(c: Client): LeftoverMembers {
   const running = new Set<string>();
-
-  /** Undecoded, newest first; 0: from the newest. */
-  async function rowsBefore(beforeSeq: number, limit: number): Promise<FeedRow[]> {
-    const query = { before: below(beforeSeq), limit, device: c.deviceId };
-    const { messages } = await c._get(withQuery(HISTORY_PATH, query));
-    return feedRows(messages);
-  }
 
   /** The object of an own copy that belongs to the chat; null for any other row. */
   function ownCopy({ envelope }: FeedRow, peer: string): Fields | null {
@@ -102,7 +93,7 @@ export function leftovers(c: Client): LeftoverMembers {
     let [removed, pages] = [0, 0];
     let found = nothing();
     while (pages < maxPages) {
-      const rows = await rowsBefore(before, pageLimit).catch(() => []);
+      const rows = await storedRows(c, before, { limit: pageLimit }).catch(() => []);
       if (rows.length === 0) break;
       pages++;
       collect(rows.filter(isOld), peer, found);

@@ -1,8 +1,8 @@
 /** A fresh login shows the newest rows and goes on from the head of the feed, instead of replaying all of it. */
 import { joined } from '@tarvesk/basics';
-import { mayPassLater, numberOr, withQuery } from '@tarvesk/wire';
-import { HISTORY_PATH, INBOX_PATH } from '../net/paths.ts';
-import { feedRows } from '../outside.ts';
+import { mayPassLater, numberOr } from '@tarvesk/wire';
+import { storedRows } from '../chats/history.ts';
+import { readAside } from '../delivery/inbox/pages.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
 import type { LiveLink } from './types.ts';
@@ -12,18 +12,9 @@ const NEWEST_ROWS = 60;
 export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
   let areErasuresKnown = false;
 
-  /** `ack=1` leaves the device's queues alone: what waits there is for the live link. */
-  async function feedHead(): Promise<number> {
-    const device = (c.delivery.acknowledges() && c.deviceId) || null;
-    const { head } = await c._get(withQuery(INBOX_PATH, { since: 0, limit: 1, ack: 1, device }));
-    return numberOr(head, 0);
-  }
-
   async function newestRows(head: number): Promise<FeedRow[]> {
-    const query = { before: head + 1, limit: NEWEST_ROWS, device: c.deviceId || null };
     try {
-      const { messages } = await c._get(withQuery(HISTORY_PATH, query));
-      return feedRows(messages).sort((a, b) => a.seq - b.seq);
+      return (await storedRows(c, head + 1, { limit: NEWEST_ROWS })).sort((a, b) => a.seq - b.seq);
     } catch (error) {
       if (mayPassLater(error)) throw error;
       return [];
@@ -33,7 +24,7 @@ export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
   async function startAtHead(): Promise<void> {
     // With the account's epoch keys restored first, the newest rows can be opened.
     await c.duties.do('epochKeys');
-    const head = await feedHead();
+    const head = numberOr((await readAside(c, { since: 0, limit: 1 })).head, 0);
     if (head <= 0) {
       c.delivery.position.startAt(0);
       return;

@@ -20,9 +20,8 @@ export function rekeySignals(c: Client) {
   /** The last signal of each peer, to be checked. */
   const noted = new Map<string, { ts: number; sig: string | null }>();
   const acceptedTs = new Map<string, number>();
+  /** Of peers that are being answered, or were a moment ago: what they ask for meanwhile comes with the next answer. */
   const wanted = new Map<string, Set<string>>();
-  /** Peers that are being answered, or were a moment ago. What they ask for meanwhile comes with the next answer. */
-  const resting = new Set<string>();
 
   async function signature(peer: string): Promise<Pick<Envelope, 'rkTs' | 'rkSig'>> {
     const rkTs = Date.now();
@@ -40,7 +39,7 @@ export function rekeySignals(c: Client) {
   async function answer(peer: string): Promise<void> {
     const devices = await c.deviceList(peer, { maxAgeMs: 0 });
     if (!(await c.repair.isSignalGenuine(peer, devices))) {
-      wanted.delete(peer);
+      wanted.set(peer, new Set());
       c.delivery.emit({ kind: 'rekey-rejected', peer });
       return;
     }
@@ -50,13 +49,11 @@ export function rekeySignals(c: Client) {
   }
 
   async function answerAndRest(peer: string, work: (peer: string) => unknown): Promise<void> {
-    resting.add(peer);
     try {
       await work(peer);
     } finally {
       after(ANSWER_EVERY_MS, () => {
-        resting.delete(peer);
-        if (!wanted.get(peer)?.size) return undefined;
+        if (!wanted.get(peer)?.size) return wanted.delete(peer);
         // A signal that was obeyed may ask for more than one event holds.
         const isObeyed = noted.get(peer)?.ts === acceptedTs.get(peer);
         return answerAndRest(peer, isObeyed ? resendWanted : answer);
@@ -101,9 +98,10 @@ export function rekeySignals(c: Client) {
 
     async answerRekey(peer, want = []) {
       if (!peer || peer === c.userId) return;
+      const isResting = wanted.has(peer);
       const waiting = new Set([...(wanted.get(peer) ?? []), ...want]);
       wanted.set(peer, new Set([...waiting].slice(-WAITING_MAX)));
-      if (!resting.has(peer)) await answerAndRest(peer, answer);
+      if (!isResting) await answerAndRest(peer, answer);
     },
   } satisfies Partial<SessionRepair>;
 }

@@ -3,7 +3,7 @@ import { nextTurn } from '@tarvesk/crypto';
 import { fedHash } from '@tarvesk/network';
 import { CLIENT, isFields, MAX_OWN_COPY, withQuery } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
-import { INBOX_PATH } from '../net/paths.ts';
+import { readAside } from '../delivery/inbox/pages.ts';
 import { RequestError, statusOf } from '../net/request-error.ts';
 import { untilUnchanged } from '../net/until-unchanged.ts';
 import { feedRows } from '../outside.ts';
@@ -22,12 +22,6 @@ export function storedSettings(c: Client) {
   let isReplayed = false;
   const hostSettings = hostRecord({});
 
-  /** `ack=1` leaves the device's queues alone: what waits there is not for this replay. */
-  function inboxPath(since: number): string {
-    const device = (c.delivery.acknowledges() && c.deviceId) || null;
-    return withQuery(INBOX_PATH, { since, self: 1, ack: 1, limit: PAGE_ROWS, device });
-  }
-
   /** The last change may be this device's own, which it passes over everywhere else. */
   function replay(envelope: ReceivedEnvelope): ClientEvent {
     const isOwn = envelope.fromDevice === c.deviceId;
@@ -39,7 +33,7 @@ export function storedSettings(c: Client) {
 
   async function* ownRows(): AsyncGenerator<FeedRow> {
     for (let since = 0, more = true; more; ) {
-      const { messages, hasMore } = await c._get(inboxPath(since));
+      const { messages, hasMore } = await readAside(c, { since, self: 1, limit: PAGE_ROWS });
       const rows = feedRows(messages);
       for (const row of rows) if (row.envelope.selfsync && row.envelope.from === c.userId) yield row;
       const last = rows.at(-1)?.seq ?? 0;

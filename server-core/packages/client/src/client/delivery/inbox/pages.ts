@@ -23,6 +23,12 @@ export interface InboxPage {
   mark: number;
 }
 
+/** `ack=1` leaves the device's queues alone: what waits there is for the live link. */
+export function readAside(c: Client, query: Fields): Promise<Fields> {
+  const device = (c.delivery.acknowledges() && c.deviceId) || null;
+  return c._get(withQuery(INBOX_PATH, { ...query, ack: 1, device }));
+}
+
 function readPage(reply: Fields, mark: number): InboxPage {
   const all = listOf(reply.messages);
   const page = all.slice(0, PAGE_ROWS);
