@@ -15,7 +15,7 @@ const below = (position: number): number => (position > 0 ? Math.max(1, Math.flo
 
 /** Undecoded, below a position; 0: from the newest. */
 export async function storedRows(c: Client, beforeSeq: number, query: Fields): Promise<FeedRow[]> {
-  const page = { before: below(beforeSeq), device: c.deviceId || null, ...query };
+  const page = { before: below(beforeSeq), ...query, device: c.deviceId || null };
   const { messages } = await c._get(withQuery(HISTORY_PATH, page));
   return feedRows(messages);
 }
