@@ -212,15 +212,17 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     await owner.client.sendToRoom(id, 'до встречи');
     await owner.client.deleteMessage(spare.msgId, id);
     await owner.client.editRoom(id, msgId, 'добрый день');
+    await ann.client.sendToRoom(id, 'я ухожу');
+    await ann.client.leave(id);
     owner.kill();
     await owner.restart();
     await two.restart();
     await eventually(
       async () => bob.events.map((event) => 'text' in event && event.text),
-      (texts) => texts.includes('добрый день') && texts.includes('до встречи'),
+      (texts) => ['добрый день', 'до встречи', 'я ухожу'].every((text) => texts.includes(text)),
     );
     // A device that comes back after both finds the edited text in the place of the first.
-    const [first = '', ...others] = bob.texts();
+    const [first = '', ...others] = bob.texts().filter((text) => text !== 'я ухожу');
     assert.ok(['привет', 'добрый день'].includes(first), first);
     assert.deepEqual(others, ['до встречи']);
   });

@@ -129,9 +129,10 @@ test('a group text reaches a friend who has begun anew, and one from before hold
   const before = await office.device(BORIS);
   const room = { id: '!r:x.org', type: 'group', owner: ANNA, members: [BORIS] };
   let tries = 0;
-  anna.getRoom = async () => {
+  const { sendToMember } = anna.rooms;
+  anna.rooms.sendToMember = (...member) => {
     tries++;
-    return room;
+    return sendToMember(...member);
   };
   const sent: unknown[] = [];
   anna.rooms.post = async (_path, { envelopes }) => {

@@ -9,7 +9,6 @@ import { mayHave } from '../messages/resending.ts';
 import { EDIT_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { Inner } from '../types/inner.ts';
-import { recipientsOf } from './room-view.ts';
 
 export interface OwedMessage {
   readonly roomId: string;
@@ -64,10 +63,8 @@ export function owedMessages(c: Client): OwedMessages {
   /** True also when there is nothing more to wait for. */
   async function deliver({ roomId, inner }: OwedMessage, userId: string): Promise<boolean> {
     try {
-      const room = await c.getRoom(roomId);
-      if (room.removed?.includes(userId)) return false;
-      // He has left since.
-      if (!recipientsOf(room, c.userId).includes(userId)) return true;
+      // The room's home knows who has left since: the writer may have, too, and is not told.
+      if (c.rooms.removedFrom(roomId).includes(userId)) return true;
       if ((await c.rooms.sendToMember(roomId, userId, { ...inner })) > 0) return true;
       return isGoneCode((await c.peerState(userId, { fresh: true })).state);
     } catch (error) {

@@ -30,10 +30,15 @@ export const pairwiseSend: RoomOps = (needs) => ({
   send: read(async (context) => {
     const { store, delivery, slowMode } = needs;
     const { room, me, params } = context;
-    const barred = postRefusal(room, me);
-    if (barred) return refuse(403, barred.text, barred.code);
     const envelopes: readonly unknown[] = Array.isArray(params.envelopes) ? params.envelopes : [];
-    if (wasDeleted(needs, context, messageIn(envelopes))) return ok({ ok: true, fanout: 0 });
+    const msgId = messageIn(envelopes);
+    const isRepeat = isRedelivery(envelopes);
+    const barred = postRefusal(room, me);
+    // What he wrote before he left belongs to all who were there.
+    const isStillHis = () =>
+      isRepeat && barred?.code !== 'banned' && store.hasReaders({ msgId, roomId: room.id, from: me });
+    if (barred && !isStillHis()) return refuse(403, barred.text, barred.code);
+    if (wasDeleted(needs, context, msgId)) return ok({ ok: true, fanout: 0 });
     const participants = new Set([...room.members, ...room.admins, room.owner, me]);
     const isForParticipant = (value: unknown): value is Envelope =>
       isFields(value) &&
@@ -42,7 +47,7 @@ export const pairwiseSend: RoomOps = (needs) => ({
       !isPost(store, room, asText(value.msgId));
     const addressed = envelopes.filter(isForParticipant);
     addressed.forEach(assertRoutable);
-    if (!isRedelivery(envelopes)) slowMode.assertTurn(context, 'send', messageIn(envelopes));
+    if (!isRepeat) slowMode.assertTurn(context, 'send', msgId);
     // Only what is stored, handed over or safely waiting may be called sent.
     await tryEach(addressed, AT_ONCE, async (envelope) => {
       const type = envelope.type || 'room-message';
