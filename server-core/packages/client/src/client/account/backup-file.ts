@@ -2,7 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { deriveKeyFromPassword, sealJSON } from '@tarvesk/crypto';
 import type { Client } from '../types/client.ts';
-import { assertOwnKeys, meetKeys, openSecret } from './key-backup.ts';
+import { assertOwnKeys, meetKeys, openSecret, ownKeys } from './key-backup.ts';
 import { assertPassword, inOneForm } from './password.ts';
 import type { AccountBackupFile, AccountMembers, AccountSecret } from './types.ts';
 
@@ -43,7 +43,7 @@ export const backupFile = (c: Client): Pick<AccountMembers, 'exportBackupBlob' |
   },
 
   async loginWithSecret(accountPassword, secret, options) {
-    meetKeys(c, secret);
+    meetKeys(c, secret, ownKeys(c));
     const reply = await c.login(accountPassword, options);
     if (reply.keysRestored !== false) {
       // The account has got other keys since: money and files under those of the file are still the user's.

@@ -2,7 +2,7 @@
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import { deriveKeyFromPassword, isOlderKey, keyMadeAt, openJSON, sealJSON } from '@tarvesk/crypto';
 import { CLIENT, fieldsOf } from '@tarvesk/wire';
-import { loadPrivateState, pairFromHex, saveKeys } from '../state/codec.ts';
+import { loadAccount, saveKeys } from '../state/codec.ts';
 import type { Client } from '../types/client.ts';
 import type { Account, AccountSecret } from './types.ts';
 
@@ -39,24 +39,23 @@ export const replaceBackup = (c: Client, credentials: object): Promise<void> =>
     ...('password' in credentials && { secret: true }),
   });
 
-/** Else its keys were made for an account that there may never be, or while those of the account were missing. */
-export const holdsKeys = (c: Client): boolean => c.token !== null && !c._keysMissing;
+/** The device's; null: they were made for an account that there may never be, or while those of the account were missing. */
+export const ownKeys = (c: Client): AccountSecret | null =>
+  c.token !== null && !c._keysMissing ? c.account.exportSecret() : null;
 
 /**
- * The one place that decides between the keys of a device (`isHolder`) and others that the user's secret has opened. Where a
- * homeserver has lost or hidden the account, a new device makes keys of its own: the older ones come back within a day, on all
- * devices. Later contacts rely on the new ones. `isStored`: the homeserver holds those that were found, else those of the device.
+ * The one place that decides between keys that the homeserver holds and others. Where it has lost or hidden the account, a new
+ * device makes keys of its own: the older ones come back within a day, on all devices. Later contacts rely on the new ones.
  * What was sealed under the others still opens.
  */
-export function meetKeys(c: Client, found: AccountSecret, isHolder = holdsKeys(c), isStored = true): void {
-  const own = c.account.exportSecret();
-  if (isHolder && own.fingerprint === found.fingerprint) return;
-  const { publicKey: stored } = (isStored ? found : own).pgp;
-  const { publicKey: other } = (isStored ? own : found).pgp;
-  const comesBack = isOlderKey(other, stored) && c.nowMs() - keyMadeAt(stored) < DAY_MS;
-  const isTaken = !isHolder || comesBack !== isStored;
-  if (isHolder) c.formerKeys = [...c.formerKeys, isTaken ? own : found].slice(-MAX_FORMER);
-  if (isTaken) c.account.importSecret(found);
+export function meetKeys(c: Client, stored: AccountSecret, other: AccountSecret | null): void {
+  if (!other) c.account.importSecret(stored);
+  if (!other || other.fingerprint === stored.fingerprint) return;
+  const { publicKey } = stored.pgp;
+  const comesBack = isOlderKey(other.pgp.publicKey, publicKey) && c.nowMs() - keyMadeAt(publicKey) < DAY_MS;
+  const [present, former] = comesBack ? [other, stored] : [stored, other];
+  c.formerKeys = [...c.formerKeys, former].slice(-MAX_FORMER);
+  if (present.fingerprint !== c.fingerprint) c.account.importSecret(present);
 }
 
 type BackupApi = Pick<Account, 'exportSecret' | 'importSecret' | 'adoptKeys' | 'credentials' | 'openBackup'>;
@@ -69,23 +68,24 @@ export const keyBackup = (c: Client): BackupApi => ({
     return { pgp: identity.pgp, fingerprint: identity.fingerprint, ...saveKeys(identity, preKeys) };
   },
 
-  importSecret({ pgp, fingerprint, identityKey, publicBundle, privateState }) {
-    const { name, userId } = c;
-    const preKeys = { publicBundle, privateState: loadPrivateState(privateState) };
-    if (c.identity && c.identity.fingerprint !== fingerprint) {
+  importSecret(secret) {
+    const before = c.fingerprint;
+    loadAccount(c, secret);
+    if (before && before !== c.fingerprint) {
       // Peers got nothing yet that they could open under this identity.
       c.ek.sharedTo = {};
       c._ak = null;
     }
-    c.identity = { name, userId, pgp, fingerprint, identityKey: pairFromHex(identityKey) };
-    c.preKeys = preKeys;
     c._keysMissing = false;
   },
 
   adoptKeys({ token, keysMissing, pgp, fingerprint, identityKey, publicBundle, privateState }) {
     if (!c.token || !token || keysMissing) return;
     const before = c.fingerprint;
-    meetKeys(c, { pgp, fingerprint, identityKey, publicBundle, privateState }, holdsKeys(c), false);
+    const older = { pgp, fingerprint, identityKey, publicBundle, privateState };
+    const own = ownKeys(c);
+    if (own) meetKeys(c, own, older);
+    else c.account.importSecret(older);
     if (c.fingerprint !== before) c.account.renewBackup?.();
   },
 

@@ -1,10 +1,10 @@
 /** Registration and login: every device of an account ends up with the same identity, from the stored key backup. */
 import { AppError, inTurn } from '@tarvesk/basics';
 import type { PasswordKeys } from '@tarvesk/crypto';
-import { CLIENT, type Fields, textOr } from '@tarvesk/wire';
+import { CLIENT, type Fields, nonEmpty, textOr } from '@tarvesk/wire';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
-import { holdsKeys, KEY_BACKUP, meetKeys, replaceBackup } from './key-backup.ts';
+import { KEY_BACKUP, meetKeys, ownKeys, replaceBackup } from './key-backup.ts';
 import {
   assertNewPassword,
   assertPassword,
@@ -37,19 +37,18 @@ export function login(c: Client) {
    * Says whether the account's own keys are in place, when the homeserver holds a backup of them. True: that one is to be
    * replaced.
    */
-  function restoreKeys(reply: LoginReply, open: (blob: string) => AccountSecret, hadKeys: boolean): boolean {
-    const blob = textOr(reply.keyBackup, '');
-    if (!blob) return false;
+  function restoreKeys(reply: LoginReply, open: () => AccountSecret, own: AccountSecret | null): boolean {
+    if (!nonEmpty(reply.keyBackup)) return false;
     let stored: AccountSecret | null = null;
     try {
-      stored = open(blob);
-      meetKeys(c, stored, hadKeys);
+      stored = open();
+      meetKeys(c, stored, own);
     } catch {
       // Another password sealed it. The login stands, but fresh keys must not replace the stored ones.
-      c._keysMissing = !hadKeys;
+      c._keysMissing = !own;
     }
     reply.keysRestored = !c._keysMissing;
-    return hadKeys && stored?.fingerprint !== c.fingerprint;
+    return own !== null && stored?.fingerprint !== c.fingerprint;
   }
 
   async function post(path: string, credentials: object): Promise<LoginReply> {
@@ -71,10 +70,10 @@ export function login(c: Client) {
 
   /** A device that was signed in stays the one that it was, and has the account's keys. */
   async function signIn(proof: Proof, password: string, keys: PasswordKeys | null): Promise<LoginReply> {
-    const hadKeys = holdsKeys(c);
+    const own = ownKeys(c);
     const reply = await post(LOGIN, c.account.credentials(password, proof.authKey ? keys : null));
-    const open = (blob: string) => c.account.openBackup(blob, password, keys);
-    const isOutdated = restoreKeys(reply, open, hadKeys);
+    const open = () => c.account.openBackup(textOr(reply.keyBackup, ''), password, keys);
+    const isOutdated = restoreKeys(reply, open, own);
     if (!proof.authKey && keys && reply.keysRestored !== false) {
       try {
         await leaveOldScheme(c, password, keys);

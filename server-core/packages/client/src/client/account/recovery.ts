@@ -14,7 +14,7 @@ import { sha256 } from '@tarvesk/crypto/primitives';
 import { CLIENT, mayPassLater, textOr } from '@tarvesk/wire';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
-import { assertOwnKeys, KEY_BACKUP, meetKeys, openSecret, replaceBackup } from './key-backup.ts';
+import { assertOwnKeys, KEY_BACKUP, meetKeys, openSecret, ownKeys, replaceBackup } from './key-backup.ts';
 import { enterSession } from './login.ts';
 import { withoutLink } from './only-login.ts';
 import { askAuthV, assertNewPassword, inEitherForm, inOneForm, keysFor } from './password.ts';
@@ -70,7 +70,7 @@ export function recovery(c: Client) {
         const formerToken = c.token ?? undefined;
         const reply = await c._post(`${CLIENT}recover-seed`, { ...recovery, formerToken }, false);
         const seedKey = deriveKeyFromPassword(normalizeMnemonic(phrase), c.userId);
-        meetKeys(c, openSecret(seedKey, textOr(reply.seedBackup, '')));
+        meetKeys(c, openSecret(seedKey, textOr(reply.seedBackup, '')), ownKeys(c));
         enterSession(c, reply, 'known', keys ? 2 : 1);
         return reply;
       });

@@ -1,6 +1,7 @@
 /** The one writer and reader of the saved state. */
 import { AppError } from '@tarvesk/basics';
 import { bytesToHex, hexToBytesStrict } from '@tarvesk/crypto';
+import type { AccountSecret } from '../account/types.ts';
 import { loadContacts, saveContacts } from '../devices/contacts/saved.ts';
 import type { Client } from '../types/client.ts';
 import type { AccountOptions } from '../types/host.ts';
@@ -19,7 +20,7 @@ const pairToHex = ({ priv, pub }: DhPair): HexPair => ({
   pub: bytesToHex(pub),
 });
 
-export const pairFromHex = ({ priv, pub }: HexPair): DhPair => ({
+const pairFromHex = ({ priv, pub }: HexPair): DhPair => ({
   priv: hexToBytesStrict(priv),
   pub: hexToBytesStrict(pub),
 });
@@ -36,7 +37,7 @@ export const saveKeys = ({ identityKey }: DeviceIdentity, { publicBundle, privat
   privateState: savePrivateState(privateState),
 });
 
-export const loadPrivateState = ({ signedPreKey, oneTimePreKeys }: SavedPrivateState): PreKeyState => ({
+const loadPrivateState = ({ signedPreKey, oneTimePreKeys }: SavedPrivateState): PreKeyState => ({
   signedPreKey: pairFromHex(signedPreKey),
   oneTimePreKeys: oneTimePreKeys.map((key) => ({ id: key.id, ...pairFromHex(key) })),
 });
@@ -54,6 +55,12 @@ export const deserializeDevice = (
     privateState: loadPrivateState(device.privateState),
   },
 });
+
+export function loadAccount(c: Client, secret: AccountSecret): void {
+  const { deviceIdentity, devicePreKeys } = deserializeDevice(secret, secret.pgp, c.name, c.userId);
+  c.identity = { ...deviceIdentity, fingerprint: secret.fingerprint };
+  c.preKeys = devicePreKeys;
+}
 
 const saveDevice = ({ deviceIdentity, devicePreKeys }: Client): SavedDevice | null =>
   deviceIdentity && devicePreKeys && saveKeys(deviceIdentity, devicePreKeys);
@@ -90,28 +97,21 @@ function loadField({ state: name, first, load }: Row, state: ClientState): unkno
   return load ? load(saved, first(state)) : (saved ?? first(state));
 }
 
-export function serializeState(c: Client): ClientState {
-  const { identity, preKeys } = c;
-  if (!identity || !preKeys)
-    throw new AppError('Нет ключей аккаунта: состояние сохранять рано', { code: 'keys-missing' });
-  return {
-    v: 1,
-    ...saveFields(c),
-    ...saveContacts(c.contacts),
-    ...c.delivery.position.saved(),
-    ...c.rooms.keys.saved(),
-    ek: c.epoch.serialize(),
-    pgp: identity.pgp,
-    fingerprint: identity.fingerprint,
-    ...saveKeys(identity, preKeys),
-    deviceId: c.deviceId,
-    device: saveDevice(c),
-  };
-}
+export const serializeState = (c: Client): ClientState => ({
+  v: 1,
+  ...saveFields(c),
+  ...saveContacts(c.contacts),
+  ...c.delivery.position.saved(),
+  ...c.rooms.keys.saved(),
+  ek: c.epoch.serialize(),
+  ...c.account.exportSecret(),
+  deviceId: c.deviceId,
+  device: saveDevice(c),
+});
 
 /** Fills a new object. States of earlier versions may lack any field but the account's keys. */
 export function restoreState(c: Client, state: ClientState): void {
-  const { name, userId, pgp } = state;
+  const { pgp } = state;
   if (!pgp?.privateKey || !pgp.publicKey)
     throw new AppError('В сохранённом состоянии нет ключей аккаунта', { code: 'keys-missing' });
   setMembers(c, (row) => loadField(row, state));
@@ -122,15 +122,8 @@ export function restoreState(c: Client, state: ClientState): void {
   c.epoch.load(state.ek);
   c.rooms.keys.load(state);
 
-  c.identity = {
-    name,
-    userId,
-    pgp,
-    fingerprint: state.fingerprint,
-    identityKey: pairFromHex(state.identityKey),
-  };
-  c.preKeys = { publicBundle: state.publicBundle, privateState: loadPrivateState(state.privateState) };
-  if (state.device) Object.assign(c, deserializeDevice(state.device, pgp, name, userId));
+  loadAccount(c, state);
+  if (state.device) Object.assign(c, deserializeDevice(state.device, pgp, c.name, c.userId));
 }
 
 /** Takes sessions, keys and positions of a machine's older state into a fresh login of the same account. */
