@@ -3,9 +3,9 @@ import { AppError, textOr } from '@tarvesk/basics';
 import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf } from '@tarvesk/wire';
 import { restoredAt, restoresOf, wasUndone } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
-import { endOthers } from './end-others.ts';
+import { tellEnded } from './end-others.ts';
 import type { AccountNeeds } from './needs.ts';
-import { assertSettled, isSettled } from './settled-login.ts';
+import { isSettled } from './settled-login.ts';
 import { undoEnded } from './undo-others.ts';
 import { noteWarning } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
@@ -45,18 +45,9 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     pushWake: { forgetPush },
   } = needs;
 
-  /**
-   * Which of the two is the thief nobody knows yet: the older one keeps its age when it signs in again. Then it stays, or a
-   * script would throw the owner out until he gives up.
-   */
-  function assertMayEnd(userId: string, token: string, deviceId?: string): void {
-    if (store.hasComeBack(userId, token, deviceId))
-      assertSettled(needs, userId, token, 'Отмена других входов');
-  }
-
   /** True when the device was active. Its logins, sockets and wake-ups end in any case. */
   function end(userId: string, token: string, deviceId: string): boolean {
-    if (!isSettled(needs, userId, token)) store.keepThrownOut(userId, token, deviceId);
+    store.throwOut(userId, token, { deviceId, keepAge: !isSettled(needs, userId, token) });
     const revoked = store.revokeDevice(userId, deviceId);
     closeDeadLogins(userId, { type: 'account', event: 'session-revoked', deviceId, at: now() }, deviceId);
     forgetPush(userId, deviceId);
@@ -72,22 +63,29 @@ export function createDeviceRegistry(needs: AccountNeeds) {
   }
 
   return {
+    /**
+     * Who throws out whom, the owner or a thief, nobody knows yet. Whoever comes back with the password stays, or a script on a
+     * stolen device would keep the owner out: only a new password ends him.
+     */
     revoke(userId: string, token: string, deviceId: unknown): boolean {
       if (typeof deviceId !== 'string' || !deviceId) throw new AppError('Нужен deviceId', { status: 400 });
-      assertMayEnd(userId, token, deviceId);
+      if (store.hasComeBack(userId, token, deviceId))
+        throw new AppError('Это устройство вернулось с паролем: отключит его только смена пароля', {
+          status: 403,
+          code: 'password-required',
+        });
       // Who signs himself out stands by what he has done.
       if (store.getToken(token)?.deviceId !== deviceId)
-        undoEnded(needs, userId, (by) => store.hasLogin(userId, deviceId, by));
+        undoEnded(needs, userId, (by) => store.hasLogin(userId, by, deviceId));
       return end(userId, token, deviceId);
     },
 
-    /** Also those without a device, which no list shows. */
-    endOtherLogins(userId: string, token: string): void {
-      assertMayEnd(userId, token);
-      if (!isSettled(needs, userId, token)) store.keepThrownOut(userId, token);
-      const own = store.getToken(token)?.createdAt;
-      undoEnded(needs, userId, (by) => by !== own);
-      endOthers(needs, userId, token)();
+    /** Also those without a device, which no list shows. `stayed`: somebody who has come back. */
+    endOtherLogins(userId: string, token: string): { stayed?: true } {
+      store.throwOut(userId, token, { keepAge: !isSettled(needs, userId, token), spareBack: true });
+      undoEnded(needs, userId, (by) => !store.hasLogin(userId, by));
+      tellEnded(needs, userId);
+      return store.hasComeBack(userId, token) ? { stayed: true } : {};
     },
 
     /**

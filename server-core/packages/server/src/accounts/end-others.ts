@@ -6,13 +6,15 @@ import type { AccountNeeds } from './needs.ts';
 
 /** Call it in one transaction with what the others must not undo. What it gives tells them. */
 export function endOthers(needs: AccountNeeds, userId: string, token: string): () => void {
-  const { store, live, pushWake, now } = needs;
-  store.revokeTokens(userId, token);
-  return () => {
-    live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
-    pushWake.forgetOtherPush(userId, store.getToken(token)?.deviceId ?? null);
-    leaveSites(needs, userId);
-  };
+  needs.store.revokeTokens(userId, token);
+  return () => tellEnded(needs, userId);
+}
+
+/** Once the logins are gone. */
+export function tellEnded({ live, pushWake, now, ...needs }: AccountNeeds, userId: string): void {
+  live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
+  pushWake.forgetEndedPush(userId);
+  leaveSites(needs, userId);
 }
 
 /** Ends what websites hold of the user's logins, also at the homeserver that signs him in to them. */

@@ -116,7 +116,7 @@ export function createRecovery(needs: AccountNeeds) {
       const { undone, tellOthers } = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         store._updateAccount(userId, { isKeyBackupStale: true });
-        store.keepThrownOut(userId, token);
+        store.throwOut(userId, token, { keepAge: true });
         store.putToken(token, userId, former);
         const undone = undoOthers(needs, userId, phrase.hash);
         phrases.noteOpened(userId, token);

@@ -22,7 +22,7 @@ interface PushEndpoint {
 }
 
 interface PushWakeOptions {
-  store: Pick<Store, '_meta'>;
+  store: Pick<Store, '_meta' | 'hasSignedInSince'>;
   live: Pick<Live, 'openDevices'>;
   http: Pick<HttpClient, 'request'>;
   /** For servers whose distributor stands in the same private network. */
@@ -74,10 +74,10 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
     save(userId, deviceId === undefined ? new Map() : devices);
   }
 
-  /** After the logins of all devices but one have ended. */
-  function forgetOtherPush(userId: string, keepDevice: string | null): void {
+  /** After logins have ended, of whatever devices. */
+  function forgetEndedPush(userId: string): void {
     const devices = readForChange(userId);
-    const kept = new Map([...devices].filter(([deviceId]) => deviceId === keepDevice));
+    const kept = new Map([...devices].filter(([deviceId]) => store.hasSignedInSince(userId, deviceId, 0)));
     if (kept.size < devices.size) save(userId, kept);
   }
 
@@ -136,7 +136,7 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
     for (const { endpoint } of endpointsOf(userId).values()) wake(endpoint);
   }
 
-  return { registerPush, forgetPush, forgetOtherPush, wakePush, wakeAll };
+  return { registerPush, forgetPush, forgetEndedPush, wakePush, wakeAll };
 }
 
 export type PushWake = ReturnType<typeof createPushWake>;

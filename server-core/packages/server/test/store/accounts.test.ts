@@ -94,8 +94,7 @@ for (const [name, ahead] of [
     store.putToken('phone', ANN);
     const { createdAt } = store.getToken('phone') ?? {};
     now += 2 * DAY_MS - ahead;
-    store.keepThrownOut(ANN, 'thief');
-    store.revokeTokens(ANN, 'thief');
+    store.throwOut(ANN, 'thief', { keepAge: true });
     assert.equal(store.formerLogin(ANN, 'phone')?.createdAt, createdAt);
   });
 

@@ -36,7 +36,7 @@ export interface DevicesMembers {
   myDevices(): Promise<OwnDevice[]>;
   /** Signs a device out, this one unless another is named, and ends what it can read. */
   revokeDevice(deviceId?: string): Promise<Fields>;
-  /** Signs all other devices out. Who knows the password may sign in again, and then counts as a new device. */
+  /** Signs all other devices out. `stayed`: one has come back with the password, and needs a new one to end. */
   endOtherLogins(): Promise<Fields>;
   /** The account's bundle after the pin check, which raises when a verified contact's key has changed. */
   fetchBundle(peerId: string): Promise<PublicBundle>;

@@ -1,5 +1,5 @@
 /** Login tokens, kept only as hashes. */
-import { DAY_MS } from '@tarvesk/basics';
+import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
 import { num, readList, type StoreCore, textOrNull } from '../database/core.ts';
 import { SHUT_OUT } from '../database/record-fields.ts';
 import { remembering } from '../database/remembering.ts';
@@ -19,12 +19,23 @@ export interface TokenRecord {
 interface FormerLogin extends Pick<TokenRecord, 'createdAt' | 'deviceId'> {
   /** The last warning that it has confirmed. */
   readonly heard: number;
+  /** When it was thrown out. */
+  readonly at?: number;
 }
 
 interface ThrownOut extends FormerLogin {
   /** By the stored form of its token. */
   readonly login: string;
   readonly at: number;
+}
+
+/** Those of a device, or all but the caller's own. */
+interface Ended {
+  readonly deviceId?: string | null;
+  /** They go on with their age when they come back: the caller is new, and perhaps a thief. */
+  readonly keepAge: boolean;
+  /** Whoever has come back stays. */
+  readonly spareBack?: boolean;
 }
 
 interface Login extends TokenRecord {
@@ -36,7 +47,7 @@ const MAX_TOKEN_LENGTH = 200;
 const MAX_KNOWN = 20_000;
 /** Whoever signs in each day in a private window has hundreds that are older than that of his new phone. */
 const MAX_THROWN_OUT = 1000;
-const MAY_RETURN_MS = 7 * DAY_MS;
+const WEEK_MS = 7 * DAY_MS;
 const UNUSED_MS = 180 * DAY_MS;
 const OUT_OF_USE = `coalesce(signedInAt, createdAt) < ? AND deviceId IS NOT NULL
   AND NOT EXISTS (SELECT 1 FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId)
@@ -49,6 +60,11 @@ const isStoredForm = (token: string): boolean => token.startsWith('h:');
 /** Of the device, or all but the caller's own. */
 const others = (userId: string, own: string, device: string | null) =>
   sql`userId = ${userId} AND token <> ${tokHash(own)} AND coalesce(${device}, deviceId) IS deviceId`;
+
+/** Not the caller's own, of which he may have another token. */
+const hasComeBack = (own: string, now: number) =>
+  sql`abs(cameBackAt - ${now}) < ${WEEK_MS}
+    AND createdAt IS NOT (SELECT createdAt FROM tokens WHERE token = ${tokHash(own)})`;
 
 export const loginOps = (core: StoreCore) => {
   const loginOf = remembering(core, {
@@ -88,7 +104,7 @@ export const loginOps = (core: StoreCore) => {
   }
 
   const thrownOut = (userId: string): ThrownOut[] =>
-    readList<ThrownOut>(core._meta(`thrown:${userId}`)).filter(({ at }) => at > core.now() - MAY_RETURN_MS);
+    readList<ThrownOut>(core._meta(`thrown:${userId}`)).filter(({ at }) => at > core.now() - WEEK_MS);
 
   function deleteToken(token: string): void {
     deleteRow(tokHash(token));
@@ -107,11 +123,13 @@ export const loginOps = (core: StoreCore) => {
         deviceId: null,
         heard: lastWarning(core, userId, Math.min(isNewAccount ? now : now - DAY_MS, hearsSince - 1)),
       };
-      core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard)
-        VALUES (${tokHash(token)}, ${userId}, ${createdAt}, ${deviceId}, ${now}, ${heard})`;
+      // Not the day after: who forgets to sign out at work does it from elsewhere, each evening anew.
+      const cameBackAt = Math.abs(now - (former?.at ?? Infinity)) < HOUR_MS ? now : null;
+      core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard, cameBackAt)
+        VALUES (${tokHash(token)}, ${userId}, ${createdAt}, ${deviceId}, ${now}, ${heard}, ${cameBackAt})`;
     },
 
-    /** By the token that a device had before. It counts also when a new login has ended it, which may be a thief's. */
+    /** By the token that a device had before. It counts also when another login has ended it, which may be a thief's. */
     formerLogin(userId: string, token: unknown): FormerLogin | null {
       if (typeof token !== 'string' || !token || isStoredForm(token)) return null;
       const login = tokHash(token);
@@ -124,25 +142,27 @@ export const loginOps = (core: StoreCore) => {
         : (kept ?? null);
     },
 
-    /** Whether the device has the login that was there since that time. */
-    hasLogin: (userId: string, deviceId: string, createdAt = 0): boolean =>
-      core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND deviceId = ${deviceId} AND createdAt = ${createdAt}`,
+    /** Whether the login is there that began at that time: that of the device, or any. */
+    hasLogin: (userId: string, createdAt = 0, device: string | null = null): boolean =>
+      core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND createdAt = ${createdAt}
+        AND coalesce(${device}, deviceId) IS deviceId`,
 
-    /** Whether one of them has signed in anew within a day, and went on with an age of more than that. */
+    /** Whether one of them has come back this week, with the password, right after it was thrown out. */
     hasComeBack: (userId: string, own: string, device: string | null = null): boolean =>
-      core._has`SELECT 1 FROM tokens WHERE ${others(userId, own, device)}
-        AND abs(signedInAt - ${core.now()}) < ${DAY_MS} AND createdAt <= signedInAt - ${DAY_MS}`,
+      core._has`SELECT 1 FROM tokens WHERE ${others(userId, own, device)} AND ${hasComeBack(own, core.now())}`,
 
-    /** Remembers the logins that the caller is about to end: those of a device, or all but his own. */
-    keepThrownOut(userId: string, own: string, device: string | null = null): void {
-      const ended = core._all`SELECT token, createdAt, heard FROM tokens WHERE ${others(userId, own, device)}`;
+    /** Ends logins, and remembers them for a week. */
+    throwOut(userId: string, own: string, { deviceId = null, keepAge, spareBack = false }: Ended): void {
+      const now = core.now();
+      const ended = core._all`DELETE FROM tokens WHERE ${others(userId, own, deviceId)}
+        AND (${Number(spareBack)} AND ${hasComeBack(own, now)}) IS NOT TRUE RETURNING token, createdAt, heard`;
       const kept = ended.map(
         ({ token, createdAt, heard }): ThrownOut => ({
           login: String(token),
-          createdAt: num(createdAt),
+          createdAt: keepAge ? num(createdAt) : now,
           heard: num(heard),
           deviceId: null,
-          at: core.now(),
+          at: now,
         }),
       );
       const oldestFirst = [...thrownOut(userId), ...kept].sort((a, b) => a.createdAt - b.createdAt);
@@ -156,8 +176,8 @@ export const loginOps = (core: StoreCore) => {
       if (!login) return;
       const { userId, createdAt, deviceId } = login;
       core._tx(() => {
-        core._run`INSERT INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard)
-          SELECT ${key}, userId, createdAt, deviceId, signedInAt, heard FROM tokens WHERE token = ${old}`;
+        core._run`INSERT INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard, cameBackAt)
+          SELECT ${key}, userId, createdAt, deviceId, signedInAt, heard, cameBackAt FROM tokens WHERE token = ${old}`;
         // It needn't hear of itself.
         core._run`UPDATE queues SET dedup = ${key}
           WHERE kind = 'account' AND userId = ${userId} AND dedup = ${old}`;
