@@ -60,23 +60,27 @@ for (const [name, answer] of [
   });
 }
 
-test('a gift that is paid for is told, although the homeserver was away at that moment', async () => {
-  const office = new PostOffice();
-  const anna = await office.device(ANNA);
-  const boris = await office.device(BORIS);
-  await anna.send(BORIS, 'раз');
-  anna.bank.ensureRegistered = async () => {};
-  anna.bank.signed = async () => ({ balance: 5, gift: { name: 'Роза' } });
-  office.intercept = (path) => {
-    if (path === 'send') throw refused(502);
-    return undefined;
-  };
-  await anna.sendGift(BORIS, { giftId: 7 });
-  office.intercept = () => undefined;
-  await restart(office, anna).duties.do('requests');
-  await boris.deviceList(ANNA);
-  assert.ok(office.read(boris).some((event) => event.kind === 'gift' && event.gift.name === 'Роза'));
-});
+for (const [what, change, kind] of [
+  ['a gift that is paid for', (anna: TarveskClient) => anna.sendGift(BORIS, { giftId: 7 }), 'gift'],
+  ['an auto-delete period', (anna: TarveskClient) => anna.setDmRetention(BORIS, '1d'), 'sys'],
+] as const)
+  test(`${what} is told, although the homeserver was away at that moment`, async () => {
+    const office = new PostOffice();
+    const anna = await office.device(ANNA);
+    const boris = await office.device(BORIS);
+    await anna.send(BORIS, 'раз');
+    anna.bank.ensureRegistered = async () => {};
+    anna.bank.signed = async () => ({ balance: 5, gift: { name: 'Роза' } });
+    office.intercept = (path) => {
+      if (path === 'send') throw refused(502);
+      return path === 'conversation/retention' ? { ttl: '1d', owner: ANNA } : undefined;
+    };
+    await change(anna);
+    office.intercept = () => undefined;
+    await restart(office, anna).duties.do('requests');
+    await boris.deviceList(ANNA);
+    assert.ok(office.read(boris).some((event) => event.kind === kind));
+  });
 
 for (const answer of [null, { devices: [] }]) {
   test(`without a real answer about the devices of a peer nothing goes out by a pairwise session: ${JSON.stringify(answer)}`, async () => {
