@@ -120,8 +120,11 @@ test('a file outlives a lost answer to its upload, and forwarded the chat that i
   assert.equal(lost.size, 2);
 
   const att = await attachmentAt(boris);
-  await boris.client.forwardAttachment(carl.userId, att);
+  // The app was closed before the answer came, and repeats it.
+  for (const msgId of ['forwarded', 'forwarded'])
+    await boris.client.forwardAttachment(carl.userId, att, { msgId });
   await boris.client.deleteMessage(String(msgId), anna.userId);
   assert.ok(Buffer.compare(await carl.client.fetchAttachment(await attachmentAt(carl)), bytes) === 0);
   await assert.rejects(boris.client.forwardAttachment(carl.userId, att), /Медиа не найдено/);
+  assert.equal(carl.events.filter(({ kind }) => kind === 'attachment').length, 1);
 });

@@ -76,7 +76,7 @@ export function attachmentRecord(blob: UploadedBlob, size: number, options: Reco
 }
 
 /** The id that the host chose, so that it recognises its own message. */
-export const chosenId = ({ msgId }: AttachmentOptions): { msgId?: string } =>
+export const chosenId = ({ msgId }: Pick<AttachmentOptions, 'msgId'>): { msgId?: string } =>
   msgId ? { msgId: String(msgId).slice(0, MAX_ID) } : {};
 
 /** A received attachment as a message of one's own, without what belonged to the old one. */

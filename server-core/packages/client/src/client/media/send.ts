@@ -90,12 +90,14 @@ export function attachmentSending(c: Client) {
       }),
 
     async forwardAttachment(peerId, att, options = null) {
-      const msgId = randomHex(8);
-      const room = await roomFor(peerId, att);
-      const copy = await ownCopy(att, tagFor(peerId, room, msgId));
-      const inner = { ...forwardedRecord(copy, homeOf(c.userId), options), msgId };
-      if (room) return c.rooms.sendInner(room, { ...inner, ...sectionOf(room, options) });
-      return { ...(await sendDirect(peerId, inner)) };
+      const { msgId = randomHex(8) } = chosenId(options ?? {});
+      return c.messages.whileSending(msgId, async (): Promise<AttachmentSent> => {
+        const room = await roomFor(peerId, att);
+        const copy = await ownCopy(att, tagFor(peerId, room, msgId));
+        const inner = { ...forwardedRecord(copy, homeOf(c.userId), options), msgId };
+        if (room) return c.rooms.sendInner(room, { ...inner, ...sectionOf(room, options) });
+        return { ...(await sendDirect(peerId, inner)) };
+      });
     },
   } satisfies Partial<MediaMembers>;
 }

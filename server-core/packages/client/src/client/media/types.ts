@@ -86,6 +86,8 @@ export interface AttachmentOptions extends RecordOptions, PreviewOptions, Transf
 }
 
 export interface ForwardOptions {
+  /** For repeated tries: the other side shows it once. */
+  readonly msgId?: string;
   readonly fwd?: unknown;
   readonly sec?: string | null;
 }
