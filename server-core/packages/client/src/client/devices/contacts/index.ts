@@ -52,20 +52,22 @@ export function contacts(c: Client) {
   }
 
   /** Others may have been in the contact's place: they read nothing that is written from now on, and say nothing new. */
-  function shutOut(userId: string, before: Contact, contact: Contact, isMoved: boolean): void {
-    const isShown = contact.by === 'shown';
-    const isNewWord = !isShown && (contact.by !== before.by || isMoved);
+  function shutOut(userId: string, before: Contact, after: Contact, isMoved: boolean, isSaid: boolean): void {
+    const isShown = after.by === 'shown';
+    const isNewWord = !isShown && (after.by !== before.by || isMoved);
     if (isNewWord) c.devices.forgetSenders(userId);
-    if (isNewWord && contact.cameAt > 0) c.rooms.keys.doubtMaker(userId);
+    if (isNewWord && after.cameAt > 0) c.rooms.keys.doubtMaker(userId);
     if (isMoved && before.since > 0) c.rooms.renewKeysSince(before.since);
 
-    const lacksKey = isNewWord && before.since > (c.epoch.current()?.createdAt ?? 0);
+    // Another own device may have been shown somebody else in his place, and have given him the present key.
+    const lacksKey = isNewWord && (isSaid || before.since > (c.epoch.current()?.createdAt ?? 0));
     if (!isMoved && !lacksKey) return;
     const since = c.epoch.startAnew(userId, !isShown);
     if (isShown) c.contacts.set(userId, { ...contactOf(userId), since });
   }
 
-  function take(userId: string, verb: Verb, heard = '', deviceId: string | null = null): void {
+  /** `heard`: whom the homeserver or an own device names; empty: the user speaks himself. */
+  function take(userId: string, verb: Verb, heard: string, deviceId: string | null = null): void {
     const before = contactOf(userId);
     const change = verb(before, c.nowMs());
     const { contact, tell: what } = change;
@@ -76,7 +78,7 @@ export function contacts(c: Client) {
       const settledAt = Math.min(contact.settledAt, Date.now());
       const dated = { ...contact, settledAt, cameAt };
       c.contacts.set(userId, dated);
-      shutOut(userId, before, dated, isMoved);
+      shutOut(userId, before, dated, isMoved, !heard);
       // The app may end before anything else has to be saved.
       c.delivery.track({});
     }
@@ -85,12 +87,7 @@ export function contacts(c: Client) {
 
   /** The user's own word, which his other devices have to hear. */
   function say(userId: string, verb: Verb): void {
-    const { by } = contactOf(userId);
-    const key = c.epoch.current()?.id;
-    take(userId, verb);
-    // Another own device may have been shown somebody else in his place, and have given him the present key.
-    const isSameKey = c.epoch.current()?.id === key;
-    if (isSameKey && contactOf(userId).by !== by) c.epoch.startAnew(userId, true);
+    take(userId, verb, '');
     contactOf(userId).learnt.told.clear();
     c.epoch.backupSoon();
     void c.epoch.tellMine([], new Map([[userId, contactOf(userId)]]));
