@@ -783,6 +783,12 @@ test('what people wrote is shown where, when and by whom it was written', async 
     return { ...reply, sections: [{ ...first, meta: second?.meta }, second] };
   };
   assert.deepEqual(await names(), [null, 'Болтовня']);
+
+  // An edit that names no post could be shown on any.
+  bob.client.baseUrl = liar.baseUrl;
+  bob.client.ownComments.clear();
+  liar.lie = (route, reply) => (route === 'rooms/comments' ? { ...reply, items: [], thread: '' } : reply);
+  await assert.rejects(bob.client.editComment(id, String(msgId), 'Да!'), { code: 'not-found' });
 });
 
 test('who was shown in the place of a member reads nothing more once the true one is back', async (t) => {

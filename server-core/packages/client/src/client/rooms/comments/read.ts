@@ -1,4 +1,5 @@
 /** Reads the comments on posts, and how many there are. */
+import { AppError } from '@tarvesk/basics';
 import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { setNewest } from '../../../util/newest.ts';
 import { statusOf } from '../../net/request-error.ts';
@@ -51,8 +52,8 @@ export interface CommentPlace {
 
 export interface CommentReading {
   noteOwnComment(msgId: string, place: CommentPlace): void;
-  /** The user's own comment as it is now; null when it is gone, or nobody can say where it stands. */
-  commentObject(roomId: string, msgId: string): Promise<Fields | null>;
+  /** The user's own comment as it is now, and the post that it stands on: an edit that named none could be shown on any. */
+  ownComment(roomId: string, msgId: string): Promise<{ object: Fields; thread: string }>;
   /** Loads its key first. */
   openComment(roomId: string, thread: string, comment: unknown): Promise<OpenedComment | null>;
 }
@@ -114,7 +115,7 @@ export function commentReading(c: Client): CommentReadingMembers & { rooms: Comm
         c.delivery.track({});
       },
 
-      async commentObject(roomId, msgId) {
+      async ownComment(roomId, msgId) {
         const place = c.ownComments.get(msgId);
         const where = place ? { thread: place.thread, after: place.cid - 1, limit: 1 } : { msgId };
         const reply = await c.rooms.get('comments', { roomId, ...where });
@@ -123,8 +124,9 @@ export function commentReading(c: Client): CommentReadingMembers & { rooms: Comm
           .find((item) => item.msgId === msgId && item.from === c.userId);
         const thread = place?.thread ?? nonEmpty(reply.thread);
         const object = row && thread ? await c.rooms.rowObject(roomId, rowOf(row), thread) : null;
-        if (object && thread) c.rooms.noteOwnComment(msgId, { thread, cid: numberOr(row?.id, 0) });
-        return object;
+        if (!object || !thread) throw new AppError('Комментарий не найден', { code: 'not-found' });
+        c.rooms.noteOwnComment(msgId, { thread, cid: numberOr(row?.id, 0) });
+        return { object, thread };
       },
 
       async openComment(roomId, thread, comment) {

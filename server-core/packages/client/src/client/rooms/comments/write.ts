@@ -80,11 +80,10 @@ export function commentWriting(c: Client): CommentWritingMembers {
 
     async editComment(roomId, msgId, text, options) {
       const room = await c.getRoom(roomId);
-      const old = await c.rooms.commentObject(roomId, msgId);
+      const { object, thread } = await c.rooms.ownComment(roomId, msgId);
       const editedAt = c.messages.stamps.ofEdit(msgId);
       const edit = { ...textInner(text || '', partsOf(options)), msgId, editedAt };
-      const inner = editedForm(c.userId, old ?? {}, edit);
-      const thread = c.ownComments.get(msgId)?.thread;
+      const inner = editedForm(c.userId, object, edit);
       return postSealed(c, room, {
         path: 'comments/edit',
         body: { msgId },

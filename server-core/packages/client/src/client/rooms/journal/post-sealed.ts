@@ -17,8 +17,8 @@ interface SealedText {
   readonly inner: object;
   /** Where the text lies, as far as it is known. */
   readonly sec: string | null | undefined;
-  /** The post that it comments on, empty for a post: it can't be shown as anything else. Undefined when nobody knows. */
-  readonly thread: string | undefined;
+  /** The post that it comments on, empty for a post: it can't be shown as anything else. */
+  readonly thread: string;
 }
 
 /**
@@ -39,7 +39,7 @@ async function placeOf(c: Client, room: RoomView, { path, body, sec, thread }: S
  */
 export async function postSealed(c: Client, room: RoomView, text: SealedText): Promise<Fields> {
   const { path, body, inner, thread } = text;
-  const object = thread === undefined ? inner : boundTo(inner, { thread });
+  const object = boundTo(inner, { thread });
   let view = room;
   let sec = await placeOf(c, room, text);
   for (let retries = 0; ; retries++) {
