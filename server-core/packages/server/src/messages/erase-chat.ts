@@ -37,10 +37,16 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
     return { removed };
   }
 
-  async function eraseWhole(userId: string, chat: Leftovers, everyone: boolean): Promise<object> {
+  async function eraseWhole(
+    userId: string,
+    chat: Leftovers,
+    everyone: boolean,
+    writtenAt: number,
+  ): Promise<object> {
     const { peer, msgIds, seqs, mediaIds } = chat;
+    const startedAt = now();
     if (peer) store.forgetScheduled(userId, peer, { locked: everyone });
-    const purged = await notices.purgeLocal(userId, peer, msgIds, mediaIds, { self: true, seqs });
+    const purged = await notices.purgeLocal(userId, peer, msgIds, mediaIds, { self: true, seqs, writtenAt });
     const { removed, seq, at } = purged;
     const listed = msgIds.length > 0 ? `, msgId ${msgIds.length}` : '';
     const detail = (everyone ? 'у всех' : 'у себя') + listed;
@@ -48,7 +54,7 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
     if (everyone && peer) {
       const ids = [...new Set([...msgIds, ...purged.msgIds])];
       // The user's own side is done by then, and stays so; asked again, the peer's follows.
-      await notices.routeConvPurge(peer, userId, ids, mediaIds, at);
+      await notices.routeConvPurge(peer, userId, ids, mediaIds, startedAt);
     }
     return { removed, seq, at };
   }
@@ -71,7 +77,9 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
       const everyone = fields.everyone !== false;
       const listed = notices.purgeMedia(userId, chat.mediaIds, chat.peer);
       const ofChat = everyone && !fields.more && chat.peer ? notices.purgeFiles(userId, chat.peer) : 0;
-      const erased = fields.more ? eraseLeftovers(userId, chat) : eraseWhole(userId, chat, everyone);
+      const erased = fields.more
+        ? eraseLeftovers(userId, chat)
+        : eraseWhole(userId, chat, everyone, numberOr(fields.at, now()));
       return { ...(await erased), media: listed + (await ofChat) };
     },
 

@@ -62,7 +62,7 @@ export function createPurge({
 
   /**
    * Without `from` no chat is purged, only what is listed. What came after `writtenAt` stays: the purge may have been
-   * on its way for days.
+   * on its way for days. The user's own takes all that is here: only what his devices have yet to send is measured by it.
    */
   async function purgeLocal(
     to: string,
@@ -87,7 +87,7 @@ export function createPurge({
       return { removed: 0, msgIds: [], media: listed + (await ofChat), seq: 0, at };
 
     // Taken before the rows go, or the newest purged messages would lie above the mark.
-    const seq = writtenAt === null ? store.historyHead(to) : store.historyHeadAt(to, writtenAt);
+    const seq = self || writtenAt === null ? store.historyHead(to) : store.historyHeadAt(to, writtenAt);
     const { gone, rows } = from ? await thin(to, from, seq) : { gone: [], rows: [] };
     const options = { strict: !self, rows };
     const ahead = await eraseAhead(store, to, from, { msgIds, seqs: seqs ?? [] }, options);

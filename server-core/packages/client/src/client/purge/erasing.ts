@@ -42,8 +42,9 @@ export function erasing(c: Client): ErasingMembers {
       if (!peerId || peerId === c.userId) return { error: 'нет пира' };
       const { msgIds, mediaIds, driveChunks } = listable(known);
       forgetWaiting(c, ({ peer }) => peer === peerId);
-      const done = request({ peer: peerId, msgIds, mediaIds, everyone: true, v: 2 });
-      const own = { since: c.nowMs(), done };
+      const since = c.nowMs();
+      const done = request({ peer: peerId, msgIds, mediaIds, everyone: true, v: 2, at: since });
+      const own = { since, done };
       c.purge.erasing.set(peerId, own);
       const reply = await done;
       c.purge.setMark(peerId, numberOr(reply.seq, 0), numberOr(reply.at, 0) || own.since);
