@@ -198,18 +198,21 @@ test('a message on which the host fails comes again, also after a restart, unles
   assert.deepEqual(shown, [false, 'm2', 'исправлено']);
 });
 
-test('a host that never finishes an event delays a commit by twenty seconds, not for ever', async (t) => {
+test('a host that gets no further with its events delays a commit by twenty seconds, not for ever', async (t) => {
   const { client, acks, message, pass } = device(t);
   const lines: string[] = [];
   client.onLog = (line) => lines.push(line);
-  client.link.onEvent = () => new Promise(() => {});
-  message(10, envelope('m1', 'раз'));
-  await pass(20_000);
+  const slow = Promise.withResolvers<void>();
+  client.link.onEvent = ({ msgId }) => (msgId === 'm0' ? slow.promise : new Promise(() => {}));
+  for (const [i, msgId] of ['m0', 'm1'].entries()) message(9 + i, envelope(msgId, 'раз'));
+  await pass(15_000);
+  slow.resolve();
+  await pass(25_000);
   assert.deepEqual(acks, []);
   await pass(1000);
   assert.deepEqual(acks, [[10, {}]]);
   assert.deepEqual(lines, [
-    '[sync] приложение не подтвердило 1 событий за 20 с — фиксируем порцию (seq≤10), раз 1',
+    '[sync] приложение не подтвердило 2 событий за 20 с — фиксируем порцию (seq≤10), раз 1',
   ]);
 });
 

@@ -4,6 +4,7 @@ import { pause } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import { ceilings, type PendingBatch, type Positions } from './positions.ts';
 
+/** Without any result. */
 const RESULTS_MS = 20_000;
 /** A browser may forget a write while the page sleeps: nothing would be stored any more until it is closed. */
 const WRITE_MS = 60_000;
@@ -27,7 +28,13 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
   let lateBatches = 0;
 
   async function hostResults({ ps, seq }: PendingBatch): Promise<void> {
-    if (ps.length === 0 || (await endsWithin(RESULTS_MS, Promise.all(ps)))) return;
+    let settled = 0;
+    const all = Promise.all(ps.map((result) => result.then(() => settled++)));
+    // A slow one has long to do with a backlog: only of one that gets no further nothing more will come.
+    for (let before = -1; settled > before; ) {
+      before = settled;
+      if (await endsWithin(RESULTS_MS, all)) return;
+    }
     lateBatches++;
     c._log(
       `[sync] приложение не подтвердило ${ps.length} событий за 20 с — фиксируем порцию (seq≤${seq}), раз ${lateBatches}`,
