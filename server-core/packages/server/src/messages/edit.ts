@@ -49,7 +49,7 @@ export function createEdit({ store, intake, rooms, notices, now, log }: Messages
         await turnOf([userId]);
         // Silent, like every refusal on the recipient's side.
         if (isBarred(rooms, envelope, userId)) continue;
-        if (!(await passOn({ ...envelope, from: userId, msgId, edit: true, editedAt }))) lost++;
+        if (!(await passOn({ editedAt, ...envelope, from: userId, msgId, edit: true }))) lost++;
       }
       // Sent again, it changes nothing where it has arrived.
       if (lost > 0) throw new AppError('Правка сохранена не для всех, повторите позже', { status: 503 });

@@ -329,14 +329,16 @@ test('an edit replaces only its author’s message, within two days', async () =
   assert.deepEqual(texts(ann.userId), ['new']);
 });
 
-test('an edit that was made while the clock was ahead is replaced by the next one', async () => {
+test('the later edit stays, unless it was made while the clock was ahead', async () => {
   const msgId = `ahead-${count}`;
-  const edit = (ct: string) => ok(ann, 'edit', { msgId, envelopes: [{ to: bob.userId, ct }] });
+  const edit = (ct: string, editedAt?: number) =>
+    ok(ann, 'edit', { msgId, envelopes: [{ to: bob.userId, ct, editedAt }] });
   await ok(ann, 'send', { to: bob.userId, msgId, ct: 'old' });
   clock.now += DAY;
   await edit('ahead');
   clock.now -= DAY;
   await edit('right');
+  await edit('late', clock.now - 1);
   assert.deepEqual(
     held(bob.userId).map((envelope) => envelope?.ct),
     ['right'],

@@ -106,6 +106,8 @@ export function fanOut(c: Client) {
         ...(roomId && { roomId }),
         ...(c.deviceId && { fromDevice: c.deviceId }),
         ...(obj.t === 'hs' && { kind: obj.t }),
+        // The homeserver keeps the later of two edits, whenever they arrive.
+        ...(isEdit(obj) && 'editedAt' in obj && { editedAt: obj.editedAt }),
       };
       const targets = known?.targets ?? (await c.messages.targetsFor(peerId, devMaxAgeMs));
 
