@@ -196,6 +196,9 @@ test('a message on which the host fails comes again, also after a restart, unles
   mended.delivery.repeatUnhandled();
   mended.delivery.repeatUnhandled();
   assert.deepEqual(shown, [false, 'm2', 'исправлено']);
+  assert.equal(mended.serializeState().unhandled?.length, 2, 'until the host is through with them');
+  await mended.commit({ force: true });
+  assert.equal(mended.serializeState().unhandled, undefined);
 });
 
 test('a host that gets no further with its events delays a commit by twenty seconds, not for ever', async (t) => {

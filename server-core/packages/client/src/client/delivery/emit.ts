@@ -42,6 +42,8 @@ const isMessageItself = ({ _self, kind }: ClientEvent): boolean => !_self || kin
 
 export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest' | 'repeatUnhandled'> {
   let purgedEvents = 0;
+  /** Unhandled ones that the host has got once more: the state keeps them until it is through with them. */
+  const repeated = new Set<ClientEvent>();
 
   /** The homeserver forgets what was confirmed, and its key is spent: only the saved state can still have the event. */
   function keepUnhandled(event: ClientEvent): void {
@@ -90,7 +92,8 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
       if (event.kind === 'rekey' && event.from) c.repair.answerRekey(event.from, event.want).catch(() => {});
       const id = shownId(event);
       // An edit that the host gets now would be undone by its message, if that came again alone.
-      const isFollower = Boolean(id) && c.unhandled.some((earlier) => shownId(earlier) === id);
+      const isFollower =
+        Boolean(id) && c.unhandled.some((earlier) => !repeated.has(earlier) && shownId(earlier) === id);
       if (isFollower) keepUnhandled(event);
       const fail = (error: unknown): void => {
         c._log(`[sync] приложение не обработало событие ${event.kind} ${id}: ${errorMessage(error)}`);
@@ -108,9 +111,15 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
     },
 
     repeatUnhandled() {
-      const events = c.unhandled;
-      c.unhandled = [];
-      for (const event of events) c.delivery.track({ p: c.delivery.emit(event) });
+      const events = c.unhandled.filter((event) => !repeated.has(event));
+      for (const event of events) repeated.add(event);
+      for (const event of events) {
+        const p = Promise.resolve(c.delivery.emit(structuredClone(event))).finally(() => {
+          repeated.delete(event);
+          c.unhandled = c.unhandled.filter((waiting) => waiting !== event);
+        });
+        c.delivery.track({ p });
+      }
     },
 
     ingest(item) {
