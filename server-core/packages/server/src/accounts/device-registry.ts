@@ -57,7 +57,8 @@ export function createDeviceRegistry(needs: AccountNeeds) {
   /** A restore lets in again whom the user had signed out since the copy. Who has signed in since stays. */
   function revokeAgain(userId: string, token: string, signedOut: unknown, except: string): void {
     for (const [deviceId, at] of Object.entries(fieldsOf(signedOut)).slice(0, MAX_SIGNED_OUT)) {
-      const isBack = () => store.hasSignedInSince(userId, deviceId, Number(at));
+      const isBack = () =>
+        store.hasSignedInSince(userId, deviceId, Number(at)) || store.hasComeBack(userId, token, deviceId);
       if (deviceId !== except && wasUndone(store, at) && !isBack()) end(userId, token, deviceId);
     }
   }

@@ -6,7 +6,7 @@ import { DAY_MS, errorMessage } from '@tarvesk/basics';
 import type { Backups } from '../backups/index.ts';
 import { healthRoutes } from '../http/documents/health.ts';
 import type { StorageManager } from '../storage/index.ts';
-import type { Store } from '../store/index.ts';
+import { noteTime, type Store } from '../store/index.ts';
 import type { Area, Home } from './home.ts';
 
 const LEAST_FREE_BYTES = 100 * 1024 * 1024;
@@ -45,7 +45,7 @@ export function createCondition(needs: ConditionNeeds) {
   function databaseFault(): string | null {
     if (!store.path) return null;
     try {
-      store._meta('checked-at', String(now()));
+      noteTime(store, now());
       // Also where nobody writes, the next look finds whether the disk has taken it.
       store.untilSafe().catch(() => {});
       return store.isDiskStuck ? 'база данных не записывается: диск не отвечает' : null;

@@ -50,9 +50,22 @@ const MAX_GAPS = 20;
 
 export const restoresOf = (core: Pick<StoreCore, '_meta'>): Gap[] => readList(core._meta('restored'));
 
-/** Whether what a user did at that time was undone by a restore: whom he had shut out is in again. */
+/**
+ * Whether what a user did at that time was undone by a restore: whom he had shut out is in again. Where the clock was behind the
+ * copy, the end isn't known yet.
+ */
 export const wasUndone = (core: Pick<StoreCore, '_meta'>, at: unknown): boolean =>
-  restoresOf(core).some(([from, until]) => Number(at) > from && Number(at) < until);
+  restoresOf(core).some(([from, until]) => Number(at) > from && (Number(at) < until || until < from));
+
+/** Each minute: until when the server was on, and so when it was copied. */
+export function noteTime(core: Pick<StoreCore, '_meta'>, now: number): void {
+  core._meta('checked-at', String(now));
+  const restores = restoresOf(core);
+  const [from, until] = restores.at(-1) ?? [0, 0];
+  // The clock is right again.
+  if (until < from && from < now)
+    core._meta('restored', JSON.stringify([...restores.slice(0, -1), [from, now]]));
+}
 
 /** When this database was last put in the place of a newer one; 0 if it never was. */
 export const restoredAt = (core: Pick<StoreCore, '_meta'>): number => restoresOf(core).at(-1)?.[1] ?? 0;
