@@ -17,7 +17,7 @@ const envelope = (msgId: string, body?: string, more: object = {}): ReceivedEnve
 function device(t: TestContext) {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: 1_800_000_000_000 });
   const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x', deviceId: 'd1' });
-  const acks: unknown[] = [];
+  const acks: unknown[][] = [];
   const events: ClientEvent[] = [];
   const stores: string[] = [];
   const opened = new Map<string, string>();
@@ -49,6 +49,13 @@ function device(t: TestContext) {
   };
   return { client, acks, events, stores, opened, message, pass: passTime };
 }
+
+const failOn =
+  <Args extends [{ msgId?: unknown }, ...unknown[]], Result>(work: (...args: Args) => Result) =>
+  (...args: Args): Result => {
+    if (args[0].msgId === 'odd') throw new RangeError('odd');
+    return work(...args);
+  };
 
 for (const [name, waiting, stored, expected] of [
   ['nothing waits', [], { seq: 150, q: { edit: 7 } }, { seq: 150, q: { edit: 7 } }],
@@ -478,6 +485,30 @@ for (const [name, damaged] of [
     await client.commit({ force: true });
     assert.deepEqual(acks.at(-1), [0, { deletion: 6 }]);
     assert.ok(events.some(({ msgId }) => msgId === 'm5'));
+  });
+
+for (const [name, breakIt, isKept] of [
+  ['to be opened', (client) => (client.inbound.decode = failOn(client.inbound.decode)), false],
+  ['on its way to the host', (client) => (client.isPurgedEvent = failOn(client.isPurgedEvent)), true],
+] as [string, (client: TarveskClient) => void, boolean][])
+  test(`a message that fails ${name} keeps nobody from what comes after it`, async (t) => {
+    const { client, acks, events, message, pass } = device(t);
+    breakIt(client);
+    const rows = ['m1', 'odd', 'm3'].map((msgId, i) => ({ envelope: envelope(msgId, msgId), seq: i + 1 }));
+    client._get = async () => ({ messages: rows, head: 3 });
+    for (const { seq, envelope } of rows) message(seq, envelope);
+    do await pass(200);
+    while (client._cursorFrozen);
+    await client.commit({ force: true });
+    assert.deepEqual(
+      events.map(({ msgId }) => msgId),
+      ['m1', 'm3'],
+    );
+    assert.deepEqual(acks.at(-1)?.[0], 3);
+    assert.deepEqual(
+      client.unhandled.map(({ msgId }) => msgId),
+      isKept ? ['odd'] : [],
+    );
   });
 
 test('a host that never says whether it has stored is asked again', async (t) => {

@@ -78,33 +78,35 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
     },
 
     emit(event) {
-      if (event) c.calls.judge(event);
-      if (!event || !c.link.onEvent || event._ignore) return null;
-      if (c.delivery.isGone(event)) return null;
-      correctTime(c, event);
-      delete event._env;
-      delete event._q;
-      if (isMessageLike(event)) {
-        if (c.delivery.isMissed(event.at)) event._catchup = true;
-        c.delivery.prolongCatchUp();
-      }
-      // Hosts may answer too: what is asked for twice at once gets one answer.
-      if (event.kind === 'rekey' && event.from) c.repair.answerRekey(event.from, event.want).catch(() => {});
+      if (!event) return null;
       const id = shownId(event);
-      // An edit that the host gets now would be undone by its message, if that came again alone.
-      const isFollower =
-        Boolean(id) && c.unhandled.some((earlier) => !repeated.has(earlier) && shownId(earlier) === id);
-      if (isFollower) keepUnhandled(event);
+      let isFollower = false;
       const fail = (error: unknown): void => {
         c._log(`[sync] приложение не обработало событие ${event.kind} ${id}: ${errorMessage(error)}`);
         if (!isFollower) keepUnhandled(event);
       };
+      // Whatever fails on one event, here or in the host, the next must still come.
       try {
+        c.calls.judge(event);
+        if (!c.link.onEvent || event._ignore || c.delivery.isGone(event)) return null;
+        correctTime(c, event);
+        delete event._env;
+        delete event._q;
+        if (isMessageLike(event)) {
+          if (c.delivery.isMissed(event.at)) event._catchup = true;
+          c.delivery.prolongCatchUp();
+        }
+        // Hosts may answer too: what is asked for twice at once gets one answer.
+        if (event.kind === 'rekey' && event.from)
+          c.repair.answerRekey(event.from, event.want).catch(() => {});
+        // An edit that the host gets now would be undone by its message, if that came again alone.
+        isFollower =
+          Boolean(id) && c.unhandled.some((earlier) => !repeated.has(earlier) && shownId(earlier) === id);
+        if (isFollower) keepUnhandled(event);
         const applied = c.link.onEvent(event);
         c.rooms.noteTold(event, applied);
         return applied instanceof Promise ? applied.catch(fail) : applied;
       } catch (error) {
-        // A host that fails on one event must still get the next.
         fail(error);
         return null;
       }

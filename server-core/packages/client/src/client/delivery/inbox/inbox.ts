@@ -1,7 +1,7 @@
 /** Reads the inbox, the second road of everything that arrives, into the same pipeline as the live link. */
-import { within } from '@tarvesk/basics';
+import { errorMessage, within } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto';
-import { listOf } from '@tarvesk/wire';
+import { listOf, type QueueKind } from '@tarvesk/wire';
 import { alarm } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import { askOnce } from '../questions.ts';
@@ -31,12 +31,24 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
     if (rows.length >= LOGGED_ROWS) c._log(composition(processed, c.userId));
   }
 
+  /** What fails on one item fails each time: it counts as taken, or it would keep all that comes after it from being read. */
+  function take<Taken>(item: { seq: number } | { qkind: QueueKind; qid: number }, job: () => Taken) {
+    try {
+      return job();
+    } catch (error) {
+      c._log(`[sync] не разобрано и пропущено ${JSON.stringify(item)}: ${errorMessage(error)}`);
+      c.delivery.track(item);
+      return null;
+    }
+  }
+
   /** False when the link was stopped before the page was through. */
   async function takeRows(page: InboxPage): Promise<boolean> {
     const processed: Processed[] = [];
     for (const row of page.rows) {
       if (c.link.connection.isOver) return false;
-      processed.push({ envelope: row.envelope, item: c.delivery.takeRow(row) });
+      const item = take({ seq: row.seq }, () => c.delivery.takeRow(row)) ?? repeated(row.seq);
+      processed.push({ envelope: row.envelope, item });
       if (processed.length % ROWS_PER_TURN === 0) await keepPace();
     }
     // Rows that are no envelopes must not bring the same page again.
@@ -62,7 +74,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
     let taken = 0;
     for (const { kind, items, isWhole } of lists) {
       for (const item of items) {
-        takeQueued(item);
+        take({ qkind: kind, qid: item.qid }, () => takeQueued(item));
         if (++taken % ROWS_PER_TURN === 0) await keepPace();
       }
       if (isWhole) c.delivery.position.closeQueue(kind, mark);
