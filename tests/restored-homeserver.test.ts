@@ -76,6 +76,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.secUpdate(id, board, { rule: rule() });
   await laptop.client.deleteMessage(unwanted, bob.userId);
   await laptop.client.scheduleText(mal.userId, 'goes with the chat', { at: Date.now() + 3_600_000 });
+  mal.kill();
   await laptop.client.wipeConversation(mal.userId);
   await laptop.client.setDmRetention(bob.userId, '');
   await laptop.client.cancelScheduled(cancelled);
@@ -123,6 +124,8 @@ test('after a restore nothing comes back that users have taken back, who was let
 
   // The thief is faster.
   await stolen.restart();
+  await mal.restart();
+  await mal.say('ann:one.test', 'written since');
   const newWatch = await device('ann', 'watch');
   await laptop.restart();
   const devices = async () => (await laptop.client.myDevices()).map(({ deviceId }) => deviceId).sort();
@@ -139,9 +142,9 @@ test('after a restore nothing comes back that users have taken back, who was let
     (told) => told.includes('phrase-refused'),
   );
   const taken = async () => {
-    const chat = async (peer: string) => {
-      const { rows } = await newWatch.client.getHistoryPage({ peer });
-      return textsOf(rows).filter((text) => text === 'unwanted' || text === 'erased');
+    const chat = async (peer: string, { client } = newWatch) => {
+      const { rows } = await client.getHistoryPage({ peer });
+      return textsOf(rows).filter((text) => ['unwanted', 'erased', 'written since'].includes(text));
     };
     const { client } = laptop;
     const { blocked } = await client.getPrivacy();
@@ -151,13 +154,16 @@ test('after a restore nothing comes back that users have taken back, who was let
       blocked,
       await chat(bob.userId),
       await chat(mal.userId),
+      await chat('ann:one.test', mal),
       (await client.listScheduled()).map(({ id }) => id),
       periods,
     ];
   };
   await eventually(
     taken,
-    (now) => JSON.stringify(now) === JSON.stringify([[mal.userId], [], [], [kept], ['']]),
+    (now) =>
+      JSON.stringify(now) ===
+      JSON.stringify([[mal.userId], [], ['written since'], ['written since'], [kept], ['']]),
   );
   const room = () => bob.client.getRoom(id);
   await eventually(

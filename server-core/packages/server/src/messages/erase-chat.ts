@@ -37,16 +37,22 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
     return { removed };
   }
 
+  /** `madeAt`: it is said again after a restore, and takes nothing that was written since. */
   async function eraseWhole(
     userId: string,
     chat: Leftovers,
     everyone: boolean,
-    writtenAt: number,
+    { at: pressedAt, madeAt }: Fields,
   ): Promise<object> {
     const { peer, msgIds, seqs, mediaIds } = chat;
-    const startedAt = now();
-    if (peer) store.forgetScheduled(userId, peer, { locked: everyone });
-    const purged = await notices.purgeLocal(userId, peer, msgIds, mediaIds, { self: true, seqs, writtenAt });
+    const until = numberOr(madeAt, now());
+    if (peer) store.forgetScheduled(userId, peer, { locked: everyone, made: until });
+    const purged = await notices.purgeLocal(userId, peer, msgIds, mediaIds, {
+      self: true,
+      seqs,
+      writtenAt: numberOr(pressedAt, until),
+      isLate: Boolean(madeAt),
+    });
     const { removed, seq, at } = purged;
     const listed = msgIds.length > 0 ? `, msgId ${msgIds.length}` : '';
     const detail = (everyone ? 'у всех' : 'у себя') + listed;
@@ -54,7 +60,7 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
     if (everyone && peer) {
       const ids = [...new Set([...msgIds, ...purged.msgIds])];
       // The user's own side is done by then, and stays so; asked again, the peer's follows.
-      await notices.routeConvPurge(peer, userId, ids, mediaIds, startedAt);
+      await notices.routeConvPurge(peer, userId, ids, mediaIds, until);
     }
     return { removed, seq, at };
   }
@@ -75,11 +81,11 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
       intake.needful.take(userPays(userId), chat);
       // First: on a full disk the database needs the room that the files leave.
       const everyone = fields.everyone !== false;
+      const isWhole = !fields.more || Boolean(fields.madeAt);
       const listed = notices.purgeMedia(userId, chat.mediaIds, chat.peer);
-      const ofChat = everyone && !fields.more && chat.peer ? notices.purgeFiles(userId, chat.peer) : 0;
-      const erased = fields.more
-        ? eraseLeftovers(userId, chat)
-        : eraseWhole(userId, chat, everyone, numberOr(fields.at, now()));
+      const until = numberOr(fields.madeAt, now());
+      const ofChat = everyone && isWhole && chat.peer ? notices.purgeFiles(userId, chat.peer, until) : 0;
+      const erased = isWhole ? eraseWhole(userId, chat, everyone, fields) : eraseLeftovers(userId, chat);
       return { ...(await erased), media: listed + (await ofChat) };
     },
 

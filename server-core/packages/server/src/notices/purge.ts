@@ -61,8 +61,8 @@ export function createPurge({
   }
 
   /**
-   * Without `from` no chat is purged, only what is listed. What came after `writtenAt` stays: the purge may have been
-   * on its way for days. The user's own takes all that is here: only what his devices have yet to send is measured by it.
+   * Without `from` no chat is purged, only what is listed. What came after `writtenAt` stays if it `isLate`: the purge may have
+   * been on its way for days. Otherwise it takes all that is here: only what devices have yet to send is measured by it.
    */
   async function purgeLocal(
     to: string,
@@ -73,7 +73,8 @@ export function createPurge({
       self = false,
       seqs,
       writtenAt = null,
-    }: { self?: boolean; seqs?: readonly number[]; writtenAt?: number | null } = {},
+      isLate = !self,
+    }: { self?: boolean; seqs?: readonly number[]; writtenAt?: number | null; isLate?: boolean } = {},
   ): Promise<PurgeOutcome> {
     // A stamp from the future counts as now.
     const at = Math.min(now(), writtenAt ?? now());
@@ -87,7 +88,7 @@ export function createPurge({
       return { removed: 0, msgIds: [], media: listed + (await ofChat), seq: 0, at };
 
     // Taken before the rows go, or the newest purged messages would lie above the mark.
-    const seq = self || writtenAt === null ? store.historyHead(to) : store.historyHeadAt(to, writtenAt);
+    const seq = isLate && writtenAt !== null ? store.historyHeadAt(to, writtenAt) : store.historyHead(to);
     const { gone, rows } = from ? await thin(to, from, seq) : { gone: [], rows: [] };
     const options = { strict: !self, rows };
     const ahead = await eraseAhead(store, to, from, { msgIds, seqs: seqs ?? [] }, options);

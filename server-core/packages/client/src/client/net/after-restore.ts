@@ -1,5 +1,6 @@
 /** A homeserver that was restored from an older copy has forgotten what the user has said since to it alone: this device repeats it. */
 import { CLIENT, type Fields, fieldsOf, homeOf, listOf, numberOr, textOr } from '@tarvesk/wire';
+import { DELETE_PATH } from '../purge/known-chat.ts';
 import type { Client } from '../types/client.ts';
 import type { UnsentRequest } from './outbox.ts';
 import { SCHEDULE_PATH } from './paths.ts';
@@ -25,8 +26,11 @@ export type Said = Pick<UnsentRequest, 'path' | 'body'> & { readonly at: number 
  * Who has which rights in a room of the restored homeserver. Of a recovery phrase nothing: it is refused, and so the user hears
  * that it is void.
  */
-function partOf(c: Client, path: string, { roomId, userId, role, op, id, rule }: Fields): Fields | null {
+function partOf(c: Client, path: string, sent: Fields): Fields | null {
+  const { roomId, userId, role, op, id, rule, peer, everyone, more, madeAt } = sent;
   if (path === PHRASE) return {};
+  // To an older homeserver, which would erase what was written since as well, `more` names nothing.
+  if (path === DELETE_PATH) return peer && (madeAt || !more) ? { peer, everyone, more: true } : null;
   if (homeOf(textOr(roomId, '')) !== homeOf(c.userId)) return null;
   if (path === ROLE) return { roomId, userId, role };
   return path === SECTION && op === 'sec-update' && rule ? { roomId, op, id, rule } : null;
@@ -34,8 +38,8 @@ function partOf(c: Client, path: string, { roomId, userId, role, op, id, rule }:
 
 /** Of several words on the same thing the last one counts. */
 function subjectOf({ path, body }: Pick<Said, 'path' | 'body'>): string {
-  const { roomId, userId, id, msgId } = fieldsOf(body);
-  return JSON.stringify([path, roomId, userId, id, msgId]);
+  const { roomId, userId, id, msgId, peer } = fieldsOf(body);
+  return JSON.stringify([path, roomId, userId, id, msgId, peer]);
 }
 
 export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
@@ -44,7 +48,9 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       const body = REPEATED.has(path) ? sent : partOf(c, path, fieldsOf(sent));
       // A text with a large picture would push out all others.
       if (!body || JSON.stringify(body).length > MAX_CHARS / 4) return;
-      const said = { path, body, at: c.net.serverNow() };
+      const at = c.net.serverNow();
+      const { madeAt = at } = fieldsOf(sent);
+      const said = { path, body: { ...body, madeAt }, at };
       c.said = [...c.said.filter((earlier) => subjectOf(earlier) !== subjectOf(said)), said];
       while (JSON.stringify(c.said).length > MAX_CHARS) c.said = c.said.slice(1);
       c.delivery.track({});
@@ -54,6 +60,8 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       const gaps = listOf(restores).map((gap) => listOf(gap).map((time) => numberOr(time, 0)));
       const last = gaps.at(-1)?.[1] ?? 0;
       if (last === c.restoredAt) return;
+      // What was scheduled for a chat goes with it, and another device may have said first that it is erased.
+      await c.loadPurges();
       const isUndone = ({ at }: { at: number }): boolean =>
         gaps.some(([from = 0, until = 0]) => at > from && at < until);
       const periods = Object.entries(c.dmRetention)

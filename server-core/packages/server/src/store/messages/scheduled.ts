@@ -33,6 +33,7 @@ type NewScheduled = Pick<ScheduledSend, 'id' | 'userId' | 'at'> &
 
 /** The mode of a record that is on its way: its owner no longer sees it. One that a crash left so goes out again. */
 const SENDING = 'sending';
+const NEVER = Number.MAX_SAFE_INTEGER;
 /** Whatever stands in the way of a message with a time: also of one that waits for a peer until then. */
 const isDue = (now: number): Sql =>
   sql`(mode IN ('time', 'online') AND at <= ${now}) OR (mode = ${SENDING} AND lastTry < ${now})`;
@@ -79,26 +80,26 @@ export function scheduledOps(core: StoreCore) {
      * Another device may still give the message again: a record that never goes out keeps its place.
      */
     delScheduled(id: string, userId: string, madeAt = 0): boolean {
-      const latest = madeAt || Number.MAX_SAFE_INTEGER;
+      const latest = madeAt || NEVER;
       const deleted = core._run`DELETE FROM scheduled
         WHERE id = ${id} AND userId = ${userId} AND mode <> ${SENDING} AND createdAt <= ${latest}`;
       if (madeAt)
         core._run`INSERT OR IGNORE INTO scheduled (id, userId, at, mode, createdAt, lastTry)
-          VALUES (${id}, ${userId}, ${madeAt}, ${SENDING}, ${madeAt}, ${Number.MAX_SAFE_INTEGER})`;
+          VALUES (${id}, ${userId}, ${madeAt}, ${SENDING}, ${madeAt}, ${NEVER})`;
       return deleted > 0;
     },
 
     /**
      * What must not come into a chat that was erased. A time-locked text stays while the peer still sees that it waits:
-     * `locked` false. Where the peer has erased it, `until` then: what was due is only late.
+     * `locked` false. Where the peer has erased it, `until` then: what was due is only late. `made`: until when it was written.
      */
     forgetScheduled(
       userId: string,
       peer: string,
-      { locked, until = Number.MAX_SAFE_INTEGER }: { locked: boolean; until?: number },
+      { locked, until = NEVER, made = NEVER }: { locked: boolean; until?: number; made?: number },
     ): void {
       core._run`DELETE FROM scheduled WHERE userId = ${userId} AND peer = ${peer} AND roomId = ''
-        AND at <= ${until} AND (${Number(locked)} OR substr(id, 1, 3) <> 'tl_')`;
+        AND at <= ${until} AND min(createdAt, ${core.now()}) <= ${made} AND (${Number(locked)} OR substr(id, 1, 3) <> 'tl_')`;
     },
 
     /**
