@@ -219,6 +219,15 @@ test('only the side that set an auto-delete period may change it', async () => {
   assert.equal((await set(bob, ann.userId, '1d')).status, 200);
   const { retention } = await ok(ann, 'dm-retention');
   assert.partialDeepStrictEqual(retention, [{ peer: bob.userId, ttl: '1d', owner: bob.userId }]);
+
+  const madeAt = server.clock.now + 1;
+  server.clock.now += 2;
+  const again = { peer: bob.userId, ttl: '1y', madeAt };
+  assert.equal((await call(ann, 'conversation/retention', again)).status, 403);
+  store._meta('restored', JSON.stringify([[madeAt - 1, madeAt + 1]]));
+  assert.equal((await call(ann, 'conversation/retention', again)).status, 200);
+  assert.equal(store.dmRetention(bob.userId, ann.userId)?.ttl, '1y');
+  store._meta('restored', '');
 });
 
 test('the four ways to read history', async () => {

@@ -1,5 +1,6 @@
 /** The auto-delete period that the two sides of a direct chat share, as this server's user has it. */
 import { retentionSeconds } from '../../retention.ts';
+import { wasUndone } from '../database/after-restore.ts';
 import { num, type StoreCore, statedTime, text } from '../database/core.ts';
 import { MAX_CHAT_RECORDS } from '../database/limits.ts';
 import { allRetentions, type DmRetention, type PeerRetention, toRetention } from './timed-chats.ts';
@@ -58,10 +59,12 @@ export function dmRetentionOps(core: StoreCore) {
       const at = statedTime(core, change.at) || core.now();
       const row = find(userId, peer);
       const stored = row ? toRetention(row) : { ttl: '', owner: null, at: 0 };
-      const isOthers = Boolean(stored.ttl && stored.owner && stored.owner !== owner);
+      const storedAt = statedTime(core, stored.at);
+      // What a restore has undone was allowed then.
+      const isAgain = at > storedAt && wasUndone(core, at);
+      const isOthers = Boolean(stored.ttl && stored.owner && stored.owner !== owner) && !isAgain;
       const byPeer = owner === peer;
       const peerAt = statedTime(core, num(row?.peerAt));
-      const storedAt = statedTime(core, stored.at);
       if (byPeer ? at < peerAt || (!row && isFull(userId, peer)) : isOthers || at < storedAt)
         return { ok: false, current: stored };
 
