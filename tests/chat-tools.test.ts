@@ -42,7 +42,7 @@ test('tools of a chat', async (t) => {
     assert.deepEqual([edit.msgId, edit.text], [msgId, 'second']);
     const copy = await sees(laptop, isOf('sync-edit'));
     assert.deepEqual([copy.peer, copy.inner?.body], [BOB, 'second']);
-    await assert.rejects(bob.client.editText(ALICE, msgId, 'not his'), { status: 403 });
+    await assert.rejects(bob.client.editText(ALICE, msgId, 'not his'), { code: 'not-found' });
     for (const { client } of [alice, laptop]) {
       const { rows } = await client.getHistoryPage({ peer: BOB });
       const copy = rows.map((row): Event => row).find(isOf('sync-edit'));

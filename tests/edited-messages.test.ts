@@ -208,7 +208,7 @@ test('the last words stay, also when an earlier edit is late', async (t) => {
   assert.deepEqual(textsOf(rows), ['On the sea', 'On the sea']);
 });
 
-test('a caption that is corrected before the own devices have its photo keeps the photo', async (t) => {
+test('a corrected caption keeps its photo, also before the own devices have that, or goes nowhere', async (t) => {
   const { people } = await homeserver(t, 'ann', 'bob');
   const [ann, bob] = people;
   const { _post } = ann.client;
@@ -225,4 +225,8 @@ test('a caption that is corrected before the own devices have its photo keeps th
     (event) => event,
   );
   assert.ok(edit && 'attachment' in edit && edit.attachment?.filename === 'cat.jpg');
+
+  await eventually(ann.client.net.outbox.send, (left) => left === 0);
+  ann.client.getHistoryPage = async () => ({ rows: [], found: false, seq: 0, head: 0, legacy: false });
+  await assert.rejects(ann.client.editText(bob.userId, 'photo', 'My dog'), { code: 'not-found' });
 });

@@ -99,6 +99,7 @@ test('a time lock that cannot be kept shows the peer nothing, and leaves nothing
 
 test('an edit for somebody who cannot be reached says so', async () => {
   const { anna } = await holding();
+  await anna.sendTextWithId(BORIS, 'm', 'раз');
   anna.messages.envelopesFor = async (_, { msgId = '' }) => ({ msgId, envs: [] });
   for (const [state, code] of [
     ['unreachable', 'server-unreachable'],

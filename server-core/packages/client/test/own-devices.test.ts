@@ -18,6 +18,7 @@ let tablet: TarveskClient;
 before(async () => {
   phone = await office.device(ANNA, { deviceId: 'phone' });
   tablet = await office.device(ANNA, { deviceId: 'tablet' });
+  for (const msgId of ['m1', 'm2']) await phone.sendTextWithId(ANNA, msgId, 'раз');
   office.read(phone);
   office.read(tablet);
 });

@@ -118,6 +118,7 @@ export class PostOffice {
     const own = this.accounts.get(userId);
     const asked = this.accounts.get(searchParams.get('userId') ?? userId);
     if (!own || !asked) throw refused(404, 'no-such-user');
+    if (searchParams.has('around')) return copiesOf(own, searchParams.get('around'));
     return structuredClone(this.#route(path, body, userId, own, asked));
   }
 
@@ -160,6 +161,14 @@ export class PostOffice {
     this.posted.push(envelope);
     return { ok: true, delivered: true };
   }
+}
+
+function copiesOf({ feed }: Account, msgId: string | null): Fields {
+  const messages = feed.map((envelope, n) => ({ envelope, seq: n + 1, at: Date.now() }));
+  return structuredClone({
+    messages: messages.filter(({ envelope }) => envelope.msgId === msgId),
+    oldest: true,
+  });
 }
 
 export const refused = (status?: number, code?: ErrorCode): RequestError =>

@@ -88,9 +88,9 @@ export function editing(c: Client): EditingMembers {
     return (await c.messages.targetsFor(peerId)).some(({ deviceId }) => deviceId !== c.deviceId);
   }
 
-  /** Nothing else tells who has got the message, and a homeserver may hide it. */
+  /** Nothing else tells what it was and who has got it, and a homeserver may hide it. */
   const withoutCopy = (msgId: string): Error =>
-    new AppError('Нет копии сообщения: неизвестно, кто его получил', {
+    new AppError('Нет копии сообщения: неизвестно, что в нём и кто его получил', {
       code: c.net.outbox.holds(msgId) ? 'offline' : 'not-found',
     });
 
@@ -124,6 +124,8 @@ export function editing(c: Client): EditingMembers {
       const edit = await newEdit(msgId, newText, preview);
       if (await hasReaders(peerId)) {
         const old = await (peerId === c.userId ? noteForm(c, msgId) : sentForm(c, peerId, msgId));
+        // Whoever reads only the edit would never get the file.
+        if (!old) throw withoutCopy(msgId);
         const object: TextInner = { ...objectOf(edit, old), edit: true };
         const { envs } = await c.messages.envelopesFor(peerId, object, 'message');
         if (envs.length === 0) throw notSent(await whySilent(c, peerId));
