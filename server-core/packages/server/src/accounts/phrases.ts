@@ -2,15 +2,12 @@
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import { listOf, parseJson } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
-import type { PhraseCredential } from '../store/index.ts';
+import { msOnSince, type PhraseCredential } from '../store/index.ts';
 import type { CredentialRecord } from './password.ts';
 
 const WEEK_MS = 7 * DAY_MS;
 /** As many logins of a thief would have to set one each before the owner's is forgotten. */
 const MAX_FORMER = 3;
-
-const tooNew = (text: string, since: number) =>
-  new AppError(text, { status: 403, code: 'phrase-too-new', details: { availableAt: since + DAY_MS } });
 
 interface Phrase extends PhraseCredential {
   /** The account's keys, sealed under the phrase. */
@@ -20,7 +17,13 @@ interface Phrase extends PhraseCredential {
 export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
   const { store, now } = needs;
   const keyOf = (userId: string) => `phrase:${userId}` as const;
-  const isWithin = (ms: number, at = 0) => Math.abs(now() - at) < ms;
+  const isWithin = (ms: number, at = 0) => msOnSince(needs, at) < ms;
+  const tooNew = (text: string, since: number) =>
+    new AppError(text, {
+      status: 403,
+      code: 'phrase-too-new',
+      details: { availableAt: now() + DAY_MS - msOnSince(needs, since) },
+    });
   /** In a new account everything is the owner's. */
   const isOnTrial = ({ by, at }: PhraseCredential) => by !== undefined && isWithin(WEEK_MS, at);
 

@@ -5,6 +5,7 @@ import { accountEndRoutes } from '../../src/http/account-end/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { peopleRoutes } from '../../src/http/people/index.ts';
 import { roomRoutes } from '../../src/http/rooms/index.ts';
+import { noteTime } from '../../src/store/index.ts';
 import { PASSWORD, startFixture } from '../http/fixture.ts';
 
 const DAY = 86_400_000;
@@ -167,4 +168,27 @@ test('a change moves the account to the newer scheme, and ends the other logins 
   assert.deepEqual([endpoints.includes('/here'), endpoints.includes('/other')], [true, false]);
   assert.equal(await change(here.token, { deviceId: 'here' }), '426 upgrade-required');
   assert.equal(await change(here.token, { deviceId: 'here', oldAuthKey: KEY }), '426 upgrade-required');
+});
+
+test('the day of a new login, and of its phrase, stands still while the server is off', async () => {
+  const { store, clock } = server;
+  const { userId, token } = server.user('away');
+  clock.now += 30 * DAY;
+  noteTime(store, clock.now);
+  const thief = server.user('away');
+  const phrase = { seedBackup: 'sealed', seedAuth: 'phrase-auth', password: PASSWORD };
+  await post('seed-backup', thief.token, phrase);
+  const attempts = () =>
+    Promise.all([
+      post('account/delete', token, { password: PASSWORD }),
+      post('account/delete', thief.token, { password: PASSWORD }),
+      post('recover-seed', '', { userId, ...phrase, newPassword: 'password-2' }),
+    ]);
+  const codes = async () => (await attempts()).map(({ body }) => body.code);
+  clock.now += 3 * DAY;
+  assert.deepEqual(await codes(), [undefined, 'device-too-new', 'phrase-too-new']);
+  noteTime(store, clock.now);
+  assert.deepEqual(await codes(), [undefined, 'device-too-new', 'phrase-too-new']);
+  clock.now += DAY;
+  assert.deepEqual(await codes(), [undefined, undefined, undefined]);
 });

@@ -57,16 +57,6 @@ export const restoresOf = (core: Pick<StoreCore, '_meta'>): Gap[] => readList(co
 export const wasUndone = (core: Pick<StoreCore, '_meta'>, at: unknown): boolean =>
   restoresOf(core).some(([from, until]) => Number(at) > from && (Number(at) < until || until < from));
 
-/** Each minute: until when the server was on, and so when it was copied. */
-export function noteTime(core: Pick<StoreCore, '_meta'>, now: number): void {
-  core._meta('checked-at', String(now));
-  const restores = restoresOf(core);
-  const [from, until] = restores.at(-1) ?? [0, 0];
-  // The clock is right again.
-  if (until < from && from < now)
-    core._meta('restored', JSON.stringify([...restores.slice(0, -1), [from, now]]));
-}
-
 /** When this database was last put in the place of a newer one; 0 if it never was. */
 export const restoredAt = (core: Pick<StoreCore, '_meta'>): number => restoresOf(core).at(-1)?.[1] ?? 0;
 
