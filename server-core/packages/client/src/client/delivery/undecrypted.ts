@@ -3,6 +3,7 @@ import { repeat } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
+import type { PendingEnvelope } from '../types/state.ts';
 import { isMessageLike } from './emit.ts';
 import { asEdit, rowOf } from './rows.ts';
 import type { Delivery, Undecrypted } from './types.ts';
@@ -16,17 +17,26 @@ const GRACE_TICKS = 5;
 /** Message ids are the sender's choice: without its name one sender could clear another's message. */
 const keyOf = ({ msgId, from }: Pick<ClientEvent, 'msgId' | 'from'>): string => `${msgId}|${from ?? ''}`;
 
-/** What opened, or was given up, after it had waited. */
-export function lateEvent(
+/** Shows what opened, or was given up, after it had waited. Gives what the host makes of it. */
+export function showLate(
   c: Client,
   event: ClientEvent,
-  { seq, srvAt, isMissed }: { seq: number; srvAt: number | null; isMissed?: boolean },
+  { env, seq, srvAt, isMissed }: Pick<PendingEnvelope, 'env' | 'seq' | 'srvAt'> & { isMissed?: boolean },
   isEdit: boolean,
-): ClientEvent {
+): unknown {
+  const { from, msgId, kind } = env;
+  // Nobody misses a greeting: the user would see a message that never was one.
+  if (event.error && kind === 'hs') return null;
+  // Another copy of the same envelope cannot help.
+  if (event.error && msgId) c.repair.noteLost(from, msgId);
+  // An edit bears its message's id, which may itself be still to come.
+  if (!event.error && !isEdit) c.envelopes.markSeen(env);
   const late = Object.assign(isEdit ? asEdit(c, event) : event, seq > 0 && { seq }) as ClientEvent;
   late.at = srvAt ?? late.at;
   if (isMissed && isMessageLike(late)) late._catchup = true;
-  return late;
+  const applied = c.delivery.emit(late);
+  c.messages.confirm(late);
+  return applied;
 }
 
 export function undecrypted(c: Client) {
@@ -44,27 +54,12 @@ export function undecrypted(c: Client) {
     c.delivery.retryTimer = null;
   }
 
-  function open(entry: Undecrypted, event: ClientEvent): void {
-    const shown = lateEvent(c, event, entry, entry.isEdit);
-    if (!entry.isEdit) c.envelopes.markSeen(entry.env);
-    register(entry, c.delivery.emit(shown));
-    c.messages.confirm(shown);
+  function end(entry: Undecrypted, event: ClientEvent): void {
+    const { env, seq } = entry;
+    if (event.error && seq > 0) c.envelopes.markSeen(rowOf(env, seq));
+    if (event.error) unreadable.set(c.messages.addressOf(env.from, env.fromDevice), env);
+    register(entry, showLate(c, event, entry, entry.isEdit));
   }
-
-  function giveUp(entry: Undecrypted, failure: ClientEvent): void {
-    if (entry.seq > 0) c.envelopes.markSeen(rowOf(entry.env, entry.seq));
-    const { env } = entry;
-    const { from, fromDevice, msgId, kind } = env;
-    unreadable.set(c.messages.addressOf(from, fromDevice), env);
-    // Nobody misses a greeting: the user would see a message that never was one.
-    const isMissed = kind !== 'hs';
-    // Another copy of the same envelope cannot help.
-    if (isMissed && msgId) c.repair.noteLost(from, msgId);
-    register(entry, isMissed ? c.delivery.emit(lateEvent(c, failure, entry, entry.isEdit)) : null);
-  }
-
-  /** Shown as it is now. */
-  const end = (entry: Undecrypted, event: ClientEvent): void => (event.error ? giveUp : open)(entry, event);
 
   function renewSessions(): void {
     for (const [addr, { from, fromDevice }] of unreadable) {

@@ -1,7 +1,7 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
 import { DAY_MS } from '@tarvesk/basics';
 import { isRecent } from '../../util/throttle.ts';
-import { lateEvent } from '../delivery/undecrypted.ts';
+import { showLate } from '../delivery/undecrypted.ts';
 import { ownerOf } from '../devices/senders.ts';
 import { unreadable } from '../inbound/ratchet.ts';
 import type { Client } from '../types/client.ts';
@@ -38,30 +38,23 @@ export function waitingEnvelopes(c: Client) {
     entry: PendingEnvelope,
     failure: ClientEvent = unreadable(entry.env, 'нет ключа эпохи'),
   ): void {
-    const { from, fromDevice = null, roomId = null, msgId, kind } = entry.env;
+    const { from, fromDevice = null, roomId = null, kind } = entry.env;
     if (kind === 'ek-share') return;
     c.repair.renewSession(from, fromDevice, roomId);
-    // Nobody misses a greeting.
-    if (kind === 'hs') return;
-    if (msgId) c.repair.noteLost(from, msgId);
-    c.delivery.track({ p: c.delivery.emit(lateEvent(c, failure, entry, isEditOnly(entry))) });
+    c.delivery.track({ p: showLate(c, failure, entry, isEditOnly(entry)) });
   }
 
   function show(event: ClientEvent, entry: PendingEnvelope): void {
     const { env, seq, at, isMissed = c.epoch.now() - at > LATE_MS } = entry;
     for (const name of [env.from, ownerOf(env.from)[0]]) c.link.connection.own(newPauses).delete(name);
     const isEdit = isEditOnly(entry) || Boolean(env.edit && c.envelopes.isSeen(env));
-    // An edit bears its message's id, which may itself be still to come.
-    if (!isEdit) c.envelopes.markSeen(env);
-    const shown = lateEvent(c, event, { ...entry, isMissed }, isEdit);
     // The homeserver has forgotten it, so the state keeps it until the host has stored the text.
     c.epoch.opened.add(entry);
     const stored = () => {
       c.epoch.opened.delete(entry);
       return () => c.epoch.opened.add(entry);
     };
-    c.delivery.track({ seq, p: c.delivery.emit(shown), stored });
-    c.messages.confirm(shown);
+    c.delivery.track({ seq, p: showLate(c, event, { ...entry, isMissed }, isEdit), stored });
   }
 
   /** False when the entry is gone already. */
