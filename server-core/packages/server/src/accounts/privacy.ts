@@ -1,10 +1,12 @@
 /** What a user allows others; each save replaces the whole record, so a missing field returns to its default. */
-import { fieldsOf, isUserId } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isUserId, numberOr } from '@tarvesk/wire';
+import type { Services } from '../services.ts';
 import { type Audience, MEDIA_KINDS, type PrivacySettings } from '../store/index.ts';
+import { assertUnchanged } from './unchanged.ts';
 
 const MAX_LISTED = 500;
 
-export const NEVER_SAVED: PrivacySettings = {
+const NEVER_SAVED: PrivacySettings = {
   blocked: [],
   groups: 'all',
   groupsAllow: [],
@@ -22,7 +24,7 @@ function userIds(value: unknown): string[] {
   return [...new Set(ids)].slice(0, MAX_LISTED);
 }
 
-export function cleanPrivacy(sent: unknown): PrivacySettings {
+function cleanPrivacy(sent: unknown): PrivacySettings {
   const fields = fieldsOf(sent);
   const denied = fieldsOf(fields.mediaDeny);
   return {
@@ -37,5 +39,25 @@ export function cleanPrivacy(sent: unknown): PrivacySettings {
     mediaAllow: userIds(fields.mediaAllow),
     oauthLogin: fields.oauthLogin !== false,
     vpnPassword: fields.vpnPassword === true,
+  };
+}
+
+export function createPrivacy({ store, now }: Pick<Services, 'store' | 'now'>) {
+  /** A device that knows a later one says it again: a restore has undone it. */
+  function read(userId: string) {
+    const { at, ...privacy } = store.getPrivacy(userId) ?? NEVER_SAVED;
+    return { privacy, at: numberOr(at, 0) };
+  }
+
+  return {
+    read,
+    save(userId: string, { privacy: sent, replaces, madeAt }: Fields) {
+      const known = read(userId);
+      assertUnchanged(known.privacy, replaces);
+      const privacy = cleanPrivacy(sent);
+      const at = numberOr(madeAt, Math.max(now(), known.at + 1));
+      store.putPrivacy(userId, { ...privacy, at });
+      return { privacy, at };
+    },
   };
 }

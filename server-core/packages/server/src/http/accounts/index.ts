@@ -1,28 +1,22 @@
 /** The way in: registration, login, recovery, and what an account keeps about itself. */
-import { asText, numberOr } from '@tarvesk/wire';
+import { asText } from '@tarvesk/wire';
 import { createPasswordChange } from '../../accounts/password-change.ts';
-import { cleanPrivacy, NEVER_SAVED } from '../../accounts/privacy.ts';
+import { createPrivacy } from '../../accounts/privacy.ts';
 import { createRecovery } from '../../accounts/recovery.ts';
 import { createRegistration } from '../../accounts/registration.ts';
 import { createSignIn } from '../../accounts/sign-in.ts';
-import { assertUnchanged } from '../../accounts/unchanged.ts';
 import { createVpnLogin } from '../../accounts/vpn-login.ts';
 import { createWalletKeys } from '../../accounts/wallet-key.ts';
-import { wasUndone } from '../../store/index.ts';
 import { deed, fedGet, get, Reply, type Routes, refuse } from '../route.ts';
 
 export const accountRoutes: Routes = (services) => {
-  const { store, pushWake } = services;
   const register = createRegistration(services);
   const signIn = createSignIn(services);
   const recovery = createRecovery(services);
   const passwords = createPasswordChange(services);
   const vpnLogin = createVpnLogin(services);
   const walletKeys = createWalletKeys(services);
-  const privacyOf = (userId: string) => {
-    const { at, ...privacy } = store.getPrivacy(userId) ?? NEVER_SAVED;
-    return { privacy, at: numberOr(at, 0) };
-  };
+  const privacy = createPrivacy(services);
 
   return [
     deed('register', 'open', async ({ address, body }) => register(await body(), address)),
@@ -49,26 +43,12 @@ export const accountRoutes: Routes = (services) => {
       return { ...(undone.length > 0 && { undone }) };
     }),
 
-    /** `at`: when what the device knows was made. */
-    get('privacy', 'user', ({ userId, query }) => {
-      const known = Number(query.get('at'));
-      const { privacy, at } = privacyOf(userId);
-      return { privacy, at, ...(known > at && wasUndone(store, known) && { undone: true }) };
-    }),
-    deed('privacy', 'user', async ({ userId, body }) => {
-      const { privacy: sent, replaces, madeAt } = await body();
-      const known = privacyOf(userId);
-      assertUnchanged(known.privacy, replaces);
-      const privacy = cleanPrivacy(sent);
-      // Of those that a restore has undone, the latest counts.
-      const at = numberOr(madeAt, Math.max(services.now(), known.at + 1));
-      store.putPrivacy(userId, { ...privacy, at });
-      return { privacy, at };
-    }),
+    get('privacy', 'user', ({ userId }) => privacy.read(userId)),
+    deed('privacy', 'user', async ({ userId, body }) => privacy.save(userId, await body())),
     deed('push/register', 'user', async ({ userId, body }) => {
       const fields = await body();
       const endpoint = typeof fields.endpoint === 'string' ? fields.endpoint.trim() : '';
-      pushWake.registerPush(userId, asText(fields.deviceId), endpoint);
+      services.pushWake.registerPush(userId, asText(fields.deviceId), endpoint);
       return { registered: endpoint !== '' };
     }),
 
