@@ -38,6 +38,12 @@ export interface Chats {
   noteRetention(peer: string | null, notice: RetentionNotice): void;
 }
 
+const recordIn = ({ ttl, owner, at }: Fields, otherwiseAt: number): DmRetention => ({
+  ttl: textOr(ttl, ''),
+  owner: nonEmpty(owner),
+  at: numberOr(at, otherwiseAt),
+});
+
 export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
   const held = (peer: string): DmRetention | null =>
     (Object.hasOwn(c.dmRetention, peer) && c.dmRetention[peer]) || null;
@@ -62,11 +68,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
       const { retention } = await c._get(`${CLIENT}dm-retention`);
       for (const entry of listOf(retention).filter(isFields)) {
         const peer = nonEmpty(entry.peer);
-        const record = {
-          ttl: textOr(entry.ttl, ''),
-          owner: nonEmpty(entry.owner),
-          at: numberOr(entry.at, 0),
-        };
+        const record = recordIn(entry, 0);
         const { at = 0 } = (peer && held(peer)) || {};
         // A time from the future is nobody's: it would keep the true record out for ever.
         if (!peer || (at > record.at && at <= c.nowMs())) continue;
@@ -104,11 +106,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
       } catch (error) {
         return { ...told(error), denied: /403|собеседник/i.test(errorMessage(error)) };
       }
-      const record = {
-        ttl: textOr(reply.ttl, ''),
-        owner: nonEmpty(reply.owner),
-        at: numberOr(reply.at, c.nowMs()),
-      };
+      const record = recordIn(reply, c.nowMs());
       hold(peer, record);
       const msgId = await tell(peer, record);
       await c.delivery.commits.saved();

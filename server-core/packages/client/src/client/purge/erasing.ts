@@ -1,4 +1,5 @@
 /** Erases a direct chat on all sides, and takes part when another device or the peer does. */
+import { inTurn } from '@tarvesk/basics';
 import { type Fields, numberOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { forgetWaiting } from '../delivery/waiting.ts';
@@ -22,20 +23,11 @@ export interface ErasingMembers {
 }
 
 export function erasing(c: Client): ErasingMembers {
-  let scans = Promise.resolve();
-
   /** One chat after another: a new login may bring the marks of many. */
-  function scanLater(peer: string): void {
-    scans = scans.then(() => attempt(() => c.scanPurgeLeftovers(peer)));
-  }
+  const next = inTurn();
+  const scanLater = (peer: string): void => void next(() => attempt(() => c.scanPurgeLeftovers(peer)));
 
-  async function request(body: object): Promise<Fields> {
-    try {
-      return await c._post(DELETE_PATH, body);
-    } catch (error) {
-      return told(error);
-    }
-  }
+  const request = (body: object): Promise<Fields> => c._post(DELETE_PATH, body).catch(told);
 
   return {
     async wipeConversation(peerId, known = {}) {
