@@ -511,6 +511,30 @@ for (const [name, breakIt, isKept] of [
     );
   });
 
+test('what comes ahead of large messages is shown once, and confirms none of them', async (t) => {
+  const { client, acks, events, pass } = device(t);
+  const row = (seq: number) => ({ envelope: envelope(`m${seq}`, 'x'), seq });
+  const rest = Promise.withResolvers<Fields>();
+  client._get = async (path) =>
+    path.includes('since=0') ? { messages: [row(1)], ahead: [row(3)], hasMore: true, head: 3 } : rest.promise;
+  client.link.leaveToInbox();
+  await pass(200);
+  await client.commit({ force: true });
+  const shown = () => events.map(({ msgId }) => msgId);
+  assert.deepEqual([shown(), acks], [['m1', 'm3'], [[1, {}]]]);
+
+  rest.resolve({ messages: [row(2), row(3)], head: 3 });
+  while (client._cursorFrozen) await pass(200);
+  await client.commit({ force: true });
+  assert.deepEqual(
+    [shown(), acks.at(-1)],
+    [
+      ['m1', 'm3', 'm2'],
+      [3, {}],
+    ],
+  );
+});
+
 test('a host that never says whether it has stored is asked again', async (t) => {
   const { client, acks, message, pass } = device(t);
   let calls = 0;

@@ -2,6 +2,7 @@
 import { type InboxList, type InboxQueueKind, QUEUE_KINDS, QUEUES, type QueueKind } from '@tarvesk/wire';
 import {
   type EventStore,
+  type HistoryEntry,
   type HistoryText,
   type MessageStore,
   PAGE_BYTES,
@@ -16,6 +17,8 @@ type FeedRecord = Record<string, unknown> & { qid: number };
 
 export interface InboxFeed extends Record<InboxList, FeedRecord[]> {
   messages: HistoryText[];
+  /** Short messages that would wait behind large ones of other chats. They come once more in their turn. */
+  ahead?: Pick<HistoryEntry, 'envelope' | 'seq' | 'at'>[];
   head: number;
   /** How far the device has confirmed its history; only for devices that confirm. */
   ack?: number;
@@ -49,6 +52,7 @@ export function inboxFeed(store: FeedStore, userId: string, request: InboxReques
   const last = messages.at(-1);
   const isFull = limit > 0 && messages.length >= limit;
   const hasMore = isFull || (!!last && store.historyTextSince(userId, last.seq, device, 1).length > 0);
+  const ahead = hasMore && !isFull && last ? store.historyAhead(userId, last.seq, device) : [];
   const queues = store.drainQueues(
     userId,
     device,
@@ -65,6 +69,7 @@ export function inboxFeed(store: FeedStore, userId: string, request: InboxReques
 
   return {
     messages,
+    ...(ahead.length > 0 && { ahead: ahead.map(({ envelope, seq, at }) => ({ envelope, seq, at })) }),
     head: Math.min(store.historyHead(userId), store.safeSeq),
     ...(ack && device ? { ack: store.getAck(userId, device) ?? 0 } : {}),
     hasMore,

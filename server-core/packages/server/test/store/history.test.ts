@@ -391,3 +391,26 @@ test('the inbox feed', () => {
   assert.deepEqual([reads[0]?.hasMore, reads[0] && 'ack' in reads[0]], [false, false]);
   assert.equal(drainOne(store, 'keyReq', ANN, 'd2').length, 1, 'key requests wait for the live connection');
 });
+
+test('short messages do not wait in the inbox behind large ones of other chats', () => {
+  const store = open();
+  const large = { text: 'x'.repeat(3_000_000) };
+  add(store, 'large', { from: EVE, ...large });
+  add(store, 'short', { from: EVE });
+  add(store, 'larger', { from: EVE, ...large });
+  add(store, 'behind', { from: EVE });
+  add(store, 'm1', { toDevice: 'd1' });
+  own(store, 'reply', { sp: BOB });
+  own(store, 'settings');
+  add(store, 'other device', { toDevice: 'd2' });
+  add(store, 'in a group', { from: EVE, roomId: '!r:x.org' });
+  store.appendHistory(ANN, { envelope: { to: ANN, from: BOB, rekey: true } });
+  add(store, 'after a signal');
+  const { messages, ahead = [] } = inboxFeed(store, ANN, { device: 'd1', ack: true });
+  assert.equal(messages.length, 1);
+  assert.deepEqual(
+    ahead.map(({ envelope }) => envelope?.msgId),
+    ['short', 'm1', 'reply', 'in a group'],
+  );
+  assert.equal(inboxFeed(store, ANN, { device: 'd1', limit: 1 }).ahead, undefined);
+});

@@ -38,6 +38,7 @@ test('no read on the way of a message walks a large table', async () => {
   store.pushEdit(ANN, { msgId: 'm' });
   store.drainQueues(ANN, 'd');
   inboxFeed(store, ANN);
+  for (const device of [null, 'd']) store.historyAhead(ANN, 0, device);
   store.archiveChanges(ANN);
   store.archivePage(ANN, 'c');
   store.takeAway(ANN, 'm', 'bob:x.org');

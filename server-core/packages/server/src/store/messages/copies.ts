@@ -35,7 +35,8 @@ export const chatOf = (
   { from, sp, roomId }: Pick<Envelope, 'from' | 'sp' | 'roomId'>,
 ): string => roomId || (from && from !== userId ? from : sp) || userId;
 
-const CHAT = `coalesce(roomId, nullif(${SENDER}, userId), ${CHAT_PEER}, userId)`;
+/** The same in SQL. */
+export const CHAT = `coalesce(roomId, nullif(${SENDER}, userId), ${CHAT_PEER}, userId)`;
 /** `chat` may also be a homeserver, which stands for all of its people. */
 export const inChat = (chat: string): Sql =>
   chat.includes(':')

@@ -5,9 +5,9 @@ import type { Envelope } from '@tarvesk/wire';
 import { homeOf } from '@tarvesk/wire';
 import { num, type StoreCore, safePosition } from '../database/core.ts';
 import { firstSince } from '../database/first-since.ts';
-import { readWithin, rowLimit } from '../database/limits.ts';
+import { PAGE_BYTES, readWithin, rowLimit } from '../database/limits.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
-import { chatOf, forDevice, type HistoryEntry, IS_OWN_COPY, sameMessage, toEntry } from './copies.ts';
+import { CHAT, chatOf, forDevice, type HistoryEntry, IS_OWN_COPY, sameMessage, toEntry } from './copies.ts';
 import { KNOWN_SENDER, member } from './envelope-fields.ts';
 import { entriesFor, IS_ENTRY } from './purge-journal.ts';
 
@@ -45,6 +45,11 @@ const COPY_BYTES = 64 * 1024;
  * message that bears it.
  */
 const MAX_OF_ALL = 16 * MAX_COPIES;
+
+/** How far an inbox looks behind the large messages that fill a page of it, and how much it takes from there. */
+const AHEAD_ROWS = 1000;
+const AHEAD_BYTES = 64 * 1024;
+const SHORT_BYTES = 16 * 1024;
 
 const ownerOf = (sender: unknown): Owner => {
   const userId = String(sender);
@@ -143,6 +148,32 @@ export function historyOps(core: StoreCore) {
         FROM history WHERE userId = ${userId} AND seq > ${safePosition(after)} AND seq <= ${core.safeSeq}
         ${forDevice(deviceId)} ORDER BY seq LIMIT ${rowLimit(limit, 5000)} + 0`;
       return readWithin(core, since, maxBytes, textSize, toText);
+    },
+
+    /**
+     * What need not wait behind large messages of others: the short ones that come after `after`, each chat up to its first
+     * large one, so that it stays in order, or up to a signal without an id, whose repeat nobody would know. Not what own devices
+     * tell each other.
+     */
+    historyAhead(userId: string, after: number, deviceId: string | null): HistoryEntry[] {
+      // The chats are read from the index alone.
+      const next = core._all`SELECT seq, ${raw(CHAT)} AS chat,
+          (SELECT iif(msgId IS NULL, ${PAGE_BYTES}, octet_length(envelope)) FROM history AS copy
+            WHERE copy.seq = history.seq ${forDevice(deviceId)}) AS bytes
+        FROM history INDEXED BY idx_hist_chats
+        WHERE userId = ${userId} AND seq > ${after} AND seq <= ${core.safeSeq} ORDER BY seq LIMIT ${AHEAD_ROWS} + 0`;
+      const waiting = new Set<unknown>([userId]);
+      let room = AHEAD_BYTES;
+      const isAhead = ({ chat, bytes }: Row): boolean => {
+        if (num(bytes) > SHORT_BYTES) waiting.add(chat);
+        if (bytes === null || waiting.has(chat)) return false;
+        room -= num(bytes);
+        return room >= 0;
+      };
+      return next.filter(isAhead).flatMap(({ seq }) => {
+        const row = core._get`SELECT ${toEntry.names} FROM history WHERE seq = ${num(seq)}`;
+        return row ? [toEntry(row)] : [];
+      });
     },
 
     historyHead: (userId: string): number =>

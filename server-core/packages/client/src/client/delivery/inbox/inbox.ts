@@ -45,9 +45,11 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
   /** False when the link was stopped before the page was through. */
   async function takeRows(page: InboxPage): Promise<boolean> {
     const processed: Processed[] = [];
-    for (const row of page.rows) {
+    for (const row of [...page.rows, ...page.ahead]) {
       if (c.link.connection.isOver) return false;
-      const item = take({ seq: row.seq }, () => c.delivery.takeRow(row)) ?? repeated(row.seq);
+      const { seq } = row;
+      const item =
+        take({ seq }, () => c.delivery.takeRow(row, { inOrder: seq <= page.end })) ?? repeated(seq);
       processed.push({ envelope: row.envelope, item });
       if (processed.length % ROWS_PER_TURN === 0) await keepPace();
     }
@@ -86,7 +88,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
   async function drainPage(): Promise<boolean> {
     const page = await pages.page(c.cursor);
     // Not waited for: a sender's homeserver may be silent.
-    void pages.learnSenders(page.rows);
+    void pages.learnSenders([...page.rows, ...page.ahead]);
     // A live message must not overtake what is still to come.
     if (page.more) c.delivery.position.openGap();
     if (!(await takeRows(page))) return false;

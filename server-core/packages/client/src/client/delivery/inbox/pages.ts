@@ -14,6 +14,8 @@ const PAGE_ROWS = 300;
 
 export interface InboxPage {
   rows: FeedRow[];
+  /** Short messages from further behind, which large ones of other chats would hold up. */
+  ahead: FeedRow[];
   /** Position of the last row, readable or not; 0 without rows. */
   end: number;
   more: boolean;
@@ -41,6 +43,7 @@ function readPage(reply: Fields, mark: number): InboxPage {
   }
   return {
     rows,
+    ahead: feedRows(reply.ahead),
     end,
     // The homeserver also ends a page early that grows too large in bytes.
     more: all.length > PAGE_ROWS || (reply.hasMore === true && all.length > 0),
