@@ -76,7 +76,9 @@ export function feedItems(c: Client): Pick<Delivery, 'takeRow' | 'takeEdit'> {
     takeRow(row, { history = false, inOrder = true, isOutlived = () => false } = {}) {
       const { envelope, seq } = row;
       if (inOrder) c.delivery.position.advance(seq);
-      if (c.envelopes.isSeen(envelope) || c.envelopes.isSeen(rowOf(envelope, seq))) {
+      // What an epoch key seals is never given up: it waits for its key.
+      const isGivenUp = !envelope.ek && c.envelopes.isSeen(rowOf(envelope, seq));
+      if (isGivenUp || c.envelopes.isSeen(envelope)) {
         if (inOrder) c.delivery.track({ seq });
         return repeated(seq);
       }

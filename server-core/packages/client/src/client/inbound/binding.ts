@@ -23,7 +23,7 @@ export const placeOf = (from: string, to: string, roomId: unknown): Place => ({
 
 /** When it was written, as far as the object itself says: whatever time the homeserver names, it was not stored before. */
 export const writtenAt = ({ sts, editedAt, at, ts }: Fields): number =>
-  Math.max(...[sts, editedAt, at, ts].map((time) => numberOr(time, 0)));
+  Math.max(numberOr(sts, 0), numberOr(editedAt, 0), numberOr(at, 0), numberOr(ts, 0));
 
 /**
  * The object without its place, or null when the envelope shows it to another user, in another chat or as another message, or

@@ -36,7 +36,9 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
     function begin(): void {
       running++;
       askedAt = performance.now();
-      ask(over.signal, pulse).then(resolve, (error) => --running === 0 && reject(error));
+      ask(over.signal, pulse)
+        .finally(() => running--)
+        .then(resolve, (error) => running === 0 && reject(error));
     }
 
     /** Browsers open few connections to one server: dead ones would keep the new question waiting. */
@@ -82,7 +84,7 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
       return await promise;
     } finally {
       watch.stop();
-      over.abort();
+      if (running > 0) over.abort();
     }
   },
 });
