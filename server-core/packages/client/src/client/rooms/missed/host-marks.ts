@@ -37,6 +37,8 @@ export interface HostMarks {
 }
 
 const MAX_VIEWS = 5000;
+/** When the latest view of a room had changed, when the one that was told last, and who read there by that. */
+const NO_VIEW = { latest: 0, told: 0, readers: '' };
 
 const readersIn = (room: RoomView): string => {
   const sections = secList(room).map(({ id, parentId, rule, own }) => [id, parentId, rule, own]);
@@ -47,12 +49,10 @@ const readersIn = (room: RoomView): string => {
 export function hostMarks(c: Client): HostMarks {
   /** Null: the host knows that the user is out. */
   const told = new Map<string, RoomMark | null>();
-  /** Room to when the view that was told last had changed. */
-  const views = new BoundedMap<string, number>({ max: MAX_VIEWS });
-  /** Room to who read there by the view that was told last. */
-  const readers = new BoundedMap<string, string>({ max: MAX_VIEWS });
-  /** Room to when the latest of its views had changed. */
-  const latest = new BoundedMap<string, number>({ max: MAX_VIEWS });
+  const views = new BoundedMap<string, typeof NO_VIEW>({ max: MAX_VIEWS });
+  const viewOf = (roomId: string) => views.get(roomId) ?? NO_VIEW;
+  const note = (roomId: string, news: Partial<typeof NO_VIEW>): void =>
+    void views.set(roomId, { ...viewOf(roomId), ...news });
 
   function save(roomId: string, mark: RoomMark | null): void {
     if (mark) c.roomMarks?.set(roomId, mark);
@@ -92,10 +92,7 @@ export function hostMarks(c: Client): HostMarks {
       },
     },
 
-    forgetView(roomId) {
-      views.delete(roomId);
-      readers.delete(roomId);
-    },
+    forgetView: (roomId) => note(roomId, { told: 0, readers: '' }),
 
     noteJoined({ id, headR }, applied) {
       const roomId = nonEmpty(id);
@@ -124,22 +121,22 @@ export function hostMarks(c: Client): HostMarks {
       const changedAt = numberOr(event.room.changedAt, 0);
       // Older homeservers give none, and one that lies far ahead would hide all later views.
       if (changedAt === 0 || changedAt > c.nowMs() + HOMES_CLOCKS_MS) return false;
-      if (changedAt < (views.get(event.room.id) ?? 0))
+      if (changedAt < viewOf(event.room.id).told)
         return event.kind === 'room-settings' || of(event.room.id) !== undefined;
-      views.set(event.room.id, changedAt);
+      note(event.room.id, { told: changedAt });
       return false;
     },
 
     noteView: ({ id, changedAt }) =>
-      void latest.set(`${id}`, Math.max(numberOr(changedAt, 0), latest.get(`${id}`) ?? 0)),
+      note(`${id}`, { latest: Math.max(numberOr(changedAt, 0), viewOf(`${id}`).latest) }),
 
     showReaders(room) {
       if (!c.link.onEvent || !of(room.id)) return;
       const named = readersIn(room);
-      if (readers.get(room.id) === named) return;
+      if (viewOf(room.id).readers === named) return;
       // Also for a host that fails on it: else a late view would be asked for without an end.
-      readers.set(room.id, named);
-      const changedAt = latest.get(room.id) ?? 0;
+      note(room.id, { readers: named });
+      const changedAt = viewOf(room.id).latest;
       const isLate = numberOr(room.changedAt, 0) < changedAt;
       c.delivery.emit({
         kind: 'room-settings',
@@ -153,7 +150,7 @@ export function hostMarks(c: Client): HostMarks {
     noteTold(event, applied) {
       if (event.kind === 'invited' || event.kind === 'room-settings') {
         c.rooms.noteView(event.room);
-        readers.set(event.room.id, readersIn(event.room));
+        note(event.room.id, { readers: readersIn(event.room) });
       }
       if (event.kind === 'invited') c.rooms.noteJoined(event.room, applied);
       else if (event.kind === 'kicked') tell(event.roomId ?? '', null, applied);
