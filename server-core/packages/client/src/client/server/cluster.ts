@@ -1,6 +1,6 @@
 /** The homeserver's configuration document, and the choice of one node of its cluster. */
 import { errorMessage } from '@tarvesk/basics';
-import { fieldsOf, isFields, nonEmpty, textOr } from '@tarvesk/wire';
+import { fieldsOf, isFields, listOf, nonEmpty, textOr } from '@tarvesk/wire';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { ClusterNode } from '../types/fields.ts';
@@ -17,13 +17,8 @@ const MAX_HOST = 253;
 const byTime = (a: { ms: number | null }, b: { ms: number | null }): number =>
   (a.ms ?? Number.MAX_VALUE) - (b.ms ?? Number.MAX_VALUE);
 
-const clusterNodes = (nodes: unknown): ClusterNode[] =>
-  Array.isArray(nodes)
-    ? nodes.filter(
-        (node): node is ClusterNode =>
-          isFields(node) && typeof node.host === 'string' && node.host.length <= MAX_HOST,
-      )
-    : [];
+const isNode = (node: unknown): node is ClusterNode =>
+  isFields(node) && typeof node.host === 'string' && node.host.length <= MAX_HOST;
 
 export function cluster(c: Client) {
   /** Consecutive failed pings of the chosen node. */
@@ -51,7 +46,7 @@ export function cluster(c: Client) {
       c.relayUrls = Array.isArray(config.relayUrls) ? config.relayUrls : null;
       const { udp } = config;
       c.server.udpRelay = udp === undefined || (isFields(udp) && udp.host) ? udp : null;
-      c.clusterNodes = clusterNodes(config.clusterNodes);
+      c.clusterNodes = listOf(config.clusterNodes).filter(isNode);
       return config;
     },
 
