@@ -77,10 +77,10 @@ export const keyNoteId = (owner: string, id: string, root = ''): string =>
 
 /** Takes in the keys of a saved store or of the backup, quietly. */
 export function addKeys(c: Client, { mine, peers }: { mine?: unknown; peers?: unknown }): void {
-  c.epoch.addMine(mine, false, true);
+  c.epoch.addMine(mine, 'state');
   for (const [owner, keys] of Object.entries(fieldsOf(peers))) {
     const named = Object.entries(fieldsOf(keys)).map(([id, key]) => ({ ...fieldsOf(key), id }));
-    c.epoch.addPeer(owner, named, false, true);
+    c.epoch.addPeer(owner, named, 'state');
   }
 }
 
@@ -123,19 +123,17 @@ export function keyring(c: Client) {
       };
     },
 
-    addMine(keys, broadcast = true, quiet = false) {
+    addMine(keys, from = 'here') {
       const now = c.epoch.now();
       const { ek } = c;
       const given = readKeys(keys, now);
       const known = new Map(ek.mine.map((key) => [key.id, key]));
-      let added = 0;
       for (const key of given) {
         const own = known.get(key.id);
-        if (own && key.heldUntil) own.heldUntil = Math.max(own.heldUntil ?? 0, key.heldUntil);
-        if (own) continue;
-        known.set(key.id, key);
-        added++;
+        if (!own) known.set(key.id, key);
+        else if (key.heldUntil) own.heldUntil = Math.max(own.heldUntil ?? 0, key.heldUntil);
       }
+      const added = known.size - ek.mine.length;
       if (added === 0) return 0;
 
       const since = now - EK_KEEP_MS;
@@ -145,14 +143,14 @@ export function keyring(c: Client) {
         ({ createdAt, heldUntil = 0 }) => createdAt > since || heldUntil > now,
       );
       ek.sharedTo = trimShared(ek.sharedTo, since);
-      if (quiet) return added;
-      if (broadcast) void c.epoch.tellMine(given);
+      if (from === 'state') return added;
+      if (from === 'here') void c.epoch.tellMine(given);
       c.epoch.backupSoon();
       c.epoch.retryParked(c.userId);
       return added;
     },
 
-    addPeer(owner, keys, broadcast = true, quiet = false) {
+    addPeer(owner, keys, from = 'here') {
       if (!owner.includes(':')) return 0;
       const now = c.epoch.now();
       const { peers } = c.ek;
@@ -173,9 +171,9 @@ export function keyring(c: Client) {
       if (added.length === 0) return 0;
 
       // The others can wait for the next own key: until then new devices find them in the history.
-      if (!quiet && !peers[owner]) c.epoch.backupSoon();
+      if (from !== 'state' && !peers[owner]) c.epoch.backupSoon();
       peers[owner] = kept;
-      for (const key of quiet || !broadcast ? [] : added) {
+      for (const key of from === 'here' ? added : []) {
         const msgId = keyNoteId(owner, key.id, key.root);
         void c.sync.note({ t: 'ek-peer', owner, keys: [key] }, { msgId });
       }

@@ -108,9 +108,9 @@ export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
   const keyMaterial = readers({
     'ek-mine': taken('ek-mine', ({ keys, ...said }) => {
       for (const [userId, word] of wordsIn(said)) c.devices.hear(userId, word);
-      c.epoch.addMine(keys, false);
+      c.epoch.addMine(keys, 'device');
     }),
-    'ek-peer': taken('ek-peer', ({ owner, keys }) => c.epoch.addPeer(textOr(owner, ''), keys, false)),
+    'ek-peer': taken('ek-peer', ({ owner, keys }) => c.epoch.addPeer(textOr(owner, ''), keys, 'device')),
     'ek-request': taken('ek-request', (obj) => c.epoch.answerOwn(obj)),
     'gk-keyreq': taken('gk-keyreq', (obj) => c.rooms.answerOwnDevice(obj)),
     'gk-key': (obj) => ({ kind: 'gk-key', ...(!c.rooms.takeOwnKey(obj) && { _ignore: true }) }),
