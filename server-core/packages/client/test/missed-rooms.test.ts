@@ -191,6 +191,31 @@ test('on a slow line rooms of many homeservers leave room for what the user writ
   assert.ok(most <= 6, `${most} at once`);
 });
 
+for (const [when, fail] of [
+  ['at once', () => assert.fail('the disk is full')],
+  ['later', () => Promise.reject(new Error('the disk is full'))],
+] as const)
+  test(`a host that fails ${when} on an invitation and on a removal is told once more`, async () => {
+    const client = await person('reader');
+    client.roomMarks = new Map([[ROOM, KNOWN]]);
+    const told: string[] = [];
+    client.link.onEvent = ({ kind = '' }) => (told.push(kind) > 2 ? undefined : fail());
+    let asked = 0;
+    client._post = async () => {
+      asked++;
+      return { silent: [], rooms: { '!new:x.org': [0, 10, 0, 1] } };
+    };
+    client.getRoom = async (id) => ({ id, type: 'group' });
+    for (let looks = 1; looks <= 3; looks++) {
+      const before = asked;
+      client.rooms.lookForNews(0);
+      await until(() => asked > before && told.length >= Math.min(2 * looks, 4));
+      await setTimeout(20);
+    }
+    client.disconnectRealtime();
+    assert.deepEqual(told, ['kicked', 'invited', 'kicked', 'invited']);
+  });
+
 test('an older view of a room that comes late is not shown', async () => {
   const client = await person('reader');
   const names: unknown[] = [];

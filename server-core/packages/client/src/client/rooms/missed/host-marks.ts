@@ -152,8 +152,13 @@ export function hostMarks(c: Client): HostMarks {
         c.rooms.noteView(event.room);
         note(event.room.id, { readers: readersIn(event.room) });
       }
+      if (event.kind !== 'invited' && event.kind !== 'kicked') return;
+      const roomId = event.kind === 'invited' ? event.room.id : (event.roomId ?? '');
+      const before = of(roomId) ?? null;
       if (event.kind === 'invited') c.rooms.noteJoined(event.room, applied);
-      else if (event.kind === 'kicked') tell(event.roomId ?? '', null, applied);
+      else tell(roomId, null, applied);
+      // The next comparison tells a host that has failed on it.
+      if (applied instanceof Promise) applied.catch(() => tell(roomId, before));
     },
   };
 }
