@@ -63,6 +63,10 @@ test('after a restore nothing comes back that users have taken back, who was let
     at: Date.now() + 3_600_000,
   });
   await tablet.client.setRoomRole(id, bob.userId, 'admin');
+  await laptop.say(mal.userId, 'erased, and never copied');
+  const late = await eventually(async () => mal.events.filter(({ kind }) => kind === 'text')[1], Boolean);
+  await mal.client.delivery.commits.saved();
+  mal.kill();
   const eve = await device('eve', 'eve', true);
   await ted.client.cancelAccountDeletion();
   await bob.client.adminDeleteUser(zoe.userId);
@@ -76,7 +80,6 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.secUpdate(id, board, { rule: rule() });
   await laptop.client.deleteMessage(unwanted, bob.userId);
   await laptop.client.scheduleText(mal.userId, 'goes with the chat', { at: Date.now() + 3_600_000 });
-  mal.kill();
   await laptop.client.wipeConversation(mal.userId);
   await laptop.client.setDmRetention(bob.userId, '');
   await laptop.client.cancelScheduled(cancelled);
@@ -165,6 +168,9 @@ test('after a restore nothing comes back that users have taken back, who was let
       JSON.stringify(now) ===
       JSON.stringify([[mal.userId], [], ['written since'], ['written since'], [kept], ['']]),
   );
+  const purge = await eventually(async () => mal.events.find(({ kind }) => kind === 'conv-purge'), Boolean);
+  await mal.client.applyPurge({ ...purge });
+  assert.ok(!mal.client.isRestorable('ann:one.test', late?.sts ?? 0, late?.seq));
   const room = () => bob.client.getRoom(id);
   await eventually(
     room,

@@ -47,12 +47,8 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
     const { peer, msgIds, seqs, mediaIds } = chat;
     const until = numberOr(madeAt, now());
     if (peer) store.forgetScheduled(userId, peer, { locked: everyone, made: until });
-    const purged = await notices.purgeLocal(userId, peer, msgIds, mediaIds, {
-      self: true,
-      seqs,
-      writtenAt: numberOr(pressedAt, until),
-      isLate: Boolean(madeAt),
-    });
+    const writtenAt = numberOr(pressedAt, until);
+    const purged = await notices.purgeLocal(userId, peer, msgIds, mediaIds, { self: true, seqs, writtenAt });
     const { removed, seq, at } = purged;
     const listed = msgIds.length > 0 ? `, msgId ${msgIds.length}` : '';
     const detail = (everyone ? 'у всех' : 'у себя') + listed;

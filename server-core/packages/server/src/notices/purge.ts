@@ -2,6 +2,7 @@
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { textsOf } from '@tarvesk/wire';
 import { chatNamed } from '../storage/index.ts';
+import { wasUndone } from '../store/index.ts';
 import { eraseAhead } from './erase-ahead.ts';
 import { assertNotLost } from './route.ts';
 import type { NoticeParts, PurgeOutcome } from './types.ts';
@@ -61,8 +62,9 @@ export function createPurge({
   }
 
   /**
-   * Without `from` no chat is purged, only what is listed. What came after `writtenAt` stays if it `isLate`: the purge may have
-   * been on its way for days. Otherwise it takes all that is here: only what devices have yet to send is measured by it.
+   * Without `from` no chat is purged, only what is listed. What came after `writtenAt` stays: the purge may have been
+   * on its way for days. The user's own takes all that is here, unless a restore has undone it: only what his devices have yet to
+   * send is measured by it.
    */
   async function purgeLocal(
     to: string,
@@ -73,8 +75,7 @@ export function createPurge({
       self = false,
       seqs,
       writtenAt = null,
-      isLate = !self,
-    }: { self?: boolean; seqs?: readonly number[]; writtenAt?: number | null; isLate?: boolean } = {},
+    }: { self?: boolean; seqs?: readonly number[]; writtenAt?: number | null } = {},
   ): Promise<PurgeOutcome> {
     // A stamp from the future counts as now.
     const at = Math.min(now(), writtenAt ?? now());
@@ -88,8 +89,12 @@ export function createPurge({
       return { removed: 0, msgIds: [], media: listed + (await ofChat), seq: 0, at };
 
     // Taken before the rows go, or the newest purged messages would lie above the mark.
-    const seq = isLate && writtenAt !== null ? store.historyHeadAt(to, writtenAt) : store.historyHead(to);
-    const { gone, rows } = from ? await thin(to, from, seq) : { gone: [], rows: [] };
+    const isAgain = wasUndone(store, at);
+    const isWhole = !isAgain && (self || writtenAt === null);
+    const head = isWhole ? store.historyHead(to) : store.historyHeadAt(to, at);
+    // Devices have numbers from then that nobody here knows: they go by the time.
+    const seq = isAgain ? 0 : head;
+    const { gone, rows } = from ? await thin(to, from, head) : { gone: [], rows: [] };
     const options = { strict: !self, rows };
     const ahead = await eraseAhead(store, to, from, { msgIds, seqs: seqs ?? [] }, options);
     const before = [...gone.filter((id) => id !== null), ...ahead.before];

@@ -27,10 +27,11 @@ export type Said = Pick<UnsentRequest, 'path' | 'body'> & { readonly at: number 
  * that it is void.
  */
 function partOf(c: Client, path: string, sent: Fields): Fields | null {
-  const { roomId, userId, role, op, id, rule, peer, everyone, more, madeAt } = sent;
+  const { roomId, userId, role, op, id, rule, peer, everyone, more, madeAt = c.net.serverNow() } = sent;
   if (path === PHRASE) return {};
   // To an older homeserver, which would erase what was written since as well, `more` names nothing.
-  if (path === DELETE_PATH) return peer && (madeAt || !more) ? { peer, everyone, more: true } : null;
+  if (path === DELETE_PATH)
+    return peer && (sent.madeAt || !more) ? { peer, everyone, more: true, madeAt } : null;
   if (homeOf(textOr(roomId, '')) !== homeOf(c.userId)) return null;
   if (path === ROLE) return { roomId, userId, role };
   return path === SECTION && op === 'sec-update' && rule ? { roomId, op, id, rule } : null;
@@ -48,9 +49,7 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       const body = REPEATED.has(path) ? sent : partOf(c, path, fieldsOf(sent));
       // A text with a large picture would push out all others.
       if (!body || JSON.stringify(body).length > MAX_CHARS / 4) return;
-      const at = c.net.serverNow();
-      const { madeAt = at } = fieldsOf(sent);
-      const said = { path, body: { ...body, madeAt }, at };
+      const said = { path, body, at: c.net.serverNow() };
       c.said = [...c.said.filter((earlier) => subjectOf(earlier) !== subjectOf(said)), said];
       while (JSON.stringify(c.said).length > MAX_CHARS) c.said = c.said.slice(1);
       c.delivery.track({});
