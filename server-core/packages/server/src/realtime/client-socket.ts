@@ -72,3 +72,9 @@ export function sendText(socket: ClientSocket, text: string | Buffer): boolean {
 
 export const sendFrame = (socket: ClientSocket, frame: object): boolean =>
   sendText(socket, JSON.stringify(frame));
+
+/** Its device, which confirms what it has stored, reads the messages up to `seq` from the inbox. */
+export function leaveToInbox(socket: ClientSocket, seq: number): boolean {
+  socket._leftUpTo = seq;
+  return sendFrame(socket, { type: 'backlog', more: true });
+}

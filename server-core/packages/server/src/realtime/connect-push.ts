@@ -1,6 +1,6 @@
 /** What a device missed, sent as soon as it connects. */
 import { fieldsOf } from '@tarvesk/wire';
-import { type ClientSocket, sendFrame, sendText } from './client-socket.ts';
+import { type ClientSocket, leaveToInbox, sendFrame, sendText } from './client-socket.ts';
 import { messageFrame } from './frames.ts';
 import {
   BACKLOG_BYTES,
@@ -20,10 +20,8 @@ const COME_BACK = 1013;
 type SendPending = (socket: ClientSocket, from: number) => void;
 
 export function createConnectPush({ store, now }: { store: WaitingStore; now: () => number }): SendPending {
-  function leaveRest(socket: ClientSocket): boolean {
-    socket._leftUpTo = store.historyHead(socket._userId);
-    return sendFrame(socket, { type: 'backlog', more: true });
-  }
+  const leaveRest = (socket: ClientSocket): boolean =>
+    leaveToInbox(socket, store.historyHead(socket._userId));
 
   /** False when the socket takes nothing more. */
   function sendMessages(socket: ClientSocket, from: number): boolean {

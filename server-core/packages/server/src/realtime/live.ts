@@ -2,11 +2,16 @@
 
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { HistoryEntry, Store } from '../store/index.ts';
-import { type ClientSocket, sendFrame, sendText } from './client-socket.ts';
+import { type ClientSocket, leaveToInbox, sendFrame, sendText } from './client-socket.ts';
 import { messageFrame } from './frames.ts';
 
 /** Lets the device read why, before its socket closes. */
 const FAREWELL_MS = 300;
+/**
+ * The most that waits in a socket for messages. On a slow line pings, calls and texts of others would come after it; in the inbox
+ * short messages come first.
+ */
+const LIVE_BYTES = 256 * 1024;
 const LOGIN_ENDED = { code: 4003, reason: 'устройство отозвано' } as const;
 
 export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }) {
@@ -33,14 +38,23 @@ export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }) {
     ({ _deviceId }: ClientSocket): boolean =>
       !toDevice || _deviceId === toDevice;
 
-  /** Returns how many sockets took the frame. It is written out only when somebody listens, and once for all. */
-  function push(userId: string, wanted: (socket: ClientSocket) => boolean, text: () => Buffer): number {
+  /**
+   * Returns how many sockets took the frame. It is written out only when somebody listens, and once for all. `seq` is the position
+   * of a message that may be left to the inbox.
+   */
+  function push(
+    userId: string,
+    wanted: (socket: ClientSocket) => boolean,
+    text: () => Buffer,
+    seq = 0,
+  ): number {
     let bytes: Buffer | undefined;
     let sent = 0;
     for (const socket of socketsOf(userId)) {
       if (!wanted(socket)) continue;
       bytes ??= text();
-      if (sendText(socket, bytes)) sent++;
+      const isLeft = seq > 0 && socket._ack && socket.bufferedAmount + bytes.length > LIVE_BYTES;
+      if (isLeft ? leaveToInbox(socket, seq) : sendText(socket, bytes)) sent++;
       else remove(socket);
     }
     return sent;
@@ -54,7 +68,9 @@ export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }) {
     const isItsDevice = isFor(toDevice);
     // A device that connects between a commit and its announcement has read the message from the history.
     const isNewTo = (socket: ClientSocket) => isItsDevice(socket) && seq > socket._caughtUpTo;
-    push(userId, isNewTo, () => Buffer.from(messageFrame(text ?? JSON.stringify(envelope), seq, at)));
+    const frame = () => Buffer.from(messageFrame(text ?? JSON.stringify(envelope), seq, at));
+    // A device that has stopped reading may wait for keys from the user's other devices.
+    push(userId, isNewTo, frame, envelope?.from === userId ? 0 : seq);
   }
 
   /** An event of a room goes to one user after the other: it is written out once. */

@@ -188,6 +188,17 @@ test('a copy for one device reaches only its sockets, whatever name a client cla
   assert.deepEqual(await got(nameless), ['m2', 'self-signal']);
 });
 
+test('what others send in megabytes is left to the inbox, unless the device is an old one', async (t) => {
+  const { connect, delivery } = await startLiveServer(t);
+  const phone = await connect(BOB, { device: 'd1', ack: '1' });
+  const old = await connect(BOB, { device: 'd2' });
+  const body = 'x'.repeat(1024 * 1024);
+  await delivery.deliverLocal(message({ msgId: 'large', body }));
+  await delivery.deliverLocal(message({ msgId: 'own', from: BOB, body }));
+  assert.deepEqual(await phone.takeTypes(), ['ready', 'backlog', 'message']);
+  assert.deepEqual(await old.takeTypes(), ['ready', 'message', 'message']);
+});
+
 test('any message shows that a client lives; a silent one is dropped and woken for what it missed', async (t) => {
   const home = await startLiveServer(t);
   const talker = await home.connect(BOB, { device: 'talker', ack: '1' });
@@ -237,10 +248,10 @@ test('sockets end with their login, after the frame that tells why', async (t) =
   assert.deepEqual(owner.frames, []);
 });
 
-test('a socket that falls behind is cut off, costs the others nothing and catches up', async (t) => {
+test('an old device that falls behind is cut off, costs the others nothing and catches up', async (t) => {
   const home = await startLiveServer(t);
-  const slow = await home.connect(BOB, { device: 'slow', ack: '1' });
-  const fast = await home.connect(BOB, { device: 'fast', ack: '1' });
+  const slow = await home.connect(BOB, { device: 'slow' });
+  const fast = await home.connect(BOB, { device: 'fast' });
   await fast.take();
   slow.socket.pause();
   const body = 'x'.repeat(4 * 1024 * 1024);
