@@ -1,16 +1,9 @@
-/** Throws all logins of an account out but one: on its devices, and at the websites that it is signed in to. */
+/** What follows once logins of an account have ended: on its devices, and at the websites that it is signed in to. */
 import { FEDERATION } from '@tarvesk/wire';
 import { providerNames } from '../oauth/needs.ts';
 import type { Services } from '../services.ts';
 import type { AccountNeeds } from './needs.ts';
 
-/** Call it in one transaction with what the others must not undo. What it gives tells them. */
-export function endOthers(needs: AccountNeeds, userId: string, token: string): () => void {
-  needs.store.revokeTokens(userId, token);
-  return () => tellEnded(needs, userId);
-}
-
-/** Once the logins are gone. */
 export function tellEnded({ live, pushWake, now, ...needs }: AccountNeeds, userId: string): void {
   live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
   pushWake.forgetEndedPush(userId);

@@ -10,7 +10,7 @@ import {
   secretOf,
   upgradeRequired,
 } from './credentials.ts';
-import { endOthers } from './end-others.ts';
+import { tellEnded } from './end-others.ts';
 import { loginPath } from './lockout.ts';
 import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
@@ -85,7 +85,7 @@ export function createPasswordChange(needs: AccountNeeds) {
         store.setPassword(userId, { ...credential, authV });
         if (sent.keyBackup) store.putKeyBackup(userId, sent.keyBackup);
         const undone = isAlone ? undoOthers(needs, userId, createdAt) : [];
-        const tellOthers = isAlone ? endOthers(needs, userId, token) : () => {};
+        if (isAlone) store.revokeTokens(userId, token);
         store._updateAccount(userId, {
           undone,
           ...(sent.keyBackup ? { isKeyBackupStale: false } : undefined),
@@ -95,8 +95,9 @@ export function createPasswordChange(needs: AccountNeeds) {
           { event: 'password-changed', deviceId } as const,
           ...(undone.includes('phrase') ? [{ event: 'phrase-refused' } as const] : []),
         ];
-        return { undone, tell: [tellOthers, ...events.map((event) => noteWarning(needs, userId, event))] };
+        return { undone, tell: events.map((event) => noteWarning(needs, userId, event)) };
       });
+      if (isAlone) tellEnded(needs, userId);
       for (const each of tell) each();
       return undone;
     },

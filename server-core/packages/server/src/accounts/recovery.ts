@@ -8,7 +8,7 @@ import {
   type Secrets,
 } from './credentials.ts';
 import { createDeviceRegistry } from './device-registry.ts';
-import { endOthers } from './end-others.ts';
+import { tellEnded } from './end-others.ts';
 import { guessFrom, loginPath } from './lockout.ts';
 import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
@@ -113,17 +113,17 @@ export function createRecovery(needs: AccountNeeds) {
       assertNotEnded(userId);
       if (!opening().some(({ hash }) => hash === phrase.hash)) throw wrongPhrase();
       const token = newToken();
-      const { undone, tellOthers } = store._tx(() => {
+      const undone = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         store._updateAccount(userId, { isKeyBackupStale: true });
         store.throwOut(userId, token, { keepAge: true });
         store.putToken(token, userId, former);
-        const undone = undoOthers(needs, userId, phrase.hash);
+        const taken = undoOthers(needs, userId, phrase.hash);
         phrases.noteOpened(userId, token);
-        return { undone, tellOthers: endOthers(needs, userId, token) };
+        return taken;
       });
       needs.presence.noteAlive(userId);
-      tellOthers();
+      tellEnded(needs, userId);
       const isAdmin = Boolean(store.getAccount(userId)?.isAdmin);
       return { userId, token, isAdmin, seedBackup, authV, ...(undone.length > 0 && { undone }) };
     },

@@ -62,7 +62,7 @@ const others = (userId: string, own: string, device: string | null) =>
   sql`userId = ${userId} AND token <> ${tokHash(own)} AND coalesce(${device}, deviceId) IS deviceId`;
 
 /** Not the caller's own, of which he may have another token. */
-const hasComeBack = (own: string, now: number) =>
+const isBack = (own: string, now: number) =>
   sql`abs(cameBackAt - ${now}) < ${WEEK_MS}
     AND createdAt IS NOT (SELECT createdAt FROM tokens WHERE token = ${tokHash(own)})`;
 
@@ -149,13 +149,13 @@ export const loginOps = (core: StoreCore) => {
 
     /** Whether one of them has come back this week, with the password, right after it was thrown out. */
     hasComeBack: (userId: string, own: string, device: string | null = null): boolean =>
-      core._has`SELECT 1 FROM tokens WHERE ${others(userId, own, device)} AND ${hasComeBack(own, core.now())}`,
+      core._has`SELECT 1 FROM tokens WHERE ${others(userId, own, device)} AND ${isBack(own, core.now())}`,
 
     /** Ends logins, and remembers them for a week. */
     throwOut(userId: string, own: string, { deviceId = null, keepAge, spareBack = false }: Ended): void {
       const now = core.now();
       const ended = core._all`DELETE FROM tokens WHERE ${others(userId, own, deviceId)}
-        AND (${Number(spareBack)} AND ${hasComeBack(own, now)}) IS NOT TRUE RETURNING token, createdAt, heard`;
+        AND (${Number(spareBack)} AND ${isBack(own, now)}) IS NOT TRUE RETURNING token, createdAt, heard`;
       const kept = ended.map(
         ({ token, createdAt, heard }): ThrownOut => ({
           login: String(token),

@@ -54,7 +54,7 @@ const PREFIXES = {
     'presc:',
     /** Where the user's phones are woken. */
     'wake:',
-    /** Logins that a new one has ended: their devices may come back. */
+    /** Logins that others have thrown out: their devices may come back. */
     'thrown:',
     /** The recovery phrases before the present one. */
     'phrase:',
