@@ -192,19 +192,11 @@ describe('messages between real homeservers', { concurrency: true }, () => {
     }
     for (const field of FIELDS) {
       for (const value of ODD) {
-        const { envs } = await mallory.client.messages.envelopesFor(
-          ALICE,
-          { t: 'text', body: 'odd' },
-          'message',
-        );
+        const { envs } = await mallory.client.messages.envelopesFor(ALICE, { t: 'text', body: 'odd' });
         await Promise.all(envs.map((envelope) => post({ ...envelope, [field]: value })));
       }
     }
-    const { envs } = await bob.client.messages.envelopesFor(
-      ALICE,
-      { t: 'text', body: 'from bob' },
-      'message',
-    );
+    const { envs } = await bob.client.messages.envelopesFor(ALICE, { t: 'text', body: 'from bob' });
     for (const envelope of envs) await post({ ...envelope, from: BOB });
     for (const envelope of envs) await bob.client._post('/_tarvesk/client/v1/send', envelope);
     const signed = two.sign('one.test', 'send', {

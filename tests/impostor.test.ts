@@ -117,7 +117,7 @@ async function world(t: TestContext) {
   /** What the device shows of a text in Bob's name. */
   async function says(to: Device, body: string): Promise<string[]> {
     await impostor.deviceList(ALICE, { maxAgeMs: 0 });
-    const { envs } = await impostor.messages.envelopesFor(ALICE, { t: 'text', body }, 'message');
+    const { envs } = await impostor.messages.envelopesFor(ALICE, { t: 'text', body });
     const all = [...shares.splice(0), ...envs].map((envelope) => ({ ...envelope, from: BOB }));
     return looks(() => to.shows(all));
   }

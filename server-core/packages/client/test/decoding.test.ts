@@ -51,7 +51,7 @@ test('no member of an envelope makes the decoder fail or speak for somebody else
 
 test('a homeserver that works with a contact cannot write what the user seems to have said', async () => {
   const painted = { t: 'sync-sent', to: BORIS, inner: { t: 'text', body: 'я' }, msgId: 'p1' };
-  const { envs } = await boris.messages.envelopesFor(ANNA, JSON.parse(JSON.stringify(painted)), 'message');
+  const { envs } = await boris.messages.envelopesFor(ANNA, JSON.parse(JSON.stringify(painted)));
   const event = anna.inbound.decode({ ...forged({}), ...envs[0], from: ANNA, fromDevice: 'd2' }, true);
   assert.equal(event.error, 'нет сессии');
 
@@ -163,7 +163,7 @@ test('own copies: the live echo is dropped, history and held copies are read', (
 });
 
 test('quiet history changes no session', async () => {
-  const { envs } = await boris.messages.envelopesFor(ANNA, { t: 'text', body: 'старое' }, 'message');
+  const { envs } = await boris.messages.envelopesFor(ANNA, { t: 'text', body: 'старое' });
   const [envelope] = envs;
   assert.ok(envelope);
   anna.sessions.clear();

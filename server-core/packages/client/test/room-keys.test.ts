@@ -278,10 +278,10 @@ test('a message that could be sealed for nobody is not reported as sent', async 
   const room = { id: ROOM, type: 'group', members: [client.userId, 'gone:y.org', 'bob:y.org'] };
   const reached: string[] = [];
   client._post = async (_path, body) => ({ body });
-  client.messages.envelopesFor = async (to, { msgId = '', sts }, type) => {
+  client.messages.envelopesFor = async (to, { msgId = '', sts }) => {
     if (!reached.includes(to)) throw new Error('no answer');
     assert.ok(msgId && sts);
-    return { msgId, envs: [{ type, to, msgId, from: client.userId }] };
+    return { msgId, envs: [{ type: 'room-message', to, msgId, from: client.userId }] };
   };
   await assert.rejects(client.rooms.sendInner(room, { t: 'text', body: 'a' }), /ни для одного участника/);
   reached.push('bob:y.org');

@@ -141,7 +141,7 @@ test('a message that was on its way while its session was renewed is asked for, 
   t.mock.timers.reset();
   t.mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'], now: NOW });
   const message = { t: 'text', body: 'в пути', msgId: 'm1' } as const;
-  const { envs } = await high.messages.envelopesFor(LOW, { ...message }, 'message');
+  const { envs } = await high.messages.envelopesFor(LOW, { ...message });
   low.repair.renewNow(HIGH, 'd1');
   await until(() => resends(office, low).length === 1);
   office.read(high);
@@ -226,7 +226,7 @@ for (const [name, received, lie] of [
     await anna.deviceList(HIGH, { maxAgeMs: 0 });
     const forger = await new PostOffice().device(HIGH, { caps: [] });
     forger.deviceList = anna.deviceList;
-    const { envs } = await forger.messages.envelopesFor(LOW, { t: 'text', body: 'это я, Борис' }, 'message');
+    const { envs } = await forger.messages.envelopesFor(LOW, { t: 'text', body: 'это я, Борис' });
     const fromDevice = received.length > 0 ? 'd1' : undefined;
     for (const envelope of envs) office.accounts.get(LOW)?.feed.push({ ...envelope, from: HIGH, fromDevice });
     office.intercept = (path) => lie(path, office, forger.devicePreKeys?.publicBundle.identityKey ?? '');

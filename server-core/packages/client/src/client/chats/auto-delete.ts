@@ -55,9 +55,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
   /** The screens of both sides say who set which period. */
   async function tell(peer: string, { ttl, at }: DmRetention): Promise<string | undefined> {
     const notice = { t: 'sys', sys: 'retention', ttl, by: c.userId, at } as const;
-    const sent = await c.messages
-      .sendObject(peer, { ...notice }, 'message', { mustArrive: true })
-      .catch(() => null);
+    const sent = await c.messages.sendObject(peer, { ...notice }, { mustArrive: true }).catch(() => null);
     const msgId = sent?.msgId ?? randomHex(8);
     await c.sync.copySent(peer, { ...notice, msgId });
     return sent?.msgId;

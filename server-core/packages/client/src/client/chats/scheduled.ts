@@ -62,7 +62,7 @@ export async function sendLater(
 ): Promise<{ id: string; at: number; mode: string }> {
   // The time of writing would put it among messages that are weeks old by then.
   const unstamped = request.mode === 'online';
-  const { msgId, envs } = await c.messages.envelopesFor(peerId, inner, 'message', { unstamped });
+  const { msgId, envs } = await c.messages.envelopesFor(peerId, inner, { unstamped });
   if (envs.length === 0)
     throw new AppError('не удалось зашифровать', { code: whySealedForNobody(c, peerId) });
   const own = c.sync.envelope(

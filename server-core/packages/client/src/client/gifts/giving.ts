@@ -14,7 +14,7 @@ export function giving(c: Client): Pick<GiftMembers, 'sendGift'> {
 
   async function tell(to: string, inner: GiftInner): Promise<string | null> {
     try {
-      const { msgId } = await c.messages.sendObject(to, inner, 'message', { mustArrive: true });
+      const { msgId } = await c.messages.sendObject(to, inner, { mustArrive: true });
       await c.sync.copySent(to, inner);
       return msgId;
     } catch {

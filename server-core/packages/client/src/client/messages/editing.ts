@@ -127,7 +127,7 @@ export function editing(c: Client): EditingMembers {
         // Whoever reads only the edit would never get the file.
         if (!old) throw withoutCopy(msgId);
         const object: TextInner = { ...objectOf(edit, old), edit: true };
-        const { envs } = await c.messages.envelopesFor(peerId, object, 'message');
+        const { envs } = await c.messages.envelopesFor(peerId, object);
         if (envs.length === 0) throw notSent(await whySilent(c, peerId));
         await postDirect(msgId, envs);
         // Copies of the old text that wait for a device would come after the new one.

@@ -85,7 +85,7 @@ export function fanOut(c: Client) {
       return c.devices.learnt(userId).devices?.isUnknown ? [] : [{ deviceId: null, bundle: null }];
     },
 
-    async envelopesFor(peerId, obj, outerType, options = null) {
+    async envelopesFor(peerId, obj, options = null) {
       assertOwnKeys(c);
       const { roomId, devMaxAgeMs } = options ?? {};
       const msgId = obj.msgId || randomHex(8);
@@ -100,7 +100,7 @@ export function fanOut(c: Client) {
       const bound = boundTo(said, placeOf(c.userId, peerId, roomId));
       const letter: Letter = {
         to: peerId,
-        type: outerType,
+        type: roomId ? 'room-message' : 'message',
         msgId,
         plaintext: JSON.stringify(bound),
         ...(roomId && { roomId }),
@@ -119,7 +119,7 @@ export function fanOut(c: Client) {
         return { msgId, envs: [shared], ...(known && { isReadable: known.isReadable }) };
       }
       // It waits for the present list.
-      if (known) return c.messages.envelopesFor(peerId, obj, outerType, { ...options, isNew: false });
+      if (known) return c.messages.envelopesFor(peerId, obj, { ...options, isNew: false });
       if (shared) envs.push(...capable.map(({ deviceId }) => ({ ...shared, toDevice: deviceId })));
 
       const others = shared ? targets.filter((target) => !readsEpochKeys(target)) : targets;

@@ -50,7 +50,7 @@ export function marking(c: Client): MarkingMembers {
       const transfer = await c.sendTovels(peerId, paid);
       // The money has moved: a reaction that does not arrive must not look like a failed payment.
       const reaction = { t: 'reaction', target, paid } as const;
-      await c.messages.sendObject(peerId, reaction, 'message', { mustArrive: true }).catch(() => {});
+      await c.messages.sendObject(peerId, reaction, { mustArrive: true }).catch(() => {});
       await tellOwnDevices(peerId, { target, paid });
       return transfer;
     },

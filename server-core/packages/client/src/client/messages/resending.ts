@@ -93,7 +93,7 @@ export function resending(c: Client): ResendingMembers {
     inner: Inner & { msgId: string },
     options: DirectOptions | null,
   ): Promise<SendResult> {
-    if (await mayHave(c, peerId, inner)) return c.messages.sendObject(peerId, inner, 'message', options);
+    if (await mayHave(c, peerId, inner)) return c.messages.sendObject(peerId, inner, options);
     return { msgId: inner.msgId, delivered: false, queued: false, reason: 'key-changed' };
   }
 

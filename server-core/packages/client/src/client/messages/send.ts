@@ -111,9 +111,9 @@ export function sending(c: Client) {
 
       afterSending: async (msgId) => void (await unsent.get(msgId)),
 
-      async sendObject(peerId, obj, outerType = 'message', options = null) {
+      async sendObject(peerId, obj, options = null) {
         await c.purge.erasing.get(peerId)?.done;
-        const { msgId, envs, isReadable } = await c.messages.envelopesFor(peerId, obj, outerType, {
+        const { msgId, envs, isReadable } = await c.messages.envelopesFor(peerId, obj, {
           isNew: true,
         });
         const wasReadable = isReadable?.();
@@ -126,8 +126,7 @@ export function sending(c: Client) {
           delete result.error;
         }
         if (isOut && wasReadable) {
-          const again = () =>
-            c.messages.sendObject(peerId, obj, outerType, { redeliver: true, mustArrive: true });
+          const again = () => c.messages.sendObject(peerId, obj, { redeliver: true, mustArrive: true });
           const sentAgain = wasReadable.then((isFine) => (isFine ? null : again())).catch(() => null);
           // Another homeserver that took the message answers soon; one that is away says nothing for long.
           const other = await Promise.race([sentAgain, result.delivered ? pause(LIST_MS) : null]);

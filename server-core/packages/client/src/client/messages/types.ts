@@ -3,7 +3,7 @@
 import type { ErrorCode } from '@tarvesk/basics';
 import type { Fields, GoneCode } from '@tarvesk/wire';
 import type { Device } from '../devices/types.ts';
-import type { Envelope, OuterType } from '../types/envelope.ts';
+import type { Envelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { Inner } from '../types/inner.ts';
 import type { Stamps } from './stamps.ts';
@@ -85,13 +85,11 @@ export interface Messages {
   envelopesFor(
     peerId: string,
     obj: Inner,
-    outerType: OuterType,
     options?: { devMaxAgeMs?: number; unstamped?: boolean; roomId?: string; isNew?: boolean } | null,
   ): Promise<{ msgId: string; envs: Envelope[]; isReadable?: () => Promise<boolean> }>;
   sendObject(
     peerId: string,
     obj: Inner,
-    outerType?: OuterType,
     /** `mustArrive`: the host does not repeat it when nothing was sent, so the outbox does. */
     options?: { redeliver?: boolean; mustArrive?: boolean } | null,
   ): Promise<SendResult>;

@@ -104,7 +104,7 @@ export function owedMessages(c: Client): OwedMessages {
     async sendToMember(roomId, userId, inner, isNew = false) {
       const isRemoved = c.rooms.removedFrom(roomId).includes(userId);
       if (isRemoved || !(isNew || (await mayHave(c, userId, inner)))) return 0;
-      const { msgId, envs } = await c.messages.envelopesFor(userId, inner, 'room-message', { roomId });
+      const { msgId, envs } = await c.messages.envelopesFor(userId, inner, { roomId });
       if (envs.length === 0) return 0;
       if ('edit' in inner && inner.edit) await c._post(EDIT_PATH, { msgId, envelopes: envs });
       else {

@@ -115,7 +115,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
         const options = { devMaxAgeMs: DEVICES_MAX_AGE_MS, roomId, isNew };
         const made = await inParallel(recipients, WORKERS, (user) =>
           // The others still get the message.
-          c.messages.envelopesFor(user, inner, 'room-message', options).catch(() => null),
+          c.messages.envelopesFor(user, inner, options).catch(() => null),
         );
         const envelopes = made.flatMap((sealed) => sealed?.envs ?? []);
         if (recipients.length > 0 && envelopes.length === 0)

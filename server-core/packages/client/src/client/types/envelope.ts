@@ -2,10 +2,8 @@
 import type { EkBox, EkPayload, Handshake, RatchetMessage } from '@tarvesk/crypto';
 import type { RoutingFields } from '@tarvesk/wire';
 
-export type OuterType = 'message' | 'room-message';
-
 export interface Envelope extends RoutingFields {
-  type: OuterType;
+  type: 'message' | 'room-message';
   /** "hs": holds no message, only a new session. */
   kind?: 'selfsync' | 'ek-share' | 'ek-request' | 'hs';
   fromDevice?: string;
