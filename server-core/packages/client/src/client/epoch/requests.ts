@@ -116,15 +116,15 @@ export function keyRequests(c: Client) {
       await within(PATIENCE_MS, read);
     },
 
-    async request(owner, id, force = false) {
+    async request(owner, id) {
       const now = c.epoch.now();
-      if (!force && !mayRun(askedAt, owner, ASK_MORE_MS, now)) return;
+      const isAll = id === 'all';
+      if (!isAll && !mayRun(askedAt, owner, ASK_MORE_MS, now)) return;
       // One question for all: a sender may name a key that there isn't with each message.
       const missing = c.ek.pending.flatMap(({ env }) => (env.from === owner && env.ek ? [env.ek.id] : []));
-      const ids = id === 'all' ? [] : [...new Set([...missing, id])].slice(-ASKED_MAX);
+      const ids = isAll ? [] : [...new Set([...missing, id])].slice(-ASKED_MAX);
       const key = `${owner}|${ids}`;
-      if (force) askedAt.set(key, now);
-      else if (!mayRun(askedAt, key, ASK_EVERY_MS, now)) return;
+      if (!isAll && !mayRun(askedAt, key, ASK_EVERY_MS, now)) return;
 
       const req = { owner, ids };
       await c.devices.lookUp(owner, key, async () => {

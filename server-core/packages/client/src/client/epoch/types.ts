@@ -52,7 +52,7 @@ export interface EpochKeys {
   decodeMessage(env: ReceivedEnvelope, options?: DecodeOptions): ClientEvent;
   /** Looks in the history for the keys of these rows that came after the backup was written. */
   findKeys(rows: readonly FeedRow[]): Promise<void>;
-  request(owner: string, id: string, force?: boolean): Promise<void>;
+  request(owner: string, id: string): Promise<void>;
   answerPeer(from: string, fromDevice: string | null, req: unknown): Promise<void>;
   answerOwn(obj: Fields): Promise<void>;
   park(env: ReceivedEnvelope, seq: number, srvAt?: number | null): void;

@@ -36,7 +36,7 @@ export function sessionRepair(c: Client) {
     const capable = devices.filter((device) => c.epoch.canRead([device]));
     if (capable.length === 0) return;
     await c.epoch.shareTo(peer, capable, { force: true });
-    await c.epoch.request(peer, 'all', true);
+    await c.epoch.request(peer, 'all');
   }
 
   return {
