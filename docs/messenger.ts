@@ -31,8 +31,9 @@ interface Message {
   /** Null: one that the user has chosen, and that is not sent yet. */
   file?: AttachmentRecord | null;
   editedAt?: number;
-  /** New words that the others may not have yet. */
+  /** New words that the others may not have yet, and when they were written. */
   edited?: string | null;
+  changedAt?: number;
   /** Of the user's own: one of `UNDERWAY`, or why it did not arrive. */
   state?: string;
 }
@@ -302,13 +303,15 @@ function messenger(
   }
 
   /** Also once more: the page may have been closed before all had the new words. */
-  async function edit(message: Message, words: string): Promise<void> {
-    message.edited = words;
+  async function edit(message: Message, words: string, before?: number): Promise<void> {
+    Object.assign(message, { edited: words, changedAt: before ?? client.nowMs() });
     /** The user may have changed it once more meanwhile. */
     const isLast = () => message.edited === words;
     await save();
     try {
-      const { editedAt } = await client.editText(message.chat, message.msgId, words);
+      const { editedAt } = await client.editText(message.chat, message.msgId, words, null, {
+        editedAt: before,
+      });
       if (isLast()) Object.assign(message, { text: words, editedAt, edited: null });
     } catch (error) {
       if (isLast() && !WAITS.includes(say(errorCode(error)))) message.edited = null;
@@ -458,7 +461,7 @@ function messenger(
       const { msgId, body } = event.inner;
       edits.set(msgId, body);
       const message = find(event.peer ?? '', msgId);
-      if (message) message.text = body;
+      if (message) Object.assign(message, { text: body, edited: null });
     }
     if (event.kind === 'delete')
       // Older homeservers name his domain alone, or nothing.
@@ -543,7 +546,7 @@ function messenger(
     for (const message of messages) {
       const { edited, state = '' } = message;
       if (WAITS.includes(state)) attempt(() => send(message));
-      else if (edited) attempt(() => edit(message, edited));
+      else if (edited) attempt(() => edit(message, edited, message.changedAt));
     }
   }
 

@@ -190,6 +190,7 @@ test('the last words stay, also when an earlier edit is late', async (t) => {
   const { msgId } = await ann.client.sendToRoom(id, 'At the see');
   const { _post } = ann.client;
   const late: (() => Promise<unknown>)[] = [];
+  const writtenAt = ann.client.nowMs();
   ann.client._post = async (path, ...more) => {
     if (!path.endsWith('/edit')) return _post(path, ...more);
     late.push(() => _post(path, ...more));
@@ -204,6 +205,8 @@ test('the last words stay, also when an earlier edit is late', async (t) => {
   }
   assert.equal(late.length, 2);
   for (const post of late) await post();
+  ann.client._post = _post;
+  await ann.client.editText(bob.userId, letter, 'At the sea', null, { editedAt: writtenAt });
   const { rows } = await bob.client.getHistoryPage({});
   assert.deepEqual(textsOf(rows), ['On the sea', 'On the sea']);
 });

@@ -14,6 +14,8 @@ import { textInner } from './text-inner.ts';
 interface EditOptions {
   /** The section that the message stands in. */
   readonly sec?: string | null;
+  /** For a repeated try: when the user made it. He may have edited the message elsewhere since. */
+  readonly editedAt?: number | undefined;
 }
 
 interface Edited {
@@ -31,7 +33,13 @@ type EditRoom = (
 
 export interface EditingMembers {
   /** In a direct chat; `editMessage` is for all chats. Homeservers allow it for `EDIT_WINDOW_MS`. */
-  editText(peerId: string, msgId: string, newText: string, preview?: unknown): Promise<Edited>;
+  editText(
+    peerId: string,
+    msgId: string,
+    newText: string,
+    preview?: unknown,
+    options?: EditOptions | null,
+  ): Promise<Edited>;
   editRoom: EditRoom;
   editChannel: EditRoom;
   /** For the host's own chat object, whatever sort of chat it is. */
@@ -63,7 +71,7 @@ export function editing(c: Client): EditingMembers {
     options?: EditOptions | null,
   ): Promise<Edit> {
     // At once: the user's last words win, however long each request takes.
-    const editedAt = c.messages.stamps.ofEdit(msgId);
+    const editedAt = options?.editedAt || c.messages.stamps.ofEdit(msgId);
     // Who got the new words first would never get the file that they belong to.
     await c.messages.afterSending(msgId);
     const sec = options?.sec ? String(options.sec) : null;
@@ -120,8 +128,8 @@ export function editing(c: Client): EditingMembers {
   }
 
   return {
-    async editText(peerId, msgId, newText, preview) {
-      const edit = await newEdit(msgId, newText, preview);
+    async editText(peerId, msgId, newText, preview, options) {
+      const edit = await newEdit(msgId, newText, preview, options);
       if (await hasReaders(peerId)) {
         const old = await (peerId === c.userId ? noteForm(c, msgId) : sentForm(c, peerId, msgId));
         // Whoever reads only the edit would never get the file.
@@ -161,7 +169,7 @@ export function editing(c: Client): EditingMembers {
 
     editMessage: (chat, msgId, newText, preview, options) =>
       chat.kind === 'dm' || chat.type === 'dm'
-        ? c.editText(chat.id, msgId, newText, preview)
+        ? c.editText(chat.id, msgId, newText, preview, options)
         : c.editRoom(chat.id, msgId, newText, preview, options),
   };
 }
