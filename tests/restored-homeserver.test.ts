@@ -42,6 +42,10 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.setSectionsOn(id, true);
   const rule = (...allow: string[]) => ({ minRole: 'owner' as const, allow });
   const board = String((await laptop.client.secCreate(id, { name: 'board', rule: rule(bob.userId) })).id);
+  const { id: deleted } = await laptop.client.secCreate(id, { name: 'deleted' });
+  const { id: news } = await laptop.client.createChannel('news');
+  await laptop.client.setRoomSettings(news, { privacy: 'public' });
+  await laptop.client.setRoomRetention(news, '1d');
   const unwanted = await laptop.say(bob.userId, 'unwanted');
   await laptop.say(mal.userId, 'erased');
   await laptop.client.setDmRetention(bob.userId, '1d');
@@ -63,6 +67,7 @@ test('after a restore nothing comes back that users have taken back, who was let
     at: Date.now() + 3_600_000,
   });
   await tablet.client.setRoomRole(id, bob.userId, 'admin');
+  await tablet.client.setRoomRetention(news, '1w');
   await laptop.say(mal.userId, 'erased, and never copied');
   const late = await eventually(async () => mal.events.filter(({ kind }) => kind === 'text')[1], Boolean);
   await mal.client.delivery.commits.saved();
@@ -78,6 +83,9 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.setPrivacy({ ...(await laptop.client.getPrivacy()), blocked: [mal.userId] });
   await laptop.client.setRoomRole(id, bob.userId, 'member');
   await laptop.client.secUpdate(id, board, { rule: rule() });
+  await laptop.client.secDelete(id, String(deleted));
+  await laptop.client.setRoomSettings(news, { privacy: 'private' });
+  await laptop.client.setRoomRetention(news, '1y');
   await laptop.client.deleteMessage(unwanted, bob.userId);
   await laptop.client.scheduleText(mal.userId, 'goes with the chat', { at: Date.now() + 3_600_000 });
   await laptop.client.wipeConversation(mal.userId);
@@ -175,7 +183,10 @@ test('after a restore nothing comes back that users have taken back, who was let
   await eventually(
     room,
     ({ members = [], admins = [], sections = [] }) =>
-      members.length === 2 && !admins.includes(bob.userId) && sections[0]?.rule?.allow?.length === 0,
+      members.length === 2 &&
+      !admins.includes(bob.userId) &&
+      sections.length === 1 &&
+      sections[0]?.rule?.allow?.length === 0,
   );
   assert.deepEqual((await room()).banned, [mal.userId]);
 
@@ -205,5 +216,6 @@ test('after a restore nothing comes back that users have taken back, who was let
     [kept],
   );
   assert.ok(!(await room()).admins?.includes(bob.userId));
+  assert.partialDeepStrictEqual(await client.getRoom(news), { privacy: 'private', retention: '1y' });
   assert.ok(!client.rooms.removedFrom(id).includes(bob.userId), 'he was let in again');
 });

@@ -113,6 +113,7 @@ export interface RoomRecord {
   keep?: KeepEntry[];
   /** The auto-delete period by its name. */
   retention?: string;
+  retentionAt?: number;
 
   sectionsOn?: boolean;
   sections?: SectionRecord[];

@@ -12,8 +12,9 @@ const REPEATED: ReadonlySet<string> = new Set([
   `${CLIENT}schedule/cancel`,
   `${CLIENT}messages/delete`,
 ]);
-const ROLE = `${CLIENT}rooms/role`;
-const SECTION = `${CLIENT}rooms/sec`;
+/** In a room of the restored homeserver. */
+const ROOM_WORDS = new Set(['role', 'retention', 'sec-update', 'sec-delete']);
+const ROOMS = `${CLIENT}rooms/`;
 const PHRASE = `${CLIENT}seed-backup`;
 const PERIOD = `${CLIENT}conversation/retention`;
 /** Of every saved state. A scheduled text takes some 2000. */
@@ -22,19 +23,21 @@ const MAX_CHARS = 64 * 1024;
 /** `at`: by the homeserver's clock. */
 export type Said = Pick<UnsentRequest, 'path' | 'body'> & { readonly at: number };
 
-/**
- * Who has which rights in a room of the restored homeserver. Of a recovery phrase nothing: it is refused, and so the user hears
- * that it is void.
- */
-function partOf(c: Client, path: string, sent: Fields): Fields | null {
-  const { roomId, userId, role, op, id, rule, peer, everyone, more, madeAt = c.net.serverNow() } = sent;
+/** What of a request is said again; null: nothing. */
+function partOf(c: Client, path: string, sent: Fields): object | null {
+  const { roomId, op, rule, settings, peer, everyone, more, madeAt = c.net.serverNow() } = sent;
+  if (REPEATED.has(path)) return sent;
+  // It is refused, and so the user hears that his new phrase is void.
   if (path === PHRASE) return {};
   // To an older homeserver, which would erase what was written since as well, `more` names nothing.
   if (path === DELETE_PATH)
     return peer && (sent.madeAt || !more) ? { peer, everyone, more: true, madeAt } : null;
-  if (homeOf(textOr(roomId, '')) !== homeOf(c.userId)) return null;
-  if (path === ROLE) return { roomId, userId, role };
-  return path === SECTION && op === 'sec-update' && rule ? { roomId, op, id, rule } : null;
+  if (!path.startsWith(ROOMS) || homeOf(textOr(roomId, '')) !== homeOf(c.userId)) return null;
+  const { privacy } = fieldsOf(settings);
+  // Another device may have closed the room since it was opened.
+  if (privacy) return { roomId, settings: privacy === 'private' ? { privacy } : {} };
+  const word = textOr(op, path.slice(ROOMS.length));
+  return ROOM_WORDS.has(word) && (rule || word !== 'sec-update') ? sent : null;
 }
 
 /** Of several words on the same thing the last one counts. */
@@ -46,7 +49,7 @@ function subjectOf({ path, body }: Pick<Said, 'path' | 'body'>): string {
 export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
   return {
     noteDone(path, sent) {
-      const body = REPEATED.has(path) ? sent : partOf(c, path, fieldsOf(sent));
+      const body = partOf(c, path, fieldsOf(sent));
       // A text with a large picture would push out all others.
       if (!body || JSON.stringify(body).length > MAX_CHARS / 4) return;
       const said = { path, body, at: c.net.serverNow() };
