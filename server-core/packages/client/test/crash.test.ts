@@ -100,7 +100,7 @@ test('every message once and in order, and no acknowledgement above what is stor
       assert.ok(turns++ < MAX_TURNS, 'the delivery stands still');
       if (random(4) === 0) write();
       // The polls, and a host that goes to the background.
-      if (random(20) === 0) client.link.readInbox();
+      if (random(20) === 0) void client.delivery.drain();
       if (random(20) === 0) void client.commit({ force: true });
       t.mock.timers.tick(1);
       await setImmediate();

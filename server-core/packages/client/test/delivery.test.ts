@@ -458,7 +458,7 @@ test('a queue cut off by the homeserver is read to its end before newer ids coun
   await pass(400);
   assert.equal(client._cursorFrozen, true);
   client._get = async () => ({ messages: [], receipts: [receipt(301), receipt(899), receipt(900)] });
-  client.link.readInbox();
+  void client.delivery.drain();
   while (client._cursorFrozen) await pass(200);
   push(client, { type: 'receipt', ...receipt(901) });
   await client.commit({ force: true });

@@ -96,5 +96,6 @@ export interface Delivery {
   passOver(entry: Undecrypted): void;
   sessionMark(env: ReceivedEnvelope): string;
 
+  /** Reads a page of the inbox, and goes on until nothing is missing. */
   drain(): Promise<void>;
 }

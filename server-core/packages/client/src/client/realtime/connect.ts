@@ -65,7 +65,7 @@ export function connecting(c: Client) {
     // Some networks let no socket through, and a dead line lets one wait for long.
     c.link.startFastPoll();
     c.delivery.position.reconnect();
-    if (c._cursorFrozen) c.link.readInbox();
+    if (c._cursorFrozen) void c.delivery.drain();
   }
 
   function discardSocket(): void {

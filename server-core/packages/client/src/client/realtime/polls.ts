@@ -10,10 +10,7 @@ const RARE_MS = 300_000;
 const FAST_MS = 1500;
 const HOLDS_PROCESS = { keepAlive: true };
 
-type PollsApi = Pick<
-  LiveLink,
-  'startSafetyPoll' | 'startFastPoll' | 'stopFastPoll' | 'readInbox' | 'leaveToInbox'
->;
+type PollsApi = Pick<LiveLink, 'startSafetyPoll' | 'startFastPoll' | 'stopFastPoll' | 'leaveToInbox'>;
 
 const newPolls = ({ after }: Connection) => ({ safety: alarm(after), fast: alarm(after) });
 
@@ -25,7 +22,7 @@ export function polls(c: Client): PollsApi {
       const { safety } = present();
       const isProven = c.connState().online && (c.ws?.pings || c.link.connection.answersPings);
       const poll = () => {
-        c.link.readInbox();
+        void c.delivery.drain();
         // What a room's home had yet to tell other homeservers when it ended, nobody tells any more.
         if (isProven) c.rooms.lookForNews(0);
         c.link.startSafetyPoll();
@@ -37,7 +34,7 @@ export function polls(c: Client): PollsApi {
     startFastPoll() {
       const { fast } = present();
       const poll = () => {
-        c.link.readInbox();
+        void c.delivery.drain();
         c.rooms.lookWithoutLink();
         c.link.startFastPoll();
       };
@@ -46,13 +43,9 @@ export function polls(c: Client): PollsApi {
 
     stopFastPoll: () => present().fast.stop(),
 
-    readInbox() {
-      void c.delivery.drain();
-    },
-
     leaveToInbox() {
       c.delivery.position.leaveToInbox();
-      c.link.readInbox();
+      void c.delivery.drain();
     },
   };
 }

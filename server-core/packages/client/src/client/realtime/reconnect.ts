@@ -25,7 +25,7 @@ export function reconnecting(c: Client) {
 
     pokeConnection() {
       if (!isConnected()) return;
-      c.link.readInbox();
+      void c.delivery.drain();
       if (c.ws?.open && (c.ws.pings || c.link.connection.answersPings)) c.link.doubt();
       else if (performance.now() - c.link.connection.begunAt > JUST_BEGUN_MS) c.forceReconnect();
     },

@@ -70,7 +70,6 @@ export interface LiveLink {
   startSafetyPoll(): void;
   startFastPoll(): void;
   stopFastPoll(): void;
-  readInbox(): void;
   /** Freezes the cursor and has the inbox bring what the live link did not. */
   leaveToInbox(): void;
   /** Takes one raw frame; never raises. */
