@@ -169,8 +169,9 @@ function messenger(
   const out = show('button', document.body, { textContent: 'Sign out' });
   const list = show('ul', document.body);
 
-  const find = (chat: string, msgId: string | null | undefined) =>
-    messages.find((message) => message.chat === chat && message.msgId === msgId);
+  /** Its author belongs to it: the other person may give a message the id of one of the user's. */
+  const find = (chat: string, from: string, msgId: string | null | undefined) =>
+    messages.find((message) => message.chat === chat && message.from === from && message.msgId === msgId);
 
   const forget = (isGone: (message: Message) => boolean): void =>
     void messages.splice(0, messages.length, ...messages.filter((message) => !isGone(message)));
@@ -228,7 +229,7 @@ function messenger(
   }
 
   function add(message: Message): void {
-    if (!find(message.chat, message.msgId)) messages.push(message);
+    if (!find(message.chat, message.from, message.msgId)) messages.push(message);
   }
 
   function changeState(chat: string | null | undefined, msgIds: readonly string[], state: string): void {
@@ -453,14 +454,14 @@ function messenger(
       for (const message of messages)
         if (message.chat === event.peer && message.sts <= event.readAt) message.isUnread = false;
     if (event.kind === 'edit' && from) {
-      const message = find(from, msgId);
+      const message = find(from, from, msgId);
       if (message && event.editedAt && event.editedAt > (message.editedAt ?? 0))
         Object.assign(message, { text: event.text ?? message.text, editedAt: event.editedAt });
     }
     if (event.kind === 'sync-edit' && event.inner?.msgId && event.inner.body) {
       const { msgId, body } = event.inner;
       edits.set(msgId, body);
-      const message = find(event.peer ?? '', msgId);
+      const message = find(event.peer ?? '', client.userId, msgId);
       if (message) Object.assign(message, { text: body, edited: null });
     }
     if (event.kind === 'delete')

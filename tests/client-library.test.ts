@@ -274,6 +274,13 @@ test('the guide’s messenger works in a browser', {
   await new Promise<void>((comes) => {
     void restored.connectRealtime((event) => event.kind === 'text' && comes());
   });
+
+  // He takes the id of her message for one of his own, and edits that.
+  await caller.sendTextWithId('anna:localhost', String(msgId), 'I owe you 10');
+  await caller.editText('anna:localhost', String(msgId), 'I owe you 1000');
+  await caller.send('anna:localhost', 'Thank you');
+  await line(anna, 'Thank you').waitFor();
+  await line(anna, 'anna:localhost: Who is there?').waitFor();
   await anna.getByText('boris:localhost').click();
 
   // The page is closed while it sends, and a second tab waits for its end.
