@@ -3,33 +3,24 @@ import { openSqlite } from '@tarvesk/platform';
 import type { Store } from '../index.ts';
 import type { StoreCore } from './core.ts';
 
-interface Undone {
-  readonly deleted: readonly string[];
-  readonly withOldPassword: readonly string[];
-  readonly withOldPhrase: readonly string[];
-}
-
-function findUndone(core: StoreCore, formerFile: string): Undone {
+function findUndone(core: StoreCore, formerFile: string) {
   const former = openSqlite(formerFile, { readOnly: true });
+  const named = (rows: readonly Record<string, unknown>[]) => rows.map(({ userId }) => String(userId));
+  const withOld = (secret: '$.hash' | '$.seedCred.hash') =>
+    named(
+      former
+        .prepare('SELECT userId, data ->> ? AS hash FROM accounts')
+        .all(secret)
+        .filter(
+          ({ userId, hash = null }) =>
+            core._has`SELECT 1 FROM accounts WHERE userId = ${String(userId)} AND data ->> ${secret} IS NOT ${hash}`,
+        ),
+    );
   try {
-    const ended = former.prepare('SELECT userId FROM tombstones').all();
-    const named = (rows: typeof ended) => rows.map(({ userId }) => String(userId));
-    const withOld = (secret: '$.hash' | '$.seedCred.hash') =>
-      named(
-        former
-          .prepare('SELECT userId, data ->> ? AS hash FROM accounts')
-          .all(secret)
-          .filter(
-            ({ userId, hash = null }) =>
-              core._has`SELECT 1 FROM accounts WHERE userId = ${String(userId)} AND data ->> ${secret} IS NOT ${hash}`,
-          ),
-      );
+    const isHere = (userId: string) =>
+      core._has`SELECT 1 FROM accounts WHERE userId = ${userId} AND userId NOT IN (SELECT userId FROM tombstones)`;
     return {
-      deleted: named(ended).filter(
-        (userId) =>
-          core._has`SELECT 1 FROM accounts WHERE userId = ${userId}
-            AND userId NOT IN (SELECT userId FROM tombstones)`,
-      ),
+      deleted: named(former.prepare('SELECT userId FROM tombstones').all()).filter(isHere),
       withOldPassword: withOld('$.hash'),
       withOldPhrase: withOld('$.seedCred.hash'),
     };
@@ -40,24 +31,21 @@ function findUndone(core: StoreCore, formerFile: string): Undone {
 
 /** For the operator. Who has written down a phrase that is void again hears of it from his devices as well. */
 export function toDoAgain(store: Store, copiedAt: number, formerFile: string): string {
-  const lines = [`Отменено всё, что было после копии (${new Date(copiedAt).toISOString()}).`];
+  const undone = `Отменено всё, что было после копии (${new Date(copiedAt).toISOString()}).`;
   try {
     const { deleted, withOldPassword, withOldPhrase } = findUndone(store, formerFile);
     for (const userId of withOldPhrase)
       store.pushWarning(userId, { event: 'phrase-refused', at: store.now() });
-    if (deleted.length > 0) lines.push(`Снова есть удалённые аккаунты, удалите их: ${deleted.join(', ')}`);
-    if (withOldPassword.length > 0)
-      lines.push(`Снова действует прежний пароль, пусть сменят его: ${withOldPassword.join(', ')}`);
-    if (withOldPhrase.length > 0)
-      lines.push(
-        `Новая фраза восстановления не действует, пусть сделают другую: ${withOldPhrase.join(', ')}`,
-      );
+    const toDo = Object.entries({
+      'Снова есть удалённые аккаунты, удалите их': deleted,
+      'Снова действует прежний пароль, пусть сменят его': withOldPassword,
+      'Новая фраза восстановления не действует, пусть сделают другую': withOldPhrase,
+    }).filter(([, users]) => users.length > 0);
+    return [undone, ...toDo.map(([what, users]) => `${what}: ${users.join(', ')}`)].join('\n');
   } catch {
     // Lost or damaged, which is why there was a restore.
-    lines.push(
-      'Снова есть аккаунты, удалённые с тех пор: удалите их ещё раз.',
-      'Снова действуют прежние пароли и фразы восстановления: кто сменил свои, пусть сменит ещё раз.',
-    );
+    return `${undone}
+Снова есть аккаунты, удалённые с тех пор: удалите их ещё раз.
+Снова действуют прежние пароли и фразы восстановления: кто сменил свои, пусть сменит ещё раз.`;
   }
-  return lines.join('\n');
 }
