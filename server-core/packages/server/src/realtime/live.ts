@@ -12,6 +12,8 @@ const FAREWELL_MS = 300;
  * short messages come first.
  */
 const LIVE_BYTES = 256 * 1024;
+const leaveEdits = (socket: ClientSocket): boolean =>
+  sendFrame(socket, { type: 'backlog', more: true, queue: 'edit' });
 const LOGIN_ENDED = { code: 4003, reason: 'устройство отозвано' } as const;
 
 export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }) {
@@ -39,22 +41,22 @@ export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }) {
       !toDevice || _deviceId === toDevice;
 
   /**
-   * Returns how many sockets took the frame. It is written out only when somebody listens, and once for all. `seq` is the position
-   * of a message that may be left to the inbox.
+   * Returns how many sockets took the frame. It is written out only when somebody listens, and once for all. `leave` tells a device
+   * that it finds the same in its inbox.
    */
   function push(
     userId: string,
     wanted: (socket: ClientSocket) => boolean,
     text: () => Buffer,
-    seq = 0,
+    leave?: (socket: ClientSocket) => boolean,
   ): number {
     let bytes: Buffer | undefined;
     let sent = 0;
     for (const socket of socketsOf(userId)) {
       if (!wanted(socket)) continue;
       bytes ??= text();
-      const isLeft = seq > 0 && socket._ack && socket.bufferedAmount + bytes.length > LIVE_BYTES;
-      if (isLeft ? leaveToInbox(socket, seq) : sendText(socket, bytes)) sent++;
+      const isLong = socket._ack && socket.bufferedAmount + bytes.length > LIVE_BYTES;
+      if (isLong && leave ? leave(socket) : sendText(socket, bytes)) sent++;
       else remove(socket);
     }
     return sent;
@@ -70,7 +72,8 @@ export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }) {
     const isNewTo = (socket: ClientSocket) => isItsDevice(socket) && seq > socket._caughtUpTo;
     const frame = () => Buffer.from(messageFrame(text ?? JSON.stringify(envelope), seq, at));
     // A device that has stopped reading may wait for keys from the user's other devices.
-    push(userId, isNewTo, frame, envelope?.from === userId ? 0 : seq);
+    const leave = (socket: ClientSocket) => leaveToInbox(socket, seq);
+    push(userId, isNewTo, frame, envelope?.from === userId ? undefined : leave);
   }
 
   /** An event of a room goes to one user after the other: it is written out once. */
@@ -83,7 +86,7 @@ export function createLive({ store }: { store: Pick<Store, 'isLoginAlive'> }) {
 
   /** Sends any frame to all of the user's sockets; `toDevice` narrows it to one device. */
   function notifyEvent(userId: string, frame: RealtimeFrame, toDevice?: string | null): void {
-    push(userId, isFor(toDevice), () => bytesOf(frame));
+    push(userId, isFor(toDevice), () => bytesOf(frame), frame.type === 'edit' ? leaveEdits : undefined);
   }
 
   /** Sends to every socket but those of one device, or of one login by the stored form of its token; returns how many were written. */

@@ -189,14 +189,22 @@ test('a copy for one device reaches only its sockets, whatever name a client cla
 });
 
 test('what others send in megabytes is left to the inbox, unless the device is an old one', async (t) => {
-  const { connect, delivery } = await startLiveServer(t);
+  const { connect, delivery, live } = await startLiveServer(t);
   const phone = await connect(BOB, { device: 'd1', ack: '1' });
   const old = await connect(BOB, { device: 'd2' });
   const body = 'x'.repeat(1024 * 1024);
   await delivery.deliverLocal(message({ msgId: 'large', body }));
   await delivery.deliverLocal(message({ msgId: 'own', from: BOB, body }));
-  assert.deepEqual(await phone.takeTypes(), ['ready', 'backlog', 'message']);
-  assert.deepEqual(await old.takeTypes(), ['ready', 'message', 'message']);
+  live.notifyEvent(BOB, {
+    type: 'edit',
+    msgId: 'm',
+    roomId: null,
+    envelope: message({ body }),
+    seq: 1,
+    qid: 1,
+  });
+  assert.deepEqual(await phone.takeTypes(), ['ready', 'backlog', 'message', 'backlog']);
+  assert.deepEqual(await old.takeTypes(), ['ready', 'message', 'message', 'edit']);
 });
 
 test('any message shows that a client lives; a silent one is dropped and woken for what it missed', async (t) => {
