@@ -1,5 +1,5 @@
-/** What is known of a full disk, and a little room for that moment. */
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+/** The room on a disk, what is known of a full one, and a little room for that moment. */
+import { existsSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
 
 /** Of files, and of the database engine in its last byte. */
 const FULL: ReadonlySet<unknown> = new Set(['ENOSPC', 'EDQUOT']);
@@ -8,6 +8,11 @@ const SQLITE_FULL = 13;
 export function isDiskFull(error: unknown): error is Error {
   const { code, errcode } = Object(error);
   return error instanceof Error && (FULL.has(code) || (errcode & 0xff) === SQLITE_FULL);
+}
+
+export function diskOf(folder: string) {
+  const { bavail, blocks, bsize } = statfsSync(folder);
+  return { free: bavail * bsize, total: blocks * bsize };
 }
 
 /** Whoever takes something away has to write that down first. */

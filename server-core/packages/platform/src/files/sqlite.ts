@@ -1,5 +1,5 @@
 /** Opening a SQLite database with the settings that every program here uses. */
-import { chmodSync, closeSync, existsSync, openSync, statfsSync } from 'node:fs';
+import { chmodSync, closeSync, existsSync, openSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname } from 'node:path';
 import type {
@@ -10,6 +10,7 @@ import type {
   StatementSync,
 } from 'node:sqlite';
 import { AppError, errorMessage } from '@tarvesk/basics';
+import { diskOf } from './full-disk.ts';
 
 export type Row = Record<string, SQLOutputValue>;
 export type { SQLInputValue, SQLOutputValue, StatementSync };
@@ -47,8 +48,7 @@ export function loadEngine(): typeof import('node:sqlite') {
 
 export function hasNoRoom(path: string): boolean {
   try {
-    const { bavail, bsize } = statfsSync(dirname(path));
-    return bavail * bsize < LEAST_BYTES;
+    return diskOf(dirname(path)).free < LEAST_BYTES;
   } catch {
     return false;
   }

@@ -1,5 +1,4 @@
 /** How much each user and each homeserver brings in a day, so that nobody takes the room that the others need. */
-import { statfsSync } from 'node:fs';
 import { AppError, BoundedMap, DAY_MS, type Owner, OwnerTree, type Room, senderOf } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 
@@ -114,8 +113,3 @@ export function createIntake({ now, disk }: IntakeOptions) {
 }
 
 export type Intake = ReturnType<typeof createIntake>;
-
-export function diskOf(folder: string): Room {
-  const { bavail, blocks, bsize } = statfsSync(folder);
-  return { free: bavail * bsize, total: blocks * bsize };
-}

@@ -1,8 +1,8 @@
 /** What an operator has to know before users tell him: one list, which the log, `/health` and the application's window ask. */
 import { X509Certificate } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { statfs } from 'node:fs/promises';
 import { DAY_MS, errorMessage } from '@tarvesk/basics';
+import { diskOf } from '@tarvesk/platform';
 import type { Backups } from '../backups/index.ts';
 import { healthRoutes } from '../http/documents/health.ts';
 import type { StorageManager } from '../storage/index.ts';
@@ -58,10 +58,9 @@ export function createCondition(needs: ConditionNeeds) {
   const damage = () =>
     store.isDamaged ? 'база данных повреждена, верните её из снимка (docs/operators.md, Backup)' : null;
 
-  async function diskFault(): Promise<string | null> {
+  function diskFault(): string | null {
     if (!store.path) return null;
-    const { bavail, bsize } = await statfs(folder);
-    const free = bavail * bsize;
+    const { free } = diskOf(folder);
     if (free >= LEAST_FREE_BYTES) store.keepReserve();
     return free < LEAST_FREE_BYTES ? `на диске осталось ${Math.floor(free / 2 ** 20)} МБ` : null;
   }

@@ -2,10 +2,10 @@
 import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { AppError } from '@tarvesk/basics';
-import { createHostLookup, createHttpClient, lockDataFolder } from '@tarvesk/platform';
+import { createHostLookup, createHttpClient, diskOf, lockDataFolder } from '@tarvesk/platform';
 import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import { duringLongWork } from '@tarvesk/updates/homeserver';
-import { createIntake, diskOf } from '../accounts/intake.ts';
+import { createIntake } from '../accounts/intake.ts';
 import {
   applyAdminSettings,
   loadAdminSettings,

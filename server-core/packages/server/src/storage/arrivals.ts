@@ -1,5 +1,5 @@
 /** Files on their way back from the drive fleet. Whoever reads one need not wait until all of it is here. */
-import { renameSync, statfsSync } from 'node:fs';
+import { renameSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import type { Blobs } from './blobs.ts';
@@ -27,10 +27,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
    * drops again: it is written even when the storage stays over its limit. False when the disk itself is too small.
    */
   function makeRoom(bytes: number, path: string): boolean {
-    const missing = (): number => {
-      const { bavail, bsize } = statfsSync(path);
-      return bytes - bavail * bsize;
-    };
+    const missing = (): number => bytes - core.freeIn(path);
     const before = missing();
     const overLimit = core.maxBytes - space.totalBytes() + before;
     space._evictUntilFits(before > 0 ? Math.max(bytes, overLimit) : bytes);

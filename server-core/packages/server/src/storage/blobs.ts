@@ -1,5 +1,5 @@
 /** Putting a complete file in its place, so that a crash at any point leaves the old blob or the new one. */
-import { existsSync, readdirSync, renameSync, statfsSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
@@ -43,8 +43,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
   /** For a file that is yet to come: the disk may have less room than the limit leaves. */
   function requireRoomAhead(id: string, bytes: number): void {
     requireRoom(id, bytes);
-    const { bavail, bsize } = statfsSync(space._pickPath());
-    if (bytes > bavail * bsize) throw storageFull();
+    if (bytes > core.freeIn(space._pickPath())) throw storageFull();
   }
 
   function newEntry(id: string, path: string, bytes: number, meta: MediaMeta): MediaIndexEntry {

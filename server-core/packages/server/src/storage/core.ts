@@ -1,7 +1,8 @@
 /** What all operations of the media storage share: the index, the folders, the limit and the hooks. */
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { createIntake, diskOf, type Intake } from '../accounts/intake.ts';
+import { diskOf } from '@tarvesk/platform';
+import { createIntake, type Intake } from '../accounts/intake.ts';
 import { ChatFiles } from './chat-files.ts';
 import { ForeignFiles, isForeign } from './foreign.ts';
 import {
