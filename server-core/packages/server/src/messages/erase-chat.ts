@@ -37,17 +37,12 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
     return { removed };
   }
 
-  /** `madeAt`: it is said again after a restore, and takes nothing that was written since. */
   async function eraseWhole(
     userId: string,
-    chat: Leftovers,
-    everyone: boolean,
-    { at: pressedAt, madeAt }: Fields,
+    { peer, msgIds, seqs, mediaIds }: Leftovers,
+    { everyone, until, writtenAt }: { everyone: boolean; until: number; writtenAt: number },
   ): Promise<object> {
-    const { peer, msgIds, seqs, mediaIds } = chat;
-    const until = numberOr(madeAt, now());
     if (peer) store.forgetScheduled(userId, peer, { locked: everyone, made: until });
-    const writtenAt = numberOr(pressedAt, until);
     const purged = await notices.purgeLocal(userId, peer, msgIds, mediaIds, { self: true, seqs, writtenAt });
     const { removed, seq, at } = purged;
     const listed = msgIds.length > 0 ? `, msgId ${msgIds.length}` : '';
@@ -77,11 +72,13 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
       intake.needful.take(userPays(userId), chat);
       // First: on a full disk the database needs the room that the files leave.
       const everyone = fields.everyone !== false;
+      // Said again after a restore it takes nothing that was written since.
+      const until = numberOr(fields.madeAt, now());
       const isWhole = !fields.more || Boolean(fields.madeAt);
       const listed = notices.purgeMedia(userId, chat.mediaIds, chat.peer);
-      const until = numberOr(fields.madeAt, now());
       const ofChat = everyone && isWhole && chat.peer ? notices.purgeFiles(userId, chat.peer, until) : 0;
-      const erased = isWhole ? eraseWhole(userId, chat, everyone, fields) : eraseLeftovers(userId, chat);
+      const whole = { everyone, until, writtenAt: numberOr(fields.at, until) };
+      const erased = isWhole ? eraseWhole(userId, chat, whole) : eraseLeftovers(userId, chat);
       return { ...(await erased), media: listed + (await ofChat) };
     },
 
