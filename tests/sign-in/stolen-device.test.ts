@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
+import { until } from '../patience.ts';
 import { DAY, HOUR, PASSWORD, startWorld } from './account.ts';
 
 const isIn = (client: TarveskClient): Promise<boolean> =>
@@ -82,4 +83,26 @@ test('a computer at work is signed out from the phone each evening', async (t) =
     assert.equal(await isIn(computer), false);
     clock.ahead += 15 * HOUR;
   }
+});
+
+test('who was thrown out is out again after a restore, and who has signed in since stays', async (t) => {
+  const { server, signIn, phone } = await startWorld(t);
+  const { store } = server;
+  const laptop = await signIn('laptop');
+  await laptop.publishDevice();
+  const { token = '', userId } = phone;
+  const copied = store.getToken(token);
+  // Clients go by the date of the answers.
+  const copiedAt = Date.now() - 60_000;
+  await laptop.endOtherLogins();
+  assert.equal(await isIn(phone), false);
+
+  store.putToken(String(token), userId, copied && { ...copied, heard: 0 });
+  store._p('UPDATE tokens SET signedInAt = 1 WHERE deviceId = ?').run('phone');
+  store._meta('restored', JSON.stringify([[copiedAt, copiedAt + DAY]]));
+  const tablet = await signIn('tablet');
+  assert.equal(await isIn(phone), true);
+  await laptop.publishDevice();
+  await until(async () => !(await isIn(phone)), 'the end of the stolen phone');
+  assert.equal(await isIn(tablet), true);
 });

@@ -1,6 +1,6 @@
 /** Publishing and revoking the devices of an account, and telling the others of it. */
 import { AppError, textOr } from '@tarvesk/basics';
-import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf } from '@tarvesk/wire';
+import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf, numberOr } from '@tarvesk/wire';
 import { restoredAt, restoresOf, wasUndone } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
 import { tellEnded } from './end-others.ts';
@@ -81,9 +81,13 @@ export function createDeviceRegistry(needs: AccountNeeds) {
       return end(userId, token, deviceId);
     },
 
-    /** Also those without a device, which no list shows. `stayed`: somebody who has come back. */
-    endOtherLogins(userId: string, token: string): { stayed?: true } {
-      store.throwOut(userId, token, { keepAge: !isSettled(needs, userId, token), spareBack: true });
+    /**
+     * Also those without a device, which no list shows. `madeAt`: of what a restore has undone; who has signed in since stays.
+     * `stayed`: somebody who has come back.
+     */
+    endOtherLogins(userId: string, token: string, madeAt?: unknown): { stayed?: true } {
+      const thereBy = numberOr(madeAt, Number.MAX_SAFE_INTEGER);
+      store.throwOut(userId, token, { keepAge: !isSettled(needs, userId, token), thereBy });
       undoEnded(needs, userId, (by) => !store.hasLogin(userId, by));
       tellEnded(needs, userId);
       return store.hasComeBack(userId, token) ? { stayed: true } : {};

@@ -11,6 +11,7 @@ const REPEATED: ReadonlySet<string> = new Set([
   SCHEDULE_PATH,
   `${CLIENT}schedule/cancel`,
   `${CLIENT}messages/delete`,
+  `${CLIENT}devices/end-others`,
 ]);
 /** In a room of the restored homeserver. */
 const ROOM_WORDS = new Set(['role', 'retention', 'sec-update', 'sec-delete']);

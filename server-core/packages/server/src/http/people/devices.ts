@@ -36,7 +36,9 @@ export const devicesRoutes: Routes = (services) => {
     }),
     fedGet('devices', ({ query }) => devicesHere(query.get('userId') ?? '')),
     deed('devices/manifest', 'user', async ({ userId, body }) => manifests.save(userId, await body())),
-    deed('devices/end-others', 'user', async ({ userId, token }) => registry.endOtherLogins(userId, token)),
+    deed('devices/end-others', 'user', async ({ userId, token, body }) =>
+      registry.endOtherLogins(userId, token, (await body()).madeAt),
+    ),
     post('devices/revoke', 'user', async ({ userId, token, body }) => ({
       ok: registry.revoke(userId, token, (await body()).deviceId),
     })),

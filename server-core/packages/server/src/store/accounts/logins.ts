@@ -34,8 +34,8 @@ interface Ended {
   readonly deviceId?: string | null;
   /** They go on with their age when they come back: the caller is new, and perhaps a thief. */
   readonly keepAge: boolean;
-  /** Whoever has come back stays. */
-  readonly spareBack?: boolean;
+  /** Only those that were there by then, and haven't come back. */
+  readonly thereBy?: number;
 }
 
 interface Login extends TokenRecord {
@@ -152,10 +152,14 @@ export const loginOps = (core: StoreCore) => {
       core._has`SELECT 1 FROM tokens WHERE ${others(userId, own, device)} AND ${isBack(own, core.now())}`,
 
     /** Ends logins, and remembers them for a week. */
-    throwOut(userId: string, own: string, { deviceId = null, keepAge, spareBack = false }: Ended): void {
+    throwOut(userId: string, own: string, { deviceId = null, keepAge, thereBy }: Ended): void {
       const now = core.now();
-      const ended = core._all`DELETE FROM tokens WHERE ${others(userId, own, deviceId)}
-        AND (${Number(spareBack)} AND ${isBack(own, now)}) IS NOT TRUE RETURNING token, createdAt, heard`;
+      const meant =
+        thereBy === undefined
+          ? sql`TRUE`
+          : sql`coalesce(signedInAt, createdAt) <= ${thereBy} AND (${isBack(own, now)}) IS NOT TRUE`;
+      const ended = core._all`DELETE FROM tokens WHERE ${others(userId, own, deviceId)} AND ${meant}
+        RETURNING token, createdAt, heard`;
       const kept = ended.map(
         ({ token, createdAt, heard }): ThrownOut => ({
           login: String(token),
