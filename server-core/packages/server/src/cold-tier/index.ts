@@ -2,7 +2,7 @@
  * The drive fleet as a second storage level behind the media files: a file moves there sealed, and comes back when somebody
  * opens it. A local copy goes only once the fleet has confirmed every chunk and the index on disk says where they are.
  */
-import { BoundedMap, every, type PeriodicJob, within } from '@tarvesk/basics';
+import { every, type PeriodicJob, within } from '@tarvesk/basics';
 import type { DriveNodes } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
 import type { ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
@@ -13,7 +13,7 @@ import { createOwnDisks } from './own-disks.ts';
 import { createPacks } from './packs.ts';
 import { createReleases } from './releases.ts';
 import { CHUNK, coldKeyFrom } from './seal.ts';
-import { delayMsOf, readChoices, type TierSettings } from './settings.ts';
+import { readChoices, type TierSettings } from './settings.ts';
 import { newStats, newTally, stateOf } from './state.ts';
 import { createSteps, type Tally } from './steps.ts';
 
@@ -24,7 +24,6 @@ export { CACHE_HOURS, COLD_DAYS, GROUP_HOURS } from './settings.ts';
 const TICK_MS = 300_000;
 const ADMIN_EVERY_MS = 900_000;
 const EXTRA_RUN_MS = 30_000;
-const ROOM_DAYS_MS = 60_000;
 const LAST_STEP_MS = 5000;
 
 interface TierNeeds extends Pick<Services, 'storage' | 'store' | 'federation' | 'now' | 'log'> {
@@ -32,8 +31,6 @@ interface TierNeeds extends Pick<Services, 'storage' | 'store' | 'federation' | 
   edPriv: Uint8Array;
   getCfg: () => Partial<TierSettings> | undefined;
   nodes: DriveNodes;
-  /** The media-to-drive days of a file's room, when it is held here. */
-  groupDays: (entry: MediaIndexEntry) => number;
   /** When the kept backups were made. */
   backupTimes: () => readonly number[];
 }
@@ -58,8 +55,7 @@ function namedIn(
 }
 
 export function createColdTier(needs: TierNeeds) {
-  const { storage, store, federation, domain, edPriv, getCfg, nodes, groupDays, backupTimes, now, log } =
-    needs;
+  const { storage, store, federation, domain, edPriv, getCfg, nodes, backupTimes, now, log } = needs;
   const owner = `srv:${domain}`;
   const key = coldKeyFrom(edPriv);
   const choices = () => readChoices(getCfg());
@@ -86,22 +82,6 @@ export function createColdTier(needs: TierNeeds) {
   const moves = createMoves({ ...parts, packs });
   const failures = new Failures(log);
 
-  /** Asked once for each room in a minute: a run looks at thousands of files. */
-  const roomDays = new BoundedMap<string, number>({ max: 10_000, ttlMs: ROOM_DAYS_MS, now });
-  function daysOf(entry: MediaIndexEntry): number {
-    const room = entry.room ?? '';
-    const known = roomDays.get(room);
-    if (known !== undefined) return known;
-    let days = 0;
-    try {
-      days = groupDays(entry);
-    } catch {
-      // The file's own days hold.
-    }
-    roomDays.set(room, days);
-    return days;
-  }
-
   let isStopped = false;
   const steps = createSteps({
     ...parts,
@@ -110,7 +90,6 @@ export function createColdTier(needs: TierNeeds) {
     moves,
     failures,
     choices,
-    delayMs: (entry) => delayMsOf(entry, entry.room ? daysOf(entry) : 0, choices()),
     isStopped: () => isStopped,
   });
 

@@ -1,6 +1,4 @@
 /** What the administrator has chosen for moving files to the drive, read anew at every use. */
-import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
-import type { MediaIndexEntry } from '../storage/index.ts';
 
 export const COLD_DAYS: readonly number[] = [0, 1, 3, 5, 7, 14, 30];
 export const GROUP_HOURS: readonly number[] = [1, 3, 6, 12, 24];
@@ -59,10 +57,4 @@ export function readChoices(settings: Partial<TierSettings> | undefined): TierCh
         addedAt: Number(addedAt) || 0,
       })),
   };
-}
-
-/** How long after its upload a file stays on this disk only. */
-export function delayMsOf(entry: MediaIndexEntry, daysOfRoom: number, { groupHours }: TierChoices): number {
-  const days = Math.trunc(daysOfRoom || entry.rdd || 7) || 7;
-  return Math.min(groupHours * HOUR_MS, Math.min(7, Math.max(1, days)) * DAY_MS);
 }

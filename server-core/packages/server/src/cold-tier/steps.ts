@@ -1,6 +1,5 @@
 /** The steps of a run: which files leave the local disk now, and for which reason. */
 import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
-import type { MediaIndexEntry } from '../storage/index.ts';
 import type { MediaStore } from '../store/index.ts';
 import type { Failures } from './failures.ts';
 import type { MoveOptions, Moves } from './move.ts';
@@ -40,7 +39,6 @@ interface StepParts extends Pick<TierParts, 'storage' | 'now'> {
   moves: Moves;
   failures: Failures;
   choices: () => TierChoices;
-  delayMs: (entry: MediaIndexEntry) => number;
   isStopped: () => boolean;
 }
 
@@ -66,15 +64,18 @@ function groupForPacks(files: readonly Candidate[]): Candidate[][] {
 }
 
 export function createSteps(parts: StepParts) {
-  const { storage, now, packs, store, moves, failures, choices, delayMs, isStopped } = parts;
+  const { storage, now, packs, store, moves, failures, choices, isStopped } = parts;
   const isOver = (): boolean => failures.isEnough || isStopped();
 
-  const due = () => ({
-    delayMsOf: delayMs,
-    cacheGraceMs: choices().cacheHours * HOUR_MS,
-    all: choices().allMedia,
-    limit: LOOKED_AT,
-  });
+  function due() {
+    const { groupHours, cacheHours, allMedia: all } = choices();
+    return {
+      delayMsOf: () => groupHours * HOUR_MS,
+      cacheGraceMs: cacheHours * HOUR_MS,
+      all,
+      limit: LOOKED_AT,
+    };
+  }
 
   /** What fails is noted, and tried last the next time. */
   async function each(
@@ -128,7 +129,7 @@ export function createSteps(parts: StepParts) {
   function isRipe(group: readonly Candidate[], isForced: boolean): boolean {
     const oldest = storage.index.get(group[0]?.id ?? '');
     if (isForced || sizeOf(group) >= PACK_TARGET || !oldest) return true;
-    return oldest.at < now() - delayMs(oldest) - PACK_WAIT_MS;
+    return oldest.at < now() - choices().groupHours * HOUR_MS - PACK_WAIT_MS;
   }
 
   return {

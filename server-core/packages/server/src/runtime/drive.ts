@@ -30,7 +30,7 @@ export function openDrive(
   { services, identity, settings, ddfed, folder }: DriveNeeds,
   closing: (end: () => void) => void,
 ) {
-  const { cfg, rules, storage, rooms, now, log } = services;
+  const { cfg, rules, storage, now, log } = services;
   const http = createHttpClient({ allowPrivate: cfg.federationAllowPrivate === true, held: HELD });
   closing(() => http.close());
   const speaker = { key: identity.edPubHex, isLocal: rules.isLocal };
@@ -41,7 +41,6 @@ export function openDrive(
     edPriv: identity.edPriv,
     getCfg: () => settings.adminCfg.tier,
     nodes,
-    groupDays: ({ room }) => (room && rooms.mediaDriveDays(room)) || 0,
     backupTimes: () => (areBackupsOff() ? [now() - OWN_COPIES_MS] : backups.times()),
     log: (line) => log(`[drive] ${line}`),
   });

@@ -72,7 +72,6 @@ export const coldOps = (core: StorageCore) => {
     const { cacheGraceMs = DAY_MS, now = core.now(), all = false } = options;
     const { at, cold, rdd, la = 0 } = entry;
     if (!isLocalEntry(entry) || !(all || rdd) || (cold && la >= now - cacheGraceMs)) return false;
-    // The delay comes last: it may have to look at the file's room.
     return at < now - driveDelayMs(entry, options);
   }
 
@@ -150,7 +149,7 @@ export const coldOps = (core: StorageCore) => {
       for (const entry of core.index.values()) if (isUnread(entry, options)) count++;
       return count;
     },
-    /** In steps, since it may look at the room of every file. */
+    /** In steps: there may be very many files. */
     async countDriveCandidates(options: DriveCandidates): Promise<number> {
       let [count, looked] = [0, 0];
       for (const entry of core.index.values()) {
