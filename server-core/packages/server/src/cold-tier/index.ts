@@ -26,7 +26,7 @@ const ADMIN_EVERY_MS = 900_000;
 const EXTRA_RUN_MS = 30_000;
 const LAST_STEP_MS = 5000;
 
-interface TierNeeds extends Pick<Services, 'storage' | 'store' | 'federation' | 'now' | 'log'> {
+interface TierNeeds extends Pick<Services, 'storage' | 'store' | 'federation' | 'now' | 'isEnding' | 'log'> {
   domain: string;
   edPriv: Uint8Array;
   getCfg: () => Partial<TierSettings> | undefined;
@@ -82,7 +82,6 @@ export function createColdTier(needs: TierNeeds) {
   const moves = createMoves({ ...parts, packs });
   const failures = new Failures(log);
 
-  let isStopped = false;
   const steps = createSteps({
     ...parts,
     packs,
@@ -90,7 +89,7 @@ export function createColdTier(needs: TierNeeds) {
     moves,
     failures,
     choices,
-    isStopped: () => isStopped,
+    isStopped: needs.isEnding,
   });
 
   const stats = newStats();
@@ -214,7 +213,6 @@ export function createColdTier(needs: TierNeeds) {
     },
     /** Begins nothing more, and ends a run at its next file. */
     stop() {
-      isStopped = true;
       job?.stop();
       job = undefined;
       clearTimeout(extra);
