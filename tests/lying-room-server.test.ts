@@ -1028,3 +1028,25 @@ test('links that a user sends on lead to whom and where he wants, whatever the h
   liar.lie = () => ({ link: invite(`join=${encodeURIComponent(other.id)}`), deepLink });
   await assert.rejects(client.roomShare(room.id), { code: 'untrusted' });
 });
+
+test('who is removed before a text has reached him does not get what it says since', async (t) => {
+  const [liar, ann, bob, carl, dora] = await scene(t, 'ann', 'bob', 'carl', 'dora');
+  const { id } = await ann.client.createGroup('Вечер', { gk: false });
+  for (const { userId } of [bob, carl, dora]) await ann.client.invite(id, userId);
+  await ann.client.setRoomRole(id, carl.userId, 'admin');
+  ann.client.baseUrl = liar.baseUrl;
+  liar.lie = (route, reply, about) =>
+    route === 'devices' && [bob.userId, dora.userId].includes(String(about)) ? { devices: [] } : reply;
+  await ann.client.sendRoomWithId(id, 'm', 'в восемь');
+  await carl.client.kickMember(id, bob.userId);
+  await ann.client.editRoom(id, 'm', 'в девять, без Боба');
+  liar.lie = (_route, reply) => reply;
+  for (const { userId } of [bob, dora]) delete ann.client.devices.learnt(userId).devices;
+  await ann.client.rooms.sendOwed();
+  await eventually(
+    async () => dora.texts(),
+    (texts) => texts.includes('в девять, без Боба'),
+  );
+  const sent = liar.requests.flatMap(({ body }) => (body ? (JSON.parse(body).envelopes ?? []) : []));
+  assert.ok(!sent.some(({ to }) => to === bob.userId));
+});

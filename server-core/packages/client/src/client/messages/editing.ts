@@ -120,8 +120,8 @@ export function editing(c: Client): EditingMembers {
     }
     if (!sent) throw withoutCopy(edit.msgId);
     const object: TextInner = { ...objectOf(edit, sent.inner), edit: true };
-    const unread = c.rooms.stillOwed(edit.msgId);
     const recipients = recipientsOf(room, c.userId).filter((userId) => hasGot(sent, userId));
+    const unread = c.rooms.stillOwed(edit.msgId).filter((userId) => recipients.includes(userId));
     const { envelopes, missed } = await c.rooms.envelopesFor(room.id, recipients, object);
     if (envelopes.length > 0) await postDirect(edit.msgId, envelopes);
     await c.rooms.owe(room.id, [...new Set([...unread, ...missed])], object);

@@ -37,27 +37,27 @@ const WORKERS = 6;
 const isSame = (a: OwedMessage, b: OwedMessage): boolean => a.inner.msgId === b.inner.msgId && a.at === b.at;
 
 /** The homeserver refuses edits after a while: a text that waits longer has to be the new one already. */
-function withEdit(owed: OwedMessage, edit: Inner): OwedMessage {
-  const { inner } = owed;
-  if (inner.msgId !== edit.msgId || edit.t !== 'text' || !edit.edit) return owed;
-  if (inner.t === 'att') return { ...owed, inner: { ...inner, caption: edit.body } };
-  if (inner.t !== 'text') return owed;
+function edited(inner: Inner, edit: Inner): Inner | null {
+  if (inner.msgId !== edit.msgId || edit.t !== 'text' || !edit.edit) return null;
+  if (inner.t === 'att') return { ...inner, caption: edit.body };
+  if (inner.t !== 'text') return null;
   const { preview: _preview, ...kept } = inner;
   const { edit: _edit, ...changed } = edit;
-  return { ...owed, inner: { ...kept, ...changed } };
+  return { ...kept, ...changed };
 }
 
 export function owedMessages(c: Client): OwedMessages {
   function keep(owed: OwedMessage[]): void {
-    c.owed = owed;
+    c.owed = owed.filter(({ to }) => to.length > 0);
     c.delivery.track({});
   }
 
   function settle(sent: OwedMessage, userId: string): void {
-    const left = c.owed.map((owed) =>
-      isSame(owed, sent) ? { ...owed, to: owed.to.filter((user) => user !== userId) } : owed,
+    keep(
+      c.owed.map((owed) =>
+        isSame(owed, sent) ? { ...owed, to: owed.to.filter((user) => user !== userId) } : owed,
+      ),
     );
-    keep(left.filter(({ to }) => to.length > 0));
   }
 
   /** True also when there is nothing more to wait for. */
@@ -76,7 +76,11 @@ export function owedMessages(c: Client): OwedMessages {
   return {
     async owe(roomId, to, inner) {
       if (to.length === 0) return;
-      const waiting = c.owed.map((owed) => withEdit(owed, inner));
+      const waiting = c.owed.map((owed) => {
+        const changed = edited(owed.inner, inner);
+        // Whoever has left the group since must not read the new words.
+        return changed ? { ...owed, inner: changed, to: owed.to.filter((user) => to.includes(user)) } : owed;
+      });
       keep([...waiting, { roomId, inner, to, at: Date.now() }].slice(-MAX));
       c.duties.doSoon('roomMessages');
       await c.delivery.commits.saved();
