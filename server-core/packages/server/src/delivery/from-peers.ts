@@ -156,9 +156,10 @@ export function createFromPeers(services: Services) {
       return DONE;
     },
 
-    /** `signedAt` is the time of an edit that came by a slow road. */
-    async edit(body: Fields, origin: string | null, signedAt: number | null): Promise<Told> {
+    async edit(body: Fields, origin: string | null, sent: Sent | null): Promise<Told> {
       const received = checked(body, origin);
+      // What came straight is in order.
+      const signedAt = sent?.isLate ? sent.at : null;
       const envelope = { ...received, editedAt: received.editedAt ?? signedAt };
       const gone = delivery.recipientGone(envelope.to);
       if (gone) return isGone(envelope.to, gone);

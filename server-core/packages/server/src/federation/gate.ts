@@ -81,13 +81,5 @@ export function createGate({ rules, fedCheck, now }: GateNeeds) {
     },
     /** When a verified request was signed, and by which road it came. */
     fedSent: (request: IncomingMessage): Sent | null => sent.get(request) ?? null,
-    /**
-     * When a packet was signed that came through the dead drops, where others may have overtaken it for days. Null for a
-     * request that came straight: its sender keeps the order.
-     */
-    fedSignedAt(request: IncomingMessage): number | null {
-      const { at = null, isLate = false } = sent.get(request) ?? {};
-      return isLate ? at : null;
-    },
   };
 }

@@ -28,7 +28,7 @@ export const deliverRoutes: Routes = (services) => {
     ),
     fedPost('invite', async ({ body, fedOrigin }) => toReply(fromPeers.invitation(await body(), fedOrigin))),
     fedPost('edit', async ({ req, body, fedOrigin }) =>
-      toReply(await fromPeers.edit(await body(), fedOrigin, services.federation.fedSignedAt(req))),
+      toReply(await fromPeers.edit(await body(), fedOrigin, services.federation.fedSent(req))),
     ),
     fedPost('channel-evt', async ({ req, body, fedOrigin }) =>
       toReply(await fromPeers.roomEvent(await body(), fedOrigin, services.federation.fedSent(req))),
