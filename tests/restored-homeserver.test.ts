@@ -46,6 +46,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   const { id: news } = await laptop.client.createChannel('news');
   await laptop.client.setRoomSettings(news, { privacy: 'public' });
   await laptop.client.setRoomRetention(news, '1d');
+  await ted.client.join(news);
   const unwanted = await laptop.say(bob.userId, 'unwanted');
   await laptop.say(mal.userId, 'erased');
   await laptop.client.setDmRetention(bob.userId, '1d');
@@ -74,6 +75,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   mal.kill();
   const eve = await device('eve', 'eve', true);
   await ted.client.cancelAccountDeletion();
+  await ted.client.leave(news);
   await bob.client.adminDeleteUser(zoe.userId);
   await bob.client.changePassword('correct horse', 'another horse', { revokeOthers: false });
   await laptop.client.enableSeedRecovery('correct horse');
@@ -216,6 +218,10 @@ test('after a restore nothing comes back that users have taken back, who was let
     [kept],
   );
   assert.ok(!(await room()).admins?.includes(bob.userId));
-  assert.partialDeepStrictEqual(await client.getRoom(news), { privacy: 'private', retention: '1y' });
+  const channel = await eventually(
+    () => client.getRoom(news),
+    ({ subscribers = [] }) => subscribers.length === 0,
+  );
+  assert.partialDeepStrictEqual(channel, { privacy: 'private', retention: '1y' });
   assert.ok(!client.rooms.removedFrom(id).includes(bob.userId), 'he was let in again');
 });

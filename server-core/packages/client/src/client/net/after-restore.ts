@@ -14,7 +14,7 @@ const REPEATED: ReadonlySet<string> = new Set([
   `${CLIENT}devices/end-others`,
 ]);
 /** In a room of the restored homeserver. */
-const ROOM_WORDS = new Set(['role', 'retention', 'sec-update', 'sec-delete']);
+const ROOM_WORDS = new Set(['leave', 'role', 'retention', 'sec-update', 'sec-delete']);
 const ROOMS = `${CLIENT}rooms/`;
 const PHRASE = `${CLIENT}seed-backup`;
 const PERIOD = `${CLIENT}conversation/retention`;

@@ -55,6 +55,8 @@ export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => {
     }),
 
     leave: change(({ room, me, isPart, params, after }) => {
+      // Said again after a restore: he may have come back since.
+      if (Number(params.madeAt) < store.memberSince(room.id, me)) return ok();
       const left = removeParticipant(room, me);
       store.saveRoom({ ...left, ...(left.members.length === 0 && { leftAt: now() }) });
       // For the other own devices. Told twice, it could come after he has entered again.
