@@ -1,5 +1,5 @@
 /** Sends what users left here to go out at a set time, or as soon as somebody comes online. */
-import { createTurns, errorMessage, within } from '@tarvesk/basics';
+import { createTurns, errorMessage, joinedByName, within } from '@tarvesk/basics';
 import type { Envelope } from '@tarvesk/wire';
 import type { Presence } from '../presence/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';
@@ -108,18 +108,12 @@ export function createScheduledSends({
   }
 
   const inTurn = createTurns(QUESTIONS);
-  const asked = new Set<string>();
-  async function sendIfOver(wait: PeerWait): Promise<void> {
-    const name = `${wait.userId} ${wait.peer}`;
-    // An earlier pass still works on it.
-    if (asked.has(name)) return;
-    asked.add(name);
-    try {
+  const once = joinedByName<void>();
+  /** An earlier pass may still work on it. */
+  const sendIfOver = (wait: PeerWait): Promise<void> =>
+    once(`${wait.userId} ${wait.peer}`, async () => {
       if (await inTurn([wait.userId], () => isOver(wait))) await sendDue(wait.userId, wait);
-    } finally {
-      asked.delete(name);
-    }
-  }
+    });
 
   return {
     async drainScheduled() {
