@@ -80,9 +80,13 @@ export function isNestedDeeper(json: string, depth: number, commas = Number.POSI
   return false;
 }
 
-/** What a peer has sealed: no homeserver could look at it before. Fails on what a host could not store again. */
-export function parseSealed(text: string): unknown {
-  if (isNestedDeeper(text, MAX_DEPTH)) throw new RangeError('слишком глубокая вложенность');
+/** Far more names and items than an honest message has: to go on with a million takes an app ten seconds. */
+const MAX_SEALED_PARTS = 20_000;
+
+/** What somebody has sealed: no homeserver could look at it before. Fails on what a host could not store again. */
+export function parseSealed(text: string, isOwn = false): unknown {
+  if (isNestedDeeper(text, MAX_DEPTH, isOwn ? undefined : MAX_SEALED_PARTS))
+    throw new RangeError('слишком сложное сообщение');
   return parsePrintable(text);
 }
 

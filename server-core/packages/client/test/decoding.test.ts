@@ -106,19 +106,23 @@ test('encrypted objects with tags of own devices or of the homeserver stay witho
   }
 });
 
-test('no host gets what it could not write out again', async () => {
-  const deep = { t: 'text', body: 'x', preview: JSON.parse('['.repeat(1000) + ']'.repeat(1000)) };
-  const sealed = boris.messages.encrypt(`${ANNA}|d1`, JSON.stringify(deep));
-  assert.ok(anna.inbound.decode(forged({ ...sealed, fromDevice: 'd1', toDevice: 'd1' }), true).error);
+for (const [name, preview] of [
+  ['could not write out again', JSON.parse('['.repeat(1000) + ']'.repeat(1000))],
+  ['would be busy with for seconds', Array(100_000).fill(0)],
+] as const)
+  test(`no host gets what it ${name}`, async () => {
+    const odd = { t: 'text', body: 'x', preview };
+    const sealed = boris.messages.encrypt(`${ANNA}|d1`, JSON.stringify(odd));
+    assert.ok(anna.inbound.decode(forged({ ...sealed, fromDevice: 'd1', toDevice: 'd1' }), true).error);
 
-  const { id, key } = ekNewKey();
-  anna.epoch.addPeer(BORIS, [{ id, key, createdAt: Date.now() }]);
-  const payload = ekEncrypt(key, 'm1', `${BORIS}|m1|${id}`, JSON.stringify(deep));
-  assert.ok(anna.inbound.decode(forged({ msgId: 'm1', ek: { id }, payload }), true)._ekBad);
+    const { id, key } = ekNewKey();
+    anna.epoch.addPeer(BORIS, [{ id, key, createdAt: Date.now() }]);
+    const payload = ekEncrypt(key, 'm1', `${BORIS}|m1|${id}`, JSON.stringify(odd));
+    assert.ok(anna.inbound.decode(forged({ msgId: 'm1', ek: { id }, payload }), true)._ekBad);
 
-  const post = sealObject(deep, { epoch: 1, hex: key });
-  assert.equal(openObject(key, post.nonce, post.ct), null);
-});
+    const post = sealObject(odd, { epoch: 1, hex: key });
+    assert.equal(openObject(key, post.nonce, post.ct), null);
+  });
 
 test('a payload that is no ciphertext is called so, whatever it is', async () => {
   await boris.send(ANNA, 'привет');

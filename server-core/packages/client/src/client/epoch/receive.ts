@@ -22,7 +22,7 @@ export const receiving = (c: Client): Pick<EpochKeys, 'decodeMessage'> => ({
     let opened: unknown;
     try {
       if (payload && 'ct' in payload) {
-        opened = parseSealed(ekDecrypt(key, msgId, `${from}|${msgId}|${id}`, payload));
+        opened = parseSealed(ekDecrypt(key, msgId, `${from}|${msgId}|${id}`, payload), from === to);
       }
       if (!isFields(opened)) throw new AppError('', { code: 'damaged' });
     } catch (error) {

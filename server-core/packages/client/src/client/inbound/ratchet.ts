@@ -30,7 +30,7 @@ function packetOf({ payload }: ReceivedEnvelope): ReturnType<typeof deserializeM
 }
 
 const open = (session: RatchetSession, env: ReceivedEnvelope): unknown =>
-  parseSealed(session.decrypt(packetOf(env)));
+  parseSealed(session.decrypt(packetOf(env)), env.from === env.to);
 
 /** Of the own account nobody has to be believed: its homeserver could else write what the user seems to have sent. */
 function isOwnDevice(c: Client, { handshake, fromDevice }: ReceivedEnvelope): boolean {
