@@ -208,6 +208,23 @@ test('a message on which the host fails comes again, also after a restart, unles
   assert.equal(mended.serializeState().unhandled, undefined);
 });
 
+test('a slow host that is closed soon is through with a part of a long inbox', async (t) => {
+  const { client, acks, pass } = device(t);
+  const messages = Array.from({ length: 200 }, (_, i) => ({
+    seq: i + 1,
+    envelope: envelope(`m${i}`, 'раз'),
+  }));
+  client._get = async () => ({ messages });
+  let taken = Promise.resolve();
+  client.link.onEvent = () => {
+    taken = taken.then(() => new Promise((resolve) => setTimeout(resolve, 100)));
+    return taken;
+  };
+  void client.delivery.drain();
+  for (let tenths = 0; tenths < 100; tenths++) await pass(100);
+  assert.ok(Number(acks.at(-1)?.[0]) >= 50, `${acks}`);
+});
+
 test('a host that gets no further with its events delays a commit by twenty seconds, not for ever', async (t) => {
   const { client, acks, message, pass } = device(t);
   const lines: string[] = [];
