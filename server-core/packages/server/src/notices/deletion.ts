@@ -150,15 +150,17 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
       if (!mayDelete) return false;
       const chat = roomId ?? peer ?? server;
       const held = store.copiesOf(userId, msgId);
-      const isMeant = (copy: HistoryEntry) =>
-        (!author || copy.envelope?.from === author) && mayStandIn(chat, userId, copy);
+      const there = held.filter((copy) => mayStandIn(chat, userId, copy));
+      const isMeant = ({ envelope }: HistoryEntry) => !author || envelope?.from === author;
       const isPostHere = () => store.roomIdsOf(userId).some((id) => store.hasChannelPostId(id, msgId));
       // Devices of older releases go by the id alone, and would lose what the user has of another chat.
-      if (held.length > 0 ? !held.some(isMeant) : isPostHere()) return false;
+      if (held.length > 0 ? !there.some(isMeant) : isPostHere()) return false;
       // Otherwise the next device that reads the history would show it again.
       store.takeAway(userId, msgId, chat, author);
-      // What never came here is on no device. Posts of rooms elsewhere don't pass through here.
-      if (roomId || held.length > 0) keepDeletion(userId, deletion, server)();
+      // What never came here is on no device. Posts of rooms elsewhere don't pass through here. Of two messages with the id
+      // devices have the first.
+      const [first] = there;
+      if (first ? isMeant(first) : roomId) keepDeletion(userId, deletion, server)();
       return true;
     },
     routeDeletion,

@@ -154,7 +154,12 @@ test('a message of a group that encrypts for each member is deleted on the serve
   // A member who sends under the same id gets no right over the first message.
   await far.rooms.clientRoomOp('send', cid, { roomId, envelopes: [{ to: ann, msgId: 'm' }] });
   await far.messages.deleteMessage(cid, { msgId: 'm', peer: '', roomId });
+  const own = [owner, cid].map((to) => ({ to, msgId: 'm' }));
+  await home.rooms.clientRoomOp('send', ann, { roomId, envelopes: own });
+  await home.messages.deleteMessage(ann, { msgId: 'm', peer: '', roomId });
+  await home.postsSettled();
   assert.deepEqual(held(), [1, 1, 1]);
+  assert.deepEqual(far.framesOf(cid, 'delete'), []);
   await peer.messages.deleteMessage(bob, { msgId: 'm', peer: '', roomId });
   await home.rooms.eventsSettled();
   await home.postsSettled();
