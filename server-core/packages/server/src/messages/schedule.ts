@@ -21,11 +21,12 @@ const scheduledId = (id: unknown): string =>
     .replace(/[^A-Za-z0-9_-]/g, '')
     .slice(0, 40) || randomHex(8);
 
-function sendTime({ at, mode, timelock }: Fields, now: number): number | null {
+function sendTime({ at, mode, timelock, madeAt }: Fields, now: number): number | null {
   const latest = now + (timelock ? TIMELOCK_HORIZON_MS : HORIZON_MS);
   const wanted = Number(at) || 0;
   if (mode === 'online') return wanted || latest;
-  return wanted >= now - LATE_MS && wanted <= latest ? wanted : null;
+  // Its time may have come before a restore. Who has got the text knows it by its id.
+  return (madeAt || wanted >= now - LATE_MS) && wanted <= latest ? wanted : null;
 }
 
 const refuse = (status: number, text: string): never => {

@@ -70,12 +70,10 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       const periods = Object.entries(c.dmRetention)
         .filter(([peer, { owner }]) => owner !== peer)
         .map(([peer, { ttl, at }]) => ({ path: PERIOD, body: { peer, ttl }, at }));
-      // Its time may have come while the homeserver was away. Who has got the text knows it by its id.
-      const late = ({ at }: Fields) => ({ at: at ? Math.max(numberOr(at, 0), c.nowMs()) : 0 });
       // Other devices repeat what they have said: the latest counts, whoever connects first.
       const again = [...c.said, ...periods].filter(isUndone).map(({ path, body, at }) => ({
         path,
-        body: { madeAt: at, ...body, ...(path === SCHEDULE_PATH && late(fieldsOf(body))) },
+        body: { madeAt: at, ...body },
         ...(path === PHRASE && { orTell: 'phrase-refused' }),
       }));
       // They are noted anew when they are answered.
