@@ -20,10 +20,13 @@ export function createLocalDelivery(
 
   /**
    * True when `to` has blocked the sender. In a room that both share the block does not count, and only the room itself
-   * can say so: `byRoom` is set when its home server brings the envelope.
+   * can say so: `byRoom` is set when its home server brings the envelope. The keys that open what is written there come apart
+   * from it, and show nothing.
    */
-  const isUnwelcome = ({ to, from, roomId, msgId }: Envelope, byRoom = false): boolean =>
-    isBlockedBy(to, from) && !(roomId && (byRoom || mayPost(roomId, from, msgId) === true));
+  const isUnwelcome = ({ to, from, roomId, msgId, kind }: Envelope, byRoom = false): boolean =>
+    isBlockedBy(to, from) &&
+    kind !== 'ek-share' &&
+    !(roomId && (byRoom || mayPost(roomId, from, msgId) === true));
 
   /**
    * True when the envelope names a room of another server, and that says that the sender is not in it. What the room itself
