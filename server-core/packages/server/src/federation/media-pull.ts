@@ -30,7 +30,7 @@ interface Told {
 }
 
 export interface PulledMedia extends Told {
-  /** `end` is the last byte. */
+  /** Each is gone with the next. `end` is the last byte. */
   pieces(start?: number, end?: number): AsyncIterable<Buffer>;
   close(): unknown;
 }

@@ -1,26 +1,18 @@
 /** Where a file is read from: this server, or the one where it was uploaded. */
-
+import type { PulledMedia } from '../../federation/media-pull.ts';
 import type { Rules } from '../../rules.ts';
 import type { Services } from '../../services.ts';
 import { type MediaReader, piecesOf } from '../../storage/index.ts';
 
 type SourceNeeds = Pick<Services, 'rules' | 'storage' | 'media' | 'federation'>;
 
-export interface MediaSource {
-  readonly bytes: number;
-  readonly nonce: string;
+export interface MediaSource extends PulledMedia {
   readonly mime: string;
-  /** Each piece is gone with the next. */
-  pieces(start?: number, end?: number): AsyncIterable<Buffer>;
-  close(): unknown;
 }
 
 const sourceOf = (reader: MediaReader): MediaSource => ({
-  bytes: reader.bytes,
-  nonce: reader.nonce,
-  mime: reader.mime,
+  ...reader,
   pieces: (start = 0, end = reader.bytes - 1) => piecesOf(reader, start, end),
-  close: () => reader.close(),
 });
 
 /** Who asks, and the homeserver that they name as the file's origin. */
