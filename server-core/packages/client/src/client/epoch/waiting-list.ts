@@ -8,8 +8,8 @@ import type { EkStore, PendingEnvelope } from '../types/state.ts';
 export const WAITING_MAX = 1000;
 /** Of them. To find out who has most takes a while, and a stranger may send thousands: so some more go at once. */
 const KEPT = 0.95;
-/** What one place holds: the host writes all of them as one text, which must not grow beyond what a text can be. */
-const PLACE_CHARS = 32 * 1024;
+/** What one place holds: the host writes all of them with each state that it saves. */
+const PLACE_CHARS = 8 * 1024;
 
 type Waiting = Pick<EkStore, 'pending'>;
 
