@@ -24,7 +24,7 @@ export function* waitingMessages(
 ): Generator<HistoryText> {
   let position = from;
   for (let read = 0; read < PUSH_CAP; ) {
-    const entries = store.historyTextSince(_userId, position, _deviceId, PUSH_CAP - read, BATCH_BYTES);
+    const entries = store.historyTextSince(_userId, position, _deviceId, PUSH_CAP - read, BACKLOG_BYTES);
     yield* entries;
     const last = entries.at(-1);
     if (!last) return;
