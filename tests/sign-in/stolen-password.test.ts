@@ -124,6 +124,27 @@ test('who always signs out gets a new password by a phrase that he has made the 
   await (await device('library')).recoverBySeed(words, 'a new password');
 });
 
+for (const throwOut of ['endOtherLogins', 'revokeDevice'] as const)
+  test(`who always signs out keeps his account from who knows the password by a daily ${throwOut}`, async (t) => {
+    const { clock, device, signIn, phone } = await startWorld(t);
+    await phone.revokeDevice();
+    const thief = await signIn('x');
+    await thief.publishDevice();
+    for (let day = 0; day < 3; day++) {
+      const his = await thief.enableSeedRecovery(PASSWORD);
+      clock.ahead += DAY - 2 * HOUR;
+      const owner = await signIn(`window ${day}`);
+      // The first time he is out, and comes back at once.
+      await owner[throwOut]('x').catch(() => {});
+      if (day === 0) await thief.login(PASSWORD);
+      await thief.publishDevice();
+      await owner.revokeDevice();
+      clock.ahead += HOUR;
+      await assert.rejects(thief.changePassword(PASSWORD, 'mine now'), { code: 'device-too-new' });
+      await assert.rejects((await device('y')).recoverBySeed(his, 'mine now'), { code: 'wrong-phrase' });
+    }
+  });
+
 test('a phrase of the same day ends with the login that has made it, once that is thrown out', async (t) => {
   const { clock, device, signIn, phrase } = await startWorld(t);
   for (const throwOut of ['endOtherLogins', 'revokeDevice'] as const) {

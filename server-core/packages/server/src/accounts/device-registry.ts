@@ -63,18 +63,26 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     }
   }
 
+  /**
+   * Who throws out whom, the owner or a thief, nobody knows yet. Whoever comes back with the password stays, or a script on a
+   * stolen device would keep the owner out: only a new password ends him. But his day as a new login begins anew each time, or a
+   * thief would soon have the account of somebody who always signs out.
+   */
+  function throwOut(userId: string, token: string, which: { thereBy: number; deviceId?: string }): void {
+    store.throwOut(userId, token, { keepAge: !isSettled(needs, userId, token), ...which });
+    undoEnded(needs, userId, (by) => !store.hasLogin(userId, by));
+  }
+
   return {
-    /**
-     * Who throws out whom, the owner or a thief, nobody knows yet. Whoever comes back with the password stays, or a script on a
-     * stolen device would keep the owner out: only a new password ends him.
-     */
     revoke(userId: string, token: string, deviceId: unknown): boolean {
       if (typeof deviceId !== 'string' || !deviceId) throw new AppError('Нужен deviceId', { status: 400 });
-      if (store.hasComeBack(userId, token, deviceId))
+      if (store.hasComeBack(userId, token, deviceId)) {
+        throwOut(userId, token, { deviceId, thereBy: Infinity });
         throw new AppError('Это устройство вернулось с паролем: отключит его только смена пароля', {
           status: 403,
           code: 'password-required',
         });
+      }
       // Who signs himself out stands by what he has done.
       if (store.getToken(token)?.deviceId !== deviceId)
         undoEnded(needs, userId, (by) => store.hasLogin(userId, by, deviceId));
@@ -86,9 +94,7 @@ export function createDeviceRegistry(needs: AccountNeeds) {
      * `stayed`: somebody who has come back.
      */
     endOtherLogins(userId: string, token: string, madeAt?: unknown): { stayed?: true } {
-      const thereBy = numberOr(madeAt, Number.MAX_SAFE_INTEGER);
-      store.throwOut(userId, token, { keepAge: !isSettled(needs, userId, token), thereBy });
-      undoEnded(needs, userId, (by) => !store.hasLogin(userId, by));
+      throwOut(userId, token, { thereBy: numberOr(madeAt, Infinity) });
       tellEnded(needs, userId);
       return store.hasComeBack(userId, token) ? { stayed: true } : {};
     },

@@ -154,11 +154,14 @@ export const loginOps = (core: StoreCore) => {
     /** Ends logins, and remembers them for a week. */
     throwOut(userId: string, own: string, { deviceId = null, keepAge, thereBy }: Ended): void {
       const now = core.now();
-      const meant =
-        thereBy === undefined
-          ? sql`TRUE`
-          : sql`coalesce(signedInAt, createdAt) <= ${thereBy} AND (${isBack(own, now)}) IS NOT TRUE`;
-      const ended = core._all`DELETE FROM tokens WHERE ${others(userId, own, deviceId)} AND ${meant}
+      const meant = sql`${others(userId, own, deviceId)} AND coalesce(signedInAt, createdAt, 0) <= ${thereBy ?? Infinity}`;
+      const stays = thereBy === undefined ? sql`FALSE` : isBack(own, now);
+      // As if they were thrown out once more, and back at once. Each is a login of its own, and known by its time.
+      core._run`UPDATE tokens SET createdAt = ${now} + place FROM (
+          SELECT token AS back, dense_rank() OVER (ORDER BY createdAt) AS place FROM tokens
+          WHERE ${meant} AND ${stays} AND createdAt > ${keepAge ? now - DAY_MS : 0})
+        WHERE token = back`;
+      const ended = core._all`DELETE FROM tokens WHERE ${meant} AND (${stays}) IS NOT TRUE
         RETURNING token, createdAt, heard`;
       const kept = ended.map(
         ({ token, createdAt, heard }): ThrownOut => ({
