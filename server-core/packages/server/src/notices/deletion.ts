@@ -101,8 +101,11 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
     const peer = parties.find((party) => party !== author);
     if (roomId) storage.removeOfMessage(roomId, msgId, author);
     else storage.removeOfMessage(chatNamed(author, peer), msgId);
-    if (roomId && !store.findMessage(msgId, (copy) => copy.roomId === roomId)) unpin(roomId, msgId);
-    for (const userId of elsewhere) void routeDeletion(userId, deletionFor(userId));
+    const other = roomId && store.findMessage(msgId, (copy) => copy.roomId === roomId);
+    if (roomId && !other) unpin(roomId, msgId);
+    // Where this one has not arrived yet, devices would take away the earlier message with the id.
+    const told = other && other.seq < seq ? [] : elsewhere;
+    for (const userId of told) void routeDeletion(userId, deletionFor(userId));
     return [...here, ...elsewhere];
   }
 

@@ -158,8 +158,10 @@ test('a message of a group that encrypts for each member is deleted on the serve
   await home.rooms.clientRoomOp('send', ann, { roomId, envelopes: own });
   await home.messages.deleteMessage(ann, { msgId: 'm', peer: '', roomId });
   await home.postsSettled();
-  assert.deepEqual(held(), [1, 1, 1]);
-  assert.deepEqual(far.framesOf(cid, 'delete'), []);
+  assert.deepEqual(held(), [1, 1, 2], 'nobody elsewhere is told of an id');
+  // Older homes tell them.
+  far.notices.acceptDeletion(cid, { msgId: 'm', roomId, author: ann }, 'home.test');
+  assert.deepEqual([held(), far.framesOf(cid, 'delete')], [[1, 1, 1], []]);
   await peer.messages.deleteMessage(bob, { msgId: 'm', peer: '', roomId });
   await home.rooms.eventsSettled();
   await home.postsSettled();
