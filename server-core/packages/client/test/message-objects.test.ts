@@ -110,6 +110,19 @@ test('only a direct notice changes the period of a chat', () => {
   ]);
 });
 
+test('what a peer calls his messages does not fill the saved state', () => {
+  const long = 'x'.repeat(1_000_000);
+  notes.length = 0;
+  for (const obj of [
+    { t: 'reaction', target: long, emoji: 'x', on: true, at: 5 },
+    { t: 'reaction', target: 'm', emoji: long, on: true, at: 5 },
+    { t: 'text', msgId: long, editedAt: 5 },
+    { t: 'sys', sys: 'retention', ttl: long, at: 5 },
+  ])
+    read(obj);
+  assert.ok(JSON.stringify([...anna.editedAt, notes]).length < 1000);
+});
+
 test('references are cut into shape before they are sent', () => {
   const src = { room: ROOM, name: ' a \n b ', kind: 'other' };
   assert.deepEqual(replyRef({ id: 'i'.repeat(70), from: '', text: ` a\n\n${'b'.repeat(200)}`, src }), {

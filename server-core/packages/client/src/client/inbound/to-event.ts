@@ -21,6 +21,8 @@ import type { ClientEvent, EventOf } from '../types/events.ts';
 import type { Inbound } from './types.ts';
 
 const MAX_WANTED = 200;
+/** The name of a period, which is saved for each chat. */
+const MAX_TTL = 32;
 
 const readText: Reader = (obj) => ({
   kind: 'text',
@@ -62,7 +64,7 @@ const readRefused: Reader = (obj) => ({
 const readSystemLine = (obj: Fields, from: string): EventOf<'sys'> => ({
   kind: 'sys',
   sys: textOr(obj.sys, ''),
-  ttl: textOr(obj.ttl, ''),
+  ttl: cutOr(obj.ttl, MAX_TTL, ''),
   by: from,
   at: timeOf(obj.at) ?? timeOf(obj.sts),
   sts: timeOf(obj.sts),
