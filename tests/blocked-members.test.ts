@@ -15,7 +15,7 @@ test('who has blocked somebody reads what that one writes in their group, and no
     });
   for (const { userId, client } of members) {
     for (const other of members) if (other.userId !== userId) await client.send(other.userId, 'мимо');
-    await client.sendToRoom(id, userId);
+    await client.sendRoomWithId(id, userId, userId);
   }
   for (const { userId, texts } of members) {
     const others = members.map((other) => other.userId).filter((other) => other !== userId);
@@ -25,4 +25,10 @@ test('who has blocked somebody reads what that one writes in their group, and no
     );
     assert.deepEqual(read, others.sort());
   }
+  for (const { userId, client } of members) await client.editRoom(id, userId, 'иначе');
+  for (const { events } of members)
+    await eventually(
+      async () => events.filter(({ kind }) => kind === 'edit'),
+      ({ length }) => length === 2,
+    );
 });

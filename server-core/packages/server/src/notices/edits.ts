@@ -19,10 +19,10 @@ export function assertEditable(sentAt: number, now: number): void {
 export function createEdits(needs: NoticeParts) {
   const { store, live, rules, delivery, federationPost, now } = needs;
 
-  /** An edit may arrive as a new copy, so whoever may not write may not edit either. */
+  /** An edit may arrive as a new copy, so whoever may not write may not edit either, but for what is read here in a room. */
   const isUnwelcome = (edit: Envelope, byRoom: boolean): boolean =>
     delivery.recipientGone(edit.to) !== null ||
-    delivery.isUnwelcome(edit, byRoom) ||
+    (delivery.isUnwelcome(edit, byRoom) && !store.hasReaders(edit)) ||
     store.isPurged(edit.to, edit.msgId, chatOf(edit.to, edit), edit);
 
   /**
