@@ -216,6 +216,30 @@ for (const [when, fail] of [
     assert.deepEqual(told, ['kicked', 'invited', 'kicked', 'invited']);
   });
 
+test('missed posts are read no faster than the host takes them', async () => {
+  const client = await person('reader');
+  client.roomMarks = new Map([[ROOM, KNOWN]]);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  let told = 0;
+  client.link.onEvent = () => {
+    told++;
+    return promise;
+  };
+  client._post = async () => ({ silent: [], rooms: { [ROOM]: [305, 10, 0, 1] } });
+  client.getJournal = async (_room, options) => {
+    const afterR = options?.afterR ?? 0;
+    const posts = Array.from({ length: 150 }, (_, i) => post(afterR + i + 1));
+    return { posts, more: afterR < 155, headR: 305, minR: 1 };
+  };
+  client.rooms.lookForNews(0);
+  await until(() => told > 0);
+  await setTimeout(50);
+  assert.equal(told, 150);
+  resolve();
+  await until(() => told === 300);
+  client.disconnectRealtime();
+});
+
 test('an older view of a room that comes late is not shown', async () => {
   const client = await person('reader');
   const names: unknown[] = [];

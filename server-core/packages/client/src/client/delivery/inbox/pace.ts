@@ -1,6 +1,6 @@
 /** Holds a long backlog to the speed of the host's storage, so that neither memory nor a crash grows with it. */
 import { nextTurn } from '@tarvesk/crypto';
-import { pause, sleep } from '../../../util/timers.ts';
+import { sleep } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import { SPENT_MAX, spentKeys } from '../storing/spent-keys.ts';
 
@@ -11,15 +11,12 @@ const BATCH_ROWS = 900;
 const BATCHES_PER_RECEIPTS = 10;
 const STORAGE_RETRY_MS = 2000;
 const WAITING_MS = 250;
-/** For one result of the host, which may never come. */
-const RESULT_MS = 5000;
 
 /** To be waited for after every `ROWS_PER_TURN` rows. */
 export function backlogPace(c: Client): () => Promise<void> {
   let batchEnd = 0;
   let batches = 0;
   let storing: Promise<boolean> = Promise.resolve(true);
-  let awaited: Promise<unknown> | undefined;
 
   const store = (): Promise<boolean> => c.delivery.commits.running ?? c.commit({ force: true });
 
@@ -27,10 +24,7 @@ export function backlogPace(c: Client): () => Promise<void> {
     await nextTurn();
     while (!c.link.connection.isOver && c.epoch.mustPause()) await sleep(WAITING_MS);
     if (!c.delivery.acknowledges()) return;
-    // What it has not come to when the app is closed comes once more: read far ahead, that would be the same each time.
-    const latest = c.delivery.commits.pending?.ps.at(-1);
-    if (latest !== awaited) await Promise.race([latest, pause(RESULT_MS)]);
-    awaited = latest;
+    await c.delivery.commits.taken();
     if (spentKeys(c) > SPENT_MAX - ROWS_PER_TURN) await c.delivery.commits.running;
     if ((c.delivery.commits.pending?.stored.length ?? 0) < BATCH_ROWS) return;
     while (!(await storing) && !c.link.connection.isOver) {

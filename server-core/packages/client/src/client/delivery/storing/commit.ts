@@ -18,6 +18,11 @@ export interface Commits {
   readonly running: Promise<boolean> | null;
   /** Returns once the host has saved the state as it is now, or has not for a while. */
   saved(): Promise<void>;
+  /**
+   * Returns once the host has taken the latest event, or has not for a while. What it has not come to when the app is closed comes
+   * once more: whoever reads far ahead gives it the same each time.
+   */
+  taken(): Promise<void>;
   /** Takes what is processed now; begins a batch when there is none. */
   batch(): PendingBatch;
 }
@@ -32,6 +37,7 @@ export function committing(c: Client) {
   let pending: PendingBatch | null = null;
   const timer = alarm();
   let running: Promise<boolean> | null = null;
+  let awaited: Promise<unknown> | undefined;
   /** Between two commits. A timer, since a clock that is set back would make hours of it. */
   const rest = alarm();
   let askedMeanwhile = false;
@@ -94,6 +100,11 @@ export function committing(c: Client) {
           const next = running ?? Promise.resolve(true);
           void next.then(() => c.commit({ force: true }));
           await Promise.race([promise, pause(SAVING_MS)]);
+        },
+        async taken() {
+          const latest = pending?.ps.at(-1);
+          if (latest !== awaited) await Promise.race([latest, pause(SAVING_MS)]);
+          awaited = latest;
         },
       },
 

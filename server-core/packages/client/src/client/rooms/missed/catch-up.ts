@@ -42,6 +42,7 @@ export function catchingUp(c: Client, visit: Connection) {
       const last = posts.at(-1)?.rseq ?? afterR;
       const isEnd = !more || last <= afterR;
       moveTo(roomId, isEnd ? Math.max(last, headR) : last);
+      await reply(c.delivery.commits.taken());
       if (isEnd) return;
       afterR = last;
     }
