@@ -62,19 +62,6 @@ test('a login is found by its token only, never by what the database holds', () 
   assert.equal(store.getToken(`${longest}x`), null);
 });
 
-test('a login written in the clear is hashed at its first use and keeps its device', () => {
-  const insert = store._p('INSERT INTO tokens (token, userId, createdAt, deviceId) VALUES (?, ?, 5, ?)');
-  insert.run('plain', ANN, 'd1');
-  assert.deepEqual(store.getToken('plain'), { userId: ANN, createdAt: 5, deviceId: 'd1' });
-  assert.deepEqual(storedTokens(), [tokHash('plain')]);
-
-  insert.run('revoked', ANN, 'd2');
-  store.putDevice(ANN, 'd2', {});
-  store._p('UPDATE devices SET revoked = 1').run();
-  assert.equal(store.getToken('revoked'), null);
-  assert.deepEqual(storedTokens(), [tokHash('plain')]);
-});
-
 test('a password change can end all other logins', () => {
   for (const token of ['a', 'b', 'c']) store.putToken(token, ANN);
   store.putToken('other', 'bob:x');

@@ -54,9 +54,6 @@ const OUT_OF_USE = `coalesce(signedInAt, createdAt) < ? AND deviceId IS NOT NULL
   AND NOT EXISTS (
     SELECT 1 FROM cursors WHERE userId = tokens.userId AND deviceId = tokens.deviceId AND updatedAt >= ?)`;
 
-/** A stored form must never work as a token itself: a copy of the database would then hold every login. */
-const isStoredForm = (token: string): boolean => token.startsWith('h:');
-
 /** Of the device, or all but the caller's own. */
 const others = (userId: string, own: string, device: string | null) =>
   sql`userId = ${userId} AND token <> ${tokHash(own)} AND coalesce(${device}, deviceId) IS deviceId`;
@@ -87,28 +84,11 @@ export const loginOps = (core: StoreCore) => {
     },
   });
 
-  const deleteRow = (key: string): void => {
-    core._run`DELETE FROM tokens WHERE token = ${key}`;
-  };
-
-  /** A row that an older version wrote in the clear, rewritten as its hash on the way. */
-  function plainLoginOf(token: string): Login | null {
-    const login = isStoredForm(token) ? null : loginOf(token);
-    if (!login) return null;
-    try {
-      core._run`UPDATE OR REPLACE tokens SET token = ${tokHash(token)} WHERE token = ${token}`;
-    } catch {
-      // The login is valid all the same; the next use tries again.
-    }
-    return login;
-  }
-
   const thrownOut = (userId: string): ThrownOut[] =>
     readList<ThrownOut>(core._meta(`thrown:${userId}`)).filter(({ at }) => at > core.now() - WEEK_MS);
 
   function deleteToken(token: string): void {
-    deleteRow(tokHash(token));
-    if (!isStoredForm(token)) deleteRow(token);
+    core._run`DELETE FROM tokens WHERE token = ${tokHash(token)}`;
   }
 
   return {
@@ -131,7 +111,7 @@ export const loginOps = (core: StoreCore) => {
 
     /** By the token that a device had before. It counts also when another login has ended it, which may be a thief's. */
     formerLogin(userId: string, token: unknown): FormerLogin | null {
-      if (typeof token !== 'string' || !token || isStoredForm(token)) return null;
+      if (typeof token !== 'string' || !token) return null;
       const login = tokHash(token);
       const alive = loginOf(login);
       if (alive?.userId === userId && !alive.isRevoked) return { ...alive, heard: heardBy(core, login) };
@@ -203,7 +183,7 @@ export const loginOps = (core: StoreCore) => {
 
     getToken(token: unknown): TokenRecord | null {
       if (typeof token !== 'string' || !token || token.length > MAX_TOKEN_LENGTH) return null;
-      const login = loginOf(tokHash(token)) ?? plainLoginOf(token);
+      const login = loginOf(tokHash(token));
       if (!login) return null;
       const { isRevoked, ...record } = login;
       if (!isRevoked) return record;
