@@ -32,9 +32,10 @@ test('what has an odd name or a malformed member is refused as a whole', () => {
     ...[`${ROOM}/s`, `${ROOM}~t`, ALICE, [ROOM]].map((roomId) => isRow({ roomId })),
     isRow({ fromDevice: ['x'] }),
     isRow({ handshake: {} }),
-    ...['laptop,phone', '', 5, ['laptop']].map(isDevice),
+    ...['laptop,phone', '', 5, ['laptop'], 'x'.repeat(1000)].map(isDevice),
     ...['laptop,phone', ['laptop', 'phone'], ''].map((id) => isList(id)),
     ...[[''], '', null].map((pgpPublicKey) => readBundle({ ...KEYS, pgpPublicKey }) !== null),
+    readBundle({ ...KEYS, more: 'x'.repeat(20_000) }) !== null,
     isAboutSomebody({ roomId: `${ROOM}/s`, from: ALICE }),
     isAboutSomebody({ peer: `${ALICE}|x` }),
   ];

@@ -55,14 +55,22 @@ export const feedRows = (messages: unknown): FeedRow[] =>
 const KEYS = ['pgpPublicKey', 'identityKey', 'signedPreKey', 'signedPreKeySignature'];
 const MORE_KEYS = { identityKeySignature: isText, caps: Array.isArray, oneTimePreKeys: Array.isArray };
 
+/** Honest ones take two kilobytes, and those of many people are saved with each state. */
+const MAX_BUNDLE = 16 * 1024;
+const isShortBundle = (value: Fields): boolean =>
+  JSON.stringify({ ...value, oneTimePreKeys: [] }).length <= MAX_BUNDLE;
+
 /** The keys of an account or of a device. Whether they are signed is for its user to test. */
 export const readBundle = (value: unknown): PublicBundle | null =>
-  isFields(value) && KEYS.every((name) => isText(value[name]) && value[name]) && fits(value, MORE_KEYS)
+  isFields(value) &&
+  KEYS.every((name) => isText(value[name]) && value[name]) &&
+  fits(value, MORE_KEYS) &&
+  isShortBundle(value)
     ? (value as unknown as PublicBundle)
     : null;
 
 /** Lists are signed with commas between the ids. */
-const isDeviceId = (value: unknown): value is string => isText(value) && value !== '' && !value.includes(',');
+const isDeviceId = (value: unknown): value is string => isText(value) && /^[^,]{1,512}$/s.test(value);
 
 export const readDevices = (devices: unknown): Device[] =>
   listOf(devices).flatMap((row) => {

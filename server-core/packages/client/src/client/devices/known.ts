@@ -4,8 +4,8 @@ import type { Client } from '../types/client.ts';
 import type { Contact } from './contacts/record.ts';
 import type { Device } from './types.ts';
 
-/** Users whose list is saved, the last read ones. */
-const SAVED_MAX = 200;
+/** Those of the users who were read last: of some two hundred. */
+const SAVED_DEVICES = 600;
 
 export interface KnownDevices {
   devs: Device[];
@@ -24,15 +24,20 @@ const withoutPreKeys = ({ deviceId, bundle }: Device): Device => ({
 });
 
 export function saveDevices(contacts: ReadonlyMap<string, Contact>): SavedDevices | undefined {
+  let room = SAVED_DEVICES;
+  const fits = ({ devs }: KnownDevices): boolean => {
+    if (devs.length === 0 || devs.length > room) return false;
+    room -= devs.length;
+    return true;
+  };
   const known = Array.from(contacts, ([userId, { learnt }]) => ({
     userId,
     devs: [],
     at: 0,
     ...learnt.devices,
   }))
-    .filter(({ devs }) => devs.length > 0)
-    .sort((a, b) => a.at - b.at)
-    .slice(-SAVED_MAX);
+    .sort((a, b) => b.at - a.at)
+    .filter(fits);
   if (known.length === 0) return undefined;
   return Object.fromEntries(known.map(({ userId, devs }) => [userId, devs.map(withoutPreKeys)]));
 }
