@@ -10,10 +10,7 @@ export const accountEndArea = (home: Home): Area => ({
     {
       name: 'удаление аккаунтов',
       everyMs: numberFromEnv('TARVESK_DELETE_TICK_MS', 600_000, 1000),
-      run() {
-        home.accountEnd.putOff();
-        return home.accountEnd.runAccountDeletions();
-      },
+      run: home.accountEnd.runAccountDeletions,
     },
     {
       name: 'закончившиеся аккаунты',

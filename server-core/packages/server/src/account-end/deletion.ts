@@ -4,7 +4,7 @@ import { type AccountWarning, asText, fieldsOf } from '@tarvesk/wire';
 import { leaveSites } from '../accounts/end-others.ts';
 import { isSettled } from '../accounts/settled-login.ts';
 import { noteWarning } from '../accounts/warn-devices.ts';
-import { type PendingDeletion, restoredAt } from '../store/index.ts';
+import { endOfWait, type PendingDeletion, restoredAt } from '../store/index.ts';
 import type { Admins } from './admins.ts';
 import type { AccountCloser } from './close.ts';
 import { type RoomHandover, readRemoteRooms } from './rooms.ts';
@@ -56,25 +56,18 @@ export function createDeletion(needs: DeletionNeeds) {
     tell();
   }
 
-  let onAt = Number(store._meta('checked-at') ?? now());
-
-  /**
-   * Nobody can take his request back while this server is off or asleep: that time doesn't count. Nights do, or on a computer at
-   * home the week would take months. Whoever had taken it back before a restore has all the time again.
-   */
+  /** Time off doesn't count. Whoever had taken his request back before a restore has all the time again. */
   function putOff(): void {
-    const [offMs, restored] = [now() - onAt, restoredAt(store)];
+    const restored = restoredAt(store);
+    // A clock that was ahead at the restore must not put it off again and again.
+    const goesOnAt = Math.max(now(), restored);
     for (const userId of store.dueDeletions(Number.MAX_SAFE_INTEGER)) {
       const { requestedAt = 0, at = 0, ...plan } = pendingOf(userId) ?? {};
-      const isUndone = requestedAt < restored;
-      if (!(isUndone || offMs > DAY_MS)) continue;
-      // A clock that was wrong at the start may leap by decades; one that was ahead at the restore must not put it off again and again.
-      const goesOnAt = isUndone ? Math.max(now(), restored) : Math.min(now(), requestedAt + offMs);
-      const lostMs = goesOnAt - requestedAt;
-      const deletion = { ...plan, requestedAt: requestedAt + lostMs, at: at + lostMs };
-      change(userId, deletion, { event: 'deleting', deleteAt: deletion.at });
+      const waitMs = at - requestedAt;
+      const dueAt = requestedAt < restored ? goesOnAt + waitMs : endOfWait(store, requestedAt, waitMs);
+      const deletion = { ...plan, requestedAt: goesOnAt, at: dueAt };
+      if (dueAt > at) change(userId, deletion, { event: 'deleting', deleteAt: dueAt });
     }
-    onAt = now();
   }
   putOff();
 
@@ -109,8 +102,6 @@ export function createDeletion(needs: DeletionNeeds) {
   const performAccountDeletion = (userId: string) => once(userId, () => perform(userId));
 
   return {
-    putOff,
-
     status(userId: string) {
       const pending = pendingOf(userId);
       return { deleteAt: pending?.at ?? null, requestedAt: pending?.requestedAt ?? null, graceMs };
@@ -201,6 +192,7 @@ export function createDeletion(needs: DeletionNeeds) {
 
     /** Deletes the accounts whose time has come, and ends what a crash interrupted. */
     async runAccountDeletions() {
+      putOff();
       for (const userId of store.dueDeletions(now())) {
         // The request stays, and the next run tries again.
         const report = (error: unknown) => log(`удаление аккаунта ${userId}: ${errorMessage(error)}`);

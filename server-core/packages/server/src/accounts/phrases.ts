@@ -2,7 +2,7 @@
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import { listOf, parseJson } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
-import { msOnSince, type PhraseCredential } from '../store/index.ts';
+import { endOfWait, type PhraseCredential } from '../store/index.ts';
 import type { CredentialRecord } from './password.ts';
 
 const WEEK_MS = 7 * DAY_MS;
@@ -17,12 +17,12 @@ interface Phrase extends PhraseCredential {
 export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
   const { store, now } = needs;
   const keyOf = (userId: string) => `phrase:${userId}` as const;
-  const isWithin = (ms: number, at = 0) => msOnSince(needs, at) < ms;
+  const isWithin = (ms: number, at?: number) => endOfWait(store, at, ms) > now();
   const tooNew = (text: string, since: number) =>
     new AppError(text, {
       status: 403,
       code: 'phrase-too-new',
-      details: { availableAt: now() + DAY_MS - msOnSince(needs, since) },
+      details: { availableAt: endOfWait(store, since) },
     });
   /** In a new account everything is the owner's. */
   const isOnTrial = ({ by, at }: PhraseCredential) => by !== undefined && isWithin(WEEK_MS, at);

@@ -1,7 +1,7 @@
 /** Whoever has just signed in may have stolen the password: what would take the account or a group from its owner has to wait. */
-import { AppError, DAY_MS } from '@tarvesk/basics';
+import { AppError } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
-import { msOnSince } from '../store/index.ts';
+import { endOfWait } from '../store/index.ts';
 
 type Endangers =
   | 'Смена пароля'
@@ -16,18 +16,16 @@ type Endangers =
 type Needs = Pick<Services, 'store' | 'now'>;
 
 /** The other devices have a day to hear of the login, and to end it. In an account that is younger everything is new. */
-export function isSettled(needs: Needs, userId: string, token: string): boolean {
-  const { store } = needs;
-  const isFresh = (since = 0) => msOnSince(needs, since) < DAY_MS;
+export function isSettled({ store, now }: Needs, userId: string, token: string): boolean {
+  const isFresh = (since?: number) => endOfWait(store, since) > now();
   return !isFresh(store.getToken(token)?.createdAt) || isFresh(store.getAccount(userId)?.createdAt);
 }
 
 export function assertSettled(needs: Needs, userId: string, token: string, what: Endangers): void {
   if (isSettled(needs, userId, token)) return;
-  const waitedMs = msOnSince(needs, needs.store.getToken(token)?.createdAt);
   throw new AppError(`${what} доступна с устройства, подключённого к аккаунту больше суток назад`, {
     status: 403,
     code: 'device-too-new',
-    details: { availableAt: needs.now() + DAY_MS - waitedMs },
+    details: { availableAt: endOfWait(needs.store, needs.store.getToken(token)?.createdAt) },
   });
 }

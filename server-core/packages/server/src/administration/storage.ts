@@ -5,7 +5,7 @@ import { AppError, DAY_MS, errorMessage } from '@tarvesk/basics';
 import { asText, type Fields, parseJson, textsOf } from '@tarvesk/wire';
 import { isSettled } from '../accounts/settled-login.ts';
 import { isValidRetention, retentionSeconds } from '../retention.ts';
-import type { PendingDeletion } from '../store/index.ts';
+import { endOfWait, type PendingDeletion } from '../store/index.ts';
 import type { AdministrationNeeds } from './needs.ts';
 
 interface ShorterRetention extends Pick<PendingDeletion, 'at' | 'by' | 'byAdmin'> {
@@ -57,10 +57,10 @@ export function createStorageAdministration(needs: AdministrationNeeds) {
   const { cfg, settings, storage, pruning, store, now } = needs;
   const shorter = () => parseJson(store._meta('admin:shorter') ?? '') as ShorterRetention | null;
   const view = () => {
-    const { retention, at } = shorter() ?? {};
+    const { retention, at = 0 } = shorter() ?? {};
     return {
       retention: cfg.historyRetention,
-      ...(retention && { next: { retention, at } }),
+      ...(retention && { next: { retention, at: endOfWait(store, at - DAY_MS) } }),
       storage: storage.stats(),
     };
   };
@@ -79,7 +79,7 @@ export function createStorageAdministration(needs: AdministrationNeeds) {
     /** The maximum that a new login has chosen a day ago. */
     shorten(): void {
       const { retention, at = 0 } = shorter() ?? {};
-      if (retention && at <= now()) keepFor(retention);
+      if (retention && endOfWait(store, at - DAY_MS) <= now()) keepFor(retention);
     },
 
     async change({ retention, addPath, maxBytes }: Fields, admin: string, token: string) {

@@ -8,6 +8,7 @@ import { accountEndRoutes } from '../../src/http/account-end/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { peopleRoutes } from '../../src/http/people/index.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
+import { noteTime } from '../../src/store/index.ts';
 import { DOMAIN, PASSWORD, startFixture } from '../http/fixture.ts';
 import { historyOf } from '../store/reading.ts';
 
@@ -329,34 +330,25 @@ test('while the server is off or asleep for days nobody’s week goes on, since 
   const { store, clock, services } = server;
   const { userId } = server.user('undecided');
   store._updateAccount(userId, { deletion: { requestedAt: clock.now, at: clock.now + WEEK } });
-  const { putOff, runAccountDeletions } = [DAY / 2, 2 * WEEK].map((off) => {
-    store._meta('checked-at', String(clock.now));
-    clock.now += off;
-    return createAccountEnd(services);
-  })[1] as AccountEnd;
-  for (const [passed, isOver] of [
-    [0, false],
-    [2 * WEEK, false],
-    [DAY, false],
-    [WEEK - DAY / 2, true],
-  ] as const) {
-    clock.now += passed;
-    if (!isOver) putOff();
+  const { runAccountDeletions } = createAccountEnd(services);
+  for (const [step, days] of [0.5, 14, 14, 1, 1, 1, 1, 1, 1, 0.5].entries()) {
+    noteTime(store, clock.now);
+    clock.now += days * DAY;
     await runAccountDeletions();
-    assert.equal(store.getTombstone(userId)?.reason, isOver ? 'self' : undefined);
+    assert.equal(store.getTombstone(userId)?.reason, step === 9 ? 'self' : undefined);
   }
 });
 
-test('after a restore a request is put off once, also when the clock was ahead then', () => {
+test('after a restore a request is put off once, also when the clock was ahead then', async () => {
   const { store, clock, services } = server;
   const { userId } = server.user('restored');
   store._updateAccount(userId, { deletion: { requestedAt: clock.now, at: clock.now + WEEK } });
   store._meta('restored', JSON.stringify([[clock.now, clock.now + DAY]]));
   const deletedAt = () => store.getAccount(userId)?.deletion?.at;
-  const { putOff } = createAccountEnd(services);
+  const { runAccountDeletions } = createAccountEnd(services);
   assert.equal(deletedAt(), clock.now + DAY + WEEK);
   const told = store.drainQueues(userId, 'phone', { advance: false }).account.length;
   clock.now += DAY / 2;
-  putOff();
+  await runAccountDeletions();
   assert.equal(store.drainQueues(userId, 'phone', { advance: false }).account.length, told);
 });

@@ -11,6 +11,7 @@ import { loadConfig } from '../../src/config/index.ts';
 import { adminRoutes } from '../../src/http/admin/index.ts';
 import { loadServerIdentity } from '../../src/identity.ts';
 import { openDrive } from '../../src/runtime/drive.ts';
+import { noteTime } from '../../src/store/index.ts';
 import { DOMAIN, startFixture, type TestServices } from './fixture.ts';
 
 const DNS_SECRET = 'dns-token-of-the-file';
@@ -206,9 +207,16 @@ test('a shorter maximum of a new login deletes nothing for a day, and ends with 
     const next = { retention: '1h', at: server.clock.now + DAY_MS };
     assert.deepEqual([body.retention, body.next], [before, next]);
     takeBackDeletions(server.services, userId, () => isThrownOut);
-    server.clock.now += DAY_MS;
-    administration.storage.shorten();
-    assert.equal(server.cfg.historyRetention, isThrownOut ? before : '1h');
+    // It is off for three days.
+    for (const [days, isOver] of [
+      [3, false],
+      [1, !isThrownOut],
+    ] as const) {
+      noteTime(server.store, server.clock.now);
+      server.clock.now += days * DAY_MS;
+      administration.storage.shorten();
+      assert.equal(server.cfg.historyRetention, isOver ? '1h' : before);
+    }
   }
 });
 

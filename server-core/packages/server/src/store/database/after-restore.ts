@@ -45,8 +45,8 @@ export function assertWholeCopy(file: string): void {
 }
 
 /** From a copy to its restore. */
-type Gap = readonly [from: number, until: number];
-const MAX_GAPS = 20;
+export type Gap = readonly [from: number, until: number];
+export const MAX_GAPS = 20;
 
 export const restoresOf = (core: Pick<StoreCore, '_meta'>): Gap[] => readList(core._meta('restored'));
 

@@ -7,8 +7,8 @@ const SERVER_KEYS = [
   'keys-pruned',
   /** Written once a minute, to see that the database can be. */
   'checked-at',
-  /** From when until when the server was last off for long. */
-  'paused',
+  /** From when until when the server was off for long. */
+  'pauses',
   /** From when until when restores have undone what users did. */
   'restored',
   /** The release that had the database open last, and the newest that ever had. */

@@ -1,28 +1,31 @@
-/** For how long this server was on since something: while it is off or asleep, nobody hears of a thief or throws him out. */
+/** When a time to think is over: while this server is off or asleep, nobody hears of a thief or takes his own request back. */
 import { DAY_MS } from '@tarvesk/basics';
-import { restoresOf } from './after-restore.ts';
+import { type Gap, MAX_GAPS, restoresOf } from './after-restore.ts';
 import { readList, type StoreCore } from './core.ts';
 
 type Notes = Pick<StoreCore, '_meta'>;
 
-/** More than lies between two notes. */
-const NOTED_MS = 120_000;
-
-/** The last time that it was off for more than a day. Nights count, or on a computer at home a day would take two. */
-function lastPause(core: Notes, now: number): readonly number[] {
+/** Where the clock has leapt by more than a day. Nights count, or on a computer at home a day would take two. */
+function pausesOf(core: Notes, now: number): Gap[] {
+  const pauses = readList<Gap>(core._meta('pauses'));
   const checkedAt = Number(core._meta('checked-at') ?? now);
-  return now - checkedAt > DAY_MS ? [checkedAt, now] : readList<number>(core._meta('paused'));
+  return Math.abs(now - checkedAt) > DAY_MS ? [...pauses, [checkedAt, now]] : pauses;
 }
 
-export function msOnSince({ store, now }: { store: Notes; now: () => number }, at = 0): number {
-  const [from = 0, until = 0] = lastPause(store, now());
-  // A time that lies ahead was noted by a wrong clock.
-  return Math.abs(now() - at) - (at < from + NOTED_MS && until <= now() ? until - from : 0);
+export function endOfWait(core: StoreCore, since = -Infinity, ms = DAY_MS): number {
+  const now = core.now();
+  let [offMs, waitedMs] = [0, Math.abs(now - since)];
+  // The clock may have been wrong between two pauses: `since` was noted in the time on to which it lies nearest.
+  for (const [from, until] of pausesOf(core, now).toReversed()) {
+    offMs += until - from;
+    waitedMs = Math.min(waitedMs, now - offMs - from + Math.abs(from - since));
+  }
+  return now + ms - waitedMs;
 }
 
 /** Call it each minute. */
 export function noteTime(core: Notes, now: number): void {
-  core._meta('paused', JSON.stringify(lastPause(core, now)));
+  core._meta('pauses', JSON.stringify(pausesOf(core, now).slice(-MAX_GAPS)));
   core._meta('checked-at', String(now));
   const restores = restoresOf(core);
   const [from, until] = restores.at(-1) ?? [0, 0];
