@@ -114,6 +114,8 @@ export interface RoomRecord {
   /** The auto-delete period by its name. */
   retention?: string;
   retentionAt?: number;
+  /** When users came or went, since a restore or as their devices have said it again. */
+  comings?: Record<string, number>;
 
   sectionsOn?: boolean;
   sections?: SectionRecord[];

@@ -547,3 +547,42 @@ test('nobody seals a text with a key that the room never had: all others would l
   await does(owner, 'channel-rotate');
   await does(ann, 'channel-post', { ...junk, msgId: 'p' });
 });
+
+test('after a restore the latest word counts on who is in a group, whichever device says it first', async (t) => {
+  const { id, does, saved, owner, ann, bob, eve, clock, server } = await start(t);
+  clock.now += 10_000;
+  server.store._meta('restored', JSON.stringify([[clock.now - 9000, clock.now]]));
+  const at = (seconds: number) => ({ madeAt: clock.now - 9000 + seconds * 1000 });
+  // Ann left and was invited again, Bob was removed and let in again, Eve was invited and left.
+  const words = [
+    [ann, 'leave', at(1)],
+    [owner, 'invite', { userId: ann, ...at(2) }],
+    [owner, 'kick', { userId: bob, ...at(1) }],
+    [owner, 'invite', { userId: bob, ...at(2) }],
+    [owner, 'invite', { userId: eve, ...at(1) }],
+    [eve, 'leave', at(2)],
+  ] as const;
+  const hear = async (said: readonly (typeof words)[number][]) => {
+    for (const [me, op, params] of said) await server.rooms.roomOp(op, me, { roomId: id, ...params });
+  };
+  for (const said of [words, words.toReversed()]) {
+    await hear(said);
+    assert.deepEqual([...saved().members].sort(), [ann, bob, owner]);
+  }
+  const { undone } = await does(owner, 'removal-undone', { userId: bob, at: at(1).madeAt });
+  assert.equal(undone, false, 'he was let in again');
+
+  await does(bob, 'join');
+  await does(bob, 'join', at(8));
+  const late = { userId: bob, at: at(5).madeAt };
+  assert.deepEqual(
+    await does(owner, 'removal-undone', late),
+    { undone: true },
+    'his own word proves nothing',
+  );
+
+  await does(owner, 'kick', { userId: bob });
+  await does(ann, 'leave');
+  await hear(words);
+  assert.deepEqual(saved().members, [owner], 'what was said since the restore is newer');
+});

@@ -1,5 +1,6 @@
 /** A homeserver that was restored from an older copy has forgotten what the user has said since to it alone: this device repeats it. */
 import { CLIENT, type Fields, fieldsOf, homeOf, listOf, numberOr, textOr } from '@tarvesk/wire';
+import { withoutToken } from '../links.ts';
 import { DELETE_PATH } from '../purge/known-chat.ts';
 import type { Client } from '../types/client.ts';
 import type { UnsentRequest } from './outbox.ts';
@@ -14,8 +15,14 @@ const REPEATED: ReadonlySet<string> = new Set([
   `${CLIENT}devices/end-others`,
 ]);
 /** In a room of the restored homeserver. */
-const ROOM_WORDS = new Set(['leave', 'role', 'retention', 'sec-update', 'sec-delete']);
+const ROOM_WORDS = new Set(['join', 'invite', 'leave', 'role', 'retention', 'sec-update', 'sec-delete']);
 const ROOMS = `${CLIENT}rooms/`;
+/** Said again by `rooms/removals`. */
+const REMOVALS: ReadonlySet<string> = new Set([`${ROOMS}kick`, `${ROOMS}ban`]);
+const COMINGS: ReadonlySet<string> = new Set([
+  ...REMOVALS,
+  ...['join', 'invite', 'leave'].map((word) => ROOMS + word),
+]);
 const PHRASE = `${CLIENT}seed-backup`;
 const PERIOD = `${CLIENT}conversation/retention`;
 /** Of every saved state. A scheduled text takes some 2000. */
@@ -33,7 +40,7 @@ function partOf(c: Client, path: string, sent: Fields): object | null {
   // To an older homeserver, which would erase what was written since as well, `more` names nothing.
   if (path === DELETE_PATH)
     return peer && (sent.madeAt || !more) ? { peer, everyone, more: true, madeAt } : null;
-  if (!path.startsWith(ROOMS) || homeOf(textOr(roomId, '')) !== homeOf(c.userId)) return null;
+  if (!path.startsWith(ROOMS) || homeOf(withoutToken(textOr(roomId, ''))) !== homeOf(c.userId)) return null;
   const { privacy } = fieldsOf(settings);
   // Another device may have closed the room since it was opened.
   if (privacy) return { roomId, settings: privacy === 'private' ? { privacy } : {} };
@@ -44,6 +51,7 @@ function partOf(c: Client, path: string, sent: Fields): object | null {
 /** Of several words on the same thing the last one counts. */
 function subjectOf({ path, body }: Pick<Said, 'path' | 'body'>): string {
   const { roomId, userId, id, msgId, peer } = fieldsOf(body);
+  if (COMINGS.has(path)) return JSON.stringify([withoutToken(textOr(roomId, '')), userId]);
   return JSON.stringify([path, roomId, userId, id, msgId, peer]);
 }
 
@@ -52,9 +60,11 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
     noteDone(path, sent) {
       const body = partOf(c, path, fieldsOf(sent));
       // A text with a large picture would push out all others.
-      if (!body || JSON.stringify(body).length > MAX_CHARS / 4) return;
-      const said = { path, body, at: c.net.serverNow() };
-      c.said = [...c.said.filter((earlier) => subjectOf(earlier) !== subjectOf(said)), said];
+      const isKept = body !== null && JSON.stringify(body).length <= MAX_CHARS / 4;
+      if (!isKept && !REMOVALS.has(path)) return;
+      const said = { path, body: body ?? sent, at: c.net.serverNow() };
+      const others = c.said.filter((earlier) => subjectOf(earlier) !== subjectOf(said));
+      c.said = isKept ? [...others, said] : others;
       while (JSON.stringify(c.said).length > MAX_CHARS) c.said = c.said.slice(1);
       c.delivery.track({});
     },

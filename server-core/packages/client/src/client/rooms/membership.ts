@@ -33,9 +33,9 @@ export interface MembershipMembers {
   createGroup(name: string, options?: { gk?: boolean }): Promise<RoomView>;
   createChannel(name: string): Promise<RoomView>;
   invite(roomId: string, userId: string): Promise<Invitation>;
-  /** He may come back; with `banMember` he may not. */
-  kickMember(roomId: string, userId: string): Promise<RoomView>;
-  banMember(roomId: string, userId: string): Promise<RoomView>;
+  /** He may come back; with `banMember` he may not. `madeAt`: said again after a restore, unless he was let in since. */
+  kickMember(roomId: string, userId: string, madeAt?: number): Promise<RoomView>;
+  banMember(roomId: string, userId: string, madeAt?: number): Promise<RoomView>;
   transferRoom(roomId: string, newOwner: string): Promise<RoomView>;
   /** `read`: the room from which the settings were made. What others have changed in their lists since then stays. */
   setRoomSettings(roomId: string, settings: RoomSettings, read?: RoomView): Promise<RoomView>;
@@ -102,15 +102,15 @@ export function membership(c: Client): MembershipMembers {
       return { ...room, _keysGranted: await c.grantKeysTo(roomId, userId, room).catch(() => 0) };
     },
 
-    async kickMember(roomId, userId) {
-      const room = await c.rooms.change('kick', { roomId, userId });
+    async kickMember(roomId, userId, madeAt) {
+      const room = await c.rooms.change('kick', { roomId, userId, madeAt });
       // In a channel only a ban changes the key.
       if (room.type !== 'channel') await changeKeys(room, userId);
       return room;
     },
 
-    async banMember(roomId, userId) {
-      const room = await c.rooms.change('ban', { roomId, userId });
+    async banMember(roomId, userId, madeAt) {
+      const room = await c.rooms.change('ban', { roomId, userId, madeAt });
       await changeKeys(room, userId, true);
       return room;
     },

@@ -49,7 +49,7 @@ export function removals(c: Client): Removals {
     try {
       const { undone } = await c.rooms.post('removal-undone', { roomId, userId, at: removal.at });
       if (undone !== true) return isBack();
-      await (removal.ban ? c.banMember(roomId, userId) : c.kickMember(roomId, userId));
+      await (removal.ban ? c.banMember : c.kickMember)(roomId, userId, removal.at);
     } catch (error) {
       // Older homeservers don't know the question. The next view asks one that was silent.
       if (!mayPassLater(error)) isBack();

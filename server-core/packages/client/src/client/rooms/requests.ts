@@ -4,7 +4,6 @@ import type { GroupLockRecord } from '@tarvesk/crypto';
 import {
   CLIENT,
   type Fields,
-  fieldsOf,
   isFields,
   isRoomId,
   listOf,
@@ -112,10 +111,6 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
 
     async join(roomId) {
       const room = await c.rooms.change('join', { roomId });
-      // A restored homeserver would hear again that the user has left.
-      c.said = c.said.filter(
-        ({ path, body }) => !path.endsWith('/leave') || fieldsOf(body).roomId !== room.id,
-      );
       c.rooms.noteJoined(room);
       c.rooms.lookForNews(0);
       void attempt(() => c.rooms.tellOwnDevices(room.id, []));

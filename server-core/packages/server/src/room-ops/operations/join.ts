@@ -16,6 +16,7 @@ import {
 } from '../../rooms/index.ts';
 import type { Store } from '../../store/index.ts';
 import { change, ok, type RoomOps, read, refuse } from '../context.ts';
+import { coming } from './comings.ts';
 import { targetOf } from './target.ts';
 
 /** Where earlier history is hidden, a newcomer's journal starts here. */
@@ -32,6 +33,7 @@ const roomFullRefusal = (advice: string) =>
   refuse(403, `Группа заполнена (${oldGroupMax()}). ${advice} — тогда потолка нет`, 'room-full');
 
 export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => {
+  const needs = { store, now };
   return {
     get: read(async ({ room, me, isPart }) => {
       const isShown = isPart || room.privacy === 'public';
@@ -39,7 +41,7 @@ export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => {
       return ok({ ...viewFor(room, me, store), online, secOffMine: secOffOf(room, me) });
     }),
 
-    join: change(({ room, me, isPart, joinToken, after }) => {
+    join: coming(needs, 'join', ({ room, me, isPart, joinToken, after }) => {
       if (isBanned(room, me)) return refuse(403, 'Вы забанены в этой комнате', 'banned');
       const { joinSecret, privacy } = room;
       if (privacy !== 'public' && joinSecret && !isPart && !textEqual(joinToken ?? '', joinSecret)) {
@@ -54,9 +56,7 @@ export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => {
       return ok(viewFor(room, me, store));
     }),
 
-    leave: change(({ room, me, isPart, params, after }) => {
-      // Said again after a restore: he may have come back since.
-      if (Number(params.madeAt) < store.memberSince(room.id, me)) return ok();
+    leave: coming(needs, 'leave', ({ room, me, isPart, params, after }) => {
       const left = removeParticipant(room, me);
       store.saveRoom({ ...left, ...(left.members.length === 0 && { leftAt: now() }) });
       // For the other own devices. Told twice, it could come after he has entered again.
@@ -76,7 +76,7 @@ export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => {
       return ok({ name, joinToken: room.privacy === 'public' ? null : room.joinSecret });
     }),
 
-    invite: change(({ room, me, params, after, beforeAnswer }) => {
+    invite: coming(needs, 'invite', ({ room, me, params, after, beforeAnswer }) => {
       const invitee = targetOf(params.userId);
       if (!canInvite(room, me)) return refuse(403, 'Нет прав приглашать участников');
       if (isBanned(room, invitee)) return refuse(403, 'Пользователь забанен в этой комнате');

@@ -18,11 +18,13 @@ import {
   change,
   fromModel,
   ok,
+  type RoomChange,
   type RoomOpContext,
   type RoomOperation,
   type RoomOps,
   read,
 } from '../context.ts';
+import { cameOrWentAt, coming } from './comings.ts';
 import { targetOf } from './target.ts';
 
 /** Events for single users, told before everybody hears of the room's new state. */
@@ -39,8 +41,9 @@ export const manageOps: RoomOps = ({ store, events, registry, now }) => {
   const onUser = (
     apply: (context: RoomOpContext, target: string) => RoomRecord,
     tell: (context: RoomOpContext, target: string) => Told = () => [],
+    operation: (run: RoomChange['run']) => RoomOperation = change,
   ): RoomOperation =>
-    change((context) => {
+    operation((context) => {
       const target = targetOf(context.params.userId);
       fromModel(403, () => apply(context, target));
       return saved(context, tell(context, target));
@@ -89,11 +92,19 @@ export const manageOps: RoomOps = ({ store, events, registry, now }) => {
       ]);
     }),
 
-    kick: onUser(({ room, me }, target) => kick(room, me, target), removed(false)),
-    ban: onUser(({ room, me }, target) => ban(room, me, target), removed(true)),
+    kick: onUser(
+      ({ room, me }, target) => kick(room, me, target),
+      removed(false),
+      (run) => coming({ store, now }, 'kick', run),
+    ),
+    ban: onUser(
+      ({ room, me }, target) => ban(room, me, target),
+      removed(true),
+      (run) => coming({ store, now }, 'ban', run),
+    ),
     /** Whether a member whom the caller had removed at that time is in again only because of a restore. */
     'removal-undone': read(({ room, isPart, params }) => {
-      const since = store.memberSince(room.id, targetOf(params.userId));
+      const since = cameOrWentAt(store, room, targetOf(params.userId));
       return ok({ undone: isPart && since < Number(params.at) && wasUndone(store, params.at) });
     }),
     unban: onUser(({ room, me }, target) => unban(room, me, target)),
