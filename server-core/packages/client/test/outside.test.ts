@@ -15,7 +15,7 @@ test('what has an odd name or a malformed member is refused as a whole', () => {
   const isRoom = (id: unknown) => roomView({ id }).id === id;
   const taken = [
     isRow({ roomId: null, fromDevice: 'phone|1' }),
-    isRow({ roomId: ROOM }),
+    isRow({ roomId: ROOM, payload: { ct: 'x'.repeat(200_000) } }),
     isDevice('phone'),
     isList('laptop', 'phone'),
     isRoom(ROOM),
@@ -32,10 +32,12 @@ test('what has an odd name or a malformed member is refused as a whole', () => {
     ...[`${ROOM}/s`, `${ROOM}~t`, ALICE, [ROOM]].map((roomId) => isRow({ roomId })),
     isRow({ fromDevice: ['x'] }),
     isRow({ handshake: {} }),
+    ...['share', 'ek', 'want'].map((name) => isRow({ [name]: ['x'.repeat(200_000)] })),
     ...['laptop,phone', '', 5, ['laptop'], 'x'.repeat(1000)].map(isDevice),
     ...['laptop,phone', ['laptop', 'phone'], ''].map((id) => isList(id)),
+    isList(...Array.from({ length: 5000 }, (_, n) => `d${n}`)),
     ...[[''], '', null].map((pgpPublicKey) => readBundle({ ...KEYS, pgpPublicKey }) !== null),
-    readBundle({ ...KEYS, more: 'x'.repeat(20_000) }) !== null,
+    readBundle({ ...KEYS, more: 'x'.repeat(30_000) }) !== null,
     isAboutSomebody({ roomId: `${ROOM}/s`, from: ALICE }),
     isAboutSomebody({ peer: `${ALICE}|x` }),
   ];

@@ -42,8 +42,16 @@ const ROUTING = {
   handshake: isHandshake,
 };
 
+const isShort = (value: Fields, max: number): boolean => JSON.stringify(value).length <= max;
+
+/** All but the text itself. Two hundred epoch keys take half of it. */
+const MAX_ABOUT = 128 * 1024;
+
 const isEnvelope = (value: unknown): value is ReceivedEnvelope =>
-  isFields(value) && isUserId(value.from) && fits(value, ROUTING);
+  isFields(value) &&
+  isUserId(value.from) &&
+  fits(value, ROUTING) &&
+  isShort({ ...value, payload: 0, selfsync: 0 }, MAX_ABOUT);
 
 export const feedRows = (messages: unknown): FeedRow[] =>
   listOf(messages).flatMap((row) =>
@@ -52,20 +60,18 @@ export const feedRows = (messages: unknown): FeedRow[] =>
       : [],
   );
 
+/** Keys and device lists of many people are saved with each state. Honest ones take two kilobytes. */
+const MAX_SAVED = 20 * 1024;
+
 const KEYS = ['pgpPublicKey', 'identityKey', 'signedPreKey', 'signedPreKeySignature'];
 const MORE_KEYS = { identityKeySignature: isText, caps: Array.isArray, oneTimePreKeys: Array.isArray };
-
-/** Honest ones take two kilobytes, and those of many people are saved with each state. */
-const MAX_BUNDLE = 16 * 1024;
-const isShortBundle = (value: Fields): boolean =>
-  JSON.stringify({ ...value, oneTimePreKeys: [] }).length <= MAX_BUNDLE;
 
 /** The keys of an account or of a device. Whether they are signed is for its user to test. */
 export const readBundle = (value: unknown): PublicBundle | null =>
   isFields(value) &&
   KEYS.every((name) => isText(value[name]) && value[name]) &&
   fits(value, MORE_KEYS) &&
-  isShortBundle(value)
+  isShort({ ...value, oneTimePreKeys: [] }, MAX_SAVED)
     ? (value as unknown as PublicBundle)
     : null;
 
@@ -83,7 +89,7 @@ export function readManifest(value: unknown): DeviceManifest | null {
   if (!isFields(value)) return null;
   const { ts, ids, sig } = value;
   const isList = Array.isArray(ids) && ids.every(isDeviceId);
-  return isList && Number.isSafeInteger(ts) && isText(sig) && sig
+  return isList && Number.isSafeInteger(ts) && isText(sig) && sig && isShort({ ids, sig }, MAX_SAVED)
     ? { ts: Number(ts), ids: [...ids].sort(), sig }
     : null;
 }
