@@ -1,6 +1,5 @@
 /** Envelopes whose key has not arrived yet: saved with the state, so the homeserver may forget them. */
-import { OwnerTree } from '@tarvesk/basics';
-import { ownerOf } from '../devices/senders.ts';
+import { excessOf } from '../state/excess.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
@@ -43,32 +42,16 @@ function placesOf({ env }: PendingEnvelope): number {
 export const placesTaken = (entries: readonly PendingEnvelope[]): number =>
   entries.reduce((sum, entry) => sum + placesOf(entry), 0);
 
-function holders(entries: readonly PendingEnvelope[]): OwnerTree {
-  const held = new OwnerTree();
-  for (const entry of entries) held.add(ownerOf(entry.env.from), placesOf(entry));
-  return held;
-}
+const excess = (entries: readonly PendingEnvelope[], max: number): PendingEnvelope[] =>
+  excessOf(entries, max, ({ env }) => env.from, placesOf);
 
-/** The oldest of whoever has most: no sender crowds out the others, nor does a homeserver that names many. */
-export function firstToGo(
-  entries: readonly PendingEnvelope[],
-  held = holders(entries),
-): PendingEnvelope | undefined {
-  const sender = held.heaviest().at(-1);
-  return entries.find(({ env }) => env.from === sender);
-}
+export const firstToGo = (entries: readonly PendingEnvelope[]): PendingEnvelope | undefined =>
+  excess(entries, placesTaken(entries) - 1)[0];
 
 /** Takes out what is too much. */
 export function takeExcess(ek: Waiting): PendingEnvelope[] {
   if (placesTaken(ek.pending) <= WAITING_MAX) return [];
-  const excess: PendingEnvelope[] = [];
-  const held = holders(ek.pending);
-  while (held.weight > WAITING_MAX * KEPT) {
-    const next = firstToGo(ek.pending, held);
-    if (!next) break;
-    ek.pending.splice(ek.pending.indexOf(next), 1);
-    held.add(ownerOf(next.env.from), -placesOf(next));
-    excess.push(next);
-  }
-  return excess;
+  const gone = new Set(excess(ek.pending, WAITING_MAX * KEPT));
+  ek.pending = ek.pending.filter((entry) => !gone.has(entry));
+  return [...gone];
 }
