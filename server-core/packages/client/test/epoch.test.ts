@@ -299,12 +299,17 @@ test('old keys go, but not those that a held message still needs', () => {
   }
 });
 
-test('a key that a peer repeats in one share is told to the own devices once', async () => {
+test('the own devices are told of no more keys than a contact needs', async () => {
   const { bob } = await annaAndBob();
   const told: unknown[] = [];
   bob.sync.note = async (change) => void told.push(change);
   assert.equal(bob.epoch.addPeer(ANNA, new Array(1000).fill(key(1))), 1);
   assert.equal(told.length, 1);
+  const many = Array.from({ length: 60 }, (_, n) => key(n + 2));
+  const payload = { nonce: '', ct: '' };
+  bob.epoch.park({ type: 'message', from: ANNA, to: BOB, msgId: 'm', ek: many[5], payload }, 1);
+  bob.epoch.addPeer(ANNA, many);
+  assert.equal(told.length, 1 + 3 + 1, 'the newest, and the one that a text waits for');
 });
 
 test('a waiting envelope with more keys than are kept is opened once', async () => {

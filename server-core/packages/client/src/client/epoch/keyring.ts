@@ -173,7 +173,10 @@ export function keyring(c: Client) {
       // The others can wait for the next own key: until then new devices find them in the history.
       if (from !== 'state' && !peers[owner]) c.epoch.backupSoon();
       peers[owner] = kept;
-      for (const key of from === 'here' ? added : []) {
+      const isWaitedFor = ({ id }: EpochKey): boolean =>
+        c.ek.pending.some(({ env }) => env.from === owner && env.ek?.id === id);
+      // A contact gives two, and what he is asked for; anybody may give sixty with each message.
+      for (const key of from === 'here' ? newestAnd(added, NEWEST, isWaitedFor) : []) {
         const msgId = keyNoteId(owner, key.id, key.root);
         void c.sync.note({ t: 'ek-peer', owner, keys: [key] }, { msgId });
       }
