@@ -41,7 +41,11 @@ interface Message {
 /** In the order in which a message passes them; "server": the other person's homeserver has it. */
 const UNDERWAY = ['sending', 'queued', 'delivered', 'server', 'received', 'read'];
 
-type Warning = Readonly<Record<'event' | 'name', string>>;
+interface Warning {
+  readonly event: string;
+  readonly name: string;
+  readonly at?: number | null | undefined;
+}
 
 interface Saved {
   readonly state: ClientState;
@@ -491,9 +495,11 @@ function messenger(
     if (event.kind === 'account' && event.event === 'phrase-refused')
       notice.textContent = 'The newest recovery phrase does not hold: an older one may, or make another.';
     if (event.kind === 'account' && WARNINGS[event.event]) {
-      const { formerUntil } = event;
+      const { formerUntil, at } = event;
       const name = formerUntil ? `The old one holds until ${new Date(formerUntil)}.` : event.name;
-      warn({ event: event.event, name });
+      // It comes again when the page was closed, or signed out, before the library had confirmed it.
+      if (![...warnings].some((known) => known.event === event.event && known.at === at))
+        warn({ event: event.event, name, at });
     }
     draw();
   }

@@ -98,7 +98,7 @@ test('who was thrown out is out again after a restore, and who has signed in sin
   await laptop.endOtherLogins();
   assert.equal(await isIn(phone), false);
 
-  store.putToken(String(token), userId, copied && { ...copied, heard: 0 });
+  store.putToken(String(token), userId, copied && { ...copied, login: '', heard: 0 });
   store._p('UPDATE tokens SET signedInAt = 1 WHERE deviceId = ?').run('phone');
   store._meta('restored', JSON.stringify([[copiedAt, copiedAt + DAY]]));
   const tablet = await signIn('tablet');

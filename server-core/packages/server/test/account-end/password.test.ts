@@ -97,11 +97,10 @@ test('of two new logins the one that was thrown out waits longer, and both its l
   const { token } = (await post('login', '', again)).body;
   server.clock.now += DAY / 2;
   assert.equal(await change(token, {}), '403 device-too-new');
-  const told = server.store.drainQueues(userId, null, { login: tokHash(owner.token) }).account;
-  assert.deepEqual(
-    told.map(({ event }) => event),
-    ['device-added', 'signed-in'],
-  );
+  const told = (login: string) =>
+    server.store.drainQueues(userId, null, { login: tokHash(login) }).account.map(({ event }) => event);
+  assert.deepEqual(told(owner.token), ['device-added', 'signed-in']);
+  assert.deepEqual(told(token), [], 'its own, also from before it was thrown out');
 });
 
 test('a login gets no more tries at the password with another token', async () => {

@@ -123,7 +123,7 @@ test('a login ends when its device has long left the list and done nothing since
   assert.deepEqual(left(), ['listed', 'active', 'vpn']);
 
   // Signed in again, it goes on with the time of its login before.
-  store.putToken('again', ANN, { createdAt: 1, deviceId: 'gone', heard: 0 });
+  store.putToken('again', ANN, { login: '', createdAt: 1, deviceId: 'gone', heard: 0 });
   assert.deepEqual(
     ['listed', 'gone'].map((device) => store.hasSignedInSince(ANN, device, signedInAt)),
     [false, true],

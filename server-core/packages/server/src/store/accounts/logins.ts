@@ -17,6 +17,8 @@ export interface TokenRecord {
 
 /** What a device that signs in again shows of its login before, and goes on with. */
 interface FormerLogin extends Pick<TokenRecord, 'createdAt' | 'deviceId'> {
+  /** By the stored form of its token. */
+  readonly login: string;
   /** The last warning that it has confirmed. */
   readonly heard: number;
   /** When it was thrown out. */
@@ -24,8 +26,6 @@ interface FormerLogin extends Pick<TokenRecord, 'createdAt' | 'deviceId'> {
 }
 
 interface ThrownOut extends FormerLogin {
-  /** By the stored form of its token. */
-  readonly login: string;
   readonly at: number;
 }
 
@@ -91,6 +91,10 @@ export const loginOps = (core: StoreCore) => {
     core._run`DELETE FROM tokens WHERE token = ${tokHash(token)}`;
   }
 
+  /** A login needn't hear of itself, whatever token it had then. */
+  const moveWarnings = (userId: string, from: string, to: string): void =>
+    void core._run`UPDATE queues SET dedup = ${to} WHERE kind = 'account' AND userId = ${userId} AND dedup = ${from}`;
+
   return {
     /** `hearsSince`: the time of an older warning that a new login must hear as well. */
     putToken(token: string, userId: string, former?: FormerLogin | null, hearsSince = Infinity): void {
@@ -107,6 +111,7 @@ export const loginOps = (core: StoreCore) => {
       const cameBackAt = Math.abs(now - (former?.at ?? Infinity)) < HOUR_MS ? now : null;
       core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard, cameBackAt)
         VALUES (${tokHash(token)}, ${userId}, ${createdAt}, ${deviceId}, ${now}, ${heard}, ${cameBackAt})`;
+      if (former) moveWarnings(userId, former.login, tokHash(token));
     },
 
     /** By the token that a device had before. It counts also when another login has ended it, which may be a thief's. */
@@ -114,7 +119,8 @@ export const loginOps = (core: StoreCore) => {
       if (typeof token !== 'string' || !token) return null;
       const login = tokHash(token);
       const alive = loginOf(login);
-      if (alive?.userId === userId && !alive.isRevoked) return { ...alive, heard: heardBy(core, login) };
+      if (alive?.userId === userId && !alive.isRevoked)
+        return { ...alive, login, heard: heardBy(core, login) };
       const kept = thrownOut(userId).find((ended) => ended.login === login);
       // Who was new himself begins his day anew.
       return kept && Math.abs(kept.at - kept.createdAt) < DAY_MS
@@ -165,9 +171,7 @@ export const loginOps = (core: StoreCore) => {
       core._tx(() => {
         core._run`INSERT INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard, cameBackAt)
           SELECT ${key}, userId, createdAt, deviceId, signedInAt, heard, cameBackAt FROM tokens WHERE token = ${old}`;
-        // It needn't hear of itself.
-        core._run`UPDATE queues SET dedup = ${key}
-          WHERE kind = 'account' AND userId = ${userId} AND dedup = ${old}`;
+        moveWarnings(userId, old, key);
         // Two are enough: of a third the answer was lost, or what it was for has failed.
         core._run`DELETE FROM tokens WHERE userId = ${userId} AND createdAt = ${createdAt}
           AND deviceId IS ${deviceId} AND token NOT IN (${old}, ${key})`;
