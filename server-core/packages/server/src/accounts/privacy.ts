@@ -43,10 +43,11 @@ function cleanPrivacy(sent: unknown): PrivacySettings {
 }
 
 export function createPrivacy({ store, now }: Pick<Services, 'store' | 'now'>) {
-  /** A device that knows a later one says it again: a restore has undone it. */
-  function read(userId: string) {
-    const { at, ...privacy } = store.getPrivacy(userId) ?? NEVER_SAVED;
-    return { privacy, at: numberOr(at, 0) };
+  /** A device that knows a later one says it again: a restore has undone it. Older apps want to be told so. */
+  function read(userId: string, known = 0) {
+    const { at: saved, ...privacy } = store.getPrivacy(userId) ?? NEVER_SAVED;
+    const at = numberOr(saved, 0);
+    return { privacy, at, ...(known > at && { undone: true }) };
   }
 
   return {

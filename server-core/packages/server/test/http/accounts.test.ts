@@ -273,7 +273,10 @@ test('privacy settings are cleaned and replaced whole', async () => {
     oauthLogin: true,
     vpnPassword: false,
   };
-  assert.deepEqual((await post('privacy', { privacy: sent }, token)).body.privacy, saved);
+  const { body } = await post('privacy', { privacy: sent }, token);
+  assert.deepEqual(body.privacy, saved);
+  const { undone } = (await server.request('GET', `privacy?at=${body.at + 1}`, { token })).body;
+  assert.equal(undone, true, 'the device says it again');
   const text = 'x'.repeat(20_000_000);
   assert.equal(
     await outcome(post('privacy', { privacy: { mediaDeny: text } }, token)),

@@ -43,7 +43,7 @@ export const accountRoutes: Routes = (services) => {
       return { ...(undone.length > 0 && { undone }) };
     }),
 
-    get('privacy', 'user', ({ userId }) => privacy.read(userId)),
+    get('privacy', 'user', ({ userId, query }) => privacy.read(userId, Number(query.get('at')))),
     deed('privacy', 'user', async ({ userId, body }) => privacy.save(userId, await body())),
     deed('push/register', 'user', async ({ userId, body }) => {
       const fields = await body();
