@@ -113,3 +113,18 @@ test('an envelope is seen at once, but durably only after the host has stored it
   assert.equal(c.seen.size, TarveskClient.SEEN_MAX);
   assert.equal(c.envelopes.isSeen(envelope), false);
 });
+
+test('a homeserver that names thousands does not fill the saved state, nor take the place of others', () => {
+  const own = TarveskClient.fromState(clone());
+  const keys = Object.fromEntries(Array.from({ length: 60 }, (_, n) => [`${n}`, { key: '', createdAt: 1 }]));
+  const list = { ts: 1, ids: ['d1'], sig: 'x'.repeat(10_000) };
+  for (const userId of ['bob:y.org', ...Array.from({ length: 3000 }, (_, n) => `e${n}:evil.org`)]) {
+    own.ek.peers[userId] = keys;
+    own.devices.learnt(userId).list = list;
+  }
+  const { ek, devMan } = own.serializeState();
+  for (const saved of [ek.peers, devMan]) {
+    assert.ok('bob:y.org' in saved);
+    assert.ok(Object.keys(saved).length < 2000);
+  }
+});

@@ -2,6 +2,7 @@
 import { ekDeriveFor } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
+import { withinRoom } from '../state/excess.ts';
 import { sameNoteId } from '../sync/same-note.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
@@ -19,6 +20,9 @@ const PEER_MAX = 60;
 /** A peer decides how many time locks it sends, so held keys have a limit of their own. */
 const PEER_HELD_MAX = 1000;
 const HOLD_AFTER_MS = 30 * DAY_MS;
+
+/** Of all peers, 200 bytes each: a homeserver may name any number of them. */
+const SAVED_OF_PEERS = 100_000;
 
 type PeerKeys = EkStore['peers'][string];
 
@@ -116,7 +120,7 @@ export function keyring(c: Client) {
       const { mine, peers, sharedTo, pending, v2At } = c.ek;
       return {
         mine: newestAnd(mine, SAVED_MINE, ({ heldUntil = 0 }) => heldUntil > now),
-        peers,
+        peers: withinRoom(peers, SAVED_OF_PEERS, (keys) => Object.keys(keys).length),
         sharedTo,
         pending: [...c.epoch.opened, ...pending],
         v2At,

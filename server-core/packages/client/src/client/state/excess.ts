@@ -12,14 +12,16 @@ export function excessOf<Item>(
   senderOf: (item: Item) => string,
   weightOf: (item: Item) => number,
 ): Item[] {
+  const excess: Item[] = [];
+  const all = [...items];
+  if (all.reduce((sum, item) => sum + weightOf(item), 0) <= max) return excess;
   const held = new OwnerTree();
-  const bySender = Map.groupBy(items, senderOf);
+  const bySender = Map.groupBy(all, senderOf);
   for (const [sender, own] of bySender)
     held.add(
       ownerOf(sender),
       own.reduce((sum, item) => sum + weightOf(item), 0),
     );
-  const excess: Item[] = [];
   while (held.weight > max) {
     const sender = held.heaviest().at(-1) ?? '';
     const oldest = bySender.get(sender)?.shift();
@@ -28,4 +30,22 @@ export function excessOf<Item>(
     excess.push(oldest);
   }
   return excess;
+}
+
+/** What is saved of each user, as far as there is room. */
+export function withinRoom<Saved>(
+  byUser: Record<string, Saved>,
+  max: number,
+  weightOf: (saved: Saved) => number,
+): Record<string, Saved> {
+  const entries = Object.entries(byUser);
+  const gone = new Set(
+    excessOf(
+      entries,
+      max,
+      ([userId]) => userId,
+      ([, saved]) => weightOf(saved),
+    ),
+  );
+  return gone.size === 0 ? byUser : Object.fromEntries(entries.filter((entry) => !gone.has(entry)));
 }

@@ -1,5 +1,6 @@
 /** Contacts in the saved state: in the fields of earlier releases, so that an update can be undone without losing a comparison. */
 import { setNewest } from '../../../util/newest.ts';
+import { withinRoom } from '../../state/excess.ts';
 import type { ClientState, DeviceManifest } from '../../types/state.ts';
 import { loadDevices, type SavedDevices, saveDevices } from '../known.ts';
 import { type Contact, unknownContact } from './record.ts';
@@ -8,6 +9,8 @@ import { type Contact, unknownContact } from './record.ts';
 const MAX_AUTHORS = 50;
 /** Each costs a hundred bytes in every saved state. */
 const MAX_SAVED_AUTHORS = 2000;
+/** Of all signed lists. An honest one has 400 characters, and a homeserver may name any number of people. */
+const MAX_LISTS = 8 * 1024 * 1024;
 
 export interface SavedContacts {
   /** User id to the root's fingerprint. */
@@ -85,7 +88,8 @@ export function saveContacts(contacts: ReadonlyMap<string, Contact>): SavedConta
       if (by !== 'shown' && maker === root) saved.comparedAuthors.push(`${userId}|${key}|${root}`);
     if (former.length > 0 || settledAt !== at) saved.rootPasts[userId] = { root, settledAt, cameAt, former };
   }
-  const { pins, verified, devMan, ...others } = saved;
+  const { pins, verified, devMan: lists, ...others } = saved;
+  const devMan = withinRoom(lists, MAX_LISTS, ({ ids, sig }) => `${ids}`.length + sig.length);
   const some = Object.entries(others).map(([name, field]) => [name, orNone(field)]);
   return { pins, verified, devMan, ...Object.fromEntries(some), devices: saveDevices(contacts) };
 }
