@@ -131,7 +131,8 @@ export function editing(c: Client): EditingMembers {
     async editText(peerId, msgId, newText, preview, options) {
       const edit = await newEdit(msgId, newText, preview, options);
       if (await hasReaders(peerId)) {
-        const old = await (peerId === c.userId ? noteForm(c, msgId) : sentForm(c, peerId, msgId));
+        const note = peerId === c.userId ? await noteForm(c, msgId) : null;
+        const old = note ?? (await sentForm(c, peerId, msgId));
         // Whoever reads only the edit would never get the file.
         if (!old) throw withoutCopy(msgId);
         const object: TextInner = { ...objectOf(edit, old), edit: true };
