@@ -1,8 +1,9 @@
 /** Runs operations on the rooms that live here. */
 import { AppError, DAY_MS, errorMessage } from '@tarvesk/basics';
-import type { Fields } from '@tarvesk/wire';
+import { CHANGED_MEANWHILE, type Fields } from '@tarvesk/wire';
 import { payerOf } from '../delivery/index.ts';
 import { type RoomRecord, splitJoin, takesPart, viewFor } from '../rooms/index.ts';
+import { wasUndone } from '../store/index.ts';
 import {
   Refusal,
   type RoomChange,
@@ -44,6 +45,9 @@ export function createDispatch(needs: RoomOpNeeds) {
   }
 
   return async function perform(op: string, me: string, params: Fields): Promise<RoomOpResult> {
+    // Said again after a restore. Of what came before the copy the room knows by itself, and what has become of it.
+    if (params.madeAt && !wasUndone(store, params.madeAt))
+      return refuse(409, 'Это уже известно', CHANGED_MEANWHILE);
     const operation = operations.get(op) ?? UNKNOWN;
     let effects: (() => unknown)[] = [];
     let awaited: typeof effects = [];

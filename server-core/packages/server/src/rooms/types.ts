@@ -79,6 +79,7 @@ export interface RoomRecord {
   banned?: string[];
   readOnly?: boolean;
   privacy?: 'public' | 'private';
+  privacyAt?: number;
   slowModeSec?: number;
   /** Days after which the room's media move to the distributed drive. */
   mediaDriveDays?: number;

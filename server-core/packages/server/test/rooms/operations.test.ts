@@ -420,7 +420,8 @@ test('a closed section: its keys, its posts and who loses sight of them', async 
 });
 
 test('what an old device says again after a restore takes no rights that were given later', async (t) => {
-  const { does, refused, saved, owner, ann, bob, eve, clock } = await start(t);
+  const { server, does, refused, saved, owner, ann, bob, eve, clock } = await start(t);
+  server.store._meta('restored', JSON.stringify([[clock.now, clock.now + 2000]]));
   await does(ann, 'invite', { userId: eve });
   await does(eve, 'join');
   await does(owner, 'settings', { settings: { sectionsOn: true } });
@@ -585,4 +586,31 @@ test('after a restore the latest word counts on who is in a group, whichever dev
   await does(ann, 'leave');
   await hear(words);
   assert.deepEqual(saved().members, [owner], 'what was said since the restore is newer');
+});
+
+test('after a restore a channel is open or closed as was said last, and an old word opens none', async (t) => {
+  for (const [inCopy, words, privacy] of [
+    ['public', ['private', 'public'], 'public'],
+    ['public', ['public', 'private'], 'private'],
+    ['private', ['public'], 'private'],
+  ] as const) {
+    for (const isReversed of [false, true]) {
+      const { server, id, does, saved, owner, clock } = await start(t, 'channel', { privacy: inCopy });
+      const copiedAt = clock.now;
+      const hear = async (word: string, madeAt: number) =>
+        server.rooms.roomOp('settings', owner, { roomId: id, settings: { privacy: word }, madeAt });
+      clock.now += 10_000;
+      server.store._meta('restored', JSON.stringify([[copiedAt, clock.now]]));
+      const said = words.map((word, index) => [word, copiedAt + 1000 * (index + 1)] as const);
+      for (const word of isReversed ? said.toReversed() : said) await hear(...word);
+      assert.equal(saved().privacy, privacy, `${inCopy}, ${words}, ${isReversed}`);
+
+      await hear('private', copiedAt - 1000);
+      assert.equal(saved().privacy, privacy, 'the copy knows it');
+      clock.now += 1000;
+      await does(owner, 'settings', { settings: { privacy: 'public' } });
+      for (const word of said) await hear(...word);
+      assert.equal(saved().privacy, 'public', 'what was said since the restore is newer');
+    }
+  }
 });

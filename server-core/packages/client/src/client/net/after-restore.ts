@@ -42,8 +42,7 @@ function partOf(c: Client, path: string, sent: Fields): object | null {
     return peer && (sent.madeAt || !more) ? { peer, everyone, more: true, madeAt } : null;
   if (!path.startsWith(ROOMS) || homeOf(withoutToken(textOr(roomId, ''))) !== homeOf(c.userId)) return null;
   const { privacy } = fieldsOf(settings);
-  // Another device may have closed the room since it was opened.
-  if (privacy) return { roomId, settings: privacy === 'private' ? { privacy } : {} };
+  if (privacy) return { roomId, settings: { privacy } };
   const word = textOr(op, path.slice(ROOMS.length));
   return ROOM_WORDS.has(word) && (rule || word !== 'sec-update') ? sent : null;
 }

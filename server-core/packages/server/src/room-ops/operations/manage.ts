@@ -1,6 +1,6 @@
 /** What owner and admins change: the settings, who has which role, and who stays out. */
 import { AppError } from '@tarvesk/basics';
-import { asText, fieldsOf, type RealtimeFrame } from '@tarvesk/wire';
+import { asText, CHANGED_MEANWHILE, fieldsOf, numberOr, type RealtimeFrame } from '@tarvesk/wire';
 import {
   ban,
   kick,
@@ -23,6 +23,7 @@ import {
   type RoomOperation,
   type RoomOps,
   read,
+  refuse,
 } from '../context.ts';
 import { cameOrWentAt, coming } from './comings.ts';
 import { targetOf } from './target.ts';
@@ -60,8 +61,15 @@ export const manageOps: RoomOps = ({ store, events, registry, now }) => {
     settings: change((context) => {
       const { room, me, params, after } = context;
       const wasPublic = room.privacy === 'public';
-      fromModel(403, () => setRoomSettings(room, me, fieldsOf(params.settings)));
+      const known = room.privacyAt ?? 0;
+      const settings = fieldsOf(params.settings);
+      fromModel(403, () => setRoomSettings(room, me, settings));
       const isPublic = room.privacy === 'public';
+      if (settings.privacy) room.privacyAt = numberOr(params.madeAt, now());
+      // Said again after a restore it opens only what an older word, said again as well, has closed: there may be a later one.
+      const isLeft = isPublic && !wasPublic && !wasUndone(store, known);
+      if (params.madeAt && (isLeft || Number(params.madeAt) < known))
+        return refuse(409, 'С тех пор это изменили', CHANGED_MEANWHILE);
       // Only a public channel's key is held here.
       if (room.type === 'channel' && !isPublic) store.clearChannelSecrets(room.id);
       if (wasPublic || isPublic) after(() => registry.registryPublishRoom(room));
