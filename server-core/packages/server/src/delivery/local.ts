@@ -26,7 +26,7 @@ export function createLocalDelivery(
   const isUnwelcome = ({ to, from, roomId, msgId, kind }: Envelope, byRoom = false): boolean =>
     isBlockedBy(to, from) &&
     kind !== 'ek-share' &&
-    !(roomId && (byRoom || mayPost(roomId, from, msgId) === true));
+    !(roomId && (byRoom || mayPost(roomId, from, msgId, to) === true));
 
   /**
    * True when the envelope names a room of another server, and that says that the sender is not in it. What the room itself

@@ -45,7 +45,7 @@ export function createScheduledSends({
       if (gone.has(to)) continue;
       try {
         // The sender may have been removed from the room since.
-        if (roomId && rooms.mayPost(roomId, from, msgId) === false) continue;
+        if (roomId && rooms.mayPost(roomId, from, msgId, to) === false) continue;
         const result = await delivery.deliver(envelope, true);
         if (!result.delivered && !result.queued && !result.gone) left.push(envelope);
         if (!result.gone) continue;

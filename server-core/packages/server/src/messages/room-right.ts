@@ -10,4 +10,6 @@ export const isBarred = (
   { roomId, to, msgId }: Fields,
   userId: string,
 ): boolean =>
-  Boolean(roomId) && to !== userId && rooms.mayPost(String(roomId), userId, asText(msgId)) === false;
+  Boolean(roomId) &&
+  to !== userId &&
+  rooms.mayPost(String(roomId), userId, asText(msgId), asText(to)) === false;

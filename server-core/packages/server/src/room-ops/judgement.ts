@@ -29,12 +29,12 @@ export const createJudgement = (
    * Whether `userId` may write here with copies for each member: false also for a room that does not exist, null for one whose
    * home is elsewhere. What he wrote before he lost the right stays his.
    */
-  mayPost(roomId: string, userId: string, msgId = ''): boolean | null {
+  mayPost(roomId: string, userId: string, msgId = '', to = ''): boolean | null {
     if (!isRoomLocal(roomId)) return null;
     const room = store.getRoom(roomId);
     if (!room || !takesPart(room, userId) || isBanned(room, userId) || isPost(store, room, msgId))
       return false;
-    return postRefusal(room, userId) === null || store.hasReaders({ msgId, roomId, from: userId });
+    return postRefusal(room, userId) === null || store.hasReaders({ msgId, roomId, from: userId, to });
   },
   /** Who deletes a message of which members have copies: its author, and in a room that lives here a moderator. */
   mayTakeAway(roomId: string, msgId: string, author: string, userId: string): boolean {

@@ -179,6 +179,21 @@ test('a message to a pairwise group goes to its participants only', async (t) =>
   assert.equal((await bob.run('send', { envelopes: 'all' })).fanout, 0);
 });
 
+test('who has left a group still brings what he wrote to those who were there, and to nobody else', async (t) => {
+  const { home, ann, members, clock } = await startRoom(t, [BOB, CID], { type: 'group', gk: false });
+  const [bob] = members;
+  const send = (to: string) =>
+    bob.run('send', { envelopes: [{ to, msgId: 'm1', toDevice: 'd', redeliver: true }] });
+  await send(ann.userId);
+  clock.now++;
+  const eve = home.user('eve');
+  await ann.run('invite', { userId: eve });
+  await bob.run('leave');
+  assert.equal((await send(CID)).fanout, 1);
+  assert.match(String(await send(eve)), /403/);
+  assert.deepEqual(home.heldBy(eve), []);
+});
+
 test('an owner learns whom the room does not reach', async (t) => {
   const { ann, home, roomId, stored, change } = await startRoom(t, [BOB, CID], { type: 'channel' });
   change({ subscribers: [...stored().subscribers, 'x:silent.test', 'y:silent.test'] });

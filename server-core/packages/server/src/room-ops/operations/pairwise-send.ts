@@ -36,7 +36,9 @@ export const pairwiseSend: RoomOps = (needs) => ({
     const barred = postRefusal(room, me);
     // What he wrote before he left belongs to all who were there.
     const isStillHis = () =>
-      isRepeat && barred?.code !== 'banned' && store.hasReaders({ msgId, roomId: room.id, from: me });
+      isRepeat &&
+      barred?.code !== 'banned' &&
+      store.hasReaders({ msgId, roomId: room.id, from: me, to: asText(fieldsOf(envelopes[0]).to) });
     if (barred && !isStillHis()) return refuse(403, barred.text, barred.code);
     if (wasDeleted(needs, context, msgId)) return ok({ ok: true, fanout: 0 });
     const participants = new Set([...room.members, ...room.admins, room.owner, me]);

@@ -260,10 +260,15 @@ export function historyOps(core: StoreCore) {
       return { seq: num(held.seq), at: num(held.at), updated: true };
     },
 
-    /** Whether anybody but its author has the message in that room: what he sends to himself proves nothing. */
-    hasReaders: ({ msgId, roomId, from }: Pick<Envelope, 'msgId' | 'roomId' | 'from'>): boolean =>
-      core._has`SELECT 1 ${copies(msgId ?? null)} AND roomId = ${roomId ?? null} AND userId <> ${from}
-        AND ${raw(KNOWN_SENDER)} = ${from} LIMIT 1`,
+    /**
+     * Whether anybody but its author has the message in that room: what he sends to himself proves nothing. Where the room lives
+     * here, not for who came later than that.
+     */
+    hasReaders: ({ msgId, roomId, from, to }: Pick<Envelope, 'msgId' | 'roomId' | 'from' | 'to'>): boolean =>
+      core._number`SELECT min(at) >= coalesce(
+          (SELECT since FROM room_members WHERE userId = ${to} AND roomId = ${roomId ?? null}), 0)
+        ${copies(msgId ?? null)} AND roomId = ${roomId ?? null} AND userId <> ${from}
+        AND ${raw(KNOWN_SENDER)} = ${from}` > 0,
 
     /** Who here has copies of the message in its room. */
     holdersOf: (msgId: string, roomId: string, author: string | null): string[] =>
