@@ -16,6 +16,15 @@ export const textOr = <T>(value: unknown, fallback: T): string | T =>
 /** The text, or null when it is empty or none. */
 export const nonEmpty = (value: unknown): string | null => textOr(value, '') || null;
 
+/** The longest that homeservers take. Ids are saved wherever something is noted of what they name. */
+export const MAX_ID = 512;
+
+/** An id as somebody else wrote it, or null. */
+export function idIn(value: unknown): string | null {
+  const id = nonEmpty(value);
+  return id && id.length <= MAX_ID ? id : null;
+}
+
 /** Names in letters of other alphabets take time that grows with the square of their length: 500 kB five seconds. */
 export const MAX_ADDRESS = 2048;
 

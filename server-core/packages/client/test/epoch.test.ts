@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { ekDeriveFor, ekEncrypt, ekNewKey } from '@tarvesk/crypto';
-import { type Fields, fieldsOf, listOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, listOf, MAX_OWN_COPY } from '@tarvesk/wire';
 import { addAuthors } from '../src/client/devices/contacts/saved.ts';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import type { EpochKey } from '../src/client/types/keys.ts';
@@ -297,6 +297,23 @@ test('old keys go, but not those that a held message still needs', () => {
     const kept = Object.keys(device.ek.peers[BOB] ?? {});
     assert.deepEqual(kept.sort(), ids([theirs[0], ...theirs.slice(2)]).sort());
   }
+});
+
+test('what others decide doesn’t make the key backup too long for the homeserver', async () => {
+  const { bob } = await annaAndBob();
+  await bob.epoch.ensure();
+  bob.epoch.isBackupKnown = true;
+  const rule = (length: number) => ({ allow: ['x'.repeat(length)] });
+  bob.closedSections.set('!r:x.org/a', rule(10));
+  for (let n = 0; n < 5000; n++) {
+    if (n < 1000) bob.closedSections.set(`!r:evil.org/${n}`, rule(20_000));
+    bob._groups.add(`!${n}${'x'.repeat(300)}:evil.org`);
+    bob.devices.meet(`${n}${'x'.repeat(300)}:evil.org`, 'root');
+    bob.ek.peers[`${n}${'x'.repeat(300)}:evil.org`] = { a: { key: 'k', createdAt: n } };
+  }
+  const sealed = bob.epoch.backupBlob(MAX_OWN_COPY);
+  assert.ok(sealed && sealed.length < MAX_OWN_COPY);
+  assert.ok('!r:x.org/a' in fieldsOf(bob.sync.open(sealed)?.sections));
 });
 
 test('the own devices are told of no more keys than a contact needs', async () => {

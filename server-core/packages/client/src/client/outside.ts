@@ -2,7 +2,7 @@
  * Reads what the homeserver says and somebody relies on: each form here alone, into the type that all others use. What is
  * malformed is refused as a whole, since one place may take it for missing and the next for checked.
  */
-import { type Fields, isFields, isRoomId, isUserId, listOf, numberOr } from '@tarvesk/wire';
+import { type Fields, idIn, isFields, isRoomId, isUserId, listOf, numberOr } from '@tarvesk/wire';
 import type { Device } from './devices/types.ts';
 import type { FeedRow, ReceivedEnvelope } from './types/envelope.ts';
 import type { DeviceBundle, PublicBundle } from './types/keys.ts';
@@ -76,7 +76,7 @@ export const readBundle = (value: unknown): PublicBundle | null =>
     : null;
 
 /** Lists are signed with commas between the ids. */
-const isDeviceId = (value: unknown): value is string => isText(value) && /^[^,]{1,512}$/s.test(value);
+const isDeviceId = (value: unknown): value is string => idIn(value)?.includes(',') === false;
 
 export const readDevices = (devices: unknown): Device[] =>
   listOf(devices).flatMap((row) => {

@@ -12,3 +12,18 @@ export function setNewest<T>(map: Map<string, T>, key: string, value: T, max: nu
   map.set(key, value);
   keepNewest(map, max);
 }
+
+/** No entry takes more than this part of the room: one that somebody made too long takes nobody's place. */
+const LONGEST = 1 / 8;
+
+/** The youngest entries that `room` characters hold. */
+export function newestWithin<T>(map: ReadonlyMap<string, T>, room: number): Record<string, T> {
+  let left = room;
+  const fits = (entry: [string, T]): boolean => {
+    const { length } = JSON.stringify(entry);
+    if (length > Math.min(left, room * LONGEST)) return false;
+    left -= length;
+    return true;
+  };
+  return Object.fromEntries([...map].reverse().filter(fits).reverse());
+}

@@ -2,8 +2,10 @@
 import { OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { sealJSON } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, isFields, listOf, textOr, textsOf } from '@tarvesk/wire';
+import { newestWithin } from '../../util/newest.ts';
 import { addAuthors, authorsIn } from '../devices/contacts/saved.ts';
 import { backupOf, backupWords } from '../devices/contacts/words.ts';
+import { withinRoom } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { EkStore, PeerKey } from '../types/state.ts';
 import { addKeys } from './keyring.ts';
@@ -11,6 +13,13 @@ import type { EpochKeys } from './types.ts';
 
 /** Whose signatures in rooms new devices believe although the author's homeserver is gone: some 50 KB. */
 const MAX_AUTHORS = 500;
+
+/**
+ * Characters for what is noted of rooms, and for the roots of contacts. How many there are, and how long, others decide; a backup
+ * that is too long for the homeserver would be the last.
+ */
+const MAX_RULES = 2 ** 18;
+const MAX_ROOTS = 2 ** 20;
 
 /** Of a sealed backup, its nonce: no other one has the same. */
 const BEGINNING = 24;
@@ -51,9 +60,10 @@ export function backup(c: Client) {
 
   const peersAfter = (time: number): EkStore['peers'] =>
     Object.fromEntries(
-      Object.entries(c.ek.peers).map(([owner, keys]) => {
+      Object.entries(c.ek.peers).flatMap(([owner, keys]) => {
         const newer = Object.entries(keys).filter(([, { createdAt }]) => createdAt > time);
-        return [owner, Object.fromEntries(newer.map(([id, key]) => [id, withoutRoot(owner, key)]))];
+        if (newer.length === 0) return [];
+        return [[owner, Object.fromEntries(newer.map(([id, key]) => [id, withoutRoot(owner, key)]))]];
       }),
     );
 
@@ -69,7 +79,11 @@ export function backup(c: Client) {
   }
 
   /** New devices would have to believe the homeserver which rooms are groups, and a channel's key may be known to it. */
-  const contents = () => ({ mine: c.ek.mine, groups: [...c._groups], roots: rootsOfPeers() });
+  const contents = () => {
+    const groups = Object.fromEntries(Array.from(c._groups, (roomId) => [roomId, true]));
+    const known = withinRoom(groups, MAX_RULES, (_, roomId) => roomId.length);
+    return { mine: c.ek.mine, groups: Object.keys(known), roots: rootsOfPeers() };
+  };
 
   /** Who has the keys must also know to whom they may go. */
   function rootsOfPeers() {
@@ -78,7 +92,8 @@ export function backup(c: Client) {
       // Contacts with older clients have sessions only, and may ask for old texts, too.
       ...Object.keys({ ...c.ek.sharedTo, ...c._peerIdk }).map((device) => device.split('|')[0] ?? ''),
     ];
-    return backupOf(c.contacts, new Set(users));
+    const roots = backupOf(c.contacts, new Set(users));
+    return withinRoom(roots, MAX_ROOTS, (word, userId) => userId.length + JSON.stringify(word).length);
   }
 
   /**
@@ -94,8 +109,11 @@ export function backup(c: Client) {
       const others = {
         ...contents(),
         authors: authorsIn(c.contacts).slice(-MAX_AUTHORS),
-        sections: Object.fromEntries(c.closedSections),
-        past: Object.fromEntries(Array.from(c.pastRules, ([id, { members: _, ...rule }]) => [id, rule])),
+        sections: newestWithin(c.closedSections, MAX_RULES),
+        past: newestWithin(
+          new Map(Array.from(c.pastRules, ([id, { members: _, ...rule }]) => [id, rule])),
+          MAX_RULES,
+        ),
         at: c.epoch.now(),
         device: c.deviceId,
       };

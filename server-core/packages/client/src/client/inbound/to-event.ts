@@ -1,5 +1,5 @@
 /** Turns a decrypted message object into an event for the host. Every member of the object is the sender's word. */
-import { cutOr, type Fields, listOf, nonEmpty, textOr, textsOf } from '@tarvesk/wire';
+import { cutOr, type Fields, idIn, listOf, nonEmpty, textOr, textsOf } from '@tarvesk/wire';
 import { mentionsRef } from '../../mentions.ts';
 import { otherKind } from '../event-kinds.ts';
 import { attMediaKind } from '../media/kind.ts';
@@ -116,7 +116,7 @@ export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
   return {
     toEvent(obj, env, isStored = false) {
       const roomId = nonEmpty(env.roomId);
-      const msgId = nonEmpty(env.msgId) ?? nonEmpty(obj.msgId);
+      const msgId = nonEmpty(env.msgId) ?? idIn(obj.msgId);
       if (SELF_ONLY_T.has(obj.t)) {
         if (env.from === c.userId) return c.sync.decode(obj, env);
         return { from: env.from, roomId, msgId, kind: 'foreign-self', _ignore: true };

@@ -1,5 +1,5 @@
 /** Shapes what one message says about another: replies, forwards, time locks and gifts. */
-import { cutOr, type Fields, homeOf, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { cutOr, type Fields, homeOf, idIn, isFields, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import type { SentCopy } from '../types/events.ts';
 import type { ForwardRef, Gift, GiftAnimation, LinkPreviewCard, ReplyRef, TimeLock } from '../types/inner.ts';
 
@@ -68,8 +68,8 @@ export const pinOut = ({ target, on, from, at }: Fields) => ({
 });
 
 export const reactionOut = ({ target, emoji, on, paid }: Fields) => ({
-  target: nonEmpty(target),
-  emoji: nonEmpty(emoji),
+  target: idIn(target),
+  emoji: idIn(emoji),
   on: Boolean(on),
   paid: numberOr(paid, 0),
 });

@@ -28,14 +28,10 @@ export interface Stamps {
 const MAX = 1000;
 /** Who keeps more has long shown the others: hosts compare the times of edits too. */
 const MAX_EDITS = 1000;
-/** Far more than homeservers take for an id. All of these are saved, until no host could write the state any more. */
-const MAX_NAME = 512;
-
 export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
   const known = (msgId: string, author = c.userId): number => c.editedAt.get(`${author}|${msgId}`) ?? 0;
 
   function noteEdit(msgId: string, at: number, author = c.userId): boolean {
-    if (msgId.length > MAX_NAME) return false;
     // A stamp from the future counts as now, when it comes and later: it would block everything after it. Own devices go on from it.
     const latest = author === c.userId ? Number.POSITIVE_INFINITY : c.nowMs();
     const time = Math.min(at, latest);

@@ -32,20 +32,14 @@ export function excessOf<Item>(
   return excess;
 }
 
-/** What is saved of each user, as far as there is room. */
+/** What is saved by the names of users or rooms, as far as there is room. */
 export function withinRoom<Saved>(
-  byUser: Record<string, Saved>,
+  byName: Record<string, Saved>,
   max: number,
-  weightOf: (saved: Saved) => number,
+  weightOf: (saved: Saved, name: string) => number,
 ): Record<string, Saved> {
-  const entries = Object.entries(byUser);
-  const gone = new Set(
-    excessOf(
-      entries,
-      max,
-      ([userId]) => userId,
-      ([, saved]) => weightOf(saved),
-    ),
-  );
-  return gone.size === 0 ? byUser : Object.fromEntries(entries.filter((entry) => !gone.has(entry)));
+  const entries = Object.entries(byName);
+  const nameOf = ([name]: [string, Saved]): string => name;
+  const gone = new Set(excessOf(entries, max, nameOf, ([name, saved]) => weightOf(saved, name)));
+  return gone.size === 0 ? byName : Object.fromEntries(entries.filter((entry) => !gone.has(entry)));
 }

@@ -5,6 +5,7 @@
 import { type Handshake, RatchetSession, type RatchetSessionState } from '@tarvesk/crypto';
 import { isFields, isRoomId, textsOf, userIdOf } from '@tarvesk/wire';
 import type { SectionRule } from '../../room-rights/index.ts';
+import { newestWithin } from '../../util/newest.ts';
 import type { AccountSecret } from '../account/types.ts';
 import { BANK_BASE } from '../build.ts';
 import type { Said } from '../net/after-restore.ts';
@@ -21,6 +22,8 @@ import type { AccountOptions } from '../types/host.ts';
 import type { AuthorKey, DmRetention, KnownPrivacy, PurgeMark } from '../types/state.ts';
 
 const FORGET_MAX = 20_000;
+/** Characters. What is noted of rooms and people is as long as others make it, and no host can write a state of any size. */
+const MAX_FIELD = 2 ** 24;
 
 export interface SavedField<Value, Saved = Value> {
   first(options: AccountOptions): Value;
@@ -71,7 +74,7 @@ const setField = (): SavedField<Set<string>, string[] | undefined> => ({
 });
 const mapField = <T>(): SavedField<Map<string, T>, Record<string, T> | undefined> => ({
   ...wholeMap<T>(),
-  save: (entries) => (entries.size > 0 ? Object.fromEntries(entries) : undefined),
+  save: (entries) => (entries.size > 0 ? newestWithin(entries, MAX_FIELD) : undefined),
   adopt: ownEntriesWin,
 });
 const eitherHas = (own: Set<string>, older: Set<string>): Set<string> => new Set([...older, ...own]);
@@ -177,7 +180,7 @@ export const savedFields = {
   /** Room to what the host has of it. Null in a state of an earlier version, until the rooms were first compared. */
   roomMarks: field<Map<string, RoomMark> | null, Record<string, RoomMark> | undefined>({
     first: () => new Map(),
-    save: (marks) => (marks ? Object.fromEntries(marks) : undefined),
+    save: (marks) => (marks ? newestWithin(marks, MAX_FIELD) : undefined),
     // An earlier version took the names of section keys for rooms.
     load: (saved) => (saved ? new Map(Object.entries(saved).filter(([id]) => isRoomId(id))) : null),
     adopt: (own, older) => older && new Map([...older, ...(own ?? [])]),

@@ -1,5 +1,5 @@
 /** A post or comment as the room's home server keeps it, read from its replies and frames. */
-import { type Fields, fieldsOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { type Fields, fieldsOf, idIn, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { secKeyRoom } from '../keys/circle.ts';
 
 export interface JournalPost {
@@ -23,7 +23,7 @@ export interface JournalPost {
 }
 
 /** The closed section whose key seals the post. */
-export const closedSection = ({ sec, sk }: Fields): string | null => (sk ? nonEmpty(sec) : null);
+export const closedSection = ({ sec, sk }: Fields): string | null => (sk ? idIn(sec) : null);
 
 export function readPost(roomId: string, value: unknown): JournalPost {
   const post = fieldsOf(value);
@@ -31,13 +31,13 @@ export function readPost(roomId: string, value: unknown): JournalPost {
   return {
     from: textOr(post.from, ''),
     author: nonEmpty(post.author),
-    msgId: nonEmpty(post.msgId),
+    msgId: idIn(post.msgId),
     seq: numberOr(post.seq, 0),
     at: numberOr(post.at, null),
     epoch: numberOr(post.epoch, 0),
     ct: textOr(post.ct, ''),
     nonce: textOr(post.nonce, ''),
-    sec: nonEmpty(post.sec),
+    sec: idIn(post.sec),
     keyRoom: closed ? secKeyRoom(roomId, closed) : roomId,
     sigEp: numberOr(post.sigEp, null),
     editedAt: numberOr(post.editedAt, 0),

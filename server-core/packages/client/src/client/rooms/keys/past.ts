@@ -4,7 +4,7 @@
  */
 import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
-import { type Fields, fieldsOf, numberOr, textOr } from '@tarvesk/wire';
+import { cutOr, type Fields, fieldsOf, numberOr, textOr } from '@tarvesk/wire';
 import { setNewest } from '../../../util/newest.ts';
 import { boundTo, misplaced } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
@@ -18,10 +18,11 @@ const MAX_MEMBERS = 2000;
 /** Homeservers store a word of 2 KB. In larger groups everybody counts as there since the past was hidden. */
 const MAX_WITNESSES = 250;
 const TRACE = /.{6}/g;
+const TRACE_LENGTH = 6;
 
 /** Of a member, as only those can compute it who hold the key. */
 const traceOf = (hex: string, userId: string): string =>
-  bytesToHex(sha256(utf8(`${hex} ${userId}`))).slice(0, 6);
+  bytesToHex(sha256(utf8(`${hex} ${userId}`))).slice(0, TRACE_LENGTH);
 
 /** The latest word on a group's past, and the epoch of the key that proved it. */
 export interface PastRule {
@@ -102,7 +103,7 @@ export function pastKeys(c: Client): PastKeys {
       )
         return;
       const isVisible = rule.visible === true;
-      const witnesses = textOr(rule.witnesses, '');
+      const witnesses = cutOr(rule.witnesses, MAX_WITNESSES * TRACE_LENGTH, '');
       const kept = !isVisible && known?.isVisible === false && known.members;
       const newest = {
         isVisible,
