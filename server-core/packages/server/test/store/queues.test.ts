@@ -153,6 +153,7 @@ test('old records leave; what changes stored messages waits half a year', () => 
   store.pushReceipt(ANN, {});
   store.pushConvPurge(ANN, {});
   store.pushInvite(ANN, { id: '!r:x' });
+  store.pushDlv(ANN, { msgIds: ['never sent'] });
   clock.now += 15 * DAY;
   assert.equal(total(store.pruneQueues()), 2);
   assert.deepEqual(
@@ -160,7 +161,7 @@ test('old records leave; what changes stored messages waits half a year', () => 
     ['held'],
   );
   clock.now += 166 * DAY;
-  assert.equal(total(store.pruneQueues()), 4);
+  assert.equal(total(store.pruneQueues()), 5);
 });
 
 test('long requests that have expired are given up a few at a time', () => {

@@ -54,7 +54,7 @@ const RULES: Record<QueueKind, QueueRule> = {
     key: ({ id }) => (id == null ? null : String(id)),
   },
   keyReq: { cap: 500, by: ({ from }) => [from], key: ({ roomId, from }) => `${roomId}|${from}` },
-  dlv: { cap: 500 },
+  dlv: { cap: 500, isKeptLong: true },
   /** News for the owner himself names none. */
   legacy: { cap: 300, by: ({ owner }) => [owner] },
   login: {
