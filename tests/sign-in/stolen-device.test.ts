@@ -44,6 +44,8 @@ for (const [name, isCopy] of [
     await script(thief);
     for (const client of [owned, laptop]) {
       assert.equal(await isIn(client), false);
+      // As in a new private window.
+      if (client === laptop) client.token = null;
       await comeBack(client);
     }
     await script(thief);
@@ -99,7 +101,7 @@ test('who was thrown out is out again after a restore, and who has signed in sin
   assert.equal(await isIn(phone), false);
 
   store.putToken(String(token), userId, copied && { ...copied, login: '', heard: 0 });
-  store._p('UPDATE tokens SET signedInAt = 1 WHERE deviceId = ?').run('phone');
+  store._p('UPDATE tokens SET signedInAt = 1, cameBackAt = NULL WHERE deviceId = ?').run('phone');
   store._meta('restored', JSON.stringify([[copiedAt, copiedAt + DAY]]));
   const tablet = await signIn('tablet');
   assert.equal(await isIn(phone), true);

@@ -116,8 +116,8 @@ export function createRecovery(needs: AccountNeeds) {
       const undone = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         store._updateAccount(userId, { isKeyBackupStale: true });
-        store.throwOut(userId, token, { keepAge: true });
         store.putToken(token, userId, former);
+        store.throwOut(userId, token, { keepAge: true });
         const taken = undoOthers(needs, userId, phrase.hash);
         phrases.noteOpened(userId, token);
         return taken;

@@ -21,11 +21,10 @@ interface FormerLogin extends Pick<TokenRecord, 'createdAt' | 'deviceId'> {
   readonly login: string;
   /** The last warning that it has confirmed. */
   readonly heard: number;
-  /** When it was thrown out. */
-  readonly at?: number;
 }
 
 interface ThrownOut extends FormerLogin {
+  /** When it was thrown out. */
   readonly at: number;
 }
 
@@ -107,8 +106,9 @@ export const loginOps = (core: StoreCore) => {
         deviceId: null,
         heard: lastWarning(core, userId, Math.min(isNewAccount ? now : now - DAY_MS, hearsSince - 1)),
       };
-      // Not the day after: who forgets to sign out at work does it from elsewhere, each evening anew.
-      const cameBackAt = Math.abs(now - (former?.at ?? Infinity)) < HOUR_MS ? now : null;
+      // Whoever signs in right after somebody was thrown out: a closed private window can't show that it was he. Not the day
+      // after: who forgets to sign out at work does it from elsewhere, each evening anew.
+      const cameBackAt = thrownOut(userId).some(({ at }) => Math.abs(now - at) < HOUR_MS) ? now : null;
       core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard, cameBackAt)
         VALUES (${tokHash(token)}, ${userId}, ${createdAt}, ${deviceId}, ${now}, ${heard}, ${cameBackAt})`;
       if (former) moveWarnings(userId, former.login, tokHash(token));
