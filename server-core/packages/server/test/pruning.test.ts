@@ -151,7 +151,7 @@ test("members' copies of a group elsewhere go by its period, but for what is kep
   const server = await createServer({ domain: 'here', ports: [], now: () => clock.now, log: () => {} });
   t.after(() => server.closeAll());
   const { store, storage } = server;
-  const room = { id: '!room:away', type: 'group', owner: 'abe:away', retention: '1d' };
+  const room = { id: '!room:away', type: 'group', gk: true, owner: 'abe:away', retention: '1d' };
   store.setAwayPlace(ANN, room.id, 'in');
   store.noteAwayPeriod(ANN, { ...room, keep: [{ msgId: 'kept' }] });
   // As an outsider sees it, and somebody who is in no room of that name.
@@ -159,6 +159,7 @@ test("members' copies of a group elsewhere go by its period, but for what is kep
   store.noteAwayPeriod(BOB, { ...room, retention: null });
   for (const msgId of ['old', 'kept']) {
     store.appendHistory(ANN, { roomId: room.id, envelope: { to: ANN, from: 'abe:away', msgId } });
+    store.appendHistory(ANN, { roomId: room.id, envelope: { to: ANN, from: ANN, msgId: `own-${msgId}` } });
     storage.putRaw(`of-${msgId}`, Buffer.from('x'), { room: room.id, msg: msgId });
   }
   clock.now += 2 * DAY;
@@ -166,10 +167,10 @@ test("members' copies of a group elsewhere go by its period, but for what is kep
   assert.equal((await server.pruneAll()).history, 0, 'the period may have been changed since the copy');
   clock.now += 3_600_000;
   const { history, groupMedia } = await server.pruneAll();
-  assert.deepEqual([history, groupMedia], [1, 1]);
+  assert.deepEqual([history, groupMedia], [2, 1]);
   assert.deepEqual(
     historyOf(store, ANN).map(({ msgId }) => msgId),
-    ['kept'],
+    ['kept', 'own-kept'],
   );
 
   store.noteAwayPeriod(ANN, { ...room, retention: 'forever' });

@@ -1,5 +1,6 @@
 /** Deleting the copies that are past the period which the people of their chat or room chose, some at each step. */
 import { DAY_MS } from '@tarvesk/basics';
+import { ownCopyOfPost } from '@tarvesk/wire';
 import { num, type StoreCore, textOrNull } from '../database/core.ts';
 import { raw } from '../database/sql.ts';
 import { IS_KEY_REQUEST, IS_KEY_SHARE } from './copies.ts';
@@ -111,6 +112,7 @@ export function historyPruningOps(core: StoreCore) {
       const now = core.now();
       const period = periodOf(roomId);
       const cutoff = now - period.seconds * 1000;
+      const kept = new Set([...period.keep].flatMap((id) => [id, ownCopyOfPost(id)]));
       const expired: Copy[] = [];
       let more = false;
       for (const row of rows.iterate(userId, roomId, after)) {
@@ -118,7 +120,7 @@ export function historyPruningOps(core: StoreCore) {
         more = copy.at < cutoff || copy.at > now;
         if (!more || expired.length === DELETIONS_A_STEP) break;
         after = copy.seq;
-        if (copy.at < cutoff && !(copy.msgId && period.keep.has(copy.msgId))) expired.push(copy);
+        if (copy.at < cutoff && !(copy.msgId && kept.has(copy.msgId))) expired.push(copy);
       }
       yield remove(expired);
       if (!more) return;

@@ -9,10 +9,10 @@ const MAX_PERIOD = 256 * 1024;
 
 const periodKey = (roomId: string) => `away-period:${roomId}` as const;
 
-/** Of a group whose members each have copies of their own; null where nothing is deleted by age, or everything lies at its home. */
-function periodIn({ type, gk, retention, keep }: Fields): string | null {
+/** Also where the posts lie at the room's home, their authors' devices have copies here. Null where nothing is deleted by age. */
+function periodIn({ retention, keep }: Fields): string | null {
   const name = nonEmpty(retention);
-  if (type !== 'group' || gk || !name || name === 'forever') return null;
+  if (!name || name === 'forever') return null;
   const kept = textsOf(listOf(keep).map((entry) => fieldsOf(entry).msgId));
   const text = JSON.stringify([name, kept]);
   return text.length <= MAX_PERIOD ? text : null;
