@@ -208,13 +208,13 @@ test('a message on which the host fails comes again, also after a restart, unles
   assert.equal(mended.serializeState().unhandled, undefined);
 });
 
+const longInbox = (count: number) => async () => ({
+  messages: Array.from({ length: count }, (_, i) => ({ seq: i + 1, envelope: envelope(`m${i}`, 'раз') })),
+});
+
 test('a slow host that is closed soon is through with a part of a long inbox', async (t) => {
   const { client, acks, pass } = device(t);
-  const messages = Array.from({ length: 200 }, (_, i) => ({
-    seq: i + 1,
-    envelope: envelope(`m${i}`, 'раз'),
-  }));
-  client._get = async () => ({ messages });
+  client._get = longInbox(200);
   let taken = Promise.resolve();
   client.link.onEvent = () => {
     taken = taken.then(() => new Promise((resolve) => setTimeout(resolve, 100)));
@@ -223,6 +223,19 @@ test('a slow host that is closed soon is through with a part of a long inbox', a
   void client.delivery.drain();
   for (let tenths = 0; tenths < 100; tenths++) await pass(100);
   assert.ok(Number(acks.at(-1)?.[0]) >= 50, `${acks}`);
+});
+
+test('a host that works on many messages at once soon has all of a long inbox', async (t) => {
+  const { client, pass } = device(t);
+  client._get = longInbox(300);
+  let shown = 0;
+  client.link.onEvent = () => {
+    shown++;
+    return new Promise((resolve) => setTimeout(resolve, 1000));
+  };
+  void client.delivery.drain();
+  for (let tenths = 0; tenths < 50; tenths++) await pass(100);
+  assert.equal(shown, 300);
 });
 
 test('a host that gets no further with its events delays a commit by twenty seconds, not for ever', async (t) => {
