@@ -188,7 +188,7 @@ test('a copy for one device reaches only its sockets, whatever name a client cla
   assert.deepEqual(await got(nameless), ['m2', 'self-signal']);
 });
 
-test('what others send in megabytes is left to the inbox, unless the device is an old one', async (t) => {
+test('what others send in megabytes is left for the device to ask for, unless the device is an old one', async (t) => {
   const { connect, delivery, live } = await startLiveServer(t);
   const phone = await connect(BOB, { device: 'd1', ack: '1' });
   const old = await connect(BOB, { device: 'd2' });
@@ -203,8 +203,10 @@ test('what others send in megabytes is left to the inbox, unless the device is a
     seq: 1,
     qid: 1,
   });
-  assert.deepEqual(await phone.takeTypes(), ['ready', 'backlog', 'message', 'backlog']);
-  assert.deepEqual(await old.takeTypes(), ['ready', 'message', 'message', 'edit']);
+  live.notifyEvent(BOB, { type: 'room-settings', roomId: '!r:y.org', room: { body } });
+  const types = await phone.takeTypes();
+  assert.deepEqual(types, ['ready', 'backlog', 'message', 'backlog', 'channel-keys-granted']);
+  assert.deepEqual(await old.takeTypes(), ['ready', 'message', 'message', 'edit', 'room-settings']);
 });
 
 test('any message shows that a client lives; a silent one is dropped and woken for what it missed', async (t) => {
