@@ -588,6 +588,24 @@ test('after a restore the latest word counts on who is in a group, whichever dev
   assert.deepEqual(saved().members, [owner], 'what was said since the restore is newer');
 });
 
+test('after a restore rights that were taken and given again stay, and no old word gives any', async (t) => {
+  for (const isReversed of [false, true]) {
+    const { server, id, does, saved, owner, ann, bob, clock } = await start(t);
+    await does(owner, 'role', { userId: bob, role: 'admin' });
+    const copiedAt = clock.now;
+    clock.now += 10_000;
+    server.store._meta('restored', JSON.stringify([[copiedAt, clock.now]]));
+    const said = [
+      { userId: bob, role: 'member', madeAt: copiedAt + 1000 },
+      { userId: bob, role: 'admin', madeAt: copiedAt + 2000 },
+      { userId: ann, role: 'admin', madeAt: copiedAt + 1000 },
+    ];
+    for (const word of isReversed ? said.toReversed() : said)
+      await server.rooms.roomOp('role', owner, { roomId: id, ...word });
+    assert.deepEqual(saved().admins, [owner, bob]);
+  }
+});
+
 test('after a restore a channel is open or closed as was said last, and an old word opens none', async (t) => {
   for (const [inCopy, words, privacy] of [
     ['public', ['private', 'public'], 'public'],

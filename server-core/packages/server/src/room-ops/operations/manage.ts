@@ -79,11 +79,13 @@ export const manageOps: RoomOps = ({ store, events, registry, now }) => {
     role: onUser(
       ({ room, me, params }, target) => {
         const { role, madeAt } = params;
-        const isLater = Number(madeAt) < (room.rolesAt?.[target] ?? 0);
-        // Said again after a restore it gives no rights, which another device may have taken since, and takes no later ones.
-        if (madeAt && (isLater || (role !== 'member' && !room.admins.includes(target))))
+        const known = room.rolesAt?.[target] ?? 0;
+        const gives = role !== 'member' && !room.admins.includes(target);
+        // Said again after a restore it takes no later rights, and gives only what an older word, said again as well, has taken.
+        if (madeAt && (Number(madeAt) < known || (gives && !wasUndone(store, known))))
           throw new AppError('После восстановления права даются заново');
-        if (!madeAt) room.rolesAt = withEntry(room.rolesAt, target, role === 'member' ? undefined : now());
+        const at = madeAt || role !== 'member' ? numberOr(madeAt, now()) : undefined;
+        room.rolesAt = withEntry(room.rolesAt, target, at);
         return setRole(room, me, target, role);
       },
       ({ room, params }, target) => [[target, { type: 'role', roomId: room.id, role: asText(params.role) }]],
