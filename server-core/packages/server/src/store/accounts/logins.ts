@@ -133,7 +133,7 @@ export const loginOps = (core: StoreCore) => {
       core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND createdAt = ${createdAt}
         AND coalesce(${device}, deviceId) IS deviceId`,
 
-    /** Whether one of them has come back this week, with the password, right after it was thrown out. */
+    /** Whether one of them has signed in this week right after somebody was thrown out. */
     hasComeBack: (userId: string, own: string, device: string | null = null): boolean =>
       core._has`SELECT 1 FROM tokens WHERE ${others(userId, own, device)} AND ${isBack(own, core.now())}`,
 
