@@ -338,12 +338,16 @@ test('a request for keys waits for the owner', async (t) => {
 });
 
 test('the administrator bounds how long a room keeps its posts', async (t) => {
-  const { server, owner, ann, does, refused, saved } = await start(t);
+  const { clock, server, owner, ann, does, refused, saved } = await start(t);
   server.cfg.historyRetention = '3mo';
   await refused(ann, 'retention', { retention: '1d' }, 403);
   await refused(owner, 'retention', { retention: 'soon' }, 400);
   const { effective, clamped } = await does(owner, 'retention', { retention: '1y' });
   assert.deepEqual([effective, clamped, saved().retention], ['3mo', true, '3mo']);
+  // It was chosen while the clock was ahead.
+  clock.now -= 3_600_000;
+  await does(owner, 'retention', { retention: '1w' });
+  assert.equal(saved().retention, '1w');
 });
 
 test('a closed section: its keys, its posts and who loses sight of them', async (t) => {

@@ -11,7 +11,8 @@ export const retentionOps: RoomOps = ({ cfg, now }) => ({
     if (!isValidRetention(requested)) return refuse(400, 'Недопустимый срок');
     // A device says again after a restore what another one has changed since.
     const retentionAt = numberOr(params.madeAt, now());
-    if (retentionAt < (room.retentionAt ?? 0)) return refuse(409, 'Срок уже изменили', CHANGED_MEANWHILE);
+    if (params.madeAt && retentionAt < (room.retentionAt ?? 0))
+      return refuse(409, 'Срок уже изменили', CHANGED_MEANWHILE);
     const adminMax = cfg.historyRetention;
     const effective = clampRetention(requested, adminMax);
     save(Object.assign(room, { retention: effective, retentionAt }));
