@@ -11,7 +11,7 @@ const BATCH_ROWS = 900;
 const BATCHES_PER_RECEIPTS = 10;
 const STORAGE_RETRY_MS = 2000;
 /** The host gets as many turns at once as it takes within this time: it may work on all together, or on one after another. */
-const PORTION_MS = 2000;
+const PORTION_MS = 4000;
 const PORTION_MAX = 8;
 const WAITING_MS = 250;
 
