@@ -170,6 +170,15 @@ test('questions that go out together count as one', async (t) => {
   assert.ok(low._lost.get(HIGH)?.has('m1'), 'it is asked for again when nothing comes of them');
 });
 
+test('a homeserver that names thousands keeps nobody from being asked for what is lost', async () => {
+  const client = new TarveskClient({ name: 'Анна', userId: LOW, baseUrl: 'http://x.org' });
+  for (const msgId of ['m1', 'm2']) client.repair.noteLost(HIGH, msgId);
+  for (let n = 0; n < 50_000; n++) client.repair.noteLost(`u${n}:evil.org`, 'm');
+  client.delivery.isCaughtUp = false;
+  await client.repair.askForLost();
+  assert.deepEqual(client.repair.takeLost(HIGH), ['m1', 'm2']);
+});
+
 test('what was written while the clock was ahead is sent again after it was set right', async (t) => {
   const HOUR = 3_600_000;
   t.mock.timers.enable({ apis: ['Date'], now: NOW + HOUR });

@@ -2,6 +2,7 @@
 import { inParallel } from '@tarvesk/basics';
 import { attempt } from '../../util/attempt.ts';
 import { isRecent } from '../../util/throttle.ts';
+import { excessOf } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { SessionRepair } from './types.ts';
 
@@ -28,12 +29,15 @@ const isDue = ({ at }: Asked): boolean => !isRecent(at, ASK_AGAIN_MS);
 export function lostMessages(c: Client) {
   const lostOf = (peer: string): Map<string, Asked> => c._lost.get(peer) ?? new Map();
 
-  /** Whoever has lost most gives way. */
   function makeRoom(): void {
-    const all = [...c._lost.values()];
-    let excess = all.reduce((sum, { size }) => sum + size, 0) - MAX;
-    const largest = all.reduce((most, ids) => (ids.size > most.size ? ids : most), new Map());
-    for (const msgId of largest.keys()) if (excess-- > 0) largest.delete(msgId);
+    const all = [...c._lost].flatMap(([peer, ids]) => Array.from(ids.keys(), (msgId) => ({ peer, msgId })));
+    const excess = excessOf(
+      all,
+      MAX,
+      ({ peer }) => peer,
+      () => 1,
+    );
+    for (const { peer, msgId } of excess) c._lost.get(peer)?.delete(msgId);
   }
 
   async function greet(peer: string, want: readonly string[]): Promise<boolean> {
