@@ -48,7 +48,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
   const held = (peer: string): DmRetention | null =>
     (Object.hasOwn(c.dmRetention, peer) && c.dmRetention[peer]) || null;
   const hold = (peer: string, record: DmRetention): void => {
-    c.dmRetention = { ...c.dmRetention, [peer]: record };
+    c.dmRetention[peer] = record;
   };
   const isOwned = (record: DmRetention | null): boolean => Boolean(record?.ttl && record.owner === c.userId);
 
@@ -67,9 +67,12 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
       for (const entry of listOf(retention).filter(isFields)) {
         const peer = nonEmpty(entry.peer);
         const record = recordIn(entry, 0);
-        const { at = 0 } = (peer && held(peer)) || {};
+        const known = peer && held(peer);
+        const { at = 0 } = known || {};
         // A time from the future is nobody's: it would keep the true record out for ever.
         if (!peer || (at > record.at && at <= c.nowMs())) continue;
+        // All are read with each notice of anybody, and the host knows them.
+        if (known && known.ttl === record.ttl && known.owner === record.owner && at === record.at) continue;
         hold(peer, record);
         try {
           c.delivery.emit({ kind: 'retention-state', peer, ...record, _self: true });
