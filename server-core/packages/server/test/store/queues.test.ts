@@ -155,13 +155,13 @@ test('old records leave; what changes stored messages waits half a year', () => 
   store.pushInvite(ANN, { id: '!r:x' });
   store.pushDlv(ANN, { msgIds: ['never sent'] });
   clock.now += 15 * DAY;
-  assert.equal(total(store.pruneQueues()), 2);
+  assert.equal(total(store.pruneQueues()), 1);
   assert.deepEqual(
     queuedFor(store, 'edit', ANN).map(({ msgId }) => msgId),
     ['held'],
   );
   clock.now += 166 * DAY;
-  assert.equal(total(store.pruneQueues()), 5);
+  assert.equal(total(store.pruneQueues()), 6);
 });
 
 test('long requests that have expired are given up a few at a time', () => {

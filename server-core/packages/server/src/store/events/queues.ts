@@ -34,7 +34,7 @@ interface QueueRule {
 const loginKey = (provider: unknown, reqId: unknown): string => `${provider}|${reqId}`;
 
 const RULES: Record<QueueKind, QueueRule> = {
-  receipt: { cap: 1000, by: ({ from }) => [from] },
+  receipt: { cap: 1000, isKeptLong: true, by: ({ from }) => [from] },
   /** A month of busy chats, with an edit for each device. */
   deletion: { cap: 20_000, isKeptLong: true, by: ({ roomId, peer }) => [roomId ?? peer] },
   convpurge: { cap: 1000, isKeptLong: true, by: ({ peer }) => [peer] },
