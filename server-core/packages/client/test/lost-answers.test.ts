@@ -277,6 +277,18 @@ test('what waits to be sent follows the deletions and edits made since', async (
   );
 });
 
+test('a thousand receipts of a stranger push nothing out that the user did', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  office.intercept = () => {
+    throw refused();
+  };
+  await anna.net.outbox.add({ path: 'cancel', body: {} });
+  const notes = Array.from({ length: 1000 }, (_, n) => anna.sync.copyReceipt('eve:y.org', [`m${n}`], 'read'));
+  await Promise.all(notes);
+  assert.deepEqual([anna.unsent.length, anna.unsent[0]?.path], [1000, 'cancel']);
+});
+
 test('after a short failure what waits goes out within seconds, however much it is', async (t) => {
   const office = new PostOffice();
   const phone = await office.device(ANNA, { deviceId: 'phone' });

@@ -49,6 +49,10 @@ export interface Outbox {
 export const subjectOf = ({ path, body, about }: UnsentRequest): unknown =>
   path === SEND_PATH ? (about ?? fieldsOf(body).msgId) : undefined;
 
+/** What own devices tell each other of others' doings: anybody can bring about thousands, and the rest is what the user did. */
+const isNote = ({ body, about, setting }: UnsentRequest): boolean =>
+  fieldsOf(body).kind === 'selfsync' && !about && !setting;
+
 /** Requests with the same line keep their order. */
 function lineOf(request: UnsentRequest): string {
   const { to, toDevice } = fieldsOf(request.body);
@@ -101,7 +105,9 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
         isSlowedDown = false;
       }
       const at = c.nowMs();
-      c.unsent = [...c.unsent, ...requests.map((request) => ({ ...request, at }))].slice(-MAX);
+      const all = [...c.unsent, ...requests.map((request) => ({ ...request, at }))];
+      let excess = all.length - MAX;
+      c.unsent = all.filter((request) => !isNote(request) || excess-- <= 0).slice(-MAX);
       c.duties.doSoon('requests');
       await c.delivery.commits.saved();
     },
