@@ -177,13 +177,15 @@ test('the day of a new login, and of its phrase, stands still while the server i
   const thief = server.user('away');
   const phrase = { seedBackup: 'sealed', seedAuth: 'phrase-auth', password: PASSWORD };
   await post('seed-backup', thief.token, phrase);
-  const attempts = () =>
-    Promise.all([
-      post('account/delete', token, { password: PASSWORD }),
-      post('account/delete', thief.token, { password: PASSWORD }),
-      post('recover-seed', '', { userId, ...phrase, newPassword: 'password-2' }),
-    ]);
-  const codes = async () => (await attempts()).map(({ body }) => body.code);
+  const codes = async () => {
+    // One after the other: the last one changes the password.
+    const attempts = [
+      await post('account/delete', token, { password: PASSWORD }),
+      await post('account/delete', thief.token, { password: PASSWORD }),
+      await post('recover-seed', '', { userId, ...phrase, newPassword: 'password-2' }),
+    ];
+    return attempts.map(({ body }) => body.code);
+  };
   clock.now += 3 * DAY;
   assert.deepEqual(await codes(), [undefined, 'device-too-new', 'phrase-too-new']);
   noteTime(store, clock.now);
