@@ -238,12 +238,19 @@ test('a host that works on many messages at once soon has all of a long inbox', 
   assert.equal(shown, 300);
 });
 
-test('a host that gets no further with its events delays a commit by twenty seconds, not for ever', async (t) => {
+test('a host that gets no further delays a commit by twenty seconds, and has what it did not take in the state', async (t) => {
   const { client, acks, message, pass } = device(t);
+  await client.init();
   const lines: string[] = [];
   client.onLog = (line) => lines.push(line);
+  const kept: unknown[] = [];
+  client.persistHook = () => {
+    const { ackSeq, unhandled = [] } = client.serializeState();
+    kept.push([ackSeq, ...unhandled.map(({ msgId }) => msgId)]);
+  };
   const slow = Promise.withResolvers<void>();
-  client.link.onEvent = ({ msgId }) => (msgId === 'm0' ? slow.promise : new Promise(() => {}));
+  const stuck = Promise.withResolvers<void>();
+  client.link.onEvent = ({ msgId }) => (msgId === 'm0' ? slow : stuck).promise;
   for (const [i, msgId] of ['m0', 'm1'].entries()) message(9 + i, envelope(msgId, 'раз'));
   await pass(15_000);
   slow.resolve();
@@ -251,9 +258,13 @@ test('a host that gets no further with its events delays a commit by twenty seco
   assert.deepEqual(acks, []);
   await pass(1000);
   assert.deepEqual(acks, [[10, {}]]);
-  assert.deepEqual(lines, [
-    '[sync] приложение не подтвердило 2 событий за 20 с — фиксируем порцию (seq≤10), раз 1',
-  ]);
+  assert.deepEqual(lines, ['[sync] приложение не обработало событие text m1: нет ответа']);
+  client.delivery.repeatUnhandled();
+  await pass(25_000);
+  assert.equal(lines.length, 1, 'the host still works on it');
+  stuck.resolve();
+  await pass(1000);
+  assert.deepEqual([kept[0], kept.at(-1)], [[10, 'm1'], [10]]);
 });
 
 test('an envelope that opens late holds the acknowledgement until its own text is stored', async (t) => {

@@ -42,16 +42,27 @@ const isMessageItself = ({ _self, kind }: ClientEvent): boolean => !_self || kin
 
 export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest' | 'repeatUnhandled'> {
   let purgedEvents = 0;
-  /** Unhandled ones that the host has got once more: the state keeps them until it is through with them. */
-  const repeated = new Set<ClientEvent>();
+  /** Unhandled ones that the host works on, and whether it has got them once more. */
+  const inHand = new Map<ClientEvent, boolean>();
+
+  /** The state keeps it until the host has taken it. */
+  function keepUntil(taken: Promise<unknown>, kept: ClientEvent, isAgain = false): void {
+    inHand.set(kept, isAgain);
+    const forget = () => {
+      c.unhandled = c.unhandled.filter((event) => event !== kept);
+      c.delivery.track({});
+    };
+    void taken.then(forget, () => {}).then(() => inHand.delete(kept));
+  }
 
   /** The homeserver forgets what was confirmed, and its key is spent: only the saved state can still have the event. */
-  function keepUnhandled(event: ClientEvent): void {
+  function keepUnhandled(event: ClientEvent, taken: unknown): void {
     if (!REPEATED.has(event.kind)) return;
     try {
       // The host may have put anything into it.
       const copy: ClientEvent = JSON.parse(JSON.stringify(event));
       c.unhandled = [...c.unhandled, copy].slice(-MAX_UNHANDLED);
+      if (taken instanceof Promise) keepUntil(taken, copy);
       c.delivery.track({});
     } catch {
       // It can't be saved; the log names it.
@@ -81,9 +92,10 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
       if (!event) return null;
       const id = shownId(event);
       let isFollower = false;
+      let applied: unknown;
       const fail = (error: unknown): void => {
         c._log(`[sync] приложение не обработало событие ${event.kind} ${id}: ${errorMessage(error)}`);
-        if (!isFollower) keepUnhandled(event);
+        if (!isFollower) keepUnhandled(event, applied);
       };
       // Whatever fails on one event, here or in the host, the next must still come.
       try {
@@ -101,11 +113,12 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
           c.repair.answerRekey(event.from, event.want).catch(() => {});
         // An edit that the host gets now would be undone by its message, if that came again alone.
         isFollower =
-          Boolean(id) && c.unhandled.some((earlier) => !repeated.has(earlier) && shownId(earlier) === id);
-        if (isFollower) keepUnhandled(event);
-        const applied = c.link.onEvent(event);
+          Boolean(id) && c.unhandled.some((earlier) => !inHand.get(earlier) && shownId(earlier) === id);
+        if (isFollower) keepUnhandled(event, null);
+        applied = c.link.onEvent(event);
         c.rooms.noteTold(event, applied);
-        return applied instanceof Promise ? applied.catch(fail) : applied;
+        if (!(applied instanceof Promise)) return applied;
+        return Promise.race([applied, c.delivery.commits.batch().late.promise]).catch(fail);
       } catch (error) {
         fail(error);
         return null;
@@ -113,15 +126,10 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
     },
 
     repeatUnhandled() {
-      const events = c.unhandled.filter((event) => !repeated.has(event));
-      for (const event of events) repeated.add(event);
-      for (const event of events) {
-        const p = Promise.resolve(c.delivery.emit(structuredClone(event))).finally(() => {
-          repeated.delete(event);
-          c.unhandled = c.unhandled.filter((waiting) => waiting !== event);
-        });
-        c.delivery.track({ p });
-      }
+      const events = c.unhandled.filter((event) => !inHand.has(event));
+      for (const event of events) inHand.set(event, true);
+      for (const event of events)
+        keepUntil(Promise.resolve(c.delivery.emit(structuredClone(event))), event, true);
     },
 
     ingest(item) {

@@ -59,7 +59,7 @@ export function committing(c: Client) {
       return true;
     } catch {
       // Nothing was acknowledged; the same batch is tried again.
-      pending = mergeBatches(taken, pending);
+      pending = mergeBatches(taken, batch());
       commitSoon(RETRY_MS);
       return false;
     } finally {

@@ -1,5 +1,6 @@
 /** Has the host store one batch. The positions move once its texts are written, and never before. */
 import { AppError } from '@tarvesk/basics';
+import { nextTurn } from '@tarvesk/crypto';
 import { pause } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import { ceilings, type PendingBatch, type Positions } from './positions.ts';
@@ -25,9 +26,7 @@ function callAll(waiting: (() => unknown)[]): void {
 
 /** Fails when the host's storage does: nothing of the batch counts as stored then. */
 export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
-  let lateBatches = 0;
-
-  async function hostResults({ ps, seq }: PendingBatch): Promise<void> {
+  async function hostResults({ ps, late }: PendingBatch): Promise<void> {
     let settled = 0;
     const all = Promise.all(ps.map((result) => result.then(() => settled++)));
     // A slow one has long to do with a backlog: only of one that gets no further nothing more will come.
@@ -35,10 +34,9 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
       before = settled;
       if (await endsWithin(RESULTS_MS, all)) return;
     }
-    lateBatches++;
-    c._log(
-      `[sync] приложение не подтвердило ${ps.length} событий за 20 с — фиксируем порцию (seq≤${seq}), раз ${lateBatches}`,
-    );
+    late.reject(new Error('нет ответа'));
+    // The state that is written next holds them.
+    await nextTurn();
   }
 
   /** One function writes texts and state together, so the state must hold the new positions already. */

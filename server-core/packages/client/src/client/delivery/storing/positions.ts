@@ -8,6 +8,8 @@ export interface PendingBatch {
   q: Partial<Record<QueueKind, number>>;
   /** Settle once the host has applied the events. */
   ps: Promise<unknown>[];
+  /** Rejected when the host gets no further with them. */
+  late: PromiseWithResolvers<never>;
   /** Messages whose key opens them only once. */
   spent: number;
   /** To call once the host has stored the texts of the batch. Each returns the way back. */
@@ -47,20 +49,16 @@ export function below(ceiling: Positions, { seq, q }: Positions): Positions {
   return { seq: Math.min(seq, ceiling.seq), q: capped };
 }
 
-export const emptyBatch = (): PendingBatch => ({
-  seq: 0,
-  q: {},
-  ps: [],
-  spent: 0,
-  stored: [],
-  saved: [],
-});
+export function emptyBatch(): PendingBatch {
+  const late = Promise.withResolvers<never>();
+  late.promise.catch(() => {});
+  return { seq: 0, q: {}, ps: [], late, spent: 0, stored: [], saved: [] };
+}
 
 /** A batch that the host could not store, joined to what has come since. Its host results are already in. */
-export const mergeBatches = (failed: PendingBatch, newer: PendingBatch | null): PendingBatch => ({
-  ...highest(failed, newer ?? emptyBatch()),
-  ps: newer?.ps ?? [],
-  spent: newer?.spent ?? 0,
-  stored: [...failed.stored, ...(newer?.stored ?? [])],
-  saved: [...failed.saved, ...(newer?.saved ?? [])],
+export const mergeBatches = (failed: PendingBatch, newer: PendingBatch): PendingBatch => ({
+  ...newer,
+  ...highest(failed, newer),
+  stored: [...failed.stored, ...newer.stored],
+  saved: [...failed.saved, ...newer.saved],
 });
