@@ -19,10 +19,14 @@ export function assertEditable(sentAt: number, now: number): void {
 export function createEdits(needs: NoticeParts) {
   const { store, live, rules, delivery, federationPost, now } = needs;
 
-  /** An edit may arrive as a new copy, so whoever may not write may not edit either, but for what is read here in a room. */
+  /** What somebody has read in a room its author may still edit, whatever became of the two. */
+  const isRead = (edit: Envelope): boolean =>
+    Boolean(edit.roomId) && store.originalAt(edit, { userId: edit.to, isRoomBound: true }) !== null;
+
+  /** An edit may arrive as a new copy, so whoever may not write may not edit either. */
   const isUnwelcome = (edit: Envelope, byRoom: boolean): boolean =>
     delivery.recipientGone(edit.to) !== null ||
-    (delivery.isUnwelcome(edit, byRoom) && !store.hasReaders(edit)) ||
+    (delivery.isUnwelcome(edit, byRoom) && !isRead(edit)) ||
     store.isPurged(edit.to, edit.msgId, chatOf(edit.to, edit), edit);
 
   /**
@@ -40,12 +44,9 @@ export function createEdits(needs: NoticeParts) {
     return edit.to === edit.from || writtenAt - sentAt <= EDIT_WINDOW_MS;
   }
 
-  /**
-   * Whether an edit would bring a message into a room from somebody who is not in it.
-   * What a participant wrote he may edit when he has left; an edit of nothing that is known here is a new message.
-   */
+  /** Whether an edit would bring a message into a room from somebody who is not in it. */
   const isFromOutside = async (edit: Envelope, byRoom?: boolean): Promise<boolean> =>
-    !store.hasReaders(edit) && (await delivery.isOutsider(edit, byRoom));
+    !isRead(edit) && (await delivery.isOutsider(edit, byRoom));
 
   /** `roomBound` is set when only the room's home server vouches for the author. */
   function editLocal(edit: Envelope, { roomBound = false } = {}): boolean {

@@ -91,6 +91,10 @@ test('who was banned writes and edits past the room’s home for nobody, and who
   wait();
   await write('out');
   assert.deepEqual(held(), written);
+  // What one member has read is no way to another.
+  const edit = { from: eve.userId, to: CID, msgId: 'send in', roomId };
+  await eve.server.postSigned('far.test', 'edit', edit);
+  assert.ok(!cid.server.heldBy(CID).some((one) => one?.msgId === edit.msgId));
   change({ banned: [], members: stored().members.concat(CID), gk: true });
   wait();
   await write('unsigned');
