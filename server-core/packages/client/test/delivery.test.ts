@@ -86,7 +86,7 @@ test('a failed write acknowledges nothing and is repeated', async (t) => {
       hook[phase] = works;
       await pass(2500);
       assert.deepEqual(acks, [[10, {}]]);
-      client.delivery.trackQueued('receipt', {}, null);
+      client.delivery.track({});
       await client.commit({ force: true });
       assert.equal(acks.length, 1, 'the same positions are sent once');
     });

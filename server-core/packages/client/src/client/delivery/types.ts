@@ -1,6 +1,6 @@
 /** From the decoder to the host's storage, and only then back to the homeserver as an acknowledgement. */
 
-import type { Fields, QueueKind } from '@tarvesk/wire';
+import type { QueueKind } from '@tarvesk/wire';
 import type { Timer } from '../../util/timers.ts';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -75,7 +75,6 @@ export interface Delivery {
   /** An edited message, from the live link or the inbox. */
   takeEdit(envelope: ReceivedEnvelope, qid: number): void;
   track(item: Tracked): void;
-  trackQueued(kind: QueueKind, frame: Fields, p: unknown): void;
   sendAck(): void;
   acknowledges(): boolean;
   firstWanted(): number;

@@ -1,5 +1,5 @@
 /** Items of the homeserver's durable queues as they come over the live link. */
-import { type Fields, fieldsOf, type QueueKind } from '@tarvesk/wire';
+import { type Fields, fieldsOf, numberOr, type QueueKind } from '@tarvesk/wire';
 import { askOnce } from '../delivery/questions.ts';
 import { EVENTS } from '../delivery/records.ts';
 import type { Client } from '../types/client.ts';
@@ -8,7 +8,8 @@ import type { FrameTable } from './frames.ts';
 export function queueFrames(c: Client) {
   /** Behind a queue that was cut off, a newer id would acknowledge what never came. */
   function register(kind: QueueKind, frame: Fields, p: unknown): void {
-    c.delivery.trackQueued(kind, c.delivery.position.takeQueued(kind) ? frame : {}, p);
+    const qid = c.delivery.position.takeQueued(kind) ? numberOr(frame.qid, 0) : 0;
+    c.delivery.track({ qkind: kind, qid, p });
     if (c.delivery.position.isQueueCut(kind)) c.link.leaveToInbox();
   }
 

@@ -152,7 +152,7 @@ export function roomFrames(c: Client) {
       const answered = answerWhenOnline(idOf(frame.roomId), idOf(frame.from));
       // No inbox has the rest of a queue that was cut off. It is pushed again in order, and a newer request would confirm it.
       const isAhead = c.delivery.position.isQueueCut('keyReq') && !frame.repush;
-      c.delivery.trackQueued('keyReq', isAhead ? {} : frame, answered);
+      c.delivery.track({ qkind: 'keyReq', qid: isAhead ? 0 : numberOr(frame.qid, 0), p: answered });
     },
 
     'channel-keys-granted'({ roomId, sec }) {

@@ -117,10 +117,6 @@ export function committing(c: Client) {
         if (stored) current.stored.push(stored);
         commitSoon();
       },
-
-      trackQueued(kind, { qid }, p) {
-        c.delivery.track({ qkind: kind, qid: Number(qid) || 0, p });
-      },
     },
   } satisfies Partial<DeliveryMembers> & { delivery: Partial<Delivery> };
 }
