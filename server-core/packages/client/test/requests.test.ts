@@ -231,6 +231,8 @@ test('a member who was away for days gets an edited message in its new form', as
     editedAt: 9,
     edit: true,
   });
+  // This device was off for longer than it tries.
+  client.owed = client.owed.map((owed) => ({ ...owed, at: 0 }));
   await client.rooms.sendOwed();
   assert.deepEqual(sent[0], { t: 'text', body: 'new', msgId: 'm', sts: 5, editedAt: 9 });
 });

@@ -93,11 +93,12 @@ export function owedMessages(c: Client): OwedMessages {
         await inParallel(asked, WORKERS, async (userId) => {
           // It may have been deleted while others were asked.
           if (!c.owed.some((owed) => isSame(owed, message))) return;
-          const isGivenUp = Date.now() - message.at > GIVE_UP_MS;
+          const may = await mayHave(c, userId, message.inner);
+          const isSent = may && (await deliver(message, userId));
+          // Never without a try: this device may have been off since.
+          if (isSent || Date.now() - message.at > GIVE_UP_MS) settle(message, userId);
           // One that he may not have holds up none of the later ones.
-          if (!isGivenUp && !(await mayHave(c, userId, message.inner))) return;
-          if (isGivenUp || (await deliver(message, userId))) settle(message, userId);
-          else silent.add(userId);
+          if (may && !isSent) silent.add(userId);
         });
       }
       return c.owed.reduce((left, { to }) => left + to.length, 0);
