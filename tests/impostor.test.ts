@@ -372,6 +372,24 @@ for (const [name, play, expected] of [
     false,
   ],
   [
+    'who asks for a group’s keys gets none once the true one is compared before the answer',
+    async ({ alice, impostor, inPlace, compare, group }) => {
+      const id = await group();
+      await alice.client.sendToRoom(id, 'group secret');
+      const room = await alice.client.getRoom(id);
+      alice.liar.lie = inPlace;
+      const { getRoom } = alice.client;
+      alice.client.getRoom = async (roomId) => {
+        alice.client.getRoom = getRoom;
+        await compare(alice);
+        return getRoom(roomId);
+      };
+      await alice.client.grantKeysTo(id, BOB, room);
+      return [alice.client.devices.isCompared(BOB), Object.keys(await impostor.ensureChannelKeys(id))];
+    },
+    [true, []],
+  ],
+  [
     'once the true key is accepted the other one says nothing new',
     async ({ alice, bob, impostor, inPlace, says, group }) => {
       alice.liar.lie = inPlace;

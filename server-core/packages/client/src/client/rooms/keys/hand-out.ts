@@ -102,6 +102,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     unused?: number,
   ): Promise<KeyGrant[]> {
     await learnOfNewcomer(userId);
+    // The user may have compared another root since the target was looked up.
+    if (!c.devices.isRootOf(userId, target.pgpPublicKey ?? '')) return [];
     const allowed = keys.filter(
       ([epoch]) => Number(epoch) === unused || mayHave(userId, keyRoom, Number(epoch)),
     );
