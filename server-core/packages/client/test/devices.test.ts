@@ -294,6 +294,22 @@ test('a list that was signed while the clocks ran ahead does not block later one
   assert.deepEqual(await seen(), ['a1', 'a2', 'a3'], 'also one that an earlier version stored');
 });
 
+test('the rooms of a silent homeserver take few of a browser’s connections', async () => {
+  const anna = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x.org' });
+  const asked: string[] = [];
+  anna._get = (path) => {
+    asked.push(path);
+    return new Promise(() => {});
+  };
+  for (let n = 0; n < 100; n++) void anna.getRoom(`!r${n}:silent.org`);
+  await pause(0);
+  assert.ok(asked.length > 0 && asked.length <= 4, `${asked.length} at once`);
+  void anna.getRoom(`!r:${ANNA.split(':')[1]}`);
+  void anna.getRoom('!r:y.org');
+  await pause(0);
+  assert.equal(asked.filter((path) => !path.includes('silent')).length, 2);
+});
+
 test('no look-up is refused, however many senders a silent homeserver invents', async () => {
   const anna = new TarveskClient({ name: ANNA, userId: ANNA, baseUrl: 'http://x' });
   const silent = new Promise<void>(() => {});

@@ -73,6 +73,7 @@ import { sessions } from './messages/sessions.ts';
 import { stamps } from './messages/stamps.ts';
 import { afterRestore } from './net/after-restore.ts';
 import { asking } from './net/asking.ts';
+import { otherHomes } from './net/other-homes.ts';
 import { outbox } from './net/outbox.ts';
 import { requests } from './net/requests.ts';
 import { serverClock } from './net/server-clock.ts';
@@ -150,7 +151,7 @@ export const features = [
   area('envelopes', { inner: [seenEnvelopes] }),
   lifecycle,
   duties,
-  area('net', { open: [requests, serverClock], inner: [afterRestore, asking, outbox, timeouts] }),
+  area('net', { open: [requests, serverClock], inner: [afterRestore, asking, otherHomes, outbox, timeouts] }),
   cluster,
   area('account', { open: [login, recovery, privacy], inner: [keyBackup] }),
   admin,

@@ -1,7 +1,7 @@
 /** Whose key a handshake carries: a homeserver can write one in anybody's name, but not sign its key with the user's root. */
-import { createTurns, joinedByName, type Owner, senderOf } from '@tarvesk/basics';
+import { joinedByName } from '@tarvesk/basics';
 import { hasSignedIdentity } from '@tarvesk/crypto';
-import { homeOf, mayPassLater } from '@tarvesk/wire';
+import { mayPassLater } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
 import { mayRun } from '../../util/throttle.ts';
 import { claimOf, NOBODYS } from '../messages/sessions.ts';
@@ -14,21 +14,11 @@ import type { Devices } from './types.ts';
 const ASK_EVERY_MS = 5000;
 /** For each user. */
 const KNOWN_MAX = 50;
-/**
- * Who writes chooses whose keys are looked up: another homeserver that names many users, and then is silent, holds up only its own.
- * Of these places it gets four at most; browsers have six connections for everything. None is refused: nobody might hear it.
- */
-const LOOK_UPS = { places: 32, isLong: true, maxWaiting: Number.POSITIVE_INFINITY };
-
-/** Whoever writes may have invented his name, but not his homeserver's. */
-export const ownerOf = (userId: string): Owner => senderOf(homeOf(userId), userId);
-
 export function handshakeSenders(
   c: Client,
 ): Pick<Devices, 'forgetSenders' | 'isSender' | 'lookUp' | 'checkHandshakeSender'> {
   const askedAt = new Map<string, number>();
   const once = joinedByName<void>();
-  const inTurn = createTurns(LOOK_UPS);
 
   async function ask(from: string, fromDevice: string | null, identityKey: string): Promise<boolean> {
     const vouchesFor = async (bundle: PublicBundle): Promise<boolean> =>
@@ -100,10 +90,7 @@ export function handshakeSenders(
       return verdict;
     },
 
-    lookUp(from, what, job) {
-      const isLocal = homeOf(from) === homeOf(c.userId);
-      return once(`${from}|${what}`, isLocal ? job : () => inTurn(ownerOf(from), job));
-    },
+    lookUp: (from, what, job) => once(`${from}|${what}`, () => c.net.askHomeOf(from, job)),
 
     checkHandshakeSender: (from, fromDevice, identityKey) =>
       c.devices.lookUp(from, identityKey, () => check(from, fromDevice, identityKey)),

@@ -2,8 +2,8 @@
 import { DAY_MS } from '@tarvesk/basics';
 import { isRecent } from '../../util/throttle.ts';
 import { showLate } from '../delivery/undecrypted.ts';
-import { ownerOf } from '../devices/senders.ts';
 import { unreadable } from '../inbound/ratchet.ts';
+import { ownerOf } from '../net/other-homes.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';

@@ -44,6 +44,8 @@ export interface Net {
   headers(): Record<string, string>;
   countedFetch(cat?: TrafficCat): CountingFetch;
   answerTo<Answer>(question: Question<Answer>): Promise<Answer>;
+  /** Runs the job when the homeserver of this user or room has its turn. The job itself asks for no other turn. */
+  askHomeOf<Answer>(name: string, job: () => Promise<Answer>): Promise<Answer>;
   timeoutMs(bytes?: number): number;
   /** After a silence. */
   widenTimeout(): void;

@@ -184,7 +184,8 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
     syncAppLock: () => c.sync.broadcast({ t: 'app-lock' }),
 
     rooms: {
-      get: (path, query) => c._get(withQuery(`${CLIENT}rooms/${path}`, query)),
+      get: (path, query) =>
+        c.net.askHomeOf(textOr(query.roomId, ''), () => c._get(withQuery(`${CLIENT}rooms/${path}`, query))),
       post: (path, body) => c._post(`${CLIENT}rooms/${path}`, body),
       change: async (path, body) => c.rooms.viewOf(body.roomId, await c.rooms.post(path, body)),
     },

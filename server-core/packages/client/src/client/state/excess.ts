@@ -1,6 +1,6 @@
 /** What is too much in a saved collection that others fill. */
 import { OwnerTree } from '@tarvesk/basics';
-import { ownerOf } from '../devices/senders.ts';
+import { ownerOf } from '../net/other-homes.ts';
 
 /**
  * The oldest of whoever has most, until the rest weighs no more than `max`: no sender crowds out the others, nor does a

@@ -1,0 +1,22 @@
+/** What the own homeserver has to ask another one takes turns. */
+import { createTurns, type Owner, senderOf } from '@tarvesk/basics';
+import { homeOf } from '@tarvesk/wire';
+import type { Client } from '../types/client.ts';
+import type { Net } from './types.ts';
+
+/**
+ * Who writes chooses whose keys are looked up, and which room is read: another homeserver that names many, and then is silent,
+ * holds up only its own. Of these places it gets four at most; browsers have six connections for everything. None is refused:
+ * nobody might hear it.
+ */
+const QUESTIONS = { places: 32, isLong: true, maxWaiting: Number.POSITIVE_INFINITY };
+
+/** Of a user or room. Whoever writes may have invented the name, but not its homeserver's. */
+export const ownerOf = (name: string): Owner => senderOf(homeOf(name), name);
+
+export function otherHomes(c: Client): Pick<Net, 'askHomeOf'> {
+  const inTurn = createTurns(QUESTIONS);
+  return {
+    askHomeOf: (name, job) => (homeOf(name) === homeOf(c.userId) ? job() : inTurn(ownerOf(name), job)),
+  };
+}
