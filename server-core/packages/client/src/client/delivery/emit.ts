@@ -1,6 +1,7 @@
 /** The way of every decoded item: to the host, to those that can't be opened yet, or folded with others of its kind. */
 import { errorMessage } from '@tarvesk/basics';
 import { lacksKey } from '../epoch/waiting-list.ts';
+import { excessOf } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { correctTime, PARKED } from './rows.ts';
@@ -28,6 +29,8 @@ const REPEATED = new Set<string | undefined>([
   'sync-edit',
 ]);
 const MAX_UNHANDLED = 1000;
+/** Hosts fail on messages of many megabytes first, and each state that they save holds these. */
+const MAX_CHARS = 8 * 1024 * 1024;
 
 /** Calls are none: whether one still rings is said by its `late`. */
 export const isMessageLike = (event: ClientEvent): boolean =>
@@ -61,7 +64,10 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
     try {
       // The host may have put anything into it.
       const copy: ClientEvent = JSON.parse(JSON.stringify(event));
-      c.unhandled = [...c.unhandled, copy].slice(-MAX_UNHANDLED);
+      const all = [...c.unhandled, copy].slice(-MAX_UNHANDLED);
+      const lengthOf = (kept: ClientEvent): number => JSON.stringify(kept).length;
+      const gone = new Set(excessOf(all, MAX_CHARS, ({ from }) => from ?? '', lengthOf));
+      c.unhandled = all.filter((kept) => !gone.has(kept));
       if (taken instanceof Promise) keepUntil(taken, copy);
       c.delivery.track({});
     } catch {
