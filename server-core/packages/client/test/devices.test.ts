@@ -308,6 +308,10 @@ test('the rooms of a silent homeserver take few of a browser’s connections', a
   void anna.getRoom('!r:y.org');
   await pause(0);
   assert.equal(asked.filter((path) => !path.includes('silent')).length, 2);
+  const frame = JSON.stringify({ type: 'channel-keys-granted', roomId: '!busy:x.org' });
+  for (let n = 0; n < 100; n++) anna.link.handleFrame(frame);
+  await pause(0);
+  assert.equal(asked.filter((path) => path.includes('busy')).length, 1, 'once for all that came together');
 });
 
 test('no look-up is refused, however many senders a silent homeserver invents', async () => {

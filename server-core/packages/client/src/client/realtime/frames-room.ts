@@ -1,5 +1,5 @@
 /** Frames of groups and channels: some are events at once, others need a room key first. */
-import { errorMessage } from '@tarvesk/basics';
+import { errorMessage, inTurnByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf, isFields, mayPassLater, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { after } from '../../util/timers.ts';
@@ -22,6 +22,10 @@ const isFirstForm = ({ editedAt, error }: ClientEvent): boolean => !editedAt && 
 const inBackground = (work: Promise<unknown>): void => void work.catch(() => {});
 
 export function roomFrames(c: Client) {
+  const next = inTurnByName();
+  /** Rooms and sections that have yet to be asked for their keys. */
+  const granted = new Set<string>();
+
   const emits =
     (toEvent: (frame: Fields, roomId: string) => ClientEvent) =>
     (frame: Fields): void =>
@@ -156,7 +160,15 @@ export function roomFrames(c: Client) {
     },
 
     'channel-keys-granted'({ roomId, sec }) {
-      if (idOf(roomId)) inBackground(fetchGrantedKeys(idOf(roomId), idOf(sec)));
+      const name = `${idOf(roomId)} ${idOf(sec)}`;
+      // Whatever is asked from now on also has what comes meanwhile.
+      if (!idOf(roomId) || granted.has(name)) return;
+      granted.add(name);
+      const fetch = () => {
+        granted.delete(name);
+        return fetchGrantedKeys(idOf(roomId), idOf(sec));
+      };
+      inBackground(next(name, fetch));
     },
   } satisfies Partial<FrameTable>;
 }
