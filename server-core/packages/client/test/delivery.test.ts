@@ -198,13 +198,20 @@ test('a message on which the host fails comes again, also after a restart, unles
 
   const mended = TarveskClient.fromState(saved.at(-1) ?? assert.fail());
   const shown: unknown[] = [];
-  mended.link.onEvent = (event) => shown.push('text' in event && event.text);
+  let isFull = true;
+  mended.link.onEvent = async (event) => {
+    shown.push('text' in event && event.text);
+    if (isFull && event.kind === 'text') throw new Error('нет места');
+  };
   mended.delivery.emit({ kind: 'delete', msgId: 'm1', peer: BORIS });
   mended.delivery.repeatUnhandled();
   mended.delivery.repeatUnhandled();
-  assert.deepEqual(shown, [false, 'm2', 'исправлено']);
   assert.equal(mended.serializeState().unhandled?.length, 2, 'until the host is through with them');
-  await mended.commit({ force: true });
+  await setImmediate();
+  isFull = false;
+  mended.delivery.repeatUnhandled();
+  await setImmediate();
+  assert.deepEqual(shown, [false, 'm2', 'исправлено', 'm2', 'исправлено'], 'the old text never comes alone');
   assert.equal(mended.serializeState().unhandled, undefined);
 });
 

@@ -40,27 +40,37 @@ export const isMessageLike = (event: ClientEvent): boolean =>
 const isSpentRoomRow = ({ roomId, error, _ek, _ekBad }: ClientEvent): boolean =>
   Boolean(roomId) && error === 'history-quiet' && !_ek && !_ekBad;
 
+const isNamed = (id: unknown, events: readonly ClientEvent[]): boolean =>
+  Boolean(id) && events.some((event) => shownId(event) === id);
+
 /** Own devices also name the message that they change: only the copy of a sent one stands for it. */
 const isMessageItself = ({ _self, kind }: ClientEvent): boolean => !_self || kind === 'sync-sent';
 
 export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest' | 'repeatUnhandled'> {
   let purgedEvents = 0;
-  /** Unhandled ones that the host works on, and whether it has got them once more. */
-  const inHand = new Map<ClientEvent, boolean>();
+  /** Unhandled ones that the host works on. */
+  const inHand = new Set<ClientEvent>();
+
+  function forget(kept: ClientEvent): void {
+    // An edit would be undone by its message, if that came again alone.
+    if (isNamed(shownId(kept), c.unhandled.slice(0, c.unhandled.indexOf(kept)))) return;
+    c.unhandled = c.unhandled.filter((event) => event !== kept);
+    c.delivery.track({});
+  }
 
   /** The state keeps it until the host has taken it. */
-  function keepUntil(taken: Promise<unknown>, kept: ClientEvent, isAgain = false): void {
-    inHand.set(kept, isAgain);
-    const forget = () => {
-      c.unhandled = c.unhandled.filter((event) => event !== kept);
-      c.delivery.track({});
-    };
-    void taken.then(forget, () => {}).then(() => inHand.delete(kept));
+  function keepUntil(taken: unknown, kept?: ClientEvent): void {
+    if (!kept) return;
+    if (taken instanceof Promise) {
+      inHand.add(kept);
+      const release = () => inHand.delete(kept);
+      taken.then(() => forget(kept)).then(release, release);
+    } else forget(kept);
   }
 
   /** The homeserver forgets what was confirmed, and its key is spent: only the saved state can still have the event. */
-  function keepUnhandled(event: ClientEvent, taken: unknown): void {
-    if (!REPEATED.has(event.kind)) return;
+  function keepUnhandled(event: ClientEvent): ClientEvent | undefined {
+    if (!REPEATED.has(event.kind)) return undefined;
     try {
       // The host may have put anything into it.
       const copy: ClientEvent = JSON.parse(JSON.stringify(event));
@@ -68,10 +78,11 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
       const lengthOf = (kept: ClientEvent): number => JSON.stringify(kept).length;
       const gone = new Set(excessOf(all, MAX_CHARS, ({ from }) => from ?? '', lengthOf));
       c.unhandled = all.filter((kept) => !gone.has(kept));
-      if (taken instanceof Promise) keepUntil(taken, copy);
       c.delivery.track({});
+      return copy;
     } catch {
       // It can't be saved; the log names it.
+      return undefined;
     }
   }
 
@@ -94,19 +105,20 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
       return isPurged || c.delivery.deleted.brings(event) || c.rooms.isOutdated(event);
     },
 
-    emit(event) {
+    emit(event, kept) {
       if (!event) return null;
       const id = shownId(event);
-      let isFollower = false;
-      let applied: unknown;
-      const fail = (error: unknown): void => {
+      const fail = (error: unknown): ClientEvent | undefined => {
         c._log(`[sync] приложение не обработало событие ${event.kind} ${id}: ${errorMessage(error)}`);
-        if (!isFollower) keepUnhandled(event, applied);
+        return kept ? undefined : keepUnhandled(event);
       };
       // Whatever fails on one event, here or in the host, the next must still come.
       try {
         c.calls.judge(event);
-        if (!c.link.onEvent || event._ignore || c.delivery.isGone(event)) return null;
+        if (!c.link.onEvent || event._ignore || c.delivery.isGone(event)) {
+          keepUntil(null, kept);
+          return null;
+        }
         correctTime(c, event);
         delete event._env;
         delete event._q;
@@ -117,14 +129,13 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
         // Hosts may answer too: what is asked for twice at once gets one answer.
         if (event.kind === 'rekey' && event.from)
           c.repair.answerRekey(event.from, event.want).catch(() => {});
-        // An edit that the host gets now would be undone by its message, if that came again alone.
-        isFollower =
-          Boolean(id) && c.unhandled.some((earlier) => !inHand.get(earlier) && shownId(earlier) === id);
-        if (isFollower) keepUnhandled(event, null);
-        applied = c.link.onEvent(event);
+        if (!kept && isNamed(id, c.unhandled)) kept = keepUnhandled(event);
+        const applied = c.link.onEvent(event);
         c.rooms.noteTold(event, applied);
+        keepUntil(applied, kept);
         if (!(applied instanceof Promise)) return applied;
-        return Promise.race([applied, c.delivery.commits.batch().late.promise]).catch(fail);
+        const { late } = c.delivery.commits.batch();
+        return Promise.race([applied, late.promise]).catch((error) => keepUntil(applied, fail(error)));
       } catch (error) {
         fail(error);
         return null;
@@ -132,10 +143,8 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
     },
 
     repeatUnhandled() {
-      const events = c.unhandled.filter((event) => !inHand.has(event));
-      for (const event of events) inHand.set(event, true);
-      for (const event of events)
-        keepUntil(Promise.resolve(c.delivery.emit(structuredClone(event))), event, true);
+      for (const kept of c.unhandled.filter((event) => !inHand.has(event)))
+        c.delivery.emit(structuredClone(kept), kept);
     },
 
     ingest(item) {

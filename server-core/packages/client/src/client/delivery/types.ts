@@ -64,8 +64,8 @@ export interface Delivery {
 
   /** It was deleted, erased or replaced meanwhile: not for the host. */
   isGone(event: ClientEvent): boolean;
-  /** The only way to the host's callback. */
-  emit(event: ClientEvent | null): unknown;
+  /** The only way to the host's callback. `kept`: what the state holds of an unhandled one. */
+  emit(event: ClientEvent | null, kept?: ClientEvent): unknown;
   /** With each connection: the host may be mended by then. */
   repeatUnhandled(): void;
   /** The merge point of the live link and the inbox; may return `PARKED`. */
