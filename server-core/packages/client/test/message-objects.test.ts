@@ -26,9 +26,9 @@ for (const [name, obj, env, wanted] of [
   ],
   [
     'a text from no time',
-    { t: 'text', body: 'x', sts: -9e15, editedAt: 9e15 },
+    { t: 'text', body: 'x', sts: -9e15, editedAt: 9e15, tl: { u: 1e300 } },
     undefined,
-    { sts: null, editedAt: null },
+    { sts: null, editedAt: null, tl: null },
   ],
   [
     'a time lock on a forwarded text',

@@ -64,7 +64,7 @@ export const pinOut = ({ target, on, from, at }: Fields) => ({
   target: cutOr(target, 128, null),
   on: Boolean(on),
   author: cutOr(from, 200, null),
-  at: numberOr(at, 0) || Date.now(),
+  at: timeOf(at) ?? Date.now(),
 });
 
 export const reactionOut = ({ target, emoji, on, paid }: Fields) => ({
@@ -125,8 +125,8 @@ export function syncInnerFwd(inner: Fields): Fields {
 /** Null: an ordinary text, without a time lock. */
 export function tlMeta(tl: unknown): TimeLock | null {
   if (!isFields(tl)) return null;
-  const u = Number(tl.u) || 0;
-  return u > 0 ? { u, c: Number(tl.c) || 0 } : null;
+  const u = timeOf(Number(tl.u));
+  return u ? { u, c: Number(tl.c) || 0 } : null;
 }
 
 const giftAnimOk = (anim: unknown): anim is GiftAnimation =>

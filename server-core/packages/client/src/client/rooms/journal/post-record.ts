@@ -1,5 +1,6 @@
 /** A post or comment as the room's home server keeps it, read from its replies and frames. */
 import { type Fields, fieldsOf, idIn, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { timeOf } from '../../messages/references.ts';
 import { secKeyRoom } from '../keys/circle.ts';
 
 export interface JournalPost {
@@ -33,7 +34,7 @@ export function readPost(roomId: string, value: unknown): JournalPost {
     author: nonEmpty(post.author),
     msgId: idIn(post.msgId),
     seq: numberOr(post.seq, 0),
-    at: numberOr(post.at, null),
+    at: timeOf(post.at),
     epoch: numberOr(post.epoch, 0),
     ct: textOr(post.ct, ''),
     nonce: textOr(post.nonce, ''),
