@@ -10,9 +10,6 @@ const BATCH_ROWS = 900;
 /** Receipts are held back until the catch-up ends, but not for a backlog without bound. */
 const BATCHES_PER_RECEIPTS = 10;
 const STORAGE_RETRY_MS = 2000;
-/** The host gets as many turns at once as it takes within this time: it may work on all together, or on one after another. */
-const PORTION_MS = 4000;
-const PORTION_MAX = 8;
 const WAITING_MS = 250;
 
 /** To be waited for after every `ROWS_PER_TURN` rows. */
@@ -20,8 +17,6 @@ export function backlogPace(c: Client): () => Promise<void> {
   let batchEnd = 0;
   let batches = 0;
   let storing: Promise<boolean> = Promise.resolve(true);
-  let portion = 1;
-  let given = 0;
 
   const store = (): Promise<boolean> => c.delivery.commits.running ?? c.commit({ force: true });
 
@@ -29,12 +24,7 @@ export function backlogPace(c: Client): () => Promise<void> {
     await nextTurn();
     while (!c.link.connection.isOver && c.epoch.mustPause()) await sleep(WAITING_MS);
     if (!c.delivery.acknowledges()) return;
-    if (++given >= portion) {
-      const start = performance.now();
-      await c.delivery.commits.taken();
-      portion = performance.now() - start < PORTION_MS ? Math.min(2 * portion, PORTION_MAX) : 1;
-      given = 0;
-    }
+    await c.delivery.commits.taken();
     if (spentKeys(c) > SPENT_MAX - ROWS_PER_TURN) await c.delivery.commits.running;
     if ((c.delivery.commits.pending?.stored.length ?? 0) < BATCH_ROWS) return;
     while (!(await storing) && !c.link.connection.isOver) {

@@ -8,6 +8,10 @@ import { emptyBatch, mergeBatches, type PendingBatch } from './positions.ts';
 const RETRY_MS = 2000;
 /** Nobody waits longer for the host's storage. */
 const SAVING_MS = 5000;
+/** The host gets as much at once as it takes within this time: it may work on all together, or on one after another. */
+const PORTION_MS = 4000;
+const PORTION_MIN = 25;
+const PORTION_MAX = 200;
 /** A state write serializes and encrypts everything, so a backlog is gathered for longer. */
 const BACKLOG_DELAY_MS = 1200;
 
@@ -19,8 +23,8 @@ export interface Commits {
   /** Returns once the host has saved the state as it is now, or has not for a while. */
   saved(): Promise<void>;
   /**
-   * Returns once the host has taken the latest event, or has not for a while. What it has not come to when the app is closed comes
-   * once more: whoever reads far ahead gives it the same each time.
+   * Lets nobody read far ahead of the host: returns once it has taken enough, or has not for a while. What it has not come to when
+   * the app is closed comes once more, and would be the same each time.
    */
   taken(): Promise<void>;
   /** Takes what is processed now; begins a batch when there is none. */
@@ -37,7 +41,9 @@ export function committing(c: Client) {
   let pending: PendingBatch | null = null;
   const timer = alarm();
   let running: Promise<boolean> | null = null;
-  let awaited: Promise<unknown> | undefined;
+  /** Events that the host answers later: how many it has got since it was waited for, and how many it may get. */
+  let given = 0;
+  let portion = PORTION_MIN;
   /** Between two commits. A timer, since a clock that is set back would make hours of it. */
   const rest = alarm();
   let askedMeanwhile = false;
@@ -102,9 +108,11 @@ export function committing(c: Client) {
           await Promise.race([promise, pause(SAVING_MS)]);
         },
         async taken() {
-          const latest = pending?.ps.at(-1);
-          if (latest !== awaited) await Promise.race([latest, pause(SAVING_MS)]);
-          awaited = latest;
+          if (given < portion) return;
+          given = 0;
+          const start = performance.now();
+          await Promise.race([pending?.ps.at(-1), pause(SAVING_MS)]);
+          portion = performance.now() - start < PORTION_MS ? Math.min(2 * portion, PORTION_MAX) : PORTION_MIN;
         },
       },
 
@@ -113,7 +121,10 @@ export function committing(c: Client) {
         // Behind a gap only what is known to be complete may be acknowledged.
         current.seq = Math.max(current.seq, c._cursorFrozen ? Math.min(seq, c.cursor) : seq);
         if (qkind && qid > (current.q[qkind] ?? 0)) current.q[qkind] = qid;
-        if (isPromise(p)) current.ps.push(settled(p));
+        if (isPromise(p)) {
+          current.ps.push(settled(p));
+          given++;
+        }
         if (stored) current.stored.push(stored);
         commitSoon();
       },
