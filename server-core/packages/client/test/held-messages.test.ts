@@ -121,6 +121,10 @@ test('an edit waits as its message does', async () => {
   for (const change of changes) await assert.rejects(change(BORIS, 'm', 'слова'), { code: 'offline' });
   isOnline = true;
   for (const change of changes) await change(BORIS, 'm', 'слова');
+
+  const withoutDevice = await office.device('cleo:x.org', { deviceId: '' });
+  await withoutDevice.sendTextWithId(BORIS, 'n', 'слова');
+  await withoutDevice.editText(BORIS, 'n', 'другие');
 });
 
 test('texts can be held for the next minutes though the clock of the device is hours ahead', async () => {
