@@ -316,6 +316,18 @@ test('what others decide doesn’t make the key backup too long for the homeserv
   assert.ok('!r:x.org/a' in fieldsOf(bob.sync.open(sealed)?.sections));
 });
 
+test('the key backup is written for a contact whom the user answers, not for each stranger', async () => {
+  const { bob } = await annaAndBob();
+  let written = 0;
+  bob.epoch.backupSoon = () => void written++;
+  bob.epoch.addPeer(ANNA, [key(1)]);
+  assert.equal(written, 0);
+  await bob.epoch.ensure();
+  written = 0;
+  await bob.epoch.shareTo(ANNA, await bob.deviceList(ANNA));
+  assert.equal(written, 1);
+});
+
 test('the own devices are told of no more keys than a contact needs', async () => {
   const { bob } = await annaAndBob();
   const told: unknown[] = [];

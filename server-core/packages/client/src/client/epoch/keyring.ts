@@ -174,8 +174,8 @@ export function keyring(c: Client) {
       const added = fresh.filter(({ id }) => kept[id]);
       if (added.length === 0) return 0;
 
-      // The others can wait for the next own key: until then new devices find them in the history.
-      if (from !== 'state' && !peers[owner]) c.epoch.backupSoon();
+      // The others can wait for the next own key, or for an answer to a stranger: until then new devices find them in the history.
+      if (from !== 'state' && !peers[owner] && !c.epoch.isStranger(owner)) c.epoch.backupSoon();
       peers[owner] = kept;
       const isWaitedFor = ({ id }: EpochKey): boolean =>
         c.ek.pending.some(({ env }) => env.from === owner && env.ek?.id === id);
