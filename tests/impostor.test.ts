@@ -441,6 +441,30 @@ for (const [name, play, expected] of [
     { before: ['me'], alarms: 1, after: [], read: [], reasons: ['key-changed'] },
   ],
   [
+    'whom only the phone is shown in a compared contact’s place reads nothing that the desktop writes',
+    async ({ alice, bob, device, inPlace, reads, compare, chat }) => {
+      await chat();
+      const desktop = await device(ALICE, 'a2');
+      await desktop.client.epoch.start();
+      await compare(desktop);
+      alice.liar.lie = inPlace;
+      const told = await alice.sent(async () => {
+        await alice.look();
+        await alice.client.send(BOB, 'from the phone');
+        await pause(500);
+      });
+      await desktop.shows(told.filter(({ selfsync }) => selfsync));
+      const isSameKey = desktop.client.epoch.current()?.id === alice.client.epoch.current()?.id;
+      const text = await desktop.sent(() => desktop.client.send(BOB, 'secret'));
+      const ids = text.flatMap(({ ek }) => (ek ? [Object(ek).id] : []));
+      const given = await alice.sent(() => alice.client.epoch.answerPeer(BOB, 'b1', { owner: ALICE, ids }));
+      await reads(given);
+      const read = [await reads(told), await reads(text)];
+      return { isSameKey, read, bob: wordsOf(await bob.client.receive()).includes('secret') };
+    },
+    { isSameKey: true, read: [['from the phone'], []], bob: true },
+  ],
+  [
     'signing in again with the old state makes nobody better known',
     async ({ device, inPlace, chat }) => {
       await chat();

@@ -385,6 +385,28 @@ test('a peer gets the keys it asks for, derived, and a raw one only when it had 
   assert.equal(bob.epoch.peerKey(ANNA, ekDeriveFor(other, BOB).id), ekDeriveFor(other, BOB).key);
 });
 
+test('a text to a compared contact has a key of his root, which he still gets after he has begun anew', async () => {
+  const { server, anna, sent, share } = await annaAndBob();
+  await anna.epoch.ensure();
+  await anna.deviceList(BOB);
+  anna.devices.compare(BOB, anna.devices.rootOf(BOB));
+  const { envs } = await anna.messages.envelopesFor(BOB, { t: 'text', body: 'привет' });
+  const id = envs[0]?.ek?.id ?? '';
+  const current = anna.epoch.current();
+  assert.ok(current && id && id !== ekDeriveFor(current, BOB).id);
+
+  const bob = await server.device(BOB, 'b1');
+  readOnly(bob);
+  await bob.publishDevice();
+  await bob.deviceList(ANNA);
+  await anna.acceptKeyChange(BOB, bob.fingerprint);
+  const before = sent('ek-share').length;
+  await anna.epoch.answerPeer(BOB, 'b1', { owner: ANNA, ids: [id] });
+  await share();
+  for (const envelope of sent('ek-share').slice(before)) bob.epoch.decodeShare(envelope);
+  assert.ok(bob.epoch.peerKey(ANNA, id));
+});
+
 test('a key whose request failed is owed, also after a restart, and to somebody new who asks for it', async () => {
   for (const asks of [false, true]) {
     const { anna, bob, sent, write, share } = await annaAndBob();

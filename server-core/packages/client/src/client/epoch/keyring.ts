@@ -1,5 +1,4 @@
 /** The store of epoch keys: own ones, those received from peers, and what is kept of them. */
-import { ekDeriveFor } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
 import { withinRoom } from '../state/excess.ts';
@@ -7,6 +6,7 @@ import { sameNoteId } from '../sync/same-note.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 import type { EkStore, PeerKey, PendingEnvelope } from '../types/state.ts';
+import { allDerivedFor } from './derived.ts';
 import type { EpochKeys } from './types.ts';
 import { addWaiting } from './waiting-list.ts';
 
@@ -89,9 +89,12 @@ export function addKeys(c: Client, { mine, peers }: { mine?: unknown; peers?: un
 }
 
 export function keyring(c: Client) {
+  const derivedAs = (key: EpochKey, id: string, to: string): EpochKey | undefined =>
+    allDerivedFor(c, key, to).find((derived) => derived.id === id);
+
   const ownKey = (id: string, to: string | null): EpochKey | undefined =>
     c.ek.mine.find((key) => key.id === id) ??
-    (to ? c.ek.mine.find((key) => ekDeriveFor(key, to).id === id) : undefined);
+    (to ? c.ek.mine.find((key) => derivedAs(key, id, to)) : undefined);
 
   /** Devices of earlier releases don't say who has given it. */
   const counts = (owner: string, { root }: PeerKey, storedAt: number): boolean =>
@@ -194,7 +197,7 @@ export function keyring(c: Client) {
       if (owner !== c.userId) return null;
       const own = ownKey(id, to);
       if (!own) return null;
-      return own.id === id || !to ? own.key : ekDeriveFor(own, to).key;
+      return own.id === id || !to ? own.key : (derivedAs(own, id, to)?.key ?? null);
     },
 
     hold(owner, id, at, to = null) {

@@ -1,7 +1,7 @@
 /** Asks for missing epoch keys, and answers peers and own devices that ask. */
 
 import { inParallel, within } from '@tarvesk/basics';
-import { ekDeriveFor, randomHex } from '@tarvesk/crypto';
+import { randomHex } from '@tarvesk/crypto';
 import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { mayRun } from '../../util/throttle.ts';
 import { after } from '../../util/timers.ts';
@@ -10,6 +10,7 @@ import { wordsOf } from '../devices/contacts/words.ts';
 import { addressed, postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
+import { allDerivedFor, derivedFor } from './derived.ts';
 import { EK_KEEP_MS, keyNoteId } from './keyring.ts';
 import type { EpochKeys } from './types.ts';
 
@@ -46,7 +47,8 @@ export function keyRequests(c: Client) {
   /** Only the user can tell whether a contact has lost his devices, or somebody asks in his place. */
   function tellIfHeldBack(peer: string, ids: ReadonlySet<string>, since: number): void {
     const newFp = c.devices.rootOf(peer);
-    const isOurs = c.ek.mine.some((key) => key.createdAt < since && ids.has(ekDeriveFor(key, peer).id));
+    const older = c.ek.mine.filter(({ createdAt }) => createdAt < since);
+    const isOurs = older.some((key) => allDerivedFor(c, key, peer).some(({ id }) => ids.has(id)));
     if (!newFp || !isOurs) return;
     c.devices.reportKey({
       kind: 'key-changed',
@@ -59,14 +61,15 @@ export function keyRequests(c: Client) {
   }
 
   function keysFor(peer: string, ids: ReadonlySet<string>): EpochKey[] {
-    const current = c.epoch.keysToShare();
+    const current = c.epoch.keysToShare().map((key) => derivedFor(c, key, peer));
     if (ids.size === 0) return current;
     const since = c.devices.sharedSince(peer);
     const known = c.ek.mine.filter(({ createdAt }) => createdAt >= since);
     if (known.length < c.ek.mine.length) tellIfHeldBack(peer, ids, since);
     const asked = known.flatMap((key) => {
-      if (ids.has(key.id) && heldRaw(peer, key)) return [{ ...key, raw: true }];
-      return ids.has(ekDeriveFor(key, peer).id) ? [key] : [];
+      const { id, key: hex, createdAt, activeAt } = key;
+      if (ids.has(id) && heldRaw(peer, key)) return [{ id, key: hex, createdAt, activeAt }];
+      return allDerivedFor(c, key, peer).filter((derived) => ids.has(derived.id));
     });
     return [...asked, ...current.filter(({ id }) => !asked.some((key) => key.id === id))];
   }

@@ -1,6 +1,6 @@
 /** Hands own keys to the devices of peers, each derived for that peer, and takes in those of peers. */
 
-import { ekDeriveFor, ekOpen, ekSeal, hasSignedIdentity, randomHex } from '@tarvesk/crypto';
+import { ekOpen, ekSeal, hasSignedIdentity, randomHex } from '@tarvesk/crypto';
 import { isFields, listOf } from '@tarvesk/wire';
 import { mayRun } from '../../util/throttle.ts';
 import type { Device } from '../devices/types.ts';
@@ -8,12 +8,11 @@ import { boundTo, misplaced } from '../inbound/binding.ts';
 import { addressed, postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { DhPair, EpochKey, PublicBundle } from '../types/keys.ts';
+import { allDerivedFor, derivedFor } from './derived.ts';
 import { ekKeyOk, OWED } from './keyring.ts';
 import type { EpochKeys } from './types.ts';
 
 const FETCH_EVERY_MS = 5000;
-
-const plain = ({ id, key, createdAt, activeAt }: EpochKey): EpochKey => ({ id, key, createdAt, activeAt });
 
 /**
  * The key to seal to or to open from. Bundles of the device list and of `fetchBundle` had every signature that they
@@ -105,9 +104,9 @@ export function sharing(c: Client) {
       if (peer === c.userId) return 0;
       c.devices.ensureKeyFor(peer);
       const since = c.devices.sharedSince(peer);
-      const keys = (only ?? c.epoch.keysToShare())
-        .filter(({ createdAt }) => createdAt >= since)
-        .map((key) => (key.raw ? plain(key) : ekDeriveFor(key, peer)));
+      const keys = (only ?? c.epoch.keysToShare().map((key) => derivedFor(c, key, peer))).filter(
+        ({ createdAt }) => createdAt >= since,
+      );
       const own = (c.deviceIdentity ?? c.identity)?.identityKey;
       if (keys.length === 0 || !own) return 0;
       // The other own devices have to learn whose keys these are.
@@ -128,7 +127,7 @@ export function sharing(c: Client) {
       const byPeer = Map.groupBy(owedDevices(), (device) => device.split('|')[0] ?? '');
       for (const [peer, owed] of byPeer) {
         const isOwed = ({ id }: EpochKey) => owed.some((device) => c.ek.sharedTo[device]?.[id] === OWED);
-        const keys = c.ek.mine.filter((key) => isOwed(ekDeriveFor(key, peer)));
+        const keys = c.ek.mine.flatMap((key) => allDerivedFor(c, key, peer)).filter(isOwed);
         const listed = await c.deviceList(peer);
         const known = new Set(listed.map(({ deviceId }) => `${peer}|${deviceId}`));
         await c.epoch.shareTo(

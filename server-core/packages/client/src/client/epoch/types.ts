@@ -30,6 +30,7 @@ export interface EpochKeys {
   shareTo(
     peer: string,
     devices: readonly Device[],
+    /** `only`: as the peer gets them. */
     options?: { force?: boolean; only?: EpochKey[] },
   ): Promise<number>;
   /**

@@ -1,10 +1,11 @@
 /** One inner object becomes the envelopes for every device of one user. */
 import { AppError } from '@tarvesk/basics';
-import { ekDeriveFor, ekEncrypt, randomHex } from '@tarvesk/crypto';
+import { ekEncrypt, randomHex } from '@tarvesk/crypto';
 import { isRecent } from '../../util/throttle.ts';
 import { pause } from '../../util/timers.ts';
 import { assertOwnKeys } from '../account/key-backup.ts';
 import type { Device } from '../devices/types.ts';
+import { derivedFor } from '../epoch/derived.ts';
 import { boundTo, placeOf } from '../inbound/binding.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
@@ -40,7 +41,7 @@ export function fanOut(c: Client) {
     const current = c.epoch.current();
     if (!current || current.createdAt < c.devices.sharedSince(to))
       throw new AppError('нет ключа эпохи', { code: 'keys-missing' });
-    const { id, key } = ekDeriveFor(current, to);
+    const { id, key } = derivedFor(c, current, to);
     const payload = ekEncrypt(key, msgId, `${c.userId}|${msgId}|${id}`, plaintext);
     return { ...outside, from: c.userId, ek: { id }, payload };
   }

@@ -17,8 +17,8 @@ export interface PreKeys {
   privateState: PreKeyState;
 }
 
-/** `raw` marks a key that is handed out underived, `root` whose it is if a peer's; until `heldUntil` a held message still needs the key. */
-export type EpochKey = CryptoEpochKey & { raw?: boolean; heldUntil?: number; root?: string };
+/** `root`: whose it is if a peer's; until `heldUntil` a held message still needs the key. */
+export type EpochKey = CryptoEpochKey & { heldUntil?: number; root?: string };
 
 export interface HexPair {
   priv: string;
