@@ -49,7 +49,7 @@ for (const [name, isCopy] of [
       await comeBack(client);
     }
     await script(thief);
-    clock.ahead += 2 * DAY;
+    clock.ahead += 20 * HOUR;
     await script(thief);
     assert.deepEqual(await Promise.all([owned, laptop, thief].map(isIn)), [true, true, true]);
 
@@ -59,6 +59,19 @@ for (const [name, isCopy] of [
     await owned.changePassword(PASSWORD, 'a new password');
     assert.deepEqual(await Promise.all([owned, laptop].map(isIn)), [true, false]);
   });
+
+test('a stolen laptop that had just come back itself is out the day after', async (t) => {
+  const { clock, signIn, phone, script, comeBack } = await startTheft(t);
+  const laptop = await signIn('laptop');
+  clock.ahead += DAY;
+  await phone.endOtherLogins();
+  await comeBack(laptop);
+  clock.ahead += DAY;
+  await script(laptop);
+  await comeBack(phone);
+  await script(phone);
+  assert.deepEqual(await Promise.all([phone, laptop].map(isIn)), [true, false]);
+});
 
 test('whoever has come back signs out as ever, also after a lost answer', async (t) => {
   const { device, signIn, phone, script, comeBack } = await startTheft(t);
@@ -101,7 +114,7 @@ test('who was thrown out is out again after a restore, and who has signed in sin
   assert.equal(await isIn(phone), false);
 
   store.putToken(String(token), userId, copied && { ...copied, login: '', heard: 0 });
-  store._p('UPDATE tokens SET signedInAt = 1, cameBackAt = NULL WHERE deviceId = ?').run('phone');
+  store._p('UPDATE tokens SET signedInAt = 1 WHERE deviceId = ?').run('phone');
   store._meta('restored', JSON.stringify([[copiedAt, copiedAt + DAY]]));
   const tablet = await signIn('tablet');
   assert.equal(await isIn(phone), true);

@@ -134,9 +134,9 @@ for (const throwOut of ['endOtherLogins', 'revokeDevice'] as const)
       const his = await thief.enableSeedRecovery(PASSWORD);
       clock.ahead += DAY - 2 * HOUR;
       const owner = await signIn(`window ${day}`);
-      // The first time he is out, and comes back at once.
       await owner[throwOut]('x').catch(() => {});
-      if (day === 0) await thief.login(PASSWORD);
+      // Every other time he is out, and comes back at once.
+      await thief.accountDeletionStatus().catch(() => thief.login(PASSWORD));
       await thief.publishDevice();
       await owner.revokeDevice();
       clock.ahead += HOUR;

@@ -57,11 +57,6 @@ const OUT_OF_USE = `coalesce(signedInAt, createdAt) < ? AND deviceId IS NOT NULL
 const others = (userId: string, own: string, device: string | null) =>
   sql`userId = ${userId} AND token <> ${tokHash(own)} AND coalesce(${device}, deviceId) IS deviceId`;
 
-/** Not the caller's own, of which he may have another token. */
-const isBack = (own: string, now: number) =>
-  sql`abs(cameBackAt - ${now}) < ${WEEK_MS}
-    AND createdAt IS NOT (SELECT createdAt FROM tokens WHERE token = ${tokHash(own)})`;
-
 export const loginOps = (core: StoreCore) => {
   const loginOf = remembering(core, {
     name: 'logins_changed',
@@ -86,6 +81,17 @@ export const loginOps = (core: StoreCore) => {
   const thrownOut = (userId: string): ThrownOut[] =>
     readList<ThrownOut>(core._meta(`thrown:${userId}`)).filter(({ at }) => at > core.now() - WEEK_MS);
 
+  /**
+   * Who has signed in today, right after somebody was thrown out: a closed private window can't show that it was he. Not the day
+   * after: who forgets to sign out at work does it from elsewhere, each evening anew. Nor the caller's own, of which he may have
+   * another token.
+   */
+  const isBack = (userId: string, own: string) =>
+    sql`abs(signedInAt - ${core.now()}) < ${DAY_MS}
+      AND createdAt IS NOT (SELECT createdAt FROM tokens WHERE token = ${tokHash(own)})
+      AND EXISTS (SELECT 1 FROM json_each(${JSON.stringify(thrownOut(userId).map(({ at }) => at))})
+        WHERE signedInAt > value AND signedInAt < value + ${HOUR_MS})`;
+
   function deleteToken(token: string): void {
     core._run`DELETE FROM tokens WHERE token = ${tokHash(token)}`;
   }
@@ -106,11 +112,8 @@ export const loginOps = (core: StoreCore) => {
         deviceId: null,
         heard: lastWarning(core, userId, Math.min(isNewAccount ? now : now - DAY_MS, hearsSince - 1)),
       };
-      // Whoever signs in right after somebody was thrown out: a closed private window can't show that it was he. Not the day
-      // after: who forgets to sign out at work does it from elsewhere, each evening anew.
-      const cameBackAt = thrownOut(userId).some(({ at }) => Math.abs(now - at) < HOUR_MS) ? now : null;
-      core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard, cameBackAt)
-        VALUES (${tokHash(token)}, ${userId}, ${createdAt}, ${deviceId}, ${now}, ${heard}, ${cameBackAt})`;
+      core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard)
+        VALUES (${tokHash(token)}, ${userId}, ${createdAt}, ${deviceId}, ${now}, ${heard})`;
       if (former) moveWarnings(userId, former.login, tokHash(token));
     },
 
@@ -133,15 +136,15 @@ export const loginOps = (core: StoreCore) => {
       core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND createdAt = ${createdAt}
         AND coalesce(${device}, deviceId) IS deviceId`,
 
-    /** Whether one of them has signed in this week right after somebody was thrown out. */
+    /** Whether one of them has come back today. */
     hasComeBack: (userId: string, own: string, device: string | null = null): boolean =>
-      core._has`SELECT 1 FROM tokens WHERE ${others(userId, own, device)} AND ${isBack(own, core.now())}`,
+      core._has`SELECT 1 FROM tokens WHERE ${others(userId, own, device)} AND ${isBack(userId, own)}`,
 
     /** Ends logins, and remembers them for a week. */
     throwOut(userId: string, own: string, { deviceId = null, keepAge, thereBy }: Ended): void {
       const now = core.now();
       const meant = sql`${others(userId, own, deviceId)} AND coalesce(signedInAt, createdAt, 0) <= ${thereBy ?? Infinity}`;
-      const stays = thereBy === undefined ? sql`FALSE` : isBack(own, now);
+      const stays = thereBy === undefined ? sql`FALSE` : isBack(userId, own);
       // As if they were thrown out once more, and back at once. Each is a login of its own, and known by its time.
       core._run`UPDATE tokens SET createdAt = ${now} + place FROM (
           SELECT token AS back, dense_rank() OVER (ORDER BY createdAt) AS place FROM tokens
@@ -169,8 +172,8 @@ export const loginOps = (core: StoreCore) => {
       if (!login) return;
       const { userId, createdAt, deviceId } = login;
       core._tx(() => {
-        core._run`INSERT INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard, cameBackAt)
-          SELECT ${key}, userId, createdAt, deviceId, signedInAt, heard, cameBackAt FROM tokens WHERE token = ${old}`;
+        core._run`INSERT INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard)
+          SELECT ${key}, userId, createdAt, deviceId, signedInAt, heard FROM tokens WHERE token = ${old}`;
         moveWarnings(userId, old, key);
         // Two are enough: of a third the answer was lost, or what it was for has failed.
         core._run`DELETE FROM tokens WHERE userId = ${userId} AND createdAt = ${createdAt}

@@ -108,7 +108,6 @@ const ADDED_COLUMNS = [
   ['tokens', 'deviceId', 'TEXT'],
   ['tokens', 'heard', 'INTEGER'],
   ['tokens', 'signedInAt', 'INTEGER'],
-  ['tokens', 'cameBackAt', 'INTEGER'],
   ['room_members', 'since', 'INTEGER'],
   ['away_rooms', 'leftAt', 'INTEGER'],
   ['devices', 'info', 'TEXT'],
