@@ -106,10 +106,7 @@ export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
       return { kind, _ignore: true };
     };
   const keyMaterial = readers({
-    'ek-mine': taken('ek-mine', ({ keys, ...said }) => {
-      for (const [userId, word] of wordsIn(said)) c.devices.hear(userId, word);
-      c.epoch.addMine(keys, 'device');
-    }),
+    'ek-mine': taken('ek-mine', ({ keys }) => c.epoch.addMine(keys, 'device')),
     'ek-peer': taken('ek-peer', ({ owner, keys }) => c.epoch.addPeer(textOr(owner, ''), keys, 'device')),
     'ek-request': taken('ek-request', (obj) => c.epoch.answerOwn(obj)),
     'gk-keyreq': taken('gk-keyreq', (obj) => c.rooms.answerOwnDevice(obj)),
@@ -121,6 +118,7 @@ export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
       // Under a new id the homeserver could have it take effect once more.
       if (misplaced({ ctx }, { id: env.msgId ?? '' }))
         return { from: env.from, kind: 'carried-off', _ignore: true };
+      for (const [userId, word] of wordsIn(obj)) c.devices.hear(userId, word);
       const tag = textOr(obj.t, '');
       if (tag === 'sync-receipt') return readReceipt(obj);
       if (tag === 'sync-sent') {

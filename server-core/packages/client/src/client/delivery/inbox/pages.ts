@@ -82,8 +82,7 @@ export function inboxPages(c: Client): InboxPages {
   function hearOwnDevices(rows: readonly FeedRow[]): void {
     for (const { envelope } of rows) {
       const said = envelope.from === c.userId && envelope.selfsync ? c.sync.open(envelope.selfsync) : null;
-      if (said?.t !== 'ek-mine') continue;
-      for (const [userId, word] of wordsIn(said)) c.devices.hear(userId, word);
+      for (const [userId, word] of wordsIn(said ?? {})) c.devices.hear(userId, word);
     }
   }
 
