@@ -1,9 +1,8 @@
 /** Runs operations on the rooms that live here. */
 import { AppError, DAY_MS, errorMessage } from '@tarvesk/basics';
-import { CHANGED_MEANWHILE, type Fields } from '@tarvesk/wire';
+import type { Fields } from '@tarvesk/wire';
 import { payerOf } from '../delivery/index.ts';
 import { type RoomRecord, splitJoin, takesPart, viewFor } from '../rooms/index.ts';
-import { wasUndone } from '../store/index.ts';
 import {
   Refusal,
   type RoomChange,
@@ -14,6 +13,7 @@ import {
   type RoomRead,
   refuse,
 } from './context.ts';
+import { noteWord } from './latest-word.ts';
 import { operationsOf } from './operations/index.ts';
 import { createSectionKeysDue } from './section-keys-due.ts';
 
@@ -45,9 +45,6 @@ export function createDispatch(needs: RoomOpNeeds) {
   }
 
   return async function perform(op: string, me: string, params: Fields): Promise<RoomOpResult> {
-    // Said again after a restore. Of what came before the copy the room knows by itself, and what has become of it.
-    if (params.madeAt && !wasUndone(store, params.madeAt))
-      return refuse(409, 'Это уже известно', CHANGED_MEANWHILE);
     const operation = operations.get(op) ?? UNKNOWN;
     let effects: (() => unknown)[] = [];
     let awaited: typeof effects = [];
@@ -73,7 +70,9 @@ export function createDispatch(needs: RoomOpNeeds) {
       store._together(() => {
         if (share) intake[share].assertRoom(payerOf(rules, me));
         try {
-          return notingSectionKeysDue(op, open(), run);
+          const context = open();
+          noteWord(needs, op, context);
+          return notingSectionKeysDue(op, context, run);
         } catch (error) {
           if (error instanceof Refusal) return refusalIn(error);
           // What the store doesn't take: the change is taken back.

@@ -72,14 +72,13 @@ export interface RoomRecord {
   avatar?: RoomAvatar | null;
   bg?: RoomBackground | null;
   moderators?: string[];
-  /** When admins and moderators were named. */
+  /** When each subject was last spoken of since a restore. Earlier versions read of it when admins were named. */
   rolesAt?: Record<string, number>;
   /** May edit every journal post at any time. */
   editors?: string[];
   banned?: string[];
   readOnly?: boolean;
   privacy?: 'public' | 'private';
-  privacyAt?: number;
   slowModeSec?: number;
   /** Days after which the room's media move to the distributed drive. */
   mediaDriveDays?: number;
@@ -114,9 +113,6 @@ export interface RoomRecord {
   keep?: KeepEntry[];
   /** The auto-delete period by its name. */
   retention?: string;
-  retentionAt?: number;
-  /** When users came or went, since a restore or as their devices have said it again. */
-  comings?: Record<string, number>;
 
   sectionsOn?: boolean;
   sections?: SectionRecord[];

@@ -437,7 +437,7 @@ test('what an old device says again after a restore takes no rights that were gi
   await does(owner, 'sec-update', { id, rule: { minRole: 'owner', allow: [ann, bob, eve] } });
   await does(owner, 'sec-update', { id: opened, rule: null });
 
-  await refused(owner, 'role', { userId: bob, role: 'member', ...again }, 403);
+  await refused(owner, 'role', { userId: bob, role: 'member', ...again }, 409, 'changed-meanwhile');
   await does(owner, 'sec-update', { id, rule: { minRole: 'owner', allow: [ann] }, ...again });
   await does(owner, 'sec-update', { id: opened, rule: { minRole: 'owner' }, ...again });
   assert.deepEqual(
@@ -604,9 +604,15 @@ test('after a restore rights that were taken and given again stay, and no old wo
       { userId: bob, role: 'admin', madeAt: copiedAt + 2000 },
       { userId: ann, role: 'admin', madeAt: copiedAt + 1000 },
     ];
-    for (const word of isReversed ? said.toReversed() : said)
-      await server.rooms.roomOp('role', owner, { roomId: id, ...word });
+    const hear = async () => {
+      for (const word of isReversed ? said.toReversed() : said)
+        await server.rooms.roomOp('role', owner, { roomId: id, ...word });
+    };
+    await hear();
     assert.deepEqual(saved().admins, [owner, bob]);
+    await does(owner, 'role', { userId: bob, role: 'member' });
+    await hear();
+    assert.deepEqual(saved().admins, [owner], 'taken since the restore');
   }
 });
 
@@ -635,4 +641,21 @@ test('after a restore a channel is open or closed as was said last, and an old w
       assert.equal(saved().privacy, 'public', 'what was said since the restore is newer');
     }
   }
+});
+
+test('after a restore thousands may come and go: what was said of the channel is known, and no device reads it again', async (t) => {
+  const { server, id, does, refused, saved, owner, eve, clock } = await start(t, 'channel', {
+    privacy: 'public',
+    rolesAt: Object.fromEntries(Array.from({ length: 999 }, (_, n) => [`in u${n}:far.test`, 1])),
+  });
+  const again = { madeAt: clock.now + 1000 };
+  clock.now += 2000;
+  server.store._meta('restored', JSON.stringify([[clock.now - 2000, clock.now]]));
+  await does(owner, 'retention', { retention: '1y' });
+  const mark = server.store.roomMark(id);
+  clock.now += 1000;
+  for (const op of ['join', 'leave', 'join']) await does(eve, op);
+  assert.deepEqual(server.store.roomMark(id), mark);
+  assert.equal(Object.keys(saved().rolesAt ?? {}).length, 1000);
+  await refused(owner, 'retention', { retention: '1d', ...again }, 409, 'changed-meanwhile');
 });

@@ -16,7 +16,6 @@ import {
 } from '../../rooms/index.ts';
 import type { Store } from '../../store/index.ts';
 import { change, ok, type RoomOps, read, refuse } from '../context.ts';
-import { coming } from './comings.ts';
 import { targetOf } from './target.ts';
 
 /** Where earlier history is hidden, a newcomer's journal starts here. */
@@ -32,63 +31,60 @@ function enter(store: Pick<Store, 'seq' | 'saveRoom'>, room: RoomRecord, user: s
 const roomFullRefusal = (advice: string) =>
   refuse(403, `Группа заполнена (${oldGroupMax()}). ${advice} — тогда потолка нет`, 'room-full');
 
-export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => {
-  const needs = { store, now };
-  return {
-    get: read(async ({ room, me, isPart }) => {
-      const isShown = isPart || room.privacy === 'public';
-      const online = isShown ? await presence.roomOnlineCountFresh(room) : 0;
-      return ok({ ...viewFor(room, me, store), online, secOffMine: secOffOf(room, me) });
-    }),
+export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => ({
+  get: read(async ({ room, me, isPart }) => {
+    const isShown = isPart || room.privacy === 'public';
+    const online = isShown ? await presence.roomOnlineCountFresh(room) : 0;
+    return ok({ ...viewFor(room, me, store), online, secOffMine: secOffOf(room, me) });
+  }),
 
-    join: coming(needs, 'join', ({ room, me, isPart, joinToken, after }) => {
-      if (isBanned(room, me)) return refuse(403, 'Вы забанены в этой комнате', 'banned');
-      const { joinSecret, privacy } = room;
-      if (privacy !== 'public' && joinSecret && !isPart && !textEqual(joinToken ?? '', joinSecret)) {
-        const text = 'Частная комната: вступить можно только по приглашению или по ссылке от администратора';
-        return refuse(403, text, 'invite-only');
-      }
-      if (roomFull(room, me)) return roomFullRefusal('Владелец может перевести её на общий ключ');
+  join: change(({ room, me, isPart, joinToken, after }) => {
+    if (isBanned(room, me)) return refuse(403, 'Вы забанены в этой комнате', 'banned');
+    const { joinSecret, privacy } = room;
+    if (privacy !== 'public' && joinSecret && !isPart && !textEqual(joinToken ?? '', joinSecret)) {
+      const text = 'Частная комната: вступить можно только по приглашению или по ссылке от администратора';
+      return refuse(403, text, 'invite-only');
+    }
+    if (roomFull(room, me)) return roomFullRefusal('Владелец может перевести её на общий ключ');
 
-      enter(store, room, me);
-      // Of a channel's readers only the owner's side needs to know, and it reads the room when it looks.
-      if (!isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));
-      return ok(viewFor(room, me, store));
-    }),
+    enter(store, room, me);
+    // Of a channel's readers only the owner's side needs to know, and it reads the room when it looks.
+    if (!isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));
+    return ok(viewFor(room, me, store));
+  }),
 
-    leave: coming(needs, 'leave', ({ room, me, isPart, params, after }) => {
-      const left = removeParticipant(room, me);
-      store.saveRoom({ ...left, ...(left.members.length === 0 && { leftAt: now() }) });
-      // For the other own devices. Told twice, it could come after he has entered again.
-      const event = { type: 'kicked', roomId: room.id, ban: false } as const;
-      if (isPart && !params.devicesKnow) after(() => events.notifyUser(me, event, { durable: true }));
-      if (isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));
-      return ok();
-    }),
+  leave: change(({ room, me, isPart, params, after }) => {
+    const left = removeParticipant(room, me);
+    store.saveRoom({ ...left, ...(left.members.length === 0 && { leftAt: now() }) });
+    // For the other own devices. Told twice, it could come after he has entered again.
+    const event = { type: 'kicked', roomId: room.id, ban: false } as const;
+    if (isPart && !params.devicesKnow) after(() => events.notifyUser(me, event, { durable: true }));
+    if (isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));
+    return ok();
+  }),
 
-    share: change(({ room, me }) => {
-      const { name } = room;
-      if (!canInvite(room, me)) return ok({ name, joinToken: null });
-      if (!room.joinSecret) {
-        closeToId(room);
-        store.saveRoom(room);
-      }
-      return ok({ name, joinToken: room.privacy === 'public' ? null : room.joinSecret });
-    }),
+  share: change(({ room, me }) => {
+    const { name } = room;
+    if (!canInvite(room, me)) return ok({ name, joinToken: null });
+    if (!room.joinSecret) {
+      closeToId(room);
+      store.saveRoom(room);
+    }
+    return ok({ name, joinToken: room.privacy === 'public' ? null : room.joinSecret });
+  }),
 
-    invite: coming(needs, 'invite', ({ room, me, params, after, beforeAnswer }) => {
-      const invitee = targetOf(params.userId);
-      if (!canInvite(room, me)) return refuse(403, 'Нет прав приглашать участников');
-      if (isBanned(room, invitee)) return refuse(403, 'Пользователь забанен в этой комнате');
-      if (roomFull(room, invitee)) return roomFullRefusal('Переведите её на общий ключ');
+  invite: change(({ room, me, params, after, beforeAnswer }) => {
+    const invitee = targetOf(params.userId);
+    if (!canInvite(room, me)) return refuse(403, 'Нет прав приглашать участников');
+    if (isBanned(room, invitee)) return refuse(403, 'Пользователь забанен в этой комнате');
+    if (roomFull(room, invitee)) return roomFullRefusal('Переведите её на общий ключ');
 
-      const isNew = !takesPart(room, invitee);
-      enter(store, room, invitee);
-      // A bot that was away reads on from here.
-      const card = { ...viewFor(room, invitee, store), headR: store.channelHead(room.id) };
-      beforeAnswer(() => notices.routeInvite(invitee, card, me));
-      if (isNew && room.type === 'group') after(() => events.broadcastRoomSettings(room, invitee));
-      return ok(viewFor(room, me, store));
-    }),
-  };
-};
+    const isNew = !takesPart(room, invitee);
+    enter(store, room, invitee);
+    // A bot that was away reads on from here.
+    const card = { ...viewFor(room, invitee, store), headR: store.channelHead(room.id) };
+    beforeAnswer(() => notices.routeInvite(invitee, card, me));
+    if (isNew && room.type === 'group') after(() => events.broadcastRoomSettings(room, invitee));
+    return ok(viewFor(room, me, store));
+  }),
+});

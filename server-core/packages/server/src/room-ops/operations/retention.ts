@@ -1,21 +1,16 @@
 /** After which time the room's posts are deleted: never later than the administrator allows. */
-import { CHANGED_MEANWHILE, numberOr } from '@tarvesk/wire';
 import { clampRetention, isValidRetention } from '../../retention.ts';
 import { canManage } from '../../rooms/index.ts';
 import { change, ok, type RoomOps, refuse } from '../context.ts';
 
-export const retentionOps: RoomOps = ({ cfg, now }) => ({
+export const retentionOps: RoomOps = ({ cfg }) => ({
   retention: change(({ room, me, params, save }) => {
     if (!canManage(room, me)) return refuse(403, 'Менять срок хранения может владелец или админ');
     const requested = params.retention;
     if (!isValidRetention(requested)) return refuse(400, 'Недопустимый срок');
-    // A device says again after a restore what another one has changed since.
-    const retentionAt = numberOr(params.madeAt, now());
-    if (params.madeAt && retentionAt < (room.retentionAt ?? 0))
-      return refuse(409, 'Срок уже изменили', CHANGED_MEANWHILE);
     const adminMax = cfg.historyRetention;
     const effective = clampRetention(requested, adminMax);
-    save(Object.assign(room, { retention: effective, retentionAt }));
+    save(Object.assign(room, { retention: effective }));
     return ok({ ok: true, requested, effective, adminMax, clamped: effective !== requested });
   }),
 });

@@ -46,7 +46,7 @@ function changedIn(before: readonly string[] = [], after: readonly string[] = []
 /** Devices read a changed room again, and not for each of a channel's readers that come and go. */
 function isNews(before: StoredRoom, after: StoredRoom): boolean {
   const withoutReaders = (room: object) =>
-    JSON.stringify({ ...room, subscribers: 0, gkJoin: 0, keyStale: 0, changedAt: 0 });
+    JSON.stringify({ ...room, subscribers: 0, gkJoin: 0, keyStale: 0, changedAt: 0, rolesAt: 0 });
   return after.type !== 'channel' || withoutReaders(before) !== withoutReaders(after);
 }
 
