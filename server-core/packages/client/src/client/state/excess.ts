@@ -17,14 +17,17 @@ export function excessOf<Item>(
   if (all.reduce((sum, item) => sum + weightOf(item), 0) <= max) return excess;
   const held = new OwnerTree();
   const bySender = Map.groupBy(all, senderOf);
-  for (const [sender, own] of bySender)
+  for (const [sender, own] of bySender) {
     held.add(
       ownerOf(sender),
       own.reduce((sum, item) => sum + weightOf(item), 0),
     );
+    // To take the first of a long list moves all others.
+    own.reverse();
+  }
   while (held.weight > max) {
     const sender = held.heaviest().at(-1) ?? '';
-    const oldest = bySender.get(sender)?.shift();
+    const oldest = bySender.get(sender)?.pop();
     if (!oldest) break;
     held.add(ownerOf(sender), -weightOf(oldest));
     excess.push(oldest);

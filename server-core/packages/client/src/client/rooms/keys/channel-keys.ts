@@ -8,6 +8,7 @@ import type { Client } from '../../types/client.ts';
 import { isPublicChannel, isSharedKeyGroup, type RoomView, roomView } from '../room-view.ts';
 import { FROM_SERVER } from './held-key.ts';
 import type { EpochKeys } from './key-store.ts';
+import { newestEpochs } from './wraps.ts';
 
 const REQUEST_EVERY_MS = 8000;
 /** A homeserver that was restored passes over more epochs than a member can have missed. */
@@ -79,7 +80,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
       // First those from people: a held key stays, and they tell whether the channel is closed.
       const wraps = fieldsOf(granted.keys);
       const failure = await c.rooms.takeWraps(roomId, wraps);
-      for (const [epoch, key] of Object.entries(fieldsOf(secrets)))
+      for (const [epoch, key] of newestEpochs(fieldsOf(secrets)))
         keys.put(roomId, epoch, key, { by: FROM_SERVER });
       if (c.rooms.isDisputed(roomId))
         await attempt(async () => c.rooms.learnOpening(await c.getRoom(roomId), Object.entries(wraps)));

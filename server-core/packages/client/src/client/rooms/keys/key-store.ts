@@ -2,8 +2,10 @@
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { isFields } from '@tarvesk/wire';
+import { excessOf } from '../../state/excess.ts';
 import type { Client } from '../../types/client.ts';
 import type { SavedRoomKeys } from '../../types/state.ts';
+import { roomOfKey } from './circle.ts';
 import { afterTry, better, FROM_SERVER, type HeldKey, unprovenWrapper } from './held-key.ts';
 import type { RoomKey } from './sealed-object.ts';
 
@@ -61,6 +63,11 @@ const isKeyOf = (epoch: string, key: unknown): key is string =>
 
 const nameOf = (keyRoom: string, epoch: string | number): string => `${keyRoom} ${epoch}`;
 
+/** Of all rooms, a hundred bytes each in every saved state: the homeserver of a stranger's room may invent any number. */
+const MAX_KEYS = 50_000;
+/** Of them. Finding out who has most takes a while, so some more go at once. */
+const KEPT = 0.9;
+
 /** Ids of rooms come from outside: none may reach a prototype. */
 const valuesOf = <T>(record: Readonly<Record<string, T>> | undefined): ReadonlyMap<string, T> =>
   new Map(Object.entries(isFields(record) ? record : {}));
@@ -68,6 +75,8 @@ const valuesOf = <T>(record: Readonly<Record<string, T>> | undefined): ReadonlyM
 export function keyStore(c: Client): KeyStore {
   /** The epochs of each stand in their order. */
   const rooms = new Map<string, Record<string, HeldKey>>();
+
+  let count = 0;
 
   const entriesOf = (keyRoom: string): [epoch: string, key: HeldKey][] =>
     Object.entries(rooms.get(keyRoom) ?? {});
@@ -79,8 +88,25 @@ export function keyStore(c: Client): KeyStore {
 
   function set(keyRoom: string, epoch: string | number, key: HeldKey): void {
     const keys = rooms.get(keyRoom) ?? Object.create(null);
+    if (!keys[epoch]) count++;
     keys[epoch] = key;
     rooms.set(keyRoom, keys);
+    if (count > MAX_KEYS) makeRoom();
+  }
+
+  function makeRoom(): void {
+    const all = [...rooms].flatMap(([keyRoom, keys]) =>
+      Object.keys(keys).map((epoch) => ({ keyRoom, epoch })),
+    );
+    const excess = excessOf(
+      all,
+      MAX_KEYS * KEPT,
+      ({ keyRoom }) => roomOfKey(keyRoom),
+      () => 1,
+    );
+    for (const { keyRoom, epoch } of excess) delete rooms.get(keyRoom)?.[epoch];
+    for (const [keyRoom, keys] of rooms) if (Object.keys(keys).length === 0) rooms.delete(keyRoom);
+    count = all.length - excess.length;
   }
 
   return {
@@ -93,12 +119,13 @@ export function keyStore(c: Client): KeyStore {
         unprovenWrapper(key) === null ? { epoch: Number(epoch), hex: key.hex } : [],
       ),
     has: (keyRoom) => rooms.has(keyRoom),
-    isElsewhere: (keyRoom, epoch, key) =>
-      Array.from(rooms.keys()).some((room) =>
-        entriesOf(room).some(
-          ([name, { hex }]) => hex === key && nameOf(room, name) !== nameOf(keyRoom, epoch),
-        ),
-      ),
+    isElsewhere(keyRoom, epoch, key) {
+      // Asked of each wrap, and there may be many of both.
+      for (const [room, keys] of rooms)
+        for (const name in keys)
+          if (keys[name]?.hex === key && (name !== epoch || room !== keyRoom)) return true;
+      return false;
+    },
     lacks(keyRoom, epoch) {
       const key = held(keyRoom, epoch);
       return !key || key.state === 'refused' || key.state === 'doubtful';
