@@ -460,16 +460,20 @@ for (const [name, play, expected] of [
       const given = await alice.sent(() => alice.client.epoch.answerPeer(BOB, 'b1', { owner: ALICE, ids }));
       await reads(given);
       const read = [await reads(told), await reads(text)];
-      // He asks for the text itself, which the phone has as well.
-      const copy = text.find(({ selfsync }) => selfsync) ?? {};
-      await alice.shows([copy]);
-      const again = alice.sent(() =>
-        alice.client.resendText(BOB, `${copy.msgId}`, 'secret', null, { sts: Date.now(), redeliver: true }),
-      );
-      read.push(await reads(await again));
+      // He asks for the text itself: the phone may have it from an archive.
+      const { msgId } = text.find(({ selfsync }) => selfsync) ?? {};
+      const withoutCopy: Lie = (route, ...rest) =>
+        route === 'history' ? { messages: [] } : inPlace(route, ...rest);
+      for (const lie of [withoutCopy, inPlace]) {
+        alice.liar.lie = lie;
+        const again = alice.sent(() =>
+          alice.client.resendText(BOB, `${msgId}`, 'secret', null, { sts: Date.now(), redeliver: true }),
+        );
+        read.push(await reads(await again));
+      }
       return { isSameKey, read, bob: wordsOf(await bob.client.receive()).includes('secret') };
     },
-    { isSameKey: true, read: [['from the phone'], [], []], bob: true },
+    { isSameKey: true, read: [['from the phone'], [], [], []], bob: true },
   ],
   [
     'signing in again with the old state makes nobody better known',

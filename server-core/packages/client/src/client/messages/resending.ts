@@ -93,7 +93,9 @@ export function resending(c: Client): ResendingMembers {
     inner: Inner & { msgId: string },
     options: DirectOptions | null,
   ): Promise<SendResult> {
-    if (await mayHave(c, peerId, inner)) return c.messages.sendObject(peerId, inner, options);
+    // Another own device may have written it to somebody else of that name: then its copy says whom the user has compared.
+    const isOurs = c.devices.movedAt(peerId) === 0 || (await ownCopyOf(c, peerId, inner.msgId));
+    if (isOurs && (await mayHave(c, peerId, inner))) return c.messages.sendObject(peerId, inner, options);
     return { msgId: inner.msgId, delivered: false, queued: false, reason: 'key-changed' };
   }
 
