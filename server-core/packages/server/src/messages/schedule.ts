@@ -65,4 +65,10 @@ export const createSchedule = ({ store, intake, rooms, now }: MessagesNeeds) => 
     const { id, at, mode } = stored;
     return { id, at, mode };
   },
+
+  /** Said again after a restore it is noted, as another device may still give the message again. */
+  cancelScheduled(userId: string, { id, madeAt }: Fields): boolean {
+    if (madeAt) intake.needful.take(userPays(userId), id);
+    return store.delScheduled(scheduledId(id), userId, Math.min(numberOr(madeAt, 0), now()));
+  },
 });

@@ -296,6 +296,9 @@ test('which messages may wait here', async () => {
   assert.equal((await call(bob, 'schedule', taken)).status, 409);
   assert.equal((await call(bob, 'schedule/cancel', { id: body.id })).status, 404);
   await ok(ann, 'schedule/cancel', { id: body.id });
+  await call(ann, 'schedule/cancel', { id: 'x'.repeat(9999), madeAt: 9e15 });
+  const [noted] = store._p("SELECT length(id) AS length, at FROM scheduled WHERE id LIKE 'xxx%'").all();
+  assert.deepEqual({ ...noted }, { length: 40, at: clock.now }, 'or it would stay for ever');
 
   store._tx(() => {
     for (let n = 2; n < 500; n++) store.putScheduled({ id: `${count}-${n}`, userId: ann.userId, at: 1 });

@@ -1,5 +1,5 @@
 /** The routes of messages between users, and of what belongs to them. */
-import { asText, numberOr } from '@tarvesk/wire';
+import { asText } from '@tarvesk/wire';
 import { deed, get, post, Reply, type Routes, refuse, shortPost } from '../route.ts';
 import { archiveRoutes } from './archive.ts';
 import { historyRoutes } from './history.ts';
@@ -34,12 +34,9 @@ const deedRoutes: Routes = ({ messages, delivery, store, tickets }) => [
 
   deed('schedule', 'user', async ({ userId, body }) => messages.schedule(userId, await body())),
   get('scheduled', 'user', ({ userId }) => ({ items: store.listScheduled(userId) })),
-  post('schedule/cancel', 'user', async ({ userId, body }) => {
-    const { id, madeAt } = await body();
-    return store.delScheduled(asText(id), userId, numberOr(madeAt, 0))
-      ? { ok: true }
-      : refuse(404, 'не найдено');
-  }),
+  post('schedule/cancel', 'user', async ({ userId, body }) =>
+    messages.cancelScheduled(userId, await body()) ? { ok: true } : refuse(404, 'не найдено'),
+  ),
 
   /** A direct chat goes on both sides, and both share its auto-delete period. */
   deed('conversation/delete', 'user', async ({ userId, body }) => messages.eraseChat(userId, await body())),
