@@ -12,6 +12,7 @@ import {
   unverify,
 } from '../src/client/devices/contacts/record.ts';
 import { addAuthors, loadContacts, saveContacts } from '../src/client/devices/contacts/saved.ts';
+import { person } from './support/people.ts';
 
 const NOW = 100;
 type Verb = (contact: Contact) => Change;
@@ -212,14 +213,14 @@ test('what is heard or shown once more changes nothing', () => {
   }
 });
 
-test('contacts survive a restart, and an earlier release that ran meanwhile', () => {
+test('contacts survive a restart, and an earlier release that ran meanwhile', async () => {
   const contacts = new Map(Object.entries({ ...BEFORE, blocked: after(compared('R'), shown('M')) }));
   contacts.set('told of', after(told('shown', 'R', 0, 0, 30)));
   contacts.set('moved', after(shown('R'), shown('M')));
   contacts.set('renewed', after(compared('R'), accepted('M', 200), compared('M', 300)));
   addAuthors(contacts, ['compared|key|R', 'renewed|key', 'only in rooms|key']);
   contacts.delete('unknown');
-  const saved = JSON.parse(JSON.stringify(saveContacts(contacts)));
+  const saved = JSON.parse(JSON.stringify(saveContacts(Object.assign(await person('anna'), { contacts }))));
   assert.deepEqual(loadContacts({ ...saved, ek: { v2At: NOW } }), contacts);
   assert.deepEqual(saved.verified, { compared: 'R', blocked: 'R', renewed: 'M' });
 

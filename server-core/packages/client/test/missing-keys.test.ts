@@ -7,6 +7,7 @@ import { takeExcess } from '../src/client/epoch/waiting-list.ts';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import { pass } from './support/clock.ts';
 import { push } from './support/feed.ts';
+import { person } from './support/people.ts';
 import { PostOffice, refused } from './support/post-office.ts';
 
 // One clock for the whole file: clients of an earlier test go on, and a timer that they clear would take away one of
@@ -179,7 +180,7 @@ test('a silent homeserver that names many senders holds up no text of others', a
   assert.ok(asked < 5, `${asked} questions at once`);
 });
 
-test('a homeserver that names many senders takes no place from texts of others', () => {
+test('a homeserver that names many senders takes no place from texts of others', async () => {
   const waiting = (from: string, msgId: string) => ({
     env: { type: 'message' as const, from, msgId, to: BORIS },
     seq: 1,
@@ -188,9 +189,10 @@ test('a homeserver that names many senders takes no place from texts of others',
   });
   const friends = Array.from({ length: 5 }, (_, n) => waiting(ANNA, `a${n}`));
   const invented = Array.from({ length: 1000 }, (_, n) => waiting(`u${n}:evil.org`, 'e'));
-  const ek = { pending: [...friends, ...invented] };
-  assert.deepEqual(takeExcess(ek), invented.slice(0, 55));
-  assert.deepEqual(takeExcess(ek), [], 'the next ones cost little');
+  const boris = await person('boris');
+  boris.ek.pending = [...friends, ...invented];
+  assert.deepEqual(takeExcess(boris), invented.slice(0, 55));
+  assert.deepEqual(takeExcess(boris), [], 'the next ones cost little');
 });
 
 test('a text that waits for its key when it is deleted is not shown any more', async () => {

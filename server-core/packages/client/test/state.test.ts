@@ -128,3 +128,23 @@ test('a homeserver that names thousands does not fill the saved state, nor take 
     assert.ok(Object.keys(saved).length < 2000);
   }
 });
+
+test('no stranger takes the place of those whom the user has written to', () => {
+  const own = TarveskClient.fromState(clone());
+  const know = (userId: string, size: number, at: number): void => {
+    own.devices.meet(userId, `${userId} root`);
+    const bundle = { ...preKeys.publicBundle, deviceId: '', caps: [] };
+    const devs = Array.from({ length: size }, (_, n) => ({ deviceId: `d${n}`, bundle }));
+    own.devices.learnt(userId).devices = { devs, at };
+    for (let n = 0; n < size; n++) own.contacts.get(userId)?.authors.set(`${n}`, '');
+  };
+  const friends = Array.from({ length: 150 }, (_, n) => `f${n}:y.org`);
+  for (const userId of friends) {
+    know(userId, 3, 1);
+    own.ek.sharedTo[`${userId}|d1`] = { key: Date.now() };
+  }
+  for (let n = 0; n < 50; n++) know(`e${n}:evil${n}.org`, 60, 2);
+  const { devices = {}, certified = [] } = own.serializeState();
+  assert.ok(friends.every((userId) => userId in devices && certified.includes(`${userId}|0`)));
+  assert.ok(Object.values(devices).flat().length <= 600 && certified.length <= 2000);
+});

@@ -28,9 +28,10 @@ const REPEATED = new Set<string | undefined>([
   'sync-sent',
   'sync-edit',
 ]);
-const MAX_UNHANDLED = 1000;
 /** Hosts fail on messages of many megabytes first, and each state that they save holds these. */
 const MAX_CHARS = 8 * 1024 * 1024;
+/** Each counts for so much at least: the host gets all of them once more when it starts. */
+const SHORTEST = MAX_CHARS / 1000;
 
 /** Calls are none: whether one still rings is said by its `late`. */
 export const isMessageLike = (event: ClientEvent): boolean =>
@@ -74,9 +75,9 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
     try {
       // The host may have put anything into it.
       const copy: ClientEvent = JSON.parse(JSON.stringify(event));
-      const all = [...c.unhandled, copy].slice(-MAX_UNHANDLED);
-      const lengthOf = (kept: ClientEvent): number => JSON.stringify(kept).length;
-      const gone = new Set(excessOf(all, MAX_CHARS, ({ from }) => from ?? '', lengthOf));
+      const all = [...c.unhandled, copy];
+      const lengthOf = (kept: ClientEvent): number => Math.max(SHORTEST, JSON.stringify(kept).length);
+      const gone = new Set(excessOf(c, all, MAX_CHARS, ({ from }) => from ?? '', lengthOf));
       c.unhandled = all.filter((kept) => !gone.has(kept));
       c.delivery.track({});
       return copy;

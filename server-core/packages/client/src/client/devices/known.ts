@@ -1,10 +1,9 @@
 /** The last verified devices of each user: what a failed question leaves in use. */
 
 import type { Client } from '../types/client.ts';
-import type { Contact } from './contacts/record.ts';
 import type { Device } from './types.ts';
 
-/** Those of the users who were read last: of some two hundred. */
+/** Of some two hundred users: friends before strangers, and then those who were read last. */
 const SAVED_DEVICES = 600;
 
 export interface KnownDevices {
@@ -23,20 +22,22 @@ const withoutPreKeys = ({ deviceId, bundle }: Device): Device => ({
   bundle: { ...bundle, oneTimePreKeys: [] },
 });
 
-export function saveDevices(contacts: ReadonlyMap<string, Contact>): SavedDevices | undefined {
+export function saveDevices(c: Client): SavedDevices | undefined {
   let room = SAVED_DEVICES;
   const fits = ({ devs }: KnownDevices): boolean => {
     if (devs.length === 0 || devs.length > room) return false;
     room -= devs.length;
     return true;
   };
-  const known = Array.from(contacts, ([userId, { learnt }]) => ({
+  const unknown = c.epoch.strangersAmong(c.contacts.keys());
+  const rankOf = (userId: string): number => Number(unknown.has(userId));
+  const known = Array.from(c.contacts, ([userId, { learnt }]) => ({
     userId,
     devs: [],
     at: 0,
     ...learnt.devices,
   }))
-    .sort((a, b) => b.at - a.at)
+    .sort((a, b) => rankOf(a.userId) - rankOf(b.userId) || b.at - a.at)
     .filter(fits);
   if (known.length === 0) return undefined;
   return Object.fromEntries(known.map(({ userId, devs }) => [userId, devs.map(withoutPreKeys)]));

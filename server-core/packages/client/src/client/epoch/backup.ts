@@ -81,7 +81,7 @@ export function backup(c: Client) {
   /** New devices would have to believe the homeserver which rooms are groups, and a channel's key may be known to it. */
   const contents = () => {
     const groups = Object.fromEntries(Array.from(c._groups, (roomId) => [roomId, true]));
-    const known = withinRoom(groups, MAX_RULES, (_, roomId) => roomId.length);
+    const known = withinRoom(c, groups, MAX_RULES, (_, roomId) => roomId.length);
     return { mine: c.ek.mine, groups: Object.keys(known), roots: rootsOfPeers() };
   };
 
@@ -93,7 +93,7 @@ export function backup(c: Client) {
       ...Object.keys({ ...c.ek.sharedTo, ...c._peerIdk }).map((device) => device.split('|')[0] ?? ''),
     ];
     const roots = backupOf(c.contacts, new Set(users));
-    return withinRoom(roots, MAX_ROOTS, (word, userId) => userId.length + JSON.stringify(word).length);
+    return withinRoom(c, roots, MAX_ROOTS, (word, userId) => userId.length + JSON.stringify(word).length);
   }
 
   /**
@@ -108,7 +108,7 @@ export function backup(c: Client) {
       if (!key) return null;
       const others = {
         ...contents(),
-        authors: authorsIn(c.contacts).slice(-MAX_AUTHORS),
+        authors: authorsIn(c, MAX_AUTHORS),
         sections: newestWithin(c.closedSections, MAX_RULES),
         past: newestWithin(
           new Map(Array.from(c.pastRules, ([id, { members: _, ...rule }]) => [id, rule])),

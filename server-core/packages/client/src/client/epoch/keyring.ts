@@ -123,7 +123,7 @@ export function keyring(c: Client) {
       const { mine, peers, sharedTo, pending, v2At } = c.ek;
       return {
         mine: newestAnd(mine, SAVED_MINE, ({ heldUntil = 0 }) => heldUntil > now),
-        peers: withinRoom(peers, SAVED_OF_PEERS, (keys) => Object.keys(keys).length),
+        peers: withinRoom(c, peers, SAVED_OF_PEERS, (keys) => Object.keys(keys).length),
         sharedTo,
         pending: [...c.epoch.opened, ...pending],
         v2At,

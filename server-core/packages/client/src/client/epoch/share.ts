@@ -95,9 +95,16 @@ export function sharing(c: Client) {
           deviceId && signedIdentityKey(bundle) && listOf(bundle?.caps).includes('ek1'),
       ),
 
-    isStranger: (peer) =>
-      (c.devices.isNewcomer(peer) || !c.devices.rootOf(peer)) &&
-      !Object.keys(c.ek.sharedTo).some((device) => device.startsWith(`${peer}|`)),
+    isStranger: (peer) => c.epoch.strangersAmong([peer]).has(peer),
+
+    strangersAmong(users) {
+      const strangers = new Set(users);
+      for (const user of strangers)
+        if (c.devices.rootOf(user) && !c.devices.isNewcomer(user)) strangers.delete(user);
+      if (strangers.size > 0)
+        for (const device of Object.keys(c.ek.sharedTo)) strangers.delete(device.split('|')[0] ?? '');
+      return strangers;
+    },
 
     async shareTo(peer, devices, { force = false, only } = {}) {
       // Own devices get the keys themselves, under the self key.

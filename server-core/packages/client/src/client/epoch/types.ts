@@ -27,6 +27,8 @@ export interface EpochKeys {
   canRead(devices: readonly { deviceId: string | null; bundle: Device['bundle'] | null }[]): boolean;
   /** Only the homeserver has shown him, and he has no key from here: another own device may know who he is, and says so in the backup. */
   isStranger(peer: string): boolean;
+  /** Who of them is one: whatever has too little room asks this. */
+  strangersAmong(users: Iterable<string>): ReadonlySet<string>;
   shareTo(
     peer: string,
     devices: readonly Device[],

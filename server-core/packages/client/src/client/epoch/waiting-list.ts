@@ -1,5 +1,6 @@
 /** Envelopes whose key has not arrived yet: saved with the state, so the homeserver may forget them. */
 import { excessOf } from '../state/excess.ts';
+import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
@@ -42,16 +43,17 @@ function placesOf({ env }: PendingEnvelope): number {
 export const placesTaken = (entries: readonly PendingEnvelope[]): number =>
   entries.reduce((sum, entry) => sum + placesOf(entry), 0);
 
-const excess = (entries: readonly PendingEnvelope[], max: number): PendingEnvelope[] =>
-  excessOf(entries, max, ({ env }) => env.from, placesOf);
+const excess = (c: Client, entries: readonly PendingEnvelope[], max: number): PendingEnvelope[] =>
+  excessOf(c, entries, max, ({ env }) => env.from, placesOf);
 
-export const firstToGo = (entries: readonly PendingEnvelope[]): PendingEnvelope | undefined =>
-  excess(entries, placesTaken(entries) - 1)[0];
+export const firstToGo = (c: Client, entries: readonly PendingEnvelope[]): PendingEnvelope | undefined =>
+  excess(c, entries, placesTaken(entries) - 1)[0];
 
 /** Takes out what is too much. */
-export function takeExcess(ek: Waiting): PendingEnvelope[] {
+export function takeExcess(c: Client): PendingEnvelope[] {
+  const { ek } = c;
   if (placesTaken(ek.pending) <= WAITING_MAX) return [];
-  const gone = new Set(excess(ek.pending, WAITING_MAX * KEPT));
+  const gone = new Set(excess(c, ek.pending, WAITING_MAX * KEPT));
   ek.pending = ek.pending.filter((entry) => !gone.has(entry));
   return [...gone];
 }

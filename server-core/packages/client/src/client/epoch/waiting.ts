@@ -71,7 +71,7 @@ export function waitingEnvelopes(c: Client) {
       // What waited when the app was opened has had its time.
       const recent = c.ek.pending.filter(({ at }) => isRecent(at, PAUSE_MS));
       if (placesTaken(recent) + MARGIN < WAITING_MAX) return false;
-      const from = firstToGo(recent)?.env.from ?? '';
+      const from = firstToGo(c, recent)?.env.from ?? '';
       const isStranger = c.epoch.isStranger(from);
       const name = isStranger ? ownerOf(from)[0] : from;
       const pauses = c.link.connection.own(newPauses);
@@ -83,7 +83,7 @@ export function waitingEnvelopes(c: Client) {
     park(env, seq, srvAt = null) {
       const isMissed = c.delivery.isMissed(srvAt) && { isMissed: true as const };
       addWaiting(c.ek, { env, seq, at: c.epoch.now(), srvAt, ...isMissed });
-      for (const entry of takeExcess(c.ek)) giveUp(entry);
+      for (const entry of takeExcess(c)) giveUp(entry);
       c.duties.doSoon('epochKeys');
     },
 

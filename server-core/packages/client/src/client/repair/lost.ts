@@ -31,13 +31,7 @@ export function lostMessages(c: Client) {
 
   function makeRoom(): void {
     const all = [...c._lost].flatMap(([peer, ids]) => Array.from(ids.keys(), (msgId) => ({ peer, msgId })));
-    const excess = excessOf(
-      all,
-      MAX,
-      ({ peer }) => peer,
-      () => 1,
-    );
-    for (const { peer, msgId } of excess) c._lost.get(peer)?.delete(msgId);
+    for (const { peer, msgId } of excessOf(c, all, MAX, ({ peer }) => peer)) c._lost.get(peer)?.delete(msgId);
   }
 
   async function greet(peer: string, want: readonly string[]): Promise<boolean> {

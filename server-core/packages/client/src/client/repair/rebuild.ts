@@ -20,6 +20,7 @@ const KEYS_OF_ITS_OWN = 10;
 /** How many sessions there are, and what each remembers, is the senders' choice. */
 export function limitSessions(c: Client): void {
   const excess = excessOf(
+    c,
     c.sessions,
     MAX_KEYS,
     ([addr]) => addr.split('|')[0] ?? '',

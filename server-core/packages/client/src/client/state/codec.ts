@@ -100,7 +100,7 @@ function loadField({ state: name, first, load }: Row, state: ClientState): unkno
 export const serializeState = (c: Client): ClientState => ({
   v: 1,
   ...saveFields(c),
-  ...saveContacts(c.contacts),
+  ...saveContacts(c),
   ...c.delivery.position.saved(),
   ...c.rooms.keys.saved(),
   ek: c.epoch.serialize(),

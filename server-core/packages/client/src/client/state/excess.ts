@@ -1,27 +1,28 @@
-/** What is too much in a saved collection that others fill. */
+/** What is too much in a collection that others fill. */
 import { OwnerTree } from '@tarvesk/basics';
 import { ownerOf } from '../net/other-homes.ts';
+import type { Client } from '../types/client.ts';
 
-/**
- * The oldest of whoever has most, until the rest weighs no more than `max`: no sender crowds out the others, nor does a
- * homeserver that names many.
- */
-export function excessOf<Item>(
-  items: Iterable<Item>,
-  max: number,
-  senderOf: (item: Item) => string,
-  weightOf: (item: Item) => number,
-): Item[] {
-  const excess: Item[] = [];
-  const all = [...items];
-  if (all.reduce((sum, item) => sum + weightOf(item), 0) <= max) return excess;
+/** What strangers may have of the room in any case: else nobody could write to a bot with thousands of users for the first time. */
+const OF_STRANGERS = 1 / 10;
+
+interface Weighed<Item> {
+  readonly item: Item;
+  readonly sender: string;
+  readonly weight: number;
+}
+
+const weightOfAll = (items: readonly Weighed<unknown>[]): number =>
+  items.reduce((sum, { weight }) => sum + weight, 0);
+
+/** The oldest of whoever has most, until the rest weighs no more than `max`: nor does a homeserver help that names many. */
+function heaviestOf<Item>(items: readonly Weighed<Item>[], max: number): Weighed<Item>[] {
+  const excess: Weighed<Item>[] = [];
+  if (weightOfAll(items) <= max) return excess;
   const held = new OwnerTree();
-  const bySender = Map.groupBy(all, senderOf);
+  const bySender = Map.groupBy(items, ({ sender }) => sender);
   for (const [sender, own] of bySender) {
-    held.add(
-      ownerOf(sender),
-      own.reduce((sum, item) => sum + weightOf(item), 0),
-    );
+    held.add(ownerOf(sender), weightOfAll(own));
     // To take the first of a long list moves all others.
     own.reverse();
   }
@@ -29,20 +30,39 @@ export function excessOf<Item>(
     const sender = held.heaviest().at(-1) ?? '';
     const oldest = bySender.get(sender)?.pop();
     if (!oldest) break;
-    held.add(ownerOf(sender), -weightOf(oldest));
+    held.add(ownerOf(sender), -oldest.weight);
     excess.push(oldest);
   }
   return excess;
 }
 
+/** What has to go until the rest weighs no more than `max`. Strangers give way first, and among equals whoever has most. */
+export function excessOf<Item>(
+  c: Client,
+  items: Iterable<Item>,
+  max: number,
+  senderOf: (item: Item) => string,
+  weightOf: (item: Item) => number = () => 1,
+): Item[] {
+  const all = Array.from(items, (item) => ({ item, sender: senderOf(item), weight: weightOf(item) }));
+  if (weightOfAll(all) <= max) return [];
+  const unknown = c.epoch.strangersAmong(all.map(({ sender }) => sender));
+  const strangers = all.filter(({ sender }) => unknown.has(sender));
+  const friends = all.filter(({ sender }) => !unknown.has(sender));
+  const gone = heaviestOf(strangers, Math.max(max - weightOfAll(friends), max * OF_STRANGERS));
+  const left = max - weightOfAll(strangers) + weightOfAll(gone);
+  return [...gone, ...heaviestOf(friends, left)].map(({ item }) => item);
+}
+
 /** What is saved by the names of users or rooms, as far as there is room. */
 export function withinRoom<Saved>(
+  c: Client,
   byName: Record<string, Saved>,
   max: number,
   weightOf: (saved: Saved, name: string) => number,
 ): Record<string, Saved> {
   const entries = Object.entries(byName);
   const nameOf = ([name]: [string, Saved]): string => name;
-  const gone = new Set(excessOf(entries, max, nameOf, ([name, saved]) => weightOf(saved, name)));
+  const gone = new Set(excessOf(c, entries, max, nameOf, ([name, saved]) => weightOf(saved, name)));
   return gone.size === 0 ? byName : Object.fromEntries(entries.filter((entry) => !gone.has(entry)));
 }

@@ -1,6 +1,7 @@
 /** Contacts in the saved state: in the fields of earlier releases, so that an update can be undone without losing a comparison. */
 import { setNewest } from '../../../util/newest.ts';
-import { withinRoom } from '../../state/excess.ts';
+import { excessOf, withinRoom } from '../../state/excess.ts';
+import type { Client } from '../../types/client.ts';
 import type { ClientState, DeviceManifest } from '../../types/state.ts';
 import { loadDevices, type SavedDevices, saveDevices } from '../known.ts';
 import { type Contact, unknownContact } from './record.ts';
@@ -42,8 +43,14 @@ interface RootPast extends Pick<Contact, 'settledAt' | 'cameAt' | 'former'> {
   readonly root: string;
 }
 
-export const authorsIn = (contacts: ReadonlyMap<string, Contact>): string[] =>
-  [...contacts].flatMap(([userId, { authors }]) => Array.from(authors.keys(), (key) => `${userId}|${key}`));
+/** As many as there is room for. */
+export function authorsIn(c: Client, max: number): string[] {
+  const all = [...c.contacts].flatMap(([userId, { authors }]) =>
+    Array.from(authors.keys(), (key) => `${userId}|${key}`),
+  );
+  const gone = new Set(excessOf(c, all, max, (name) => name.split('|')[0] ?? ''));
+  return all.filter((name) => !gone.has(name));
+}
 
 /** Names as they are saved. */
 export function addAuthors(contacts: Map<string, Contact>, names: readonly string[]): void {
@@ -59,7 +66,7 @@ export function addAuthors(contacts: Map<string, Contact>, names: readonly strin
 const orNone = <T extends object>(field: T): T | undefined =>
   Object.keys(field).length > 0 ? field : undefined;
 
-export function saveContacts(contacts: ReadonlyMap<string, Contact>): SavedContacts {
+export function saveContacts(c: Client): SavedContacts {
   const saved = {
     pins: {} as SavedContacts['pins'],
     verified: {} as SavedContacts['verified'],
@@ -69,11 +76,11 @@ export function saveContacts(contacts: ReadonlyMap<string, Contact>): SavedConta
     strangers: [] as string[],
     knownSince: {} as Record<string, number>,
     devMan: {} as SavedContacts['devMan'],
-    certified: authorsIn(contacts).slice(-MAX_SAVED_AUTHORS),
+    certified: authorsIn(c, MAX_SAVED_AUTHORS),
     comparedAuthors: [] as string[],
     rootPasts: {} as Record<string, RootPast>,
   };
-  for (const [userId, { root, by, at, settledAt, cameAt, since, refused, former, ...known }] of contacts) {
+  for (const [userId, { root, by, at, settledAt, cameAt, since, refused, former, ...known }] of c.contacts) {
     const { knownSince, isNewcomer, authors, learnt } = known;
     if (learnt.list) saved.devMan[userId] = learnt.list;
     if (!root) continue;
@@ -89,9 +96,9 @@ export function saveContacts(contacts: ReadonlyMap<string, Contact>): SavedConta
     if (former.length > 0 || settledAt !== at) saved.rootPasts[userId] = { root, settledAt, cameAt, former };
   }
   const { pins, verified, devMan: lists, ...others } = saved;
-  const devMan = withinRoom(lists, MAX_LISTS, ({ ids, sig }) => `${ids}`.length + sig.length);
+  const devMan = withinRoom(c, lists, MAX_LISTS, ({ ids, sig }) => `${ids}`.length + sig.length);
   const some = Object.entries(others).map(([name, field]) => [name, orNone(field)]);
-  return { pins, verified, devMan, ...Object.fromEntries(some), devices: saveDevices(contacts) };
+  return { pins, verified, devMan, ...Object.fromEntries(some), devices: saveDevices(c) };
 }
 
 /** States of earlier versions may lack any field. */

@@ -98,12 +98,7 @@ export function keyStore(c: Client): KeyStore {
     const all = [...rooms].flatMap(([keyRoom, keys]) =>
       Object.keys(keys).map((epoch) => ({ keyRoom, epoch })),
     );
-    const excess = excessOf(
-      all,
-      MAX_KEYS * KEPT,
-      ({ keyRoom }) => roomOfKey(keyRoom),
-      () => 1,
-    );
+    const excess = excessOf(c, all, MAX_KEYS * KEPT, ({ keyRoom }) => roomOfKey(keyRoom));
     for (const { keyRoom, epoch } of excess) delete rooms.get(keyRoom)?.[epoch];
     for (const [keyRoom, keys] of rooms) if (Object.keys(keys).length === 0) rooms.delete(keyRoom);
     count = all.length - excess.length;
