@@ -32,12 +32,16 @@ export function createLocalDelivery(
    * True when the envelope names a room of another server, and that says that the sender is not in it. What the room itself
    * brings is late at most.
    */
-  const isOutsider = async ({ to, from, roomId }: Envelope, byRoom = false): Promise<boolean> =>
+  const isOutsider = async (
+    { to, from, roomId }: Envelope,
+    byRoom = false,
+    isRead = false,
+  ): Promise<boolean> =>
     Boolean(roomId) &&
     !byRoom &&
     from !== to &&
     mayPost(String(roomId), from) === null &&
-    (await mayPostAway?.(String(roomId), from, to)) === false;
+    (await mayPostAway?.(String(roomId), from, to, isRead)) === false;
 
   /** The whole decision and the new row; changes nothing but the store. */
   function keep(envelope: Envelope, byRoom: boolean): Kept {

@@ -45,8 +45,8 @@ export function createEdits(needs: NoticeParts) {
   }
 
   /** Whether an edit would bring a message into a room from somebody who is not in it. */
-  const isFromOutside = async (edit: Envelope, byRoom?: boolean): Promise<boolean> =>
-    !isRead(edit) && (await delivery.isOutsider(edit, byRoom));
+  const isFromOutside = (edit: Envelope, byRoom?: boolean): Promise<boolean> =>
+    delivery.isOutsider(edit, byRoom, isRead(edit));
 
   /** `roomBound` is set when only the room's home server vouches for the author. */
   function editLocal(edit: Envelope, { roomBound = false } = {}): boolean {

@@ -22,7 +22,7 @@ export function createAwayMembers(
   const inTurn = createTurns(QUESTIONS);
   const verdicts = new BoundedMap<string, Promise<boolean>>({ max: MAX, ttlMs: REMEMBERED_MS, now });
 
-  async function judge(roomId: string, userId: string, asker: string): Promise<boolean> {
+  async function judge(roomId: string, userId: string, asker: string, isRead: boolean): Promise<boolean> {
     const home = roomDomainOf(roomId, rules.domain);
     const request = { op: 'get', me: asker, roomId };
     const { status, data } = await forward(home, request, PATIENCE_MS);
@@ -30,6 +30,7 @@ export function createAwayMembers(
     // Whoever else answers at its address, such as a proxy or a parked page, has no say.
     if (status === 404) return typeof room.error !== 'string';
     if (status !== 200 || room.id !== roomId) return true;
+    if (isRead) return !textsOf(room.banned).includes(userId);
     // Posts lie in a journal, and what was written before a group had one comes from its home.
     if (room.type !== 'group' || room.gk) return false;
     const lists = {
@@ -41,12 +42,15 @@ export function createAwayMembers(
   }
 
   return {
-    /** `asker` is a user of this server, in whose name the room's home is asked. Without an answer everybody may. Fails when too many questions wait. */
-    mayPostAway(roomId: string, userId: string, asker: string): Promise<boolean> {
-      const name = `${roomId} ${userId}`;
+    /**
+     * `asker` is a user of this server, in whose name the room's home is asked. What he has read its author corrects unless he is
+     * banned. Without an answer everybody may. Fails when too many questions wait.
+     */
+    mayPostAway(roomId: string, userId: string, asker: string, isRead = false): Promise<boolean> {
+      const name = `${roomId} ${userId} ${isRead}`;
       const known = verdicts.get(name);
       if (known) return known;
-      const verdict = inTurn(payerOf(rules, userId).owner, () => judge(roomId, userId, asker));
+      const verdict = inTurn(payerOf(rules, userId).owner, () => judge(roomId, userId, asker, isRead));
       verdicts.set(name, verdict);
       verdict.catch(() => verdicts.delete(name));
       return verdict;

@@ -3,13 +3,12 @@ import { homeOf } from '@tarvesk/wire';
 import {
   canManage,
   canModerate,
-  isBanned,
   mediaDriveDaysOf,
   memberCan,
+  type PostRefusal,
   participantsOf,
   postRefusal,
   type RoomRecord,
-  takesPart,
   unpinGone,
 } from '../rooms/index.ts';
 import type { RoomOpNeeds } from './context.ts';
@@ -21,20 +20,30 @@ export const isPost = (
   msgId?: string,
 ): boolean => room.type === 'channel' || Boolean(msgId && store.hasChannelPostId(room.id, msgId));
 
+/**
+ * Why he may not write to this member with a copy for each. What others have read of him he brings to who was there, and corrects,
+ * also when he has left; only a ban ends that.
+ */
+export function whyBarred(
+  store: Pick<RoomOpNeeds['store'], 'hasReaders'>,
+  room: RoomRecord,
+  { from, to, msgId }: { from: string; to: string; msgId: string },
+): PostRefusal | null {
+  const barred = postRefusal(room, from);
+  if (!barred || barred.code === 'banned') return barred;
+  return store.hasReaders({ msgId, roomId: room.id, from, to }) ? null : barred;
+}
+
 export const createJudgement = (
   { store, events }: RoomOpNeeds,
   isRoomLocal: (roomId: unknown) => boolean,
 ) => ({
-  /**
-   * Whether `userId` may write here with copies for each member: false also for a room that does not exist, null for one whose
-   * home is elsewhere. What he wrote before he lost the right stays his.
-   */
+  /** The same for a room that may not exist; null for one whose home is elsewhere. */
   mayPost(roomId: string, userId: string, msgId = '', to = ''): boolean | null {
     if (!isRoomLocal(roomId)) return null;
     const room = store.getRoom(roomId);
-    if (!room || !takesPart(room, userId) || isBanned(room, userId) || isPost(store, room, msgId))
-      return false;
-    return postRefusal(room, userId) === null || store.hasReaders({ msgId, roomId, from: userId, to });
+    if (!room || isPost(store, room, msgId)) return false;
+    return whyBarred(store, room, { from: userId, to, msgId }) === null;
   },
   /** Who deletes a message of which members have copies: its author, and in a room that lives here a moderator. */
   mayTakeAway(roomId: string, msgId: string, author: string, userId: string): boolean {

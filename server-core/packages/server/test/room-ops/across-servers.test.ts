@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { createServer } from 'node:http';
 import { test } from 'node:test';
 import { sendJson } from '@tarvesk/platform';
+import { fieldsOf } from '@tarvesk/wire';
 import { listen } from '../../../../../tests/ports.ts';
 import { SIGNATURE_REFUSALS } from '../../src/federation/check.ts';
 import { createAwayMembers } from '../../src/room-ops/away-members.ts';
@@ -104,6 +105,24 @@ test('who was banned writes and edits past the room’s home for nobody, and who
   wait();
   await write('dark');
   assert.ok(held().length > written.length);
+});
+
+test('who has left a group still corrects what its members have read, and who was banned does not', async (t) => {
+  const members = [CID, 'eve:evil.test'];
+  const { clock, ann, roomId, ...room } = await startRoom(t, members, { type: 'group', gk: false });
+  const [cid, eve] = room.members;
+  const copies = [ann, cid].map(({ userId }) => ({ from: eve.userId, to: userId, msgId: 'm', roomId }));
+  const said = async (body: string) => {
+    clock.now += 60_000;
+    for (const copy of copies)
+      await eve.server.postSigned(copy.to.split(':')[1] ?? '', 'edit', { ...copy, body });
+    return [ann, cid].map(({ userId, server }) => fieldsOf(server.heldBy(userId)[0]).body);
+  };
+  await eve.run('send', { envelopes: copies });
+  await eve.run('leave');
+  assert.deepEqual(await said('corrected'), ['corrected', 'corrected']);
+  await ann.run('ban', { userId: eve.userId });
+  assert.deepEqual(await said('insult'), ['corrected', 'corrected']);
 });
 
 test('whatever a room’s home answers, its members stay signed in', async (t) => {

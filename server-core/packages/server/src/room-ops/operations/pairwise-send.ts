@@ -2,9 +2,8 @@
 import { tryEach } from '@tarvesk/basics';
 import { asText, type Envelope, fieldsOf, isFields } from '@tarvesk/wire';
 import { assertRoutable } from '../../delivery/routing-fields.ts';
-import { postRefusal } from '../../rooms/index.ts';
 import { ok, type RoomOps, read, refuse } from '../context.ts';
-import { isPost } from '../judgement.ts';
+import { isPost, whyBarred } from '../judgement.ts';
 import { wasDeleted } from './journal-delete.ts';
 
 const MAX_REDELIVERED = 10;
@@ -33,13 +32,10 @@ export const pairwiseSend: RoomOps = (needs) => ({
     const envelopes: readonly unknown[] = Array.isArray(params.envelopes) ? params.envelopes : [];
     const msgId = messageIn(envelopes);
     const isRepeat = isRedelivery(envelopes);
-    const barred = postRefusal(room, me);
-    // What he wrote before he left belongs to all who were there.
-    const isStillHis = () =>
-      isRepeat &&
-      barred?.code !== 'banned' &&
-      store.hasReaders({ msgId, roomId: room.id, from: me, to: asText(fieldsOf(envelopes[0]).to) });
-    if (barred && !isStillHis()) return refuse(403, barred.text, barred.code);
+    // Only a repeat is for one member alone.
+    const [to, brought] = [asText(fieldsOf(envelopes[0]).to), isRepeat ? msgId : ''];
+    const barred = whyBarred(store, room, { from: me, to, msgId: brought });
+    if (barred) return refuse(403, barred.text, barred.code);
     if (wasDeleted(needs, context, msgId)) return ok({ ok: true, fanout: 0 });
     const participants = new Set([...room.members, ...room.admins, room.owner, me]);
     const isForParticipant = (value: unknown): value is Envelope =>
