@@ -4,7 +4,7 @@ import { resentRecord } from '../media/record.ts';
 import { CLOCKS_MS } from '../net/server-clock.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord, Inner } from '../types/inner.ts';
-import { hasGot, ownCopyOf } from './edited-form.ts';
+import { hasGot, ownCopyOf, sentForm } from './edited-form.ts';
 import { type TextParts, textInner } from './text-inner.ts';
 import type { SendResult } from './types.ts';
 
@@ -93,9 +93,11 @@ export function resending(c: Client): ResendingMembers {
     inner: Inner & { msgId: string },
     options: DirectOptions | null,
   ): Promise<SendResult> {
-    // Another own device may have written it to somebody else of that name: then its copy says whom the user has compared.
-    const isOurs = c.devices.movedAt(peerId) === 0 || (await ownCopyOf(c, peerId, inner.msgId));
-    if (isOurs && (await mayHave(c, peerId, inner))) return c.messages.sendObject(peerId, inner, options);
+    // Another own device may have written it to somebody else of that name: then its copy says whom the user has compared. An app
+    // that names no device has no copies.
+    const isDoubtful = c.devices.movedAt(peerId) > 0 && c.deviceId;
+    const isKnown = !isDoubtful || (await sentForm(c, peerId, inner.msgId));
+    if (isKnown && (await mayHave(c, peerId, inner))) return c.messages.sendObject(peerId, inner, options);
     return { msgId: inner.msgId, delivered: false, queued: false, reason: 'key-changed' };
   }
 
