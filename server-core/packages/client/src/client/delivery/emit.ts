@@ -51,6 +51,14 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
   let purgedEvents = 0;
   /** Unhandled ones that the host works on. */
   const inHand = new Set<ClientEvent>();
+  const lengths = new WeakMap<ClientEvent, number>();
+
+  /** Asked of all with each new one. */
+  function lengthOf(kept: ClientEvent): number {
+    const length = lengths.get(kept) ?? Math.max(SHORTEST, JSON.stringify(kept).length);
+    lengths.set(kept, length);
+    return length;
+  }
 
   function forget(kept: ClientEvent): void {
     // An edit would be undone by its message, if that came again alone.
@@ -76,7 +84,6 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
       // The host may have put anything into it.
       const copy: ClientEvent = JSON.parse(JSON.stringify(event));
       const all = [...c.unhandled, copy];
-      const lengthOf = (kept: ClientEvent): number => Math.max(SHORTEST, JSON.stringify(kept).length);
       const gone = new Set(excessOf(c, all, MAX_CHARS, ({ from }) => from ?? '', lengthOf));
       c.unhandled = all.filter((kept) => !gone.has(kept));
       c.delivery.track({});
