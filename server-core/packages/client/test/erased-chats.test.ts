@@ -215,12 +215,16 @@ test('a deletion that the homeserver did not take is reported, and takes no late
   assert.deepEqual(deleted, [[1]]);
 });
 
-test('the periods of thousands of strangers are told once, and hold up nothing', async () => {
+test('the periods of thousands of strangers are told once after each start, and hold up nothing', async () => {
   const client = new TarveskClient({ name: 'Анна', userId: 'anna:x.org', baseUrl: 'http://x.org' });
   const told: ClientEvent[] = [];
   client.link.onEvent = (event) => void told.push(event);
   const retention = Array.from({ length: 10_000 }, (_, n) => ({ peer: `u${n}:y.org`, ttl: '1d', at: 1 }));
   client._get = async () => ({ retention });
+  // The saved state knows them.
+  client.dmRetention = Object.fromEntries(
+    retention.map(({ peer, ttl, at }) => [peer, { ttl, at, owner: null }]),
+  );
   const from = performance.now();
   for (const _ of [1, 2]) await client.loadDmRetention();
   assert.equal(told.length, retention.length);

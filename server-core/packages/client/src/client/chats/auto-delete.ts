@@ -50,6 +50,8 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
   const hold = (peer: string, record: DmRetention): void => {
     c.dmRetention[peer] = record;
   };
+  /** Hosts may keep the periods for as long as they run only. */
+  let isHostTold = false;
   const isOwned = (record: DmRetention | null): boolean => Boolean(record?.ttl && record.owner === c.userId);
 
   /** The screens of both sides say who set which period. */
@@ -71,8 +73,9 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
         const { at = 0 } = known || {};
         // A time from the future is nobody's: it would keep the true record out for ever.
         if (!peer || (at > record.at && at <= c.nowMs())) continue;
-        // All are read with each notice of anybody, and the host knows them.
-        if (known && known.ttl === record.ttl && known.owner === record.owner && at === record.at) continue;
+        // All are read with each notice of anybody.
+        const isSame = known && known.ttl === record.ttl && known.owner === record.owner && at === record.at;
+        if (isHostTold && isSame) continue;
         hold(peer, record);
         try {
           c.delivery.emit({ kind: 'retention-state', peer, ...record, _self: true });
@@ -80,6 +83,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
           // The host reads the record when it shows the chat.
         }
       }
+      isHostTold = true;
       return true;
     } catch {
       return false;
