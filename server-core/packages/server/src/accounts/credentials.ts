@@ -87,7 +87,7 @@ export function createCredentials({
   /** Whether the caller knows the credential of the account's own scheme. */
   const ownerKnows = (userId: string, token: string, secrets: Secrets): Promise<boolean> => {
     const account = () => store.getAccount(userId);
-    return fits(secretOf(account(), secrets), account, ownGuess(store, userId, token));
+    return fits(secretOf(account(), secrets), account, ownGuess(userId, token));
   };
 
   return {
@@ -97,7 +97,7 @@ export function createCredentials({
     ownerKnows,
     /** Before what a stolen login alone must not do. Throws when the caller does not know the credential. */
     async proveOwner(userId: string, token: string, secrets: Secrets, { passwordNeeded, wrong }: ProofTexts) {
-      assertUnlocked(ownGuess(store, userId, token));
+      assertUnlocked(ownGuess(userId, token));
       assertScheme(store.getAccount(userId), secrets, passwordNeeded);
       if (!(await ownerKnows(userId, token, secrets)))
         throw new AppError(wrong, { status: 401, code: 'wrong-password' });

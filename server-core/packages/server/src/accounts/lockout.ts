@@ -2,7 +2,7 @@
 import { BoundedMap, createTurns, DAY_MS, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { LONGEST_ID } from '@tarvesk/wire';
-import type { Store } from '../store/index.ts';
+import { tokHash } from './tokens.ts';
 
 type Secret = 'password' | 'phrase' | 'invite' | 'own';
 
@@ -34,18 +34,11 @@ export const guessFrom = (address: string, secret: Secret, userId: string): Gues
   secret,
   userId: userId.slice(0, LONGEST_ID),
 });
-type Logins = Pick<Store, 'getToken'>;
 
-/**
- * Each login has turns and tries of its own: neither a stranger nor a thief who is signed in uses up the owner's. It goes by its
- * age, since whoever has a login gets as many tokens of it as he likes.
- */
-export const loginPath = (store: Logins, userId: string, token: string): Owner => [
-  userId,
-  String(store.getToken(token)?.createdAt),
-];
-export function ownGuess(store: Logins, userId: string, token: string): Guess {
-  const by = loginPath(store, userId, token);
+/** Each login has turns and tries of its own: neither a stranger nor a thief who is signed in uses up the owner's. */
+export const loginPath = (userId: string, token: string): Owner => [userId, tokHash(token)];
+export function ownGuess(userId: string, token: string): Guess {
+  const by = loginPath(userId, token);
   return { by, secret: 'own', userId: by.join(' ') };
 }
 

@@ -37,7 +37,7 @@ export function createPasswordChange(needs: AccountNeeds) {
   ): Promise<boolean> {
     const account = store.getAccount(userId);
     const secret = secretOf(account, { password: newPassword, authKey: newAuthKey });
-    return lockout.inTurn(loginPath(store, userId, token), () => verifyPasswordAsync(secret, account));
+    return lockout.inTurn(loginPath(userId, token), () => verifyPasswordAsync(secret, account));
   }
 
   /** Whether the password is the new one already. Throws when the caller knows neither. */
@@ -75,9 +75,7 @@ export function createPasswordChange(needs: AccountNeeds) {
       const { secret, authV } = readNewSecret(sent);
       assertSettled(needs, userId, token, 'Смена пароля');
 
-      const credential = await lockout.inTurn(loginPath(store, userId, token), () =>
-        hashPasswordAsync(secret),
-      );
+      const credential = await lockout.inTurn(loginPath(userId, token), () => hashPasswordAsync(secret));
       assertStillOwner(needs, { userId, token, hash, wrong: TEXTS.wrong });
       const isAlone = sent.revokeOthers === true;
       const { deviceId = null, createdAt = 0 } = store.getToken(token) ?? {};

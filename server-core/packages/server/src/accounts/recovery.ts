@@ -78,12 +78,11 @@ export function createRecovery(needs: AccountNeeds) {
 
       const present = store.getSeedCred(userId);
       if (typeof madeAt === 'number' && (present?.at ?? 0) > madeAt) {
-        if (await inTurn(loginPath(store, userId, token), () => verifyPasswordAsync(seedAuth, present)))
-          return;
+        if (await inTurn(loginPath(userId, token), () => verifyPasswordAsync(seedAuth, present))) return;
         throw new AppError('Фразу уже заменили более новой', { status: 409, code: 'changed-meanwhile' });
       }
 
-      const credential = await inTurn(loginPath(store, userId, token), () => hashPasswordAsync(seedAuth));
+      const credential = await inTurn(loginPath(userId, token), () => hashPasswordAsync(seedAuth));
       assertLoginAlive(needs, token);
       const tell = store._tx(() => {
         const formerUntil = phrases.set(userId, token, { ...credential, backup: seedBackup });

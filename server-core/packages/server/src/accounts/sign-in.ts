@@ -121,11 +121,11 @@ export function createSignIn(needs: AccountNeeds) {
       // The scheme changes and the password stays: a thief who knows it could otherwise put his own in its place at once.
       const isOfPassword =
         typeof password === 'string' &&
-        (await inTurn(loginPath(store, userId, token), () => authKeyOf(password, userId))) === authKey;
+        (await inTurn(loginPath(userId, token), () => authKeyOf(password, userId))) === authKey;
       if (!isOfPassword) {
         throw new AppError('authKey получен не из этого пароля', { status: 400, code: 'auth-key-mismatch' });
       }
-      const credential = await inTurn(loginPath(store, userId, token), () => hashPasswordAsync(authKey));
+      const credential = await inTurn(loginPath(userId, token), () => hashPasswordAsync(authKey));
       assertStillOwner(needs, { userId, token, hash: account.hash, wrong });
       store._tx(() => {
         store.setPassword(userId, { ...credential, authV: 2 });
