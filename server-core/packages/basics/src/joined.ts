@@ -16,21 +16,29 @@ export function joinedByName<Result>() {
 
 /** As `joined`, but the run has begun after the call: where one is under way, all who call meanwhile wait for the next. */
 export function joinedAfresh<Result>(work: () => Promise<Result>): () => Promise<Result> {
-  let running: Promise<Result> | undefined;
-  let next: Promise<Result> | undefined;
+  const run = joinedAfreshByName<Result>();
+  return () => run('', work);
+}
 
-  function run(): Promise<Result> {
-    next = undefined;
-    running = work().finally(() => {
-      running = undefined;
-    });
-    return running;
+export function joinedAfreshByName<Result>() {
+  const running = new Map<string, Promise<Result>>();
+  const next = new Map<string, Promise<Result>>();
+
+  function run(name: string, work: () => Promise<Result>): Promise<Result> {
+    next.delete(name);
+    const now = work().finally(() => running.delete(name));
+    running.set(name, now);
+    return now;
   }
 
-  return () => {
-    if (!running) return next ?? run();
-    next ??= running.then(run, run);
-    return next;
+  return (name: string, work: () => Promise<Result>): Promise<Result> => {
+    const waiting = next.get(name);
+    const before = running.get(name);
+    if (waiting || !before) return waiting ?? run(name, work);
+    const begin = () => run(name, work);
+    const after = before.then(begin, begin);
+    next.set(name, after);
+    return after;
   };
 }
 

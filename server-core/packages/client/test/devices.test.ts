@@ -312,6 +312,10 @@ test('the rooms of a silent homeserver take few of a browser’s connections', a
   for (let n = 0; n < 100; n++) anna.link.handleFrame(frame);
   await pause(0);
   assert.equal(asked.filter((path) => path.includes('busy')).length, 1, 'once for all that came together');
+  const post = { from: 'eve:x.org', msgId: 'p', seq: 1, epoch: 7, ct: 'AA' };
+  for (let n = 0; n < 100; n++) void anna.rooms.takePost('!posts:x.org', post, () => {});
+  await pause(0);
+  assert.ok(asked.filter((path) => path.includes('posts')).length <= 2, 'nor once for each post');
 });
 
 test('no look-up is refused, however many senders a silent homeserver invents', async () => {

@@ -1,5 +1,5 @@
 /** Frames of groups and channels: some are events at once, others need a room key first. */
-import { errorMessage, inTurnByName } from '@tarvesk/basics';
+import { errorMessage, joinedAfreshByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf, isFields, mayPassLater, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { after } from '../../util/timers.ts';
@@ -22,9 +22,7 @@ const isFirstForm = ({ editedAt, error }: ClientEvent): boolean => !editedAt && 
 const inBackground = (work: Promise<unknown>): void => void work.catch(() => {});
 
 export function roomFrames(c: Client) {
-  const next = inTurnByName();
-  /** Rooms and sections that have yet to be asked for their keys. */
-  const granted = new Set<string>();
+  const once = joinedAfreshByName<void>();
 
   const emits =
     (toEvent: (frame: Fields, roomId: string) => ClientEvent) =>
@@ -160,15 +158,8 @@ export function roomFrames(c: Client) {
     },
 
     'channel-keys-granted'({ roomId, sec }) {
-      const name = `${idOf(roomId)} ${idOf(sec)}`;
-      // Whatever is asked from now on also has what comes meanwhile.
-      if (!idOf(roomId) || granted.has(name)) return;
-      granted.add(name);
-      const fetch = () => {
-        granted.delete(name);
-        return fetchGrantedKeys(idOf(roomId), idOf(sec));
-      };
-      inBackground(next(name, fetch));
+      const fetch = () => fetchGrantedKeys(idOf(roomId), idOf(sec));
+      if (idOf(roomId)) inBackground(once(`${idOf(roomId)} ${idOf(sec)}`, fetch));
     },
   } satisfies Partial<FrameTable>;
 }

@@ -1,5 +1,5 @@
 /** Loads the keys of a room: those that a public channel's server holds, and those wrapped for this user. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, joinedAfreshByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
@@ -65,36 +65,41 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
     return publicChannels.get(roomId) === true;
   }
 
+  /** A stranger's homeserver may send thousands of posts under epochs that nobody has: each asks. */
+  const once = joinedAfreshByName<EpochKeys>();
+
   const ask = async (path: string, roomId: string): Promise<Fields> =>
     c.rooms.get(`channel/${path}`, { roomId }).catch(() => ({}));
+
+  async function load(roomId: string): Promise<EpochKeys> {
+    const { keys } = c.rooms;
+    const [{ secrets }, granted] = await Promise.all([
+      mayServerHoldKeys(roomId).then((may): Fields | Promise<Fields> => (may ? ask('secret', roomId) : {})),
+      ask('keys', roomId),
+    ]);
+    // First those from people: a held key stays, and they tell whether the channel is closed.
+    const wraps = fieldsOf(granted.keys);
+    const failure = await c.rooms.takeWraps(roomId, wraps);
+    for (const [epoch, key] of newestEpochs(fieldsOf(secrets)))
+      keys.put(roomId, epoch, key, { by: FROM_SERVER });
+    if (c.rooms.isDisputed(roomId))
+      await attempt(async () => c.rooms.learnOpening(await c.getRoom(roomId), Object.entries(wraps)));
+    const newest = Object.keys(wraps).at(-1);
+    if (newest && !keys.get(roomId, Number(newest)) && !c._keysMissing) outdated.add(roomId);
+    else outdated.delete(roomId);
+    if (failure) {
+      c._keyErr.set(roomId, failure);
+      void c.requestChannelKeys(roomId);
+      c.rooms.askOwnDevices(roomId);
+    }
+    void attempt(() => askForGap(roomId));
+    return keys.of(roomId);
+  }
 
   return {
     _keyErr: new Map(),
 
-    async ensureChannelKeys(roomId) {
-      const { keys } = c.rooms;
-      const [{ secrets }, granted] = await Promise.all([
-        mayServerHoldKeys(roomId).then((may): Fields | Promise<Fields> => (may ? ask('secret', roomId) : {})),
-        ask('keys', roomId),
-      ]);
-      // First those from people: a held key stays, and they tell whether the channel is closed.
-      const wraps = fieldsOf(granted.keys);
-      const failure = await c.rooms.takeWraps(roomId, wraps);
-      for (const [epoch, key] of newestEpochs(fieldsOf(secrets)))
-        keys.put(roomId, epoch, key, { by: FROM_SERVER });
-      if (c.rooms.isDisputed(roomId))
-        await attempt(async () => c.rooms.learnOpening(await c.getRoom(roomId), Object.entries(wraps)));
-      const newest = Object.keys(wraps).at(-1);
-      if (newest && !keys.get(roomId, Number(newest)) && !c._keysMissing) outdated.add(roomId);
-      else outdated.delete(roomId);
-      if (failure) {
-        c._keyErr.set(roomId, failure);
-        void c.requestChannelKeys(roomId);
-        c.rooms.askOwnDevices(roomId);
-      }
-      void attempt(() => askForGap(roomId));
-      return keys.of(roomId);
-    },
+    ensureChannelKeys: (roomId) => once(roomId, () => load(roomId)),
 
     async requestChannelKeys(roomId) {
       if (!mayRun(requestedAt, roomId, REQUEST_EVERY_MS)) return;

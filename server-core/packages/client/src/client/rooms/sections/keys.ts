@@ -1,4 +1,5 @@
 /** The keys of closed sections: where they come from, and how they come to readers who were let in while nobody gave them any. */
+import { joinedAfreshByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { canReadSec, secList, secOpen } from '../../../room-rights/index.ts';
 import { isRecent } from '../../../util/throttle.ts';
@@ -40,6 +41,7 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
   const dueHeals = new Map<string, Timer>();
   /** Key room to its last load. */
   const loads = new Map<string, { at: number; done: Promise<void> }>();
+  const once = joinedAfreshByName<void>();
 
   async function load(roomId: string, sec: string): Promise<void> {
     const keyRoom = secKeyRoom(roomId, sec);
@@ -61,7 +63,7 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
       const keyRoom = secKeyRoom(roomId, sec);
       let last = loads.get(keyRoom);
       if (force || !last || !isRecent(last.at, LOAD_EVERY_MS)) {
-        last = { at: Date.now(), done: load(roomId, sec) };
+        last = { at: Date.now(), done: once(keyRoom, () => load(roomId, sec)) };
         loads.set(keyRoom, last);
       }
       await last.done;
