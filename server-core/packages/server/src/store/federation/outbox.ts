@@ -95,6 +95,9 @@ function toPost(row: Row | undefined): QueuedPost | null {
   return item && item.kind !== 'media' ? item : null;
 }
 
+/** Each may go to another server, whose names anybody can invent. */
+const MAX_COPIES = 5000;
+
 const copyBody = (mediaId: string): string => JSON.stringify({ mediaId });
 
 /** An item that waits already stays as it is. */
@@ -119,9 +122,11 @@ export function removeOutboxOf(core: StoreCore, userId: string): void {
 export const outboxOps = (core: StoreCore) => ({
   enqueueOutbox: (item: OutboxItem): void => insertOutboxItem(core, item),
 
-  /** The copies of media that wait, oldest first. */
+  /** The newest copies of media that wait, the oldest of them first. Whoever opens an older file gets it from its origin. */
   outboxCopies: (): MediaItem[] =>
-    core._all`SELECT ${raw(ITEM)} FROM outbox INDEXED BY idx_ob_copy WHERE path IS NULL ORDER BY place`
+    core._all`SELECT ${raw(ITEM)} FROM outbox WHERE place IN (
+      SELECT place FROM outbox INDEXED BY idx_ob_copy WHERE path IS NULL ORDER BY place DESC LIMIT ${MAX_COPIES}
+    ) ORDER BY place`
       .map(toItem)
       .filter((item) => item.kind === 'media'),
 
