@@ -195,11 +195,11 @@ export function createFromPeers(services: Services) {
       }
       if (event.type === 'kicked') {
         const roomId = String(event.roomId);
-        const wasIn = store.awayPlace(to, roomId) === 'in';
+        const hasLeft = store.awayPlace(to, roomId) === 'left';
         store.setAwayPlace(to, roomId, null);
         store.forgetInvite(to, roomId);
-        // Who has left by himself, or never came in, knows it.
-        if (!wasIn) return DONE;
+        // Who has left by himself knows it. Of the others one device may have asked before, and the rest know nothing yet.
+        if (hasLeft) return DONE;
       }
       live.notifyEvent(to, event as RealtimeFrame);
       if (event.type === 'channel-post') delivered.bumpDelivered();

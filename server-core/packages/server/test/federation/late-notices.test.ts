@@ -253,8 +253,23 @@ test('an invitation that waited brings nobody into a room that he has been remov
   await peer.listen();
   await home.drainOutbox();
   const told = (userId: string, type: string) => peer.framesOf(userId, type).length;
-  assert.deepEqual([told(bob, 'invited'), told(bob, 'kicked')], [0, 0]);
+  assert.equal(told(bob, 'invited'), 0);
   assert.deepEqual([told(cid, 'invited') > 0, told(cid, 'kicked')], [true, 0]);
+});
+
+test('all devices hear of a removal that one of them has found out before', async (t) => {
+  const { home, peer, bob } = await twoServers(t);
+  const owner = home.user('owner');
+  const { id: roomId } = await home.rooms.createRoom(owner, { type: 'group' });
+  await home.rooms.roomOp('invite', owner, { roomId, userId: bob });
+  await home.rooms.eventsSettled();
+  await peer.goDark();
+  await home.rooms.roomOp('kick', owner, { roomId, userId: bob });
+  await home.rooms.eventsSettled();
+  await peer.listen();
+  assert.deepEqual((await peer.rooms.roomMarks(bob, { all: true })).rooms, {});
+  await home.drainOutbox();
+  assert.equal(peer.framesOf(bob, 'kicked').length, 1);
 });
 
 test('of a room’s events that lay on nodes only those arrive which nothing newer has overtaken', async (t) => {
