@@ -25,7 +25,10 @@ export function serviceSignals(c: Client): Pick<Delivery, 'deferSignal' | 'flush
   const timer = alarm();
 
   function flush(): void {
-    const [entry] = deferred.values();
+    // Anybody may have thousands signal: a friend would wait for hours.
+    const strangers = c.epoch.strangersAmong(deferred.keys());
+    const [first] = deferred.values();
+    const entry = [...deferred.values()].find(({ from }) => !strangers.has(from)) ?? first;
     if (!entry) return;
     const { from, fromDevice, kind, want } = entry;
     const asked = [...want].slice(0, WANT_MAX);
