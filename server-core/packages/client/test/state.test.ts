@@ -119,14 +119,15 @@ test('a homeserver that names thousands does not fill the saved state, nor take 
   const keys = Object.fromEntries(Array.from({ length: 60 }, (_, n) => [`${n}`, { key: '', createdAt: 1 }]));
   const list = { ts: 1, ids: ['d1'], sig: 'x'.repeat(10_000) };
   for (const userId of ['bob:y.org', ...Array.from({ length: 3000 }, (_, n) => `e${n}:evil.org`)]) {
-    own.ek.peers[userId] = keys;
+    own.ek.peers[userId] = { ...keys };
     own.devices.learnt(userId).list = list;
   }
   const { ek, devMan } = own.serializeState();
-  for (const saved of [ek.peers, devMan]) {
-    assert.ok('bob:y.org' in saved);
-    assert.ok(Object.keys(saved).length < 2000);
-  }
+  assert.ok('bob:y.org' in devMan && Object.keys(devMan).length < 2000);
+  assert.equal(Object.keys(ek.peers['bob:y.org'] ?? {}).length, 60);
+  assert.ok(Object.values(ek.peers).flatMap(Object.keys).length <= 100_000);
+  // Whoever writes next does so under his newest key.
+  assert.ok(Object.keys(ek.peers).length === 3001 && Object.values(ek.peers).every((own) => '59' in own));
 });
 
 test('no stranger takes the place of those whom the user has written to', () => {
