@@ -20,7 +20,6 @@ const SUBJECTS: Readonly<Record<string, (context: RoomOpContext) => Subject>> = 
   leave: ({ me }) => [coming(me)],
   invite: others,
   kick: others,
-  ban: others,
   retention: () => ['retention'],
   role({ room, params: { userId, role } }) {
     const user = targetOf(userId);

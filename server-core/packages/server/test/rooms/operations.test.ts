@@ -585,6 +585,12 @@ test('after a restore the latest word counts on who is in a group, whichever dev
     { undone: true },
     'his own word proves nothing',
   );
+  for (const op of ['leave', 'join']) await does(bob, op, { roomId: `${id}~${saved().joinSecret}` });
+  assert.equal((await does(owner, 'removal-undone', { ...late, ban: true })).undone, true);
+  await does(owner, 'ban', { userId: bob, madeAt: late.at });
+  assert.ok(!saved().members.includes(bob), 'nor does it when he has left and come again');
+  await does(owner, 'unban', { userId: bob });
+  await does(owner, 'invite', { userId: bob });
 
   await does(owner, 'kick', { userId: bob });
   await does(ann, 'leave');

@@ -47,7 +47,7 @@ export function removals(c: Client): Removals {
     };
     if (!isFields(removal)) return isBack();
     try {
-      const { undone } = await c.rooms.post('removal-undone', { roomId, userId, at: removal.at });
+      const { undone } = await c.rooms.post('removal-undone', { roomId, userId, ...removal });
       if (undone !== true) return isBack();
       await (removal.ban ? c.banMember : c.kickMember)(roomId, userId, removal.at);
     } catch (error) {

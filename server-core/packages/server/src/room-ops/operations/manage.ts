@@ -82,9 +82,12 @@ export const manageOps: RoomOps = ({ store, events, registry, now }) => {
 
     kick: onUser(({ room, me }, target) => kick(room, me, target), removed(false)),
     ban: onUser(({ room, me }, target) => ban(room, me, target), removed(true)),
-    /** Whether a member whom the caller had removed at that time is in again only because of a restore. */
+    /**
+     * Whether a member whom the caller had removed at that time is in again only because of a restore. From a `ban` nobody comes back
+     * by himself.
+     */
     'removal-undone': read(({ room, isPart, params }) => {
-      const since = saidAt(store, room, coming(targetOf(params.userId)));
+      const since = params.ban === true ? 0 : saidAt(store, room, coming(targetOf(params.userId)));
       return ok({ undone: isPart && since < Number(params.at) && wasUndone(store, params.at) });
     }),
     unban: onUser(({ room, me }, target) => unban(room, me, target)),
