@@ -10,6 +10,7 @@ import {
   hear,
   meet,
   unknownContact,
+  unverify,
   type Word,
 } from '../src/client/devices/contacts/record.ts';
 import { backupOf, backupWords, wordsIn, wordsOf } from '../src/client/devices/contacts/words.ts';
@@ -78,4 +79,14 @@ test('one answer ends all questions, whatever was said before', () => {
       ],
       `life ${seed}`,
     );
+});
+
+test('a new device does not hold on to keys that were compared once, when old messages name them', () => {
+  const people = (contact: Contact) => new Map([[FRIEND, contact]]);
+  const { contact: compared } = compare(unknownContact(), 'old', 10);
+  const { contact } = meet(unverify(compared, 20).contact, 'new', 30);
+  const backup = backupWords(clone(backupOf(people(contact), new Set([FRIEND]))));
+  const words = [...backup, ...wordsIn(clone(wordsOf(people(compared))))];
+  const heard = words.reduce((known, [, word]) => hear(known, word, 40).contact, unknownContact());
+  assert.deepEqual([heard.root, heard.by], ['new', 'shown']);
 });

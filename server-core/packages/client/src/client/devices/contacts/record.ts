@@ -123,16 +123,15 @@ export function meet(contact: Contact, root: string, now: number, knownSince = n
 
 /** Another own device was shown this root. */
 function hearShown(contact: Contact, word: Word, now: number): Change {
-  const { root, since } = word;
-  if (!contact.root) return { contact: become(contact, root, { since, knownSince: word.knownSince }) };
-  const knownSince = Math.min(contact.knownSince, word.knownSince);
-  if (root === contact.root && contact.isNewcomer)
-    return { contact: { ...contact, since, knownSince, isNewcomer: false } };
-  if (root === contact.root)
-    return { contact: knownSince < contact.knownSince ? { ...contact, knownSince } : contact };
+  const { root, since, at, former } = word;
+  const isSame = root === contact.root;
+  const knownSince = contact.root ? Math.min(contact.knownSince, word.knownSince) : word.knownSince;
+  if (!contact.root || (isSame && contact.isNewcomer))
+    return { contact: become(contact, root, { since, knownSince, at, former, isNewcomer: false }) };
+  if (isSame) return { contact: knownSince < contact.knownSince ? { ...contact, knownSince } : contact };
   if (!contact.isNewcomer) return { contact };
-  const former = withRoot(contact.former, root);
-  return { contact: { ...contact, ...NO_DOUBT, since: now, former }, tell: 'moved' };
+  const changed = { ...NO_DOUBT, since: now, former: withRoot(contact.former, root) };
+  return { contact: { ...contact, ...changed }, tell: 'moved' };
 }
 
 export function hear(contact: Contact, word: Word, now: number): Change {

@@ -8,15 +8,15 @@ type Said = readonly [root: string, at: number, ...former: string[]];
 export type OwnWords = Record<'compared' | 'accepted', Record<string, Said>>;
 type Words = [userId: string, word: Word][];
 
-/** Users to root, `since`, and `knownSince` or the user's own word: `by`, `at` and `former`. Older devices pass over `knownSince`. */
+/** Users to root, `since`, `knownSince` or else `by`, and when the user last said something of him: with `former`, what older words can't undo. */
 export function backupOf(contacts: Contacts, peers: ReadonlySet<string>): Record<string, unknown[]> {
   const isKnown = (user: string, { root, by, since }: Contact): boolean =>
     root !== '' && (by !== 'shown' || since > 0 || peers.has(user));
   return Object.fromEntries(
     [...contacts].flatMap(([user, contact]) => {
       const { root, by, at, since, knownSince, former } = contact;
-      const said = by === 'shown' ? [knownSince] : [by, at, ...former];
-      return isKnown(user, contact) ? [[user, [root, since, ...said]]] : [];
+      const said = by === 'shown' ? knownSince : by;
+      return isKnown(user, contact) ? [[user, [root, since, said, at, ...former]]] : [];
     }),
   );
 }
