@@ -19,22 +19,23 @@ export interface Sealed {
  */
 export function readSealed(
   { keyEpoch }: RoomRecord,
-  { epoch, ct, nonce, sk }: Fields,
+  { epoch: stated, ct, nonce, sk }: Fields,
   tooLarge: string,
 ): Sealed {
+  const epoch = Number(stated);
   if (typeof ct !== 'string' || ct.length > CT_MAX || asText(nonce).length > ID_MAX) {
     throw new Refusal(tooLarge, { status: 413 });
   }
   const current = keyEpoch || 1;
   // Epochs are counted from 1.
-  if (!(Number(epoch) >= 1) || (!sk && Number(epoch) > current)) {
+  if (!Number.isInteger(epoch) || epoch < 1 || (!sk && epoch > current)) {
     throw new Refusal('В этой комнате ещё нет такой эпохи ключа', {
       status: 409,
       code: 'epoch',
       details: { epoch: current },
     });
   }
-  return { epoch: Number(epoch), ct, nonce: asText(nonce) };
+  return { epoch, ct, nonce: asText(nonce) };
 }
 
 /** A text in a closed section is sealed with that section's key of its current epoch. */
