@@ -157,6 +157,8 @@ test('a corrected note to oneself keeps its file and its quote, whichever device
   const me = 'ann:one.test';
   const phone = await one.device(me, 'phone');
   const tablet = await one.device(me, 'tablet', { isFirst: false });
+  // His app offers to compare any chat.
+  await phone.client.markVerified(me, phone.client.fingerprint);
   await phone.client.sendTextWithId(me, 'letter', 'At the see', null, { reply, fwd });
   const { msgId: photo } = await phone.client.sendAttachment(me, new Uint8Array(9), {
     filename: 'ticket.jpg',

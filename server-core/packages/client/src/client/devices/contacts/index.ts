@@ -119,7 +119,8 @@ export function contacts(c: Client) {
 
     devices: {
       rootOf: (userId) => (userId === c.userId ? c.fingerprint : contactOf(userId).root) ?? '',
-      isCompared: (userId) => contactOf(userId).by === 'compared',
+      // The own devices know the account's key by its own name, and nobody tells them of a comparison with oneself.
+      isCompared: (userId) => userId !== c.userId && contactOf(userId).by === 'compared',
       isSpokenFor: (userId) => contactOf(userId).by !== 'shown',
       isNewcomer: (userId) => contactOf(userId).isNewcomer,
       isBlocked: (userId) => contactOf(userId).refused.length > 0,
