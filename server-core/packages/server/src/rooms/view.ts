@@ -71,8 +71,16 @@ const outsidersView = (room: RoomRecord, viewer: string): RoomView => ({
   memberCount: memberCount(room),
 });
 
-const hidesReaders = ({ type, membersHidden }: RoomRecord): boolean =>
-  type === 'channel' && Boolean(membersHidden);
+/** Where readers are hidden, each finds only himself among them. */
+export function subscribersFor(
+  room: RoomRecord,
+  viewer: string,
+  isPart = takesPart(room, viewer),
+): readonly string[] {
+  const { type, membersHidden, subscribers } = room;
+  if (type !== 'channel' || !membersHidden || canModerate(room, viewer)) return subscribers;
+  return isPart ? [viewer] : [];
+}
 
 type Posts = Pick<Store, 'getChannelPost'>;
 
@@ -85,8 +93,7 @@ function limitedMarks({ pinned, keep }: RoomView, room: RoomRecord, posts: Posts
 }
 
 /**
- * For many viewers of one room; those who see the same get the same object. Where readers are hidden, each finds only himself
- * among them, and nobody finds the marks of posts that he may not see.
+ * For many viewers of one room; those who see the same get the same object. Nobody finds the marks of posts that he may not see.
  */
 export function viewsOf(room: RoomRecord, posts: Posts): (viewer: string, isPart?: boolean) => RoomView {
   const whole = wholeView(room);
@@ -107,8 +114,15 @@ export function viewsOf(room: RoomRecord, posts: Posts): (viewer: string, isPart
   return (viewer, isPart = takesPart(room, viewer)) => {
     if (!isPart && room.privacy !== 'public') return outsidersView(room, viewer);
     const view = withoutHidden(viewer);
-    if (!hidesReaders(room) || canModerate(room, viewer)) return view;
-    return { ...view, subscribers: isPart ? [viewer] : [] };
+    const subscribers = subscribersFor(room, viewer, isPart);
+    if (subscribers === room.subscribers) return view;
+    const sections = view.sections.map((section) => {
+      const { minRole, allow } = section.rule;
+      return allow.length > 0
+        ? { ...section, rule: { minRole, allow: allow.filter((user) => user === viewer) } }
+        : section;
+    });
+    return { ...view, subscribers, sections };
   };
 }
 

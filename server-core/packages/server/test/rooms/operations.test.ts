@@ -230,6 +230,13 @@ test('a channel that hides its readers shows each only himself', async (t) => {
   }
   const outside = await does(eve, 'get');
   assert.deepEqual([outside.name, outside.memberCount, outside.subscribers], ['Канал', 2, []]);
+
+  await does(owner, 'settings', { settings: { sectionsOn: true } });
+  const { id: open } = await does(owner, 'sec-create', { meta });
+  await does(owner, 'sec-create', { meta, rule: { minRole: 'admin', allow: [ann, bob] } });
+  assert.deepEqual((await does(ann, 'sec-missing', { id: open })).missing, [owner, ann]);
+  const { sections } = (await does(ann, 'get')) as { sections: { rule: { allow: string[] } }[] };
+  assert.deepEqual(sections[1]?.rule.allow, [ann]);
 });
 
 test('a settings patch counts as a whole, and a private channel leaves no key here', async (t) => {
