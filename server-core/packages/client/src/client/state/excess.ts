@@ -1,5 +1,4 @@
 /** What is too much in a collection that others fill. */
-import { OwnerTree } from '@tarvesk/basics';
 import { ownerOf } from '../net/other-homes.ts';
 import type { Client } from '../types/client.ts';
 
@@ -15,25 +14,27 @@ interface Weighed<Item> {
 const weightOfAll = (items: readonly Weighed<unknown>[]): number =>
   items.reduce((sum, { weight }) => sum + weight, 0);
 
-/** The oldest of whoever has most, until the rest weighs no more than `max`: nor does a homeserver help that names many. */
-function heaviestOf<Item>(items: readonly Weighed<Item>[], max: number): Weighed<Item>[] {
-  const excess: Weighed<Item>[] = [];
-  if (weightOfAll(items) <= max) return excess;
-  const held = new OwnerTree();
-  const bySender = Map.groupBy(items, ({ sender }) => sender);
-  for (const [sender, own] of bySender) {
-    held.add(ownerOf(sender), weightOfAll(own));
-    // To take the first of a long list moves all others.
-    own.reverse();
-  }
-  while (held.weight > max) {
-    const sender = held.heaviest().at(-1) ?? '';
-    const oldest = bySender.get(sender)?.pop();
-    if (!oldest) break;
-    held.add(ownerOf(sender), -oldest.weight);
-    excess.push(oldest);
-  }
-  return excess;
+/**
+ * The oldest of whoever has most, until the rest weighs no more than `max`. All have an equal share, and what lighter ones leave of
+ * theirs: first homeservers, so that it helps none to name many users, and then the users of each.
+ */
+function heaviestOf<Item>(items: readonly Weighed<Item>[], max: number, depth = 0): Weighed<Item>[] {
+  let over = weightOfAll(items) - max;
+  if (over <= 0) return [];
+  const groups = Map.groupBy(items, ({ sender }) => ownerOf(sender)[depth]);
+  if (groups.has(undefined))
+    return items.filter(({ weight }) => {
+      over -= weight;
+      return over + weight > 0;
+    });
+  let room = max;
+  return Array.from(groups.values(), (own) => ({ own, weight: weightOfAll(own) }))
+    .sort((a, b) => a.weight - b.weight)
+    .flatMap(({ own, weight }, n) => {
+      const gone = heaviestOf(own, room / (groups.size - n), depth + 1);
+      room -= weight - weightOfAll(gone);
+      return gone;
+    });
 }
 
 /** What has to go until the rest weighs no more than `max`. Strangers give way first, and among equals whoever has most. */
