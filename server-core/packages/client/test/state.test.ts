@@ -145,7 +145,11 @@ test('no stranger takes the place of those whom the user has written to', () => 
     own.ek.sharedTo[`${userId}|d1`] = { key: Date.now() };
   }
   for (let n = 0; n < 50; n++) know(`e${n}:evil${n}.org`, 60, 2);
-  const { devices = {}, certified = [] } = own.serializeState();
+  own.devices.meet('e1:evil1.org', 'other root');
+  assert.deepEqual([...own.epoch.strangersAmong(['e1:evil1.org', 'f1:y.org'])], ['e1:evil1.org']);
+  for (let n = 0; n < 60_000; n++) own.devices.meet(`x${n}:evil.org`, 'root');
+  const { devices = {}, certified = [], pins } = own.serializeState();
+  assert.ok(Object.keys(pins).length <= 50_000 && friends.every((userId) => userId in pins));
   assert.ok(friends.every((userId) => userId in devices && certified.includes(`${userId}|0`)));
   assert.ok(Object.values(devices).flat().length <= 600 && certified.length <= 2000);
 });

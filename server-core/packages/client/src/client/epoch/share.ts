@@ -95,12 +95,15 @@ export function sharing(c: Client) {
           deviceId && signedIdentityKey(bundle) && listOf(bundle?.caps).includes('ek1'),
       ),
 
-    isStranger: (peer) => c.epoch.strangersAmong([peer]).has(peer),
+    // Another own device may have known whose place he took: he gets what is new.
+    isStranger: (peer) => c.devices.movedAt(peer) === 0 && c.epoch.strangersAmong([peer]).has(peer),
 
     strangersAmong(users) {
       const strangers = new Set(users);
+      const { rootOf, isNewcomer, movedAt } = c.devices;
+      // Nobody is better known for having changed his keys.
       for (const user of strangers)
-        if (c.devices.rootOf(user) && !c.devices.isNewcomer(user)) strangers.delete(user);
+        if (rootOf(user) && !isNewcomer(user) && movedAt(user) === 0) strangers.delete(user);
       if (strangers.size > 0)
         for (const device of Object.keys(c.ek.sharedTo)) strangers.delete(device.split('|')[0] ?? '');
       return strangers;

@@ -13,6 +13,11 @@ const MAX_SAVED_AUTHORS = 2000;
 /** Of all signed lists. An honest one has 400 characters, and a homeserver may name any number of people. */
 const MAX_LISTS = 8 * 1024 * 1024;
 
+/** Each takes 200 bytes or more of every saved state, and a homeserver may name a million. */
+const MAX_CONTACTS = 50_000;
+/** Where there are more, so many strangers stay: those who wrote last. */
+const MAX_STRANGERS = 5000;
+
 export interface SavedContacts {
   /** User id to the root's fingerprint. */
   pins: Record<string, string>;
@@ -66,7 +71,15 @@ export function addAuthors(contacts: Map<string, Contact>, names: readonly strin
 const orNone = <T extends object>(field: T): T | undefined =>
   Object.keys(field).length > 0 ? field : undefined;
 
+/** Who is forgotten is met once more, as the stranger that he was. Of anybody else it counts since when he has his keys. */
+function forgetStrangers(c: Client): void {
+  if (c.contacts.size <= MAX_CONTACTS) return;
+  const strangers = [...c.epoch.strangersAmong(c.contacts.keys())].filter(c.devices.isNewcomer);
+  for (const userId of strangers.slice(0, -MAX_STRANGERS)) c.contacts.delete(userId);
+}
+
 export function saveContacts(c: Client): SavedContacts {
+  forgetStrangers(c);
   const saved = {
     pins: {} as SavedContacts['pins'],
     verified: {} as SavedContacts['verified'],
