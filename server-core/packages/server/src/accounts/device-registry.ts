@@ -3,7 +3,7 @@ import { AppError, textOr } from '@tarvesk/basics';
 import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf, numberOr } from '@tarvesk/wire';
 import { restoredAt, restoresOf, wasUndone } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
-import { tellEnded } from './end-others.ts';
+import { leaveSites, tellEnded } from './end-others.ts';
 import type { AccountNeeds } from './needs.ts';
 import { isSettled } from './settled-login.ts';
 import { undoEnded } from './undo-others.ts';
@@ -84,8 +84,10 @@ export function createDeviceRegistry(needs: AccountNeeds) {
         });
       }
       // Who signs himself out stands by what he has done.
-      if (store.getToken(token)?.deviceId !== deviceId)
+      if (store.getToken(token)?.deviceId !== deviceId) {
         undoEnded(needs, userId, (by) => store.hasLogin(userId, by, deviceId));
+        leaveSites(needs, userId);
+      }
       return end(userId, token, deviceId);
     },
 
