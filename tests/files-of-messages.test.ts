@@ -41,6 +41,16 @@ test('files outlive the homeserver of their author, and go with their message or
   for (const file of atBob) assert.deepEqual(await bob.client.fetchAttachment(file), photo);
   await one.restart();
 
+  for (const chat of [bob.userId, owner.userId, group]) {
+    const options = { ...PHOTO, msgId: `taken back from ${chat}` };
+    const place = await ann.client.mediaGroupFor(chat);
+    const message = place && { ...place, msgId: options.msgId };
+    const { mediaId } = await ann.client.uploadBlob(photo, PHOTO.mime, message);
+    await ann.client.deleteMessage(options.msgId, chat).catch(() => {});
+    assert.equal(await ann.client.mediaExists({ mediaId, key: '', nonce: '' }), false, chat);
+    await assert.rejects(ann.client.sendAttachment(chat, photo, options), { code: 'removed' });
+  }
+
   // A group is nobody's direct chat: whoever clears it on his own devices leaves the others their files.
   for (const { client } of [ann, bob, owner]) await client.wipeConversation(group);
   await isHeld(true);

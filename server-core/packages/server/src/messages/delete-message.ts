@@ -49,8 +49,8 @@ export const createDeleteMessage = ({ rooms, store, storage, rules, notices }: M
     const post = await rooms.clientRoomOp('channel-delete', me, { roomId, msgId });
     const isGone = post.status === 404 && fieldsOf(post.data).error === NO_MESSAGE;
     if (post.status !== 200 && !isGone) return { affected: 0, post };
-    // His own: the others hear of it from there.
-    if (!isGone) storage.removeOfMessage(roomId, msgId, me);
+    // His own, also of what is still being sent: the others hear of it from there.
+    storage.removeOfMessage(roomId, msgId, me);
     const outcome = notices.performDelete(msgId, me, roomId);
     if (isGone && !outcome.ok) throw notAllowed();
     const affected = logged(me, msgId, roomId, outcome);

@@ -64,11 +64,11 @@ export class Removals {
     return this.#last([sharedName(id), ...messageOf(file)], id, file) > 0;
   }
 
-  /** Tells later whether the file was deleted since this call. */
+  /** Tells later whether the file was deleted since this call, or its message before. */
   watch(id: string, file: Coming): () => boolean {
     const before = this.#count;
     // The chat goes on: only what is stored at that moment belongs to what was erased.
-    const names = [sharedName(id), ...messageOf(file), `${chatOf(tagOf(file))} `];
-    return () => this.#count > before && this.#last(names, id, file) > before;
+    const names = [sharedName(id), `${chatOf(tagOf(file))} `];
+    return () => this.hasMessage(id, file) || this.#last(names, id, file) > before;
   }
 }

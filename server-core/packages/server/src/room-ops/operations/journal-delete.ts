@@ -44,13 +44,14 @@ export function takeBelow(
 
 /** Perhaps not yet: on a bad line the deletion overtakes the message, of which its author would never hear again. */
 export function notThere(
-  { store, rules, intake }: RoomOpNeeds,
+  { store, storage, rules, intake }: RoomOpNeeds,
   { room, me, isPart, params }: RoomOpContext,
   text: string,
 ): RoomOpResult {
   if (isPart) {
     intake.needful.take(payerOf(rules, me), params);
     store.markPurged(me, [params.msgId], room.id);
+    storage.removeOfMessage(room.id, asText(params.msgId), me);
   }
   return refuse(404, text);
 }
