@@ -388,11 +388,14 @@ test('nothing that waits goes into a chat that was erased meanwhile, here or els
   };
   const path = '/_tarvesk/client/v1/send';
   const copy = (sp: string) => ({ path, body: { to: ANNA, sp, selfsync: 'sealed', msgId: `of ${sp}` } });
-  const left = () => phone.unsent.map(({ body }) => fieldsOf(body).msgId);
+  const left = () => phone.unsent.map(({ body, about }) => about ?? fieldsOf(body).msgId);
   const peers = [BORIS, 'vera:x.org', 'gleb:x.org'];
   await phone.net.outbox.add(...peers.map(copy), { path, body: { to: BORIS, msgId: 'text' } });
+  await phone.syncDraft(BORIS, 'began');
+  await phone.setContactAlias(BORIS, 'Боря');
   await phone.wipeConversation(BORIS);
-  assert.deepEqual(left(), ['of vera:x.org', 'of gleb:x.org']);
+  const alias = `alias|${BORIS}`;
+  assert.deepEqual(left(), ['of vera:x.org', 'of gleb:x.org', alias], 'his name is no part of the chat');
 
   const [now, hour] = [phone.nowMs(), 3_600_000];
   phone.unsent = phone.unsent.map((request) => ({ ...request, at: now - hour }));
@@ -402,7 +405,7 @@ test('nothing that waits goes into a chat that was erased meanwhile, here or els
     return { purges: Object.entries(marks).map(([peer, at]) => ({ peer, seq: 1, at })) };
   };
   await phone.duties.do('requests');
-  assert.deepEqual(left(), ['of gleb:x.org']);
+  assert.deepEqual(left(), ['of gleb:x.org', alias]);
 });
 
 test('the key that a first message is sealed with is saved at once', async () => {

@@ -77,6 +77,8 @@ export function forgetWaiting(
     if (ids.size === 0) c._lost.delete(peer);
   }
   c.unsent = c.unsent.filter((request) => {
+    // How the user calls a contact is no part of their chat, as a draft is.
+    if (request.setting && !request.about?.startsWith('draft|')) return true;
     const msgId = subjectOf(request);
     // What was written close to the erasing of its chat is rather sent than lost.
     const at = (request.at ?? UNDATED.at) + CLOCKS_MS;
