@@ -31,15 +31,19 @@ const PERIODS_MS = 60_000;
 type Needs = Omit<RoomOpNeeds, 'events' | 'fanout' | 'slowMode' | 'registry'> &
   Parameters<typeof createRoomRegistry>[0];
 
+/** Noted in many places, also where nobody looks for whom or what they name. */
+const NAMES = ['roomId', 'msgId', 'userId', 'newOwner', 'from', 'thread', 'sec', 'secId'];
+const MAX_NAME = 512;
 /** In every operation these are texts or numbers. */
 const PLAIN = [
-  ...['roomId', 'msgId', 'userId', 'newOwner', 'from', 'thread', 'sec', 'secId'],
+  ...NAMES,
   ...['ct', 'nonce', 'emoji', 'role', 'tag', 'retention'],
   ...['epoch', 'before', 'after', 'limit'],
 ];
-const hasObject = (params: Fields): boolean =>
-  PLAIN.some((name) => typeof params[name] === 'object' && params[name] !== null);
-const NOT_PLAIN = refuse(400, 'Неверный запрос: вместо текста стоит объект');
+const isOdd = (params: Fields): boolean =>
+  PLAIN.some((name) => typeof params[name] === 'object' && params[name] !== null) ||
+  NAMES.some((name) => asText(params[name]).length > MAX_NAME);
+const NOT_PLAIN = refuse(400, 'Неверный запрос: слишком длинное имя, или объект вместо текста');
 
 const NOT_INVITABLE = refuse(403, 'Пользователь ограничил приглашения в группы');
 const NOBODY = refuse(404, 'Такого пользователя нет', 'no-such-user');
@@ -75,7 +79,7 @@ export function createRoomOps(outside: Needs) {
 
   /** For anybody, on a room that lives here. */
   async function roomOp(op: string, me: string, params: Fields): Promise<RoomOpResult> {
-    if (hasObject(params)) return NOT_PLAIN;
+    if (isOdd(params)) return NOT_PLAIN;
     if (isUnwanted(op, me, params)) return NOT_INVITABLE;
     if (await isMisspelt(op, me, params)) return NOBODY;
     return isTooFast(op, me) ? TOO_MANY_JOINS : perform(op, me, params);
@@ -111,7 +115,7 @@ export function createRoomOps(outside: Needs) {
   }
 
   async function runAnywhere(op: string, me: string, params: Fields): Promise<RoomOpResult> {
-    if (hasObject(params)) return NOT_PLAIN;
+    if (isOdd(params)) return NOT_PLAIN;
     if (isRoomLocal(params.roomId)) return roomOp(op, me, params);
     if (isUnwanted(op, me, params)) return NOT_INVITABLE;
     if (op === 'leave') return leaveAway(me, params.roomId);
