@@ -104,8 +104,10 @@ export function keyring(c: Client) {
 
   /** Of everybody the newest keys stay, since he writes under those. */
   function limitPeers(): void {
+    let count = 0;
+    for (const keys of Object.values(c.ek.peers)) for (const _ in keys) count++;
+    if (count <= MAX_OF_PEERS) return;
     const all = Object.entries(c.ek.peers).flatMap(([owner, keys]) => Object.keys(keys).map(() => owner));
-    if (all.length <= MAX_OF_PEERS) return;
     const excess = excessOf(c, all, MAX_OF_PEERS * KEPT, (owner) => owner);
     for (const [owner, { length }] of Map.groupBy(excess, (name) => name)) {
       const kept = Object.entries(c.ek.peers[owner] ?? {}).slice(length);

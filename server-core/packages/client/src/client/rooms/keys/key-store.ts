@@ -91,10 +91,10 @@ export function keyStore(c: Client): KeyStore {
     if (!keys[epoch]) count++;
     keys[epoch] = key;
     rooms.set(keyRoom, keys);
-    if (count > MAX_KEYS) makeRoom();
   }
 
   function makeRoom(): void {
+    if (count <= MAX_KEYS) return;
     const all = [...rooms].flatMap(([keyRoom, keys]) =>
       Object.keys(keys).map((epoch) => ({ keyRoom, epoch })),
     );
@@ -137,6 +137,7 @@ export function keyStore(c: Client): KeyStore {
       };
       const kept = better(held(keyRoom, epoch), given);
       set(keyRoom, epoch, kept);
+      makeRoom();
       return kept === given;
     },
 
@@ -203,6 +204,7 @@ export function keyStore(c: Client): KeyStore {
           set(room, epoch, { hex, by, maker, newUntil: times.get(name) ?? 0, state: 'new' });
         }
       }
+      makeRoom();
     },
   };
 }
