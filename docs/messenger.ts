@@ -365,12 +365,12 @@ function messenger(
   }
 
   /** Both people see the same two numbers, and tell them to each other by another way than this network. */
-  async function compareKeys(userId: string, why = '', settle = async () => {}): Promise<void> {
+  async function compareKeys(userId: string, settle = async () => {}): Promise<void> {
     const [theirs, own] = await Promise.all([
       client.getSafetyNumber(userId),
       client.getSafetyNumber(client.userId),
     ]);
-    ask(`${why} Number of ${userId}: ${theirs.fingerprint}. Yours: ${own.fingerprint}. Ask him for both.`, {
+    ask(`Number of ${userId}: ${theirs.fingerprint}. Yours: ${own.fingerprint}. Ask him for both.`, {
       'They are the same': async () => {
         await client.markVerified(userId, theirs.fingerprint);
         await settle();
@@ -412,7 +412,10 @@ function messenger(
       await save();
     };
     if (event === 'key-changed') {
-      attempt(() => compareKeys(name, `${name} has new keys, or somebody else has taken his place.`, settle));
+      // At once: the homeserver, which may be who has taken it, can refuse the numbers.
+      ask(`${name} has new keys, or somebody else has taken his place.`, {
+        'Compare keys': () => compareKeys(name, settle),
+      });
       return;
     }
     const change = async () => {

@@ -393,4 +393,16 @@ test('the guide’s messenger works in a browser', {
   const tablet = await open('boris', 'anna');
   while ((await line(tablet, 'letter').count()) === 0) await tablet.click('#older');
   await line(tablet, 'A short letter').waitFor();
+
+  // Eve is in a friend's place, and the homeserver keeps his number to itself.
+  await tablet.route(/devices\?.*anna/, async (route) => {
+    const url = route.request().url().replace('anna', 'eve');
+    await route.fulfill({ response: await route.fetch({ url }) });
+  });
+  await tablet.route(/bundle\?.*anna/, (route) => route.abort());
+  await serve(tablet);
+  await tablet.getByText('anna:localhost').click();
+  await tablet.fill('[name=text]', 'Is it you?');
+  await tablet.press('[name=text]', 'Enter');
+  await tablet.getByText('anna:localhost has new keys').waitFor();
 });
