@@ -5,6 +5,7 @@ import type { TarveskClient } from '@tarvesk/client/inside';
 import { fieldsOf } from '@tarvesk/wire';
 import { takeExcess } from '../src/client/epoch/waiting-list.ts';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
+import type { ClientEvent } from '../src/client/types/events.ts';
 import { pass } from './support/clock.ts';
 import { push } from './support/feed.ts';
 import { person } from './support/people.ts';
@@ -178,6 +179,32 @@ test('a silent homeserver that names many senders holds up no text of others', a
   await pass(5000, () => shown.has('привет'));
   assert.deepEqual([...shown], [['привет', clara.userId]]);
   assert.ok(asked < 5, `${asked} questions at once`);
+});
+
+test('strangers who give a key now and then hold up nobody else for long', async () => {
+  const { office, boris, feed, shown, pass } = await backlog(1);
+  const eve = await office.device('eve:evil.org');
+  await eve.sendTextWithId(BORIS, 'e', '');
+  const text = feed()
+    .splice(2)
+    .find(({ ek }) => ek);
+  for (let n = 0; n < 5000; n++)
+    feed().push({ ...text, msgId: `e${n}`, ek: { id: `${n}` } } as ReceivedEnvelope);
+  const clara = await office.device('clara:z.org');
+  await clara.sendTextWithId(BORIS, 'clara', 'привет');
+  boris.link.onEvent = (event) => void (event.kind === 'text' && shown.set(event.text, event.text));
+  const { decode } = boris.inbound;
+  let given: string | undefined;
+  boris.inbound.decode = (env, ...options) =>
+    given && env.msgId === given
+      ? ({ kind: 'text', text: given, from: env.from, msgId: given } as ClientEvent)
+      : decode(env, ...options);
+  for (let n = 0; n < 12; n++) {
+    given = boris.ek.pending.find(({ env }) => env.from === eve.userId)?.env.msgId;
+    boris.epoch.retryParked(eve.userId);
+    await pass(2500, () => shown.has('привет'));
+  }
+  assert.ok(shown.size > 2 && shown.has('привет'));
 });
 
 test('a homeserver that names many senders takes no place from texts of others', async () => {

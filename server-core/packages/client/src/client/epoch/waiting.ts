@@ -29,7 +29,7 @@ const STRANGERS_MS = 3000;
 /** Rows that are read between two questions. */
 const MARGIN = 50;
 
-/** Contacts and domains to when reading stopped for them first. */
+/** Contacts and domains, and no name for all strangers together, to when reading stopped for them first. */
 const newPauses = () => new Map<string | undefined, number>();
 
 export function waitingEnvelopes(c: Client) {
@@ -72,12 +72,15 @@ export function waitingEnvelopes(c: Client) {
       const recent = c.ek.pending.filter(({ at }) => isRecent(at, PAUSE_MS));
       if (placesTaken(recent) + MARGIN < WAITING_MAX) return false;
       const from = firstToGo(c, recent)?.env.from ?? '';
-      const isStranger = c.epoch.isStranger(from);
-      const name = isStranger ? ownerOf(from)[0] : from;
       const pauses = c.link.connection.own(newPauses);
-      const since = pauses.get(name) ?? Date.now();
-      pauses.set(name, since);
-      return isRecent(since, isStranger ? STRANGERS_MS : PAUSE_MS);
+      function isWithin(ms: number, name?: string): boolean {
+        const since = pauses.get(name) ?? Date.now();
+        pauses.set(name, since);
+        return isRecent(since, ms);
+      }
+      if (!c.epoch.isStranger(from)) return isWithin(PAUSE_MS, from);
+      // One of them may give a key now and then, and others may have many domains.
+      return isWithin(STRANGERS_MS, ownerOf(from)[0]) && isWithin(PAUSE_MS);
     },
 
     park(env, seq, srvAt = null) {
