@@ -12,9 +12,9 @@ const entryOf = (msgId: string, chat: string | null): string => (chat ? `${chat}
 export const byAuthor = (chat: string, author: string | null | undefined): string =>
   author && chat.startsWith('!') ? `${chat} ${author}` : chat;
 
-/** The parameters are those of `entriesFor`. */
-export const IS_ENTRY =
-  'userId = ? AND (msgId IN (?, ?, ?) OR (msgId = ? AND roomId IS ? AND server IS NULL))';
+/** The parameters are those of `entriesFor`. First all ids: without them each message would have the whole journal read. */
+export const IS_ENTRY = `userId = ? AND msgId IN (?, ?, ?, ?)
+  AND (msgId IN (?, ?, ?) OR (roomId IS ? AND server IS NULL))`;
 
 /** An older homeserver deletes direct messages without naming the other side: that holds for all of its users. */
 export const entriesFor = (
@@ -22,15 +22,10 @@ export const entriesFor = (
   msgId: string,
   chat: string,
   { roomId, from }: Partial<Pick<Envelope, 'roomId' | 'from'>> = {},
-) =>
-  [
-    userId,
-    entryOf(msgId, chat),
-    entryOf(msgId, byAuthor(chat, from)),
-    entryOf(msgId, homeOf(chat)),
-    msgId,
-    roomId || null,
-  ] as const;
+) => {
+  const entries = [chat, byAuthor(chat, from), homeOf(chat)].map((place) => entryOf(msgId, place));
+  return [userId, msgId, ...entries, ...entries, roomId || null];
+};
 
 /** An id that stands in the journal already gets the new time. */
 export function journalPurged(
