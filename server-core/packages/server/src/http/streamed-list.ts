@@ -1,7 +1,9 @@
 /** A reply with a list that may be larger than the memory: its items are read and written out in portions. */
-import { Readable } from 'node:stream';
+import type { ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
+import { getHeapStatistics } from 'node:v8';
 import { createGzip } from 'node:zlib';
+import { HeldBytes, type HeldPart } from '@tarvesk/basics';
 import { type RouteRequest, WRITTEN } from './route.ts';
 
 export const PORTION_BYTES = 1024 * 1024;
@@ -10,8 +12,14 @@ const PORTION_MS = 10;
 /** Shorter lists fit one packet or two. */
 const PACKED_BYTES = 2048;
 
-/** The JSON text of the reply: the list, then the other fields. Returns its last portion. */
-function* replyText(name: string, items: Iterable<string>, fields: object): Generator<string, string> {
+/** One message may have megabytes, and whoever asked for it many times may read none: each portion is held some times over. */
+const unread = new HeldBytes<ServerResponse>(getHeapStatistics().heap_size_limit / 8, (res) => res.destroy());
+
+/**
+ * The JSON text of the reply: the list, then the other fields. Returns its last portion. As bytes, which need no room among
+ * the program's objects while their reader is slow.
+ */
+function* replyText(name: string, items: Iterable<string>, fields: object): Generator<Buffer, Buffer> {
   let text = `{"${name}":[`;
   let separator = '';
   let began = performance.now();
@@ -19,21 +27,23 @@ function* replyText(name: string, items: Iterable<string>, fields: object): Gene
     text += separator + item;
     separator = ',';
     if (text.length < PORTION_BYTES && performance.now() - began < PORTION_MS) continue;
-    yield text;
+    const portion = Buffer.from(text);
     text = '';
+    yield portion;
     began = performance.now();
   }
   const rest = JSON.stringify(fields).slice(1);
-  return `${text}]${rest === '}' ? rest : `,${rest}`}`;
+  return Buffer.from(`${text}]${rest === '}' ? rest : `,${rest}`}`);
 }
 
 /** A fast reader takes every portion at once: without taking turns others would be served only after the last. */
 async function* inTurns(
-  first: IteratorResult<string, string>,
-  others: Iterator<string, string>,
-  turn: RouteRequest['turn'],
-): AsyncGenerator<string> {
-  for (let portion = first; ; portion = others.next()) {
+  first: IteratorResult<Buffer, Buffer>,
+  others: Iterator<Buffer, Buffer>,
+  { res, turn, held }: Pick<RouteRequest, 'res' | 'turn'> & { held: HeldPart },
+): AsyncGenerator<Buffer> {
+  for (let portion = first; !res.closed; portion = others.next()) {
+    held.set(portion.value.length);
     yield portion.value;
     if (portion.done) return;
     await turn();
@@ -42,25 +52,30 @@ async function* inTurns(
 
 /** `items` are JSON texts. */
 export async function writeList(
-  { req, res, untilSafe, turn }: Pick<RouteRequest, 'req' | 'res' | 'untilSafe' | 'turn'>,
+  { req, res, userId, untilSafe, turn }: Pick<RouteRequest, 'req' | 'res' | 'userId' | 'untilSafe' | 'turn'>,
   name: string,
   items: Iterable<string>,
   fields: object = {},
 ): Promise<typeof WRITTEN> {
-  await untilSafe();
   const portions = replyText(name, items, fields);
+  // In the caller's turn: those who wait for the disk all go on at once.
   const first = portions.next();
-  // One portion ahead: the usual sixteen could fill the memory.
-  const text = Readable.from(inTurns(first, portions, turn), { highWaterMark: 1 });
-  res.setHeader('content-type', 'application/json');
-  const isShort = first.done && first.value.length < PACKED_BYTES;
-  if (isShort || !/\bgzip\b/.test(String(req.headers['accept-encoding']))) {
-    await pipeline(text, res);
+  const held = unread.hold([userId], res);
+  try {
+    held.set(first.value.length);
+    await untilSafe();
+    const text = inTurns(first, portions, { res, turn, held });
+    res.setHeader('content-type', 'application/json');
+    const isShort = first.done && first.value.length < PACKED_BYTES;
+    if (isShort || !/\bgzip\b/.test(String(req.headers['accept-encoding']))) await pipeline(text, res);
+    else {
+      res.setHeader('content-encoding', 'gzip');
+      await pipeline(text, createGzip({ level: 3 }), res);
+    }
     return WRITTEN;
+  } finally {
+    held.end();
   }
-  res.setHeader('content-encoding', 'gzip');
-  await pipeline(text, createGzip({ level: 3 }), res);
-  return WRITTEN;
 }
 
 /** The JSON text of each item, made when its turn comes. */

@@ -51,7 +51,7 @@ export function inboxFeed(store: FeedStore, userId: string, request: InboxReques
   const messages = store.historyTextSince(userId, since, device, limit, PAGE_BYTES);
   const last = messages.at(-1);
   const isFull = limit > 0 && messages.length >= limit;
-  const hasMore = isFull || (!!last && store.historyTextSince(userId, last.seq, device, 1).length > 0);
+  const hasMore = isFull || (!!last && store.hasHistorySince(userId, last.seq, device));
   const ahead = hasMore && !isFull && last ? store.historyAhead(userId, last.seq, device) : [];
   const queues = store.drainQueues(
     userId,

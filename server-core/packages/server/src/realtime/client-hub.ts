@@ -79,7 +79,7 @@ export function createClientHub(options: ClientHubOptions) {
   function hasUnconfirmed({ _userId, _deviceId, _ack }: ClientSocket): boolean {
     try {
       const confirmed = store.getAck(_userId, _deviceId) ?? 0;
-      return _ack && store.historyTextSince(_userId, confirmed, _deviceId, 1).length > 0;
+      return _ack && store.hasHistorySince(_userId, confirmed, _deviceId);
     } catch {
       // As in `noteSeen`; the next message wakes the device.
       return false;

@@ -1,14 +1,17 @@
 import assert from 'node:assert/strict';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { PassThrough } from 'node:stream';
+import { syncBuiltinESMExports } from 'node:module';
+import { PassThrough, Writable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { test } from 'node:test';
+import v8 from 'node:v8';
 import { gunzipSync } from 'node:zlib';
 import { PORTION_BYTES, writeList } from '../../src/http/streamed-list.ts';
 
-const requestOf = (res: PassThrough, headers: object = {}, turn = async () => {}) => ({
+const requestOf = (res: Writable, headers: object = {}, turn = async () => {}) => ({
   req: { headers } as IncomingMessage,
   res: res as unknown as ServerResponse,
+  userId: 'ann:x.org',
   untilSafe: async () => {},
   turn,
 });
@@ -44,4 +47,21 @@ test('a long list asks for a turn before each portion, also when its reader is f
   await writeList(requestOf(res, {}, turn), 'list', items);
   assert.ok(bytes > 20 * PORTION_BYTES);
   assert.ok(turns >= 20, `${turns} turns`);
+});
+
+test('whoever reads none of many lists loses the first of them', async (t) => {
+  t.mock.method(v8, 'getHeapStatistics', () => ({ heap_size_limit: 8e6 }));
+  syncBuiltinESMExports();
+  t.after(syncBuiltinESMExports);
+  const onSmallMachine = `${new URL('../../src/http/streamed-list.ts', import.meta.url)}?small`;
+  const small: { writeList: typeof writeList } = await import(onSmallMachine);
+  const lists = Array.from({ length: 5 }, () =>
+    Object.assign(new Writable({ write() {} }), { setHeader() {} }),
+  );
+  const writing = lists.map((res) => small.writeList(requestOf(res), 'list', ['1'.repeat(4e5)]));
+  await Promise.allSettled(writing.slice(0, 3));
+  assert.deepEqual(
+    lists.map((res) => res.destroyed),
+    [true, true, true, false, false],
+  );
 });

@@ -29,6 +29,7 @@ test('no read on the way of a message walks a large table', async () => {
   store.editMessage(ANN, { envelope });
   for (const device of [null, 'd']) {
     store.historyTextSince(ANN, 0, device);
+    store.hasHistorySince(ANN, 0, device);
     for (const roomId of [null, 'r']) await store.historyBefore(ANN, 0, 40, device, roomId);
     for (const peer of [null, 'p']) await store.historyPage(ANN, { peer, around: 'm', deviceId: device });
   }

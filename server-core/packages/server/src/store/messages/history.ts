@@ -150,6 +150,11 @@ export function historyOps(core: StoreCore) {
       return readWithin(core, since, maxBytes, textSize, toText);
     },
 
+    /** Whether that has anything, without reading a message that may have megabytes. */
+    hasHistorySince: (userId: string, after: number, deviceId: string | null): boolean =>
+      core._has`SELECT 1 FROM history WHERE userId = ${userId} AND seq > ${after} AND seq <= ${core.safeSeq}
+        ${forDevice(deviceId)} LIMIT 1`,
+
     /**
      * What need not wait behind large messages of others: the short ones that come after `after`, each chat up to its first
      * large one, so that it stays in order, or up to a signal without an id, whose repeat nobody would know. Not what own devices
