@@ -1,7 +1,7 @@
 /** The rules that hold for the whole server: whose domain is ours, who is local, who administers. */
 import type { IncomingMessage } from 'node:http';
 import { createClientIp } from '@tarvesk/service';
-import { asText } from '@tarvesk/wire';
+import { asText, LONGEST_ID } from '@tarvesk/wire';
 import type { Config } from './config/index.ts';
 import type { Store } from './store/index.ts';
 
@@ -22,7 +22,10 @@ export function createRules(
   const domainOf = (userId: unknown) => {
     const text = asText(userId);
     const colon = text.indexOf(':');
-    return colon < 0 || text.includes(':', colon + 1) ? undefined : text.slice(colon + 1);
+    // Of a name of megabytes the outbox would hold the domain, and read it at each start.
+    return colon < 0 || text.length > LONGEST_ID || text.includes(':', colon + 1)
+      ? undefined
+      : text.slice(colon + 1);
   };
   const clientIp: (request: IncomingMessage) => string = createClientIp(
     cfg.trustedProxies,

@@ -93,6 +93,7 @@ test('where a message may not go', async () => {
   for (const [name, envelope, status, expected] of [
     ['no domain', { to: 'bob' }, 400, { error: 'Неверный получатель' }],
     ['two colons', { to: 'bob:here.test:1' }, 400, {}],
+    ['a domain without end', { to: `bob:${'x'.repeat(9999)}` }, 400, {}],
     ['unknown', { to: 'nobody:here.test', msgId: 'm' }, 404, { code: 'no-such-user', msgId: 'm' }],
     ['deleted', { to: dead }, 410, { code: 'user-deleted', msgId: null, deletedAt: 7 }],
     [

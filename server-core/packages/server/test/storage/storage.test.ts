@@ -82,7 +82,7 @@ test('a blob is found after a restart with its nonce, type and tags', async () =
   await open().put('constructor', {
     ciphertext: 'C0ffee',
     nonce: 'aa',
-    mime: 'image/png',
+    mime: 'm'.repeat(9999),
     room: '!abcd:x.org',
     rdd: 3,
   });
@@ -90,7 +90,7 @@ test('a blob is found after a restart with its nonce, type and tags', async () =
   assert.equal(readFileSync(fileOf(storage, 'constructor'), 'hex'), 'c0ffee');
   assert.deepEqual(storage.metaOf('constructor'), {
     nonce: 'aa',
-    mime: 'image/png',
+    mime: 'm'.repeat(512),
     bytes: 3,
     room: '!abcd:x.org',
     rdd: 3,
