@@ -173,8 +173,10 @@ test("members' copies of a group elsewhere go by its period, but for what is kep
     ['kept', 'own-kept'],
   );
 
-  store.noteAwayPeriod(ANN, { ...room, retention: 'forever' });
-  assert.deepEqual(store.timedAwayRooms(), []);
+  for (const retention of ['x'.repeat(9999), 'forever']) {
+    store.noteAwayPeriod(ANN, { ...room, retention });
+    assert.deepEqual(store.timedAwayRooms(), []);
+  }
 });
 
 test('the homes of groups are asked for their periods before anything is deleted', async (t) => {

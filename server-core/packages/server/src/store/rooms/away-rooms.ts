@@ -1,5 +1,6 @@
 /** Which rooms of other homeservers each user here is in: nobody else can tell a new device, or one that slept for months. */
-import { type Fields, fieldsOf, listOf, nonEmpty, textsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, listOf, textsOf } from '@tarvesk/wire';
+import { isValidRetention } from '../../retention.ts';
 import { readJson, type StoreCore } from '../database/core.ts';
 
 /** Of one user. Beyond it the oldest goes of the server that has brought the most. */
@@ -11,10 +12,10 @@ const periodKey = (roomId: string) => `away-period:${roomId}` as const;
 
 /** Also where the posts lie at the room's home, their authors' devices have copies here. Null where nothing is deleted by age. */
 function periodIn({ retention, keep }: Fields): string | null {
-  const name = nonEmpty(retention);
-  if (!name || name === 'forever') return null;
+  // The names of all rooms are read together.
+  if (!isValidRetention(retention) || retention === 'forever') return null;
   const kept = textsOf(listOf(keep).map((entry) => fieldsOf(entry).msgId));
-  const text = JSON.stringify([name, kept]);
+  const text = JSON.stringify([retention, kept]);
   return text.length <= MAX_PERIOD ? text : null;
 }
 
