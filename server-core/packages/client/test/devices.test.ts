@@ -294,14 +294,20 @@ test('a list that was signed while the clocks ran ahead does not block later one
   assert.deepEqual(await seen(), ['a1', 'a2', 'a3'], 'also one that an earlier version stored');
 });
 
-test('the rooms of a silent homeserver take few of a browser’s connections', async () => {
+test('the rooms and people of a silent homeserver take few of a browser’s connections', async () => {
   const anna = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x.org' });
   const asked: string[] = [];
   anna._get = (path) => {
     asked.push(path);
     return new Promise(() => {});
   };
-  for (let n = 0; n < 100; n++) void anna.getRoom(`!r${n}:silent.org`);
+  for (let n = 0; n < 100; n++) {
+    void anna.getRoom(`!r${n}:silent.org`);
+    // They wrote what nothing opens, or ask for keys or lost texts.
+    anna.repair.renewNow(`a${n}:silent.org`, null);
+    void anna.repair.answerRekey(`b${n}:silent.org`, ['m']);
+    void anna.epoch.answerPeer(`c${n}:silent.org`, 'd', { owner: ANNA, ids: [] });
+  }
   await pause(0);
   assert.ok(asked.length > 0 && asked.length <= 4, `${asked.length} at once`);
   void anna.getRoom(`!r:${ANNA.split(':')[1]}`);

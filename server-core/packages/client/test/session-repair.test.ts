@@ -333,6 +333,7 @@ test('failures of a backlog lead to one repair a peer, after it', async (t) => {
   low.delivery.isCaughtUp = true;
   low.repair.renewDeferred();
   low.repair.renewSession(HIGH, 'a', null);
+  await settled();
   assert.deepEqual(repaired, [HIGH]);
   await until(() => low.repair.takeLost(HIGH).length === 1);
 });

@@ -54,7 +54,8 @@ export function lostMessages(c: Client) {
   return {
     async ask(peer, mayStart = c.userId < peer) {
       const want = c.repair.takeLost(peer);
-      const isSent = await (mayStart ? greet(peer, want) : c.repair.requestRekey(peer, want));
+      const send = () => (mayStart ? greet(peer, want) : c.repair.requestRekey(peer, want));
+      const isSent = await c.net.askHomeOf(peer, send);
       if (isSent) noteAsked(lostOf(peer), want);
     },
 

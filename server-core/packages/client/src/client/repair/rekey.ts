@@ -37,7 +37,7 @@ export function rekeySignals(c: Client) {
   }
 
   async function answer(peer: string): Promise<void> {
-    const devices = await c.deviceList(peer, { maxAgeMs: 0 });
+    const devices = await c.net.askHomeOf(peer, () => c.deviceList(peer, { maxAgeMs: 0 }));
     if (!(await c.repair.isSignalGenuine(peer, devices))) {
       wanted.set(peer, new Set());
       c.delivery.emit({ kind: 'rekey-rejected', peer });
