@@ -44,6 +44,7 @@ export function removeParticipant(room: RoomRecord, user: string): RoomRecord {
   room.moderators = without(room.moderators, user);
   room.editors = without(room.editors, user);
   if (room.tags) room.tags = withEntry(room.tags, user, undefined);
+  if (room.secOff) room.secOff = withEntry(room.secOff, user, undefined);
   if (room.lockReqs) room.lockReqs = room.lockReqs.filter(({ userId }) => userId !== user);
   leaveSections(room, user);
   return room;

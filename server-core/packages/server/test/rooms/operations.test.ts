@@ -505,7 +505,8 @@ test("a room's record stays small enough to be read by every operation", async (
 
   await does(owner, 'settings', { settings: { sectionsOn: true } });
   const allow = Array.from({ length: 500 }, (_, n) => `${'x'.repeat(290)}${n}`);
-  server.store.saveRoom({ ...saved(), members: [...saved().members, ...allow] });
+  const members = [...saved().members, ...allow];
+  server.store.saveRoom({ ...saved(), members, secOff: { [ann]: allow } });
   for (let n = 0; n < 6; n++) await does(owner, 'sec-create', { meta, rule: { allow } });
   await refused(owner, 'sec-create', { meta, rule: { allow } }, 413, 'room-too-large');
   await does(ann, 'leave');

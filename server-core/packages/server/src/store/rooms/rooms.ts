@@ -23,7 +23,7 @@ const MAX_FAILURES = 16_384;
 
 /** What the store itself reads of a room. */
 type StoredRoom = Pick<RoomRecord, 'id'> &
-  Partial<Pick<RoomRecord, 'type' | 'members' | 'subscribers' | 'gkJoin' | 'changedAt'>>;
+  Partial<Pick<RoomRecord, 'type' | 'members' | 'subscribers' | 'gkJoin' | 'secOff' | 'changedAt'>>;
 
 /** Of the keys of one room in an answer: other homeservers take none that is larger than 25 MiB. */
 const KEYS_BYTES = 16 * 1024 * 1024;
@@ -56,8 +56,8 @@ export const roomOps = (core: StoreCore) => {
   /** The lists that grow with every reader are not counted. A record that is too large already may still shrink. */
   function assertBearable(room: StoredRoom, text: string): void {
     if (text.length <= MAX_RECORD) return;
-    const { members, subscribers, gkJoin } = room;
-    if (text.length - JSON.stringify([members, subscribers, gkJoin]).length <= MAX_RECORD) return;
+    const { members, subscribers, gkJoin, secOff } = room;
+    if (text.length - JSON.stringify([members, subscribers, gkJoin, secOff]).length <= MAX_RECORD) return;
     const before = core._number`SELECT length(data) FROM rooms WHERE id = ${room.id}`;
     if (text.length <= before) return;
     throw new AppError('Слишком много данных в одной комнате', { status: 413, code: 'room-too-large' });
