@@ -78,7 +78,7 @@ export function createDispatch(needs: RoomOpNeeds) {
           // What the store doesn't take: the change is taken back.
           throw error;
         }
-      });
+      }, payerOf(rules, me).owner.slice(0, 2).join(' '));
 
     const runRead = async ({ run }: RoomRead): Promise<RoomOpResult> => run(open());
 

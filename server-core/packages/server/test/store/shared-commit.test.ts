@@ -58,3 +58,15 @@ test('others have their turn between the commits of what takes long', async () =
   assert.deepEqual(await Promise.all([1, 2, 3].map(write)), [1, 2, 3]);
   assert.equal(commits, 3);
 });
+
+test('who asks for much at once is no longer before the others than with his first', async () => {
+  const together = createSharedCommit({ transaction: (work) => work(), safe: async () => {} });
+  const done: string[] = [];
+  const write = (name: string, owner?: string) => together(() => done.push(name), owner);
+  await Promise.all([
+    ...['a1', 'a2', 'a3'].map((name) => write(name, 'ann')),
+    ...['b1', 'b2'].map((name) => write(name, 'bob')),
+    write('text'),
+  ]);
+  assert.deepEqual(done, ['a1', 'b1', 'text', 'a2', 'b2', 'a3']);
+});

@@ -1,6 +1,9 @@
 /** Puts the writes of one turn of the event loop into one transaction: a busy server then commits once for many. */
 
 interface Waiting {
+  readonly owner: string;
+  /** How many of its owner's came before it and waited as well. */
+  readonly round: number;
   work(): unknown;
   done(result: unknown): void;
   failed(error: unknown): void;
@@ -9,7 +12,8 @@ interface Waiting {
 /** Then others have their turn, and the rest is for the next: another homeserver sends thousands of messages at once. */
 const LONGEST_MS = 20;
 
-export type SharedCommit = <T>(work: () => T) => Promise<T>;
+/** With an owner, what he has asked for at once comes behind the first of everybody else. */
+export type SharedCommit = <T>(work: () => T, owner?: string) => Promise<T>;
 
 interface SharedCommitOptions {
   transaction: <T>(work: () => T) => T;
@@ -65,9 +69,12 @@ export function createSharedCommit({
   }
 
   // The next turn commits while the disk still works on this one: neither waits for the other.
-  return <T>(work: () => T) =>
+  return <T>(work: () => T, owner = '') =>
     new Promise<T>((done, failed) => {
       if (waiting.length === 0) setImmediate(commit);
-      waiting.push({ work, done: done as (result: unknown) => void, failed });
+      const last = owner ? waiting.findLast((other) => other.owner === owner) : undefined;
+      const round = last ? last.round + 1 : 0;
+      const place = waiting.findLastIndex((other) => other.round <= round) + 1;
+      waiting.splice(place, 0, { owner, round, work, done: done as (result: unknown) => void, failed });
     });
 }
