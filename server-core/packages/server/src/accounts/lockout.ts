@@ -28,11 +28,11 @@ const WINDOW_MS = 15 * 60_000;
 const MAX_KEYS = 100_000;
 const KNOWN_MS = 90 * DAY_MS;
 
-/** What callers send must not fill the memory. */
+/** What callers send must not fill the memory: a part that is cut off a name keeps all of it there. */
 export const guessFrom = (address: string, secret: Secret, userId: string): Guess => ({
   by: networkOf(address),
   secret,
-  userId: userId.slice(0, LONGEST_ID),
+  userId: userId.length > LONGEST_ID ? '' : userId,
 });
 
 /** Each login has turns and tries of its own: neither a stranger nor a thief who is signed in uses up the owner's. */

@@ -22,8 +22,8 @@ export interface MediaMeta extends Told {
 
 export type Blobs = ReturnType<typeof blobOps>;
 
-/** Far longer than any nonce, and than the name of any kind of file. */
-const MAX_TEXT = 512;
+/** The index is in memory as a whole, and a part that is cut off a text keeps all of it there. */
+const shortOrNone = (text: string): string => (text.length > 512 ? '' : text);
 const STAGED_RE = /^([\w-]+)\.(\d+)\.new$/;
 /** Nobody else's file has such a name: an operator may name a folder that holds other things too. */
 const INCOMING_RE = /^[0-9a-f]+\.in$/;
@@ -54,8 +54,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
     const at = core.index.get(id)?.at === now ? now + 1 : now;
     const { mime = '', nonce = '', owner, up } = meta;
     const by = owner && !isForeign(id) ? { by: uploaderMark(owner) } : {};
-    // The index is in memory as a whole.
-    const texts = { mime: mime.slice(0, MAX_TEXT), nonce: nonce.slice(0, MAX_TEXT) };
+    const texts = { mime: shortOrNone(mime), nonce: shortOrNone(nonce) };
     const entry = { path, bytes, at, ...texts, ...tagOf(meta), ...by, ...(up && { up }) };
     while (existsSync(stagedFile(id, entry))) entry.at++;
     return entry;

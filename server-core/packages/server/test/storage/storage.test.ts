@@ -90,7 +90,7 @@ test('a blob is found after a restart with its nonce, type and tags', async () =
   assert.equal(readFileSync(fileOf(storage, 'constructor'), 'hex'), 'c0ffee');
   assert.deepEqual(storage.metaOf('constructor'), {
     nonce: 'aa',
-    mime: 'm'.repeat(512),
+    mime: '',
     bytes: 3,
     room: '!abcd:x.org',
     rdd: 3,
