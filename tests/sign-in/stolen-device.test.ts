@@ -55,7 +55,7 @@ for (const [name, isCopy] of [
 
     assert.equal((await owned.endOtherLogins()).stayed, true);
     assert.deepEqual(await Promise.all([owned, laptop, thief].map(isIn)), [true, true, false]);
-    clock.ahead += DAY;
+    clock.ahead += 25 * HOUR;
     await owned.changePassword(PASSWORD, 'a new password');
     assert.deepEqual(await Promise.all([owned, laptop].map(isIn)), [true, false]);
   });

@@ -108,6 +108,23 @@ test('revoking a device ends its logins and no others', () => {
   assert.deepEqual(store.getDevices(ANN)[0]?.bundle, { k: 2 });
 });
 
+test('who has come back stays, also when logins throw each other out in the same moment', () => {
+  let at = 100 * DAY_MS;
+  store = new Store('', { now: () => at });
+  const throwOut = (by: string) => store.throwOut(ANN, by, { keepAge: true, thereBy: Infinity });
+  for (const token of ['phone', 'tablet']) store.putToken(token, ANN);
+  store.throwOut(ANN, 'phone', { keepAge: true });
+  for (const token of ['owner', 'thief']) {
+    at++;
+    store.putToken(token, ANN);
+  }
+  for (const by of ['owner', 'thief', 'owner']) throwOut(by);
+  assert.deepEqual(
+    ['phone', 'owner', 'thief'].map((token) => store.getToken(token) !== null),
+    [false, true, true],
+  );
+});
+
 test('a login ends when its device has long left the list and done nothing since', () => {
   for (const device of ['listed', 'active', 'gone']) {
     store.putToken(device, ANN);

@@ -1,5 +1,6 @@
 /** Login tokens, kept only as hashes. */
-import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
+import { randomInt } from 'node:crypto';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '@tarvesk/basics';
 import { num, readList, type StoreCore, textOrNull } from '../database/core.ts';
 import { SHUT_OUT } from '../database/record-fields.ts';
 import { remembering } from '../database/remembering.ts';
@@ -100,6 +101,16 @@ export const loginOps = (core: StoreCore) => {
   const moveWarnings = (userId: string, from: string, to: string): void =>
     void core._run`UPDATE queues SET dedup = ${to} WHERE kind = 'account' AND userId = ${userId} AND dedup = ${from}`;
 
+  const hasLogin = (userId: string, createdAt = 0, device: string | null = null): boolean =>
+    core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND createdAt = ${createdAt}
+      AND coalesce(${device}, deviceId) IS deviceId`;
+
+  /** A login is known by its time: no thief may give his own to another, or become older than the owner's. */
+  function newBeginning(userId: string): number {
+    const at = core.now() + randomInt(MINUTE_MS);
+    return hasLogin(userId, at) ? newBeginning(userId) : at;
+  }
+
   return {
     /** `hearsSince`: the time of an older warning that a new login must hear as well. */
     putToken(token: string, userId: string, former?: FormerLogin | null, hearsSince = Infinity): void {
@@ -132,9 +143,7 @@ export const loginOps = (core: StoreCore) => {
     },
 
     /** Whether the login is there that began at that time: that of the device, or any. */
-    hasLogin: (userId: string, createdAt = 0, device: string | null = null): boolean =>
-      core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND createdAt = ${createdAt}
-        AND coalesce(${device}, deviceId) IS deviceId`,
+    hasLogin,
 
     /** Whether one of them has come back today. */
     hasComeBack: (userId: string, own: string, device: string | null = null): boolean =>
@@ -145,11 +154,12 @@ export const loginOps = (core: StoreCore) => {
       const now = core.now();
       const meant = sql`${others(userId, own, deviceId)} AND coalesce(signedInAt, createdAt, 0) <= ${thereBy ?? Infinity}`;
       const stays = thereBy === undefined ? sql`FALSE` : isBack(userId, own);
-      // As if they were thrown out once more, and back at once. Each is a login of its own, and known by its time.
-      core._run`UPDATE tokens SET createdAt = ${now} + place FROM (
-          SELECT token AS back, dense_rank() OVER (ORDER BY createdAt) AS place FROM tokens
-          WHERE ${meant} AND ${stays} AND createdAt > ${keepAge ? now - DAY_MS : 0})
-        WHERE token = back`;
+      const back = core._all`SELECT DISTINCT createdAt FROM tokens
+        WHERE ${meant} AND ${stays} AND createdAt > ${keepAge ? now - DAY_MS : 0}`;
+      // As if they were thrown out once more, and back at once.
+      for (const { createdAt } of back)
+        core._run`UPDATE tokens SET createdAt = ${newBeginning(userId)}
+          WHERE userId = ${userId} AND createdAt = ${num(createdAt)}`;
       const ended = core._all`DELETE FROM tokens WHERE ${meant} AND (${stays}) IS NOT TRUE
         RETURNING token, createdAt, heard`;
       const kept = ended.map(
