@@ -3,17 +3,14 @@
 /** The longest of a user; names of rooms are shorter. */
 export const LONGEST_ID = 64 + 1 + 253;
 
-/**
- * Devices, sections, links and lists are written behind an id with these signs, so none may stand inside one. Nor may signs that
- * nobody sees: they turn the order round in which a name is read, or make two names look alike.
- */
+/** No other signs: a homeserver could show a stranger under a name that looks like a friend's. */
+const USER = /^[a-z0-9_.-]{1,64}:[a-z0-9.-]{1,253}$/;
+/** Sections, links and lists are written behind a room's id with these signs. */
 const PART = '[^\\s\\p{Cc}\\p{Cf}\\p{Cs}:|/~,]+';
-const USER = new RegExp(`^(?!!)${PART}:${PART}$`, 'u');
 const ROOM = new RegExp(`^!${PART}:${PART}$`, 'u');
 
 const isShort = (value: unknown): value is string => typeof value === 'string' && value.length <= LONGEST_ID;
 
-/** Users of other servers too, whose names may have a form that is not given out here. */
 export const isUserId = (value: unknown): value is string => isShort(value) && USER.test(value);
 
 /** The name that somebody has typed: phones begin it with a capital letter, and people write it like an e-mail's as well. */
