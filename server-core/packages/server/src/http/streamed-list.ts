@@ -13,7 +13,7 @@ const PORTION_MS = 10;
 const PACKED_BYTES = 2048;
 
 /** One message may have megabytes, and whoever asked for it many times may read none: each portion is held some times over. */
-const unread = new HeldBytes<ServerResponse>(getHeapStatistics().heap_size_limit / 8, (res) => res.destroy());
+const unread = new HeldBytes<ServerResponse>(getHeapStatistics().heap_size_limit / 2, (res) => res.destroy());
 
 /**
  * The JSON text of the reply: the list, then the other fields. Returns its last portion. As bytes, which need no room among

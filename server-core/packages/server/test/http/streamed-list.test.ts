@@ -50,7 +50,7 @@ test('a long list asks for a turn before each portion, also when its reader is f
 });
 
 test('whoever reads none of many lists loses the first of them', async (t) => {
-  t.mock.method(v8, 'getHeapStatistics', () => ({ heap_size_limit: 8e6 }));
+  t.mock.method(v8, 'getHeapStatistics', () => ({ heap_size_limit: 2e6 }));
   syncBuiltinESMExports();
   t.after(syncBuiltinESMExports);
   const onSmallMachine = `${new URL('../../src/http/streamed-list.ts', import.meta.url)}?small`;
