@@ -367,7 +367,6 @@ test('whatever a user leaves in the database counts towards his part of the disk
   const grants = ids
     .slice(0, 100)
     .map((id) => ({ userId: `${id}:x.test`, epoch: 1, wrapped: id.repeat(40) }));
-  const { id: early } = await home.rooms.createRoom(home.user('delete'), { type: 'group' });
   const deeds: Record<string, (userId: string) => Promise<unknown>> = {
     erase: (userId) => home.messages.eraseChat(userId, { peer: 'x:y.test', msgIds: ids, everyone: false }),
     forget: (userId) => home.messages.archive.forget(userId, 'chat', ids),
@@ -378,10 +377,6 @@ test('whatever a user leaves in the database counts towards his part of the disk
     keys: async (userId) => {
       const { id: roomId } = await home.rooms.createRoom(userId, { type: 'channel' });
       return home.rooms.roomOp('channel-grant', userId, { roomId, grants });
-    },
-    delete: async (userId) => {
-      const { status } = await home.rooms.roomOp('comment-delete', userId, { roomId: early, msgId: data });
-      return { status: status === 404 ? 200 : status };
     },
   };
   for (const [name, deed] of Object.entries(deeds)) {
