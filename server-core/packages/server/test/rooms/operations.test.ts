@@ -215,7 +215,7 @@ test('roles, transfers and removals reach whom they concern', async (t) => {
   assert.deepEqual(server.framesOf(owner, 'room-settings'), []);
 });
 
-test('a channel that hides its readers shows each only himself', async (t) => {
+test('a channel that hides its readers shows each only himself and whom he seals for', async (t) => {
   const { server, owner, ann, bob, eve, does, told } = await start(t, 'channel', { membersHidden: true });
   told('');
   await does(owner, 'settings', { settings: { slowModeSec: 5 } });
@@ -233,10 +233,24 @@ test('a channel that hides its readers shows each only himself', async (t) => {
 
   await does(owner, 'settings', { settings: { sectionsOn: true } });
   const { id: open } = await does(owner, 'sec-create', { meta });
-  await does(owner, 'sec-create', { meta, rule: { minRole: 'admin', allow: [ann, bob] } });
+  const rule = { minRole: 'admin', allow: [ann, bob] };
+  const { id: closed } = await does(owner, 'sec-create', { meta, rule });
   assert.deepEqual((await does(ann, 'sec-missing', { id: open })).missing, [owner, ann]);
-  const { sections } = (await does(ann, 'get')) as { sections: { rule: { allow: string[] } }[] };
-  assert.deepEqual(sections[1]?.rule.allow, [ann]);
+  const seenBy = async (reader: string) => {
+    const { subscribers, sections } = (await does(reader, 'get')) as {
+      subscribers: string[];
+      sections: { rule: { allow: string[] } }[];
+    };
+    return [subscribers, sections[1]?.rule.allow];
+  };
+  assert.deepEqual(await seenBy(ann), [[ann], [ann]]);
+  // Who writes there seals for the others, and they trust his keys.
+  await does(owner, 'sec-update', { id: closed, owners: [ann] });
+  assert.deepEqual(await seenBy(ann), [
+    [ann, bob],
+    [ann, bob],
+  ]);
+  assert.deepEqual((await seenBy(bob))[0], [bob, ann]);
 });
 
 test('a settings patch counts as a whole, and a private channel leaves no key here', async (t) => {

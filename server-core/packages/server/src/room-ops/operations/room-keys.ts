@@ -1,6 +1,6 @@
 /** The keys of channels, shared-key groups and closed sections: wrapped by clients for each reader, in epochs that only grow. */
 import { asText, fieldsOf, isFields, isUserId, listOf, MAX_WRAPPED_KEY } from '@tarvesk/wire';
-import { canManage, type RoomRecord, subscribersFor, takesPart } from '../../rooms/index.ts';
+import { canManage, type RoomRecord, subscribersOf, takesPart } from '../../rooms/index.ts';
 import { canReadSec, readersOf, type SectionRecord, secById, secKeyRoom } from '../../sections/index.ts';
 import {
   change,
@@ -52,7 +52,7 @@ function namedSection({ room, me, params }: RoomOpContext): Circle {
 
 /** As far as the caller may know them. */
 const knownReaders = ({ room, me }: RoomOpContext, sec: string | undefined): string[] =>
-  readersOf({ ...room, subscribers: subscribersFor(room, me) }, sec);
+  readersOf({ ...room, subscribers: subscribersOf(room)(me) }, sec);
 
 const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: RoomOpContext) => Circle) => {
   function open(context: RoomOpContext) {
