@@ -70,7 +70,7 @@ export function createSteps(parts: StepParts) {
   function due() {
     const { groupHours, cacheHours, allMedia: all } = choices();
     return {
-      delayMsOf: () => groupHours * HOUR_MS,
+      delayMs: groupHours * HOUR_MS,
       cacheGraceMs: cacheHours * HOUR_MS,
       all,
       limit: LOOKED_AT,
@@ -163,7 +163,7 @@ export function createSteps(parts: StepParts) {
     async underPressure(tally: Tally): Promise<void> {
       const used = () => storage.totalBytes() / storage.maxBytes;
       if (isOver() || used() <= HIGH_WATER) return;
-      const files = storage.groupDriveCandidates({ delayMsOf: () => 1, all: true, limit: LOOKED_AT });
+      const files = storage.groupDriveCandidates({ delayMs: 0, all: true, limit: LOOKED_AT });
       const cached = files.filter(({ cold }) => cold).slice(0, GROUP_PER_TICK_FILES);
       const ordered = failures.inOrder([...cached, ...files.filter(({ cold }) => !cold)]);
       const isFull = shareOf(tally);
@@ -186,7 +186,7 @@ export function createSteps(parts: StepParts) {
 
     /** Before a backup: what is on this disk only gets a copy on the fleet, and stays here. */
     async cover(tally: Tally): Promise<void> {
-      const files = storage.groupDriveCandidates({ ...due(), delayMsOf: () => 1 });
+      const files = storage.groupDriveCandidates({ ...due(), delayMs: 0 });
       const alone = failures.inOrder(files.filter(({ cold }) => !cold));
       const [why, options] = ['копия вложения не удалась', { stays: true }];
       await each(singly(alone.filter(isLarge)), moving(tally, options), why, shareOf(tally));

@@ -7,17 +7,15 @@ import { blobFile, incomingFolder, isLocalEntry, readAt, type StorageCore } from
 import type { ColdDescriptor, MediaIndexEntry } from './media-index.ts';
 import { createOldest } from './oldest.ts';
 import { deleteFile } from './space.ts';
-import { DRIVE_DAYS_MAX } from './tags.ts';
 
 const FILES_A_TURN = 500;
 const RESERVE_BYTES = 1024 ** 2;
 
 interface DriveCandidates {
-  daysOf?: (entry: MediaIndexEntry) => number;
-  delayMsOf?: (entry: MediaIndexEntry) => number;
+  /** How long after its upload a file may stay here only. */
+  delayMs: number;
   limit?: number;
   cacheGraceMs?: number;
-  now?: number;
   /** Files without drive days as well. */
   all?: boolean;
 }
@@ -39,18 +37,6 @@ export interface ColdMove {
   leaves: boolean;
 }
 
-/** How long after its upload a file may stay here only. */
-function driveDelayMs(entry: MediaIndexEntry, { delayMsOf, daysOf }: DriveCandidates): number {
-  try {
-    const delay = delayMsOf?.(entry);
-    if (typeof delay === 'number' && delay > 0) return delay;
-  } catch {
-    // The rule by days holds.
-  }
-  const days = Math.trunc(Number(daysOf?.(entry))) || entry.rdd || DRIVE_DAYS_MAX;
-  return Math.min(DRIVE_DAYS_MAX, Math.max(1, days)) * DAY_MS;
-}
-
 export const coldOps = (core: StorageCore) => {
   /** A file may leave the disk only after the index there has said where it is now, and even that one line needs room. */
   const reserve = createReserve(join(incomingFolder(core.paths[0] ?? ''), 'reserve'), RESERVE_BYTES);
@@ -69,10 +55,11 @@ export const coldOps = (core: StorageCore) => {
   }
 
   function isDue(entry: MediaIndexEntry, options: DriveCandidates): boolean {
-    const { cacheGraceMs = DAY_MS, now = core.now(), all = false } = options;
+    const { delayMs, cacheGraceMs = DAY_MS, all = false } = options;
     const { at, cold, rdd, la = 0 } = entry;
+    const now = core.now();
     if (!isLocalEntry(entry) || !(all || rdd) || (cold && la >= now - cacheGraceMs)) return false;
-    return at < now - driveDelayMs(entry, options);
+    return at < now - delayMs;
   }
 
   return {
@@ -131,7 +118,7 @@ export const coldOps = (core: StorageCore) => {
       return oldest.items();
     },
 
-    /** Files whose days on this server are over, oldest upload first. */
+    /** Files whose time on this server alone is over, oldest upload first. */
     groupDriveCandidates(options: DriveCandidates) {
       const oldest = createOldest<{ id: string; at: number; bytes: number; cold: boolean }>(
         options.limit ?? 200,

@@ -617,14 +617,13 @@ test('files become due for the drive by their delay, cached copies after a while
   const storage = open();
   storage.putRaw('group', bytes('12345'), { rdd: 2 });
   storage.putRaw('other', bytes('1'));
-  const due = (options = {}) => storage.groupDriveCandidates(options).map(({ id }) => id);
+  const due = (options = {}) =>
+    storage.groupDriveCandidates({ delayMs: 2 * day, ...options }).map(({ id }) => id);
   clock += 2 * day;
   assert.deepEqual(due(), []);
   clock += 1;
   assert.deepEqual(due(), ['group']);
-  assert.deepEqual(due({ daysOf: () => 5 }), []);
-  assert.deepEqual(due({ delayMsOf: () => 0 }), ['group']);
-  assert.deepEqual(due({ delayMsOf: () => 1, all: true }), ['group', 'other']);
+  assert.deepEqual(due({ all: true }), ['group', 'other']);
   assert.deepEqual(storage.coldCandidates({ olderThanMs: day, minBytes: 2 }), [
     { id: 'group', la: 1_000_000, bytes: 5, cold: false },
   ]);
