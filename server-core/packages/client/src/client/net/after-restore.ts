@@ -17,12 +17,8 @@ const REPEATED: ReadonlySet<string> = new Set([
 /** In a room of the restored homeserver. */
 const ROOM_WORDS = new Set(['join', 'invite', 'leave', 'role', 'retention', 'sec-update', 'sec-delete']);
 const ROOMS = `${CLIENT}rooms/`;
-/** Said again by `rooms/removals`. */
-const REMOVALS: ReadonlySet<string> = new Set([`${ROOMS}kick`, `${ROOMS}ban`]);
-const COMINGS: ReadonlySet<string> = new Set([
-  ...REMOVALS,
-  ...['join', 'invite', 'leave'].map((word) => ROOMS + word),
-]);
+/** Who is in a room: the last word counts, also a removal, which `rooms/removals` says again. */
+const MEMBERSHIP = new Set(['join', 'invite', 'leave', 'kick', 'ban'].map((word) => ROOMS + word));
 const PHRASE = `${CLIENT}seed-backup`;
 const PERIOD = `${CLIENT}conversation/retention`;
 /** Of every saved state. A scheduled text takes some 2000. */
@@ -50,7 +46,7 @@ function partOf(c: Client, path: string, sent: Fields): object | null {
 /** Of several words on the same thing the last one counts. */
 function subjectOf({ path, body }: Pick<Said, 'path' | 'body'>): string {
   const { roomId, userId, id, msgId, peer } = fieldsOf(body);
-  if (COMINGS.has(path)) return JSON.stringify([withoutToken(textOr(roomId, '')), userId]);
+  if (MEMBERSHIP.has(path)) return JSON.stringify([withoutToken(textOr(roomId, '')), userId]);
   return JSON.stringify([path, roomId, userId, id, msgId, peer]);
 }
 
@@ -60,7 +56,7 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       const body = partOf(c, path, fieldsOf(sent));
       // A text with a large picture would push out all others.
       const isKept = body !== null && JSON.stringify(body).length <= MAX_CHARS / 4;
-      if (!isKept && !REMOVALS.has(path)) return;
+      if (!isKept && !MEMBERSHIP.has(path)) return;
       const said = { path, body: body ?? sent, at: c.net.serverNow() };
       const others = c.said.filter((earlier) => subjectOf(earlier) !== subjectOf(said));
       c.said = isKept ? [...others, said] : others;
