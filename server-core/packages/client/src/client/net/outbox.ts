@@ -97,16 +97,14 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
   const outbox: Outbox = {
     async add(...requests) {
       if (requests.length === 0) return;
-      const { length } = c.unsent;
-      if (length + requests.length > MAX)
-        c._log(`[sync] неотправленных запросов больше ${MAX}, старейшие отброшены`);
-      if (length === 0) {
+      if (c.unsent.length === 0) {
         triedAt = Number.NEGATIVE_INFINITY;
         isSlowedDown = false;
       }
       const at = c.nowMs();
       const all = [...c.unsent, ...requests.map((request) => ({ ...request, at }))];
       let excess = all.length - MAX;
+      if (excess > 0) c._log(`[sync] неотправленных запросов больше ${MAX}, старейшие отброшены`);
       c.unsent = all.filter((request) => !isNote(request) || excess-- <= 0).slice(-MAX);
       c.duties.doSoon('requests');
       await c.delivery.commits.saved();
