@@ -1,7 +1,7 @@
 /** The way of every decoded item: to the host, to those that can't be opened yet, or folded with others of its kind. */
 import { errorMessage } from '@tarvesk/basics';
 import { lacksKey } from '../epoch/waiting-list.ts';
-import { excessOf } from '../state/excess.ts';
+import { PLACES, placesOf, withoutExcess } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { correctTime, PARKED } from './rows.ts';
@@ -28,10 +28,6 @@ const REPEATED = new Set<string | undefined>([
   'sync-sent',
   'sync-edit',
 ]);
-/** Hosts fail on messages of many megabytes first, and each state that they save holds these. */
-const MAX_CHARS = 8 * 1024 * 1024;
-/** Each counts for so much at least: the host gets all of them once more when it starts. */
-const SHORTEST = MAX_CHARS / 1000;
 
 /** Calls are none: whether one still rings is said by its `late`. */
 export const isMessageLike = (event: ClientEvent): boolean =>
@@ -51,14 +47,6 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
   let purgedEvents = 0;
   /** Unhandled ones that the host works on. */
   const inHand = new Set<ClientEvent>();
-  const lengths = new WeakMap<ClientEvent, number>();
-
-  /** Asked of all with each new one. */
-  function lengthOf(kept: ClientEvent): number {
-    const length = lengths.get(kept) ?? Math.max(SHORTEST, JSON.stringify(kept).length);
-    lengths.set(kept, length);
-    return length;
-  }
 
   function forget(kept: ClientEvent): void {
     // An edit would be undone by its message, if that came again alone.
@@ -83,9 +71,7 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
     try {
       // The host may have put anything into it.
       const copy: ClientEvent = JSON.parse(JSON.stringify(event));
-      const all = [...c.unhandled, copy];
-      const gone = new Set(excessOf(c, all, MAX_CHARS, ({ from }) => from ?? '', lengthOf));
-      c.unhandled = all.filter((kept) => !gone.has(kept));
+      c.unhandled = withoutExcess(c, [...c.unhandled, copy], PLACES, ({ from }) => from ?? '', placesOf);
       c.delivery.track({});
       return copy;
     } catch {

@@ -5,7 +5,7 @@ import { type Fields, fieldsOf, isFields, listOf, textOr, textsOf } from '@tarve
 import { newestWithin } from '../../util/newest.ts';
 import { addAuthors, authorsIn } from '../devices/contacts/saved.ts';
 import { backupOf, backupWords } from '../devices/contacts/words.ts';
-import { withinRoom } from '../state/excess.ts';
+import { withinRoom, withoutExcess } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { EkStore, PeerKey } from '../types/state.ts';
 import { addKeys } from './keyring.ts';
@@ -80,9 +80,9 @@ export function backup(c: Client) {
 
   /** New devices would have to believe the homeserver which rooms are groups, and a channel's key may be known to it. */
   const contents = () => {
-    const groups = Object.fromEntries(Array.from(c._groups, (roomId) => [roomId, true]));
-    const known = withinRoom(c, groups, MAX_RULES, (_, roomId) => roomId.length);
-    return { mine: c.ek.mine, groups: Object.keys(known), roots: rootsOfPeers() };
+    const nameOf = (roomId: string): string => roomId;
+    const groups = withoutExcess(c, c._groups, MAX_RULES, nameOf, ({ length }) => length);
+    return { mine: c.ek.mine, groups, roots: rootsOfPeers() };
   };
 
   /** Who has the keys must also know to whom they may go. */

@@ -1,7 +1,7 @@
 /** The store of epoch keys: own ones, those received from peers, and what is kept of them. */
 import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
-import { excessOf } from '../state/excess.ts';
+import { excessOf, KEPT } from '../state/excess.ts';
 import { sameNoteId } from '../sync/same-note.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
@@ -23,8 +23,6 @@ const HOLD_AFTER_MS = 30 * DAY_MS;
 
 /** Of all peers, 200 bytes each in every saved state: a homeserver may name any number of them. */
 const MAX_OF_PEERS = 100_000;
-/** Of them. Finding out who has most takes a while, so some more go at once. */
-const KEPT = 0.9;
 
 type PeerKeys = EkStore['peers'][string];
 

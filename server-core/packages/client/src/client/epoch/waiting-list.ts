@@ -1,15 +1,9 @@
 /** Envelopes whose key has not arrived yet: saved with the state, so the homeserver may forget them. */
-import { excessOf } from '../state/excess.ts';
+import { excessOf, KEPT, PLACES, placesOf } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
-
-export const WAITING_MAX = 1000;
-/** Of them. To find out who has most takes a while, and a stranger may send thousands: so some more go at once. */
-const KEPT = 0.95;
-/** What one place holds: the host writes all of them with each state that it saves. */
-const PLACE_CHARS = 8 * 1024;
 
 type Waiting = Pick<EkStore, 'pending'>;
 
@@ -31,20 +25,13 @@ export function addWaiting(ek: Waiting, entry: PendingEnvelope): void {
   else if (entry.env.edit) Object.assign(known, { env: entry.env, seq: Math.max(known.seq, entry.seq) });
 }
 
-const places = new WeakMap<ReceivedEnvelope, number>();
-
-/** A long one takes several. */
-function placesOf({ env }: PendingEnvelope): number {
-  const taken = places.get(env) ?? Math.ceil(JSON.stringify(env).length / PLACE_CHARS);
-  places.set(env, taken);
-  return taken;
-}
+const weightOf = ({ env }: PendingEnvelope): number => placesOf(env);
 
 export const placesTaken = (entries: readonly PendingEnvelope[]): number =>
-  entries.reduce((sum, entry) => sum + placesOf(entry), 0);
+  entries.reduce((sum, entry) => sum + weightOf(entry), 0);
 
 const excess = (c: Client, entries: readonly PendingEnvelope[], max: number): PendingEnvelope[] =>
-  excessOf(c, entries, max, ({ env }) => env.from, placesOf);
+  excessOf(c, entries, max, ({ env }) => env.from, weightOf);
 
 export const firstToGo = (c: Client, entries: readonly PendingEnvelope[]): PendingEnvelope | undefined =>
   excess(c, entries, placesTaken(entries) - 1)[0];
@@ -52,8 +39,8 @@ export const firstToGo = (c: Client, entries: readonly PendingEnvelope[]): Pendi
 /** Takes out what is too much. */
 export function takeExcess(c: Client): PendingEnvelope[] {
   const { ek } = c;
-  if (placesTaken(ek.pending) <= WAITING_MAX) return [];
-  const gone = new Set(excess(c, ek.pending, WAITING_MAX * KEPT));
+  if (placesTaken(ek.pending) <= PLACES) return [];
+  const gone = new Set(excess(c, ek.pending, PLACES * KEPT));
   ek.pending = ek.pending.filter((entry) => !gone.has(entry));
   return [...gone];
 }

@@ -4,19 +4,12 @@ import { isRecent } from '../../util/throttle.ts';
 import { showLate } from '../delivery/undecrypted.ts';
 import { unreadable } from '../inbound/ratchet.ts';
 import { ownerOf } from '../net/other-homes.ts';
+import { PLACES } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
 import type { EpochKeys } from './types.ts';
-import {
-  addWaiting,
-  firstToGo,
-  isEditOnly,
-  lacksKey,
-  placesTaken,
-  takeExcess,
-  WAITING_MAX,
-} from './waiting-list.ts';
+import { addWaiting, firstToGo, isEditOnly, lacksKey, placesTaken, takeExcess } from './waiting-list.ts';
 
 /** By then the owner of the key no longer answers. */
 const GIVE_UP_MS = 30 * DAY_MS;
@@ -70,7 +63,7 @@ export function waitingEnvelopes(c: Client) {
     mustPause() {
       // What waited when the app was opened has had its time.
       const recent = c.ek.pending.filter(({ at }) => isRecent(at, PAUSE_MS));
-      if (placesTaken(recent) + MARGIN < WAITING_MAX) return false;
+      if (placesTaken(recent) + MARGIN < PLACES) return false;
       const from = firstToGo(c, recent)?.env.from ?? '';
       const pauses = c.link.connection.own(newPauses);
       function isWithin(ms: number, name?: string): boolean {

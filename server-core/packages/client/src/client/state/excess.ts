@@ -5,6 +5,22 @@ import type { Client } from '../types/client.ts';
 /** What strangers may have of the room in any case: else nobody could write to a bot with thousands of users for the first time. */
 const OF_STRANGERS = 1 / 10;
 
+/** How many places a collection has that the host writes with each state. */
+export const PLACES = 1000;
+const PLACE_CHARS = 8 * 1024;
+
+const places = new WeakMap<object, number>();
+
+/** A long one takes several. Kept, since it is asked of all with each new one. */
+export function placesOf(item: object): number {
+  const taken = places.get(item) ?? Math.max(1, JSON.stringify(item).length / PLACE_CHARS);
+  places.set(item, taken);
+  return taken;
+}
+
+/** Of the room, where things come fast: finding out who has most takes a while, so some more go at once. */
+export const KEPT = 0.95;
+
 interface Weighed<Item> {
   readonly item: Item;
   readonly sender: string;
@@ -55,6 +71,12 @@ export function excessOf<Item>(
   return [...gone, ...heaviestOf(friends, left)].map(({ item }) => item);
 }
 
+/** What stays of them, in its order. */
+export function withoutExcess<Item>(...args: Parameters<typeof excessOf<Item>>): Item[] {
+  const gone = new Set(excessOf(...args));
+  return Array.from(args[1]).filter((item) => !gone.has(item));
+}
+
 /** What is saved by the names of users or rooms, as far as there is room. */
 export function withinRoom<Saved>(
   c: Client,
@@ -62,8 +84,6 @@ export function withinRoom<Saved>(
   max: number,
   weightOf: (saved: Saved, name: string) => number,
 ): Record<string, Saved> {
-  const entries = Object.entries(byName);
-  const nameOf = ([name]: [string, Saved]): string => name;
-  const gone = new Set(excessOf(c, entries, max, nameOf, ([name, saved]) => weightOf(saved, name)));
-  return gone.size === 0 ? byName : Object.fromEntries(entries.filter((entry) => !gone.has(entry)));
+  const weightOfEntry = ([name, saved]: [string, Saved]): number => weightOf(saved, name);
+  return Object.fromEntries(withoutExcess(c, Object.entries(byName), max, ([name]) => name, weightOfEntry));
 }

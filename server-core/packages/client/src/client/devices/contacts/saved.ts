@@ -1,6 +1,6 @@
 /** Contacts in the saved state: in the fields of earlier releases, so that an update can be undone without losing a comparison. */
 import { setNewest } from '../../../util/newest.ts';
-import { excessOf, withinRoom } from '../../state/excess.ts';
+import { withinRoom, withoutExcess } from '../../state/excess.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientState, DeviceManifest } from '../../types/state.ts';
 import { loadDevices, type SavedDevices, saveDevices } from '../known.ts';
@@ -53,8 +53,7 @@ export function authorsIn(c: Client, max: number): string[] {
   const all = [...c.contacts].flatMap(([userId, { authors }]) =>
     Array.from(authors.keys(), (key) => `${userId}|${key}`),
   );
-  const gone = new Set(excessOf(c, all, max, (name) => name.split('|')[0] ?? ''));
-  return all.filter((name) => !gone.has(name));
+  return withoutExcess(c, all, max, (name) => name.split('|')[0] ?? '');
 }
 
 /** Names as they are saved. */

@@ -2,7 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { isFields } from '@tarvesk/wire';
-import { excessOf } from '../../state/excess.ts';
+import { excessOf, KEPT } from '../../state/excess.ts';
 import type { Client } from '../../types/client.ts';
 import type { SavedRoomKeys } from '../../types/state.ts';
 import { roomOfKey } from './circle.ts';
@@ -65,8 +65,6 @@ const nameOf = (keyRoom: string, epoch: string | number): string => `${keyRoom} 
 
 /** Of all rooms, a hundred bytes each in every saved state: the homeserver of a stranger's room may invent any number. */
 const MAX_KEYS = 50_000;
-/** Of them. Finding out who has most takes a while, so some more go at once. */
-const KEPT = 0.9;
 
 /** Ids of rooms come from outside: none may reach a prototype. */
 const valuesOf = <T>(record: Readonly<Record<string, T>> | undefined): ReadonlyMap<string, T> =>
