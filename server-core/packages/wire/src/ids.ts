@@ -1,7 +1,8 @@
-/** Names of users and rooms, as both sides accept them from others. */
+/** Names of users, rooms and devices, as both sides accept them from others. */
 
 /** The longest of a user; names of rooms are shorter. */
 export const LONGEST_ID = 64 + 1 + 253;
+export const MAX_DEVICE_ID = 128;
 
 /** No other signs: a homeserver could show a stranger under a name that looks like a friend's. */
 const USER = /^[a-z0-9_.-]{1,64}:[a-z0-9.-]{1,253}$/;

@@ -1,9 +1,9 @@
 /** The device list that an account signs. Only peers can check the signature; the server keeps the newest one. */
 import { AppError } from '@tarvesk/basics';
+import { MAX_DEVICE_ID } from '@tarvesk/wire';
 import type { AccountNeeds } from './needs.ts';
 
 const MAX_DEVICES = 64;
-const MAX_DEVICE_ID = 128;
 const MAX_SIGNATURE = 8192;
 const CLOCK_TOLERANCE_MS = 5 * 60_000;
 

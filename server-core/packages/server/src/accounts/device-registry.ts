@@ -1,6 +1,6 @@
 /** Publishing and revoking the devices of an account, and telling the others of it. */
 import { AppError, textOr } from '@tarvesk/basics';
-import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf, numberOr } from '@tarvesk/wire';
+import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf, MAX_DEVICE_ID, numberOr } from '@tarvesk/wire';
 import { restoredAt, restoresOf, wasUndone } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
 import { leaveSites, tellEnded } from './end-others.ts';
@@ -12,7 +12,6 @@ import { assertWeight } from './weight.ts';
 
 const MAX_INFO_TEXT = 80;
 const MAX_NAME = 200;
-const MAX_DEVICE_ID = 128;
 const MAX_SIGNED_OUT = 64;
 
 interface Publication {

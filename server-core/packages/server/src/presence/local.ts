@@ -1,5 +1,6 @@
 /** Whether a user of this server is here, and when they last were. */
 import { BoundedMap } from '@tarvesk/basics';
+import { MAX_DEVICE_ID } from '@tarvesk/wire';
 import type { PrivacySettings } from '../store/index.ts';
 import type { PresenceNeeds, PresenceView } from './types.ts';
 
@@ -8,7 +9,6 @@ const ACTIVE_TTL = 75_000;
 const MAX_DEVICES = 20;
 /** A client that invents device names must not fill the memory: beyond this, devices in use are forgotten as well. */
 const MAX_ACTIVE_DEVICES = 100;
-const MAX_DEVICE_KEY = 128;
 /** Anybody may ask for names that nobody has. */
 const MAX_REMEMBERED_USERS = 100_000;
 
@@ -53,7 +53,7 @@ export function createLocalPresence({ store, live, now }: PresenceNeeds) {
     markPresenceClient(userId);
     const devices = lastActive.get(userId) ?? new Map<string, number>();
     lastActive.set(userId, devices);
-    const key = deviceKey.length > MAX_DEVICE_KEY ? '_' : deviceKey || '_';
+    const key = deviceKey.length > MAX_DEVICE_ID ? '_' : deviceKey || '_';
     if (active || devices.get(key)) store.setLastSeen(userId, now());
     devices.set(key, active ? now() : 0);
 

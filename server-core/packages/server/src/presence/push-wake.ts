@@ -1,11 +1,10 @@
 /** Wakes sleeping phones through their push distributors. A wake-up carries no content. */
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { type HttpClient, isPrivateLiteral } from '@tarvesk/platform';
-import { fieldsOf, listOf, MAX_ADDRESS, parseJson } from '@tarvesk/wire';
+import { fieldsOf, listOf, MAX_ADDRESS, MAX_DEVICE_ID, parseJson } from '@tarvesk/wire';
 import type { Live } from '../realtime/index.ts';
 import type { Store } from '../store/index.ts';
 
-const MAX_DEVICE_ID = 128;
 /** Device ids are free text. */
 const MAX_DEVICES_PER_USER = 32;
 const WAKE_SPACING_MS = 4000;

@@ -1,8 +1,6 @@
 /** One device's position in one stream of events. Positions only move forward. */
+import { MAX_DEVICE_ID } from '@tarvesk/wire';
 import { num, type StoreCore, safePosition } from '../database/core.ts';
-
-/** As long as the id of a published device may be. */
-const MAX_DEVICE_ID = 128;
 
 /** Clients without a device id share one slot. */
 const slot = (deviceId: string | null | undefined): string => String(deviceId ?? '').slice(0, MAX_DEVICE_ID);
