@@ -113,9 +113,7 @@ export function sending(c: Client) {
 
       async sendObject(peerId, obj, options = null) {
         await c.purge.erasing.get(peerId)?.done;
-        const { msgId, envs, isReadable } = await c.messages.envelopesFor(peerId, obj, {
-          isNew: true,
-        });
+        const { msgId, envs, isReadable } = await c.messages.envelopesFor(peerId, obj, { isNew: true });
         const wasReadable = isReadable?.();
         const result: SendResult = { msgId, delivered: false, queued: false };
         const marked = options?.redeliver ? envs.map((env) => ({ ...env, redeliver: true as const })) : envs;
@@ -132,11 +130,9 @@ export function sending(c: Client) {
           const other = await Promise.race([sentAgain, result.delivered ? pause(LIST_MS) : null]);
           if (other) return other;
         }
-        if (isOut || options?.mustArrive) {
-          // Nobody else repeats these: to the sender the message is gone.
-          if (!PASSING.has(obj.t))
-            await c.net.outbox.add(...failed.map((body) => ({ path: SEND_PATH, body })));
-        }
+        // Nobody else repeats these: to the sender the message is gone.
+        if ((isOut || options?.mustArrive) && !PASSING.has(obj.t))
+          await c.net.outbox.add(...failed.map((body) => ({ path: SEND_PATH, body })));
         if (envs.length === 0 && peerId !== c.userId && obj.t !== 'hs') {
           Object.assign(result, await whySilent(c, peerId).catch(() => null));
         }
