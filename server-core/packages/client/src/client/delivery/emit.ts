@@ -4,8 +4,8 @@ import { lacksKey } from '../epoch/waiting-list.ts';
 import { PLACES, placesOf, withoutExcess } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
-import { correctTime, PARKED } from './rows.ts';
-import type { Delivery } from './types.ts';
+import { asEdit, correctTime, PARKED } from './rows.ts';
+import type { Delivery, Late } from './types.ts';
 import { shownId } from './waiting.ts';
 
 const MESSAGE_KINDS = new Set<string | undefined>([
@@ -30,7 +30,7 @@ const REPEATED = new Set<string | undefined>([
 ]);
 
 /** Calls are none: whether one still rings is said by its `late`. */
-export const isMessageLike = (event: ClientEvent): boolean =>
+const isMessageLike = (event: ClientEvent): boolean =>
   MESSAGE_KINDS.has(event.kind) || (Boolean(event.error) && !event.roomId);
 
 /** A ratchet message of a room's old history: its key is spent, waiting cannot help. */
@@ -42,6 +42,27 @@ const isNamed = (id: unknown, events: readonly ClientEvent[]): boolean =>
 
 /** Own devices also name the message that they change: only the copy of a sent one stands for it. */
 const isMessageItself = ({ _self, kind }: ClientEvent): boolean => !_self || kind === 'sync-sent';
+
+/** Shows what opened, or was given up, after it had waited. Gives what the host makes of it. */
+export function showLate(
+  c: Client,
+  event: ClientEvent,
+  { env, isEdit, seq, srvAt, isMissed }: Late & { isMissed?: boolean },
+): unknown {
+  const { from, msgId, kind } = env;
+  // Nobody misses a greeting: the user would see a message that never was one.
+  if (event.error && kind === 'hs') return null;
+  // Another copy of the same envelope cannot help.
+  if (event.error && msgId) c.repair.noteLost(from, msgId);
+  // An edit bears its message's id, which may itself be still to come.
+  if (!event.error && !isEdit) c.envelopes.markSeen(env);
+  const late = Object.assign(isEdit ? asEdit(c, event) : event, seq > 0 && { seq }) as ClientEvent;
+  late.at = srvAt ?? late.at;
+  if (isMissed && isMessageLike(late)) late._catchup = true;
+  const applied = c.delivery.emit(late);
+  c.messages.confirm(late);
+  return applied;
+}
 
 export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest' | 'repeatUnhandled'> {
   let purgedEvents = 0;
@@ -162,12 +183,8 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
           : undefined;
       if (!waited || item.kind !== 'edit') return c.delivery.emit(item);
       // The host has not got the message yet: its new form is the first that it sees.
-      const { env, seq, srvAt } = waited;
-      c.envelopes.markSeen(env);
-      const message = { ...item, kind: 'text', seq, at: srvAt } as ClientEvent;
-      const p = c.delivery.emit(message);
-      c.messages.confirm(message);
-      c.delivery.track({ seq, p });
+      const p = showLate(c, { ...item, kind: 'text' } as ClientEvent, { ...waited, isEdit: false });
+      c.delivery.track({ seq: waited.seq, p });
       return p;
     },
   };

@@ -3,9 +3,8 @@ import { repeat } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
-import type { PendingEnvelope } from '../types/state.ts';
-import { isMessageLike } from './emit.ts';
-import { asEdit, rowOf } from './rows.ts';
+import { showLate } from './emit.ts';
+import { rowOf } from './rows.ts';
 import type { Delivery, Undecrypted } from './types.ts';
 
 const MAX = 200;
@@ -16,28 +15,6 @@ const GRACE_TICKS = 5;
 
 /** Message ids are the sender's choice: without its name one sender could clear another's message. */
 const keyOf = ({ msgId, from }: Pick<ClientEvent, 'msgId' | 'from'>): string => `${msgId}|${from ?? ''}`;
-
-/** Shows what opened, or was given up, after it had waited. Gives what the host makes of it. */
-export function showLate(
-  c: Client,
-  event: ClientEvent,
-  { env, seq, srvAt, isMissed }: Pick<PendingEnvelope, 'env' | 'seq' | 'srvAt'> & { isMissed?: boolean },
-  isEdit: boolean,
-): unknown {
-  const { from, msgId, kind } = env;
-  // Nobody misses a greeting: the user would see a message that never was one.
-  if (event.error && kind === 'hs') return null;
-  // Another copy of the same envelope cannot help.
-  if (event.error && msgId) c.repair.noteLost(from, msgId);
-  // An edit bears its message's id, which may itself be still to come.
-  if (!event.error && !isEdit) c.envelopes.markSeen(env);
-  const late = Object.assign(isEdit ? asEdit(c, event) : event, seq > 0 && { seq }) as ClientEvent;
-  late.at = srvAt ?? late.at;
-  if (isMissed && isMessageLike(late)) late._catchup = true;
-  const applied = c.delivery.emit(late);
-  c.messages.confirm(late);
-  return applied;
-}
 
 export function undecrypted(c: Client) {
   let ticks = 0;
@@ -58,7 +35,7 @@ export function undecrypted(c: Client) {
     const { env, seq } = entry;
     if (event.error && seq > 0) c.envelopes.markSeen(rowOf(env, seq));
     if (event.error) unreadable.set(c.messages.addressOf(env.from, env.fromDevice), env);
-    register(entry, showLate(c, event, entry, entry.isEdit));
+    register(entry, showLate(c, event, entry));
   }
 
   function renewSessions(): void {

@@ -1,7 +1,7 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
 import { DAY_MS } from '@tarvesk/basics';
 import { isRecent } from '../../util/throttle.ts';
-import { showLate } from '../delivery/undecrypted.ts';
+import { showLate } from '../delivery/emit.ts';
 import { unreadable } from '../inbound/ratchet.ts';
 import { ownerOf } from '../net/other-homes.ts';
 import { PLACES } from '../state/excess.ts';
@@ -34,7 +34,7 @@ export function waitingEnvelopes(c: Client) {
     const { from, fromDevice = null, roomId = null, kind } = entry.env;
     if (kind === 'ek-share') return;
     c.repair.renewSession(from, fromDevice, roomId);
-    c.delivery.track({ p: showLate(c, failure, entry, isEditOnly(entry)) });
+    c.delivery.track({ p: showLate(c, failure, { ...entry, isEdit: isEditOnly(entry) }) });
   }
 
   function show(event: ClientEvent, entry: PendingEnvelope): void {
@@ -47,7 +47,7 @@ export function waitingEnvelopes(c: Client) {
       c.epoch.opened.delete(entry);
       return () => c.epoch.opened.add(entry);
     };
-    c.delivery.track({ seq, p: showLate(c, event, { ...entry, isMissed }, isEdit), stored });
+    c.delivery.track({ seq, p: showLate(c, event, { ...entry, isMissed, isEdit }), stored });
   }
 
   /** False when the entry is gone already. */
