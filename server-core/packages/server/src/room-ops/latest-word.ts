@@ -12,6 +12,8 @@ const MAX = 1000;
 type Subject = readonly [name?: string, givesRights?: boolean];
 
 export const coming = (user: string): string => `in ${user}`;
+/** Only managers give it: who was banned could leave and come again, or have a friend invite him. */
+export const pardon = (user: string): string => `pardon:${user}`;
 const others = ({ params }: RoomOpContext): Subject => [coming(targetOf(params.userId))];
 
 const SUBJECTS: Readonly<Record<string, (context: RoomOpContext) => Subject>> = {
@@ -20,6 +22,7 @@ const SUBJECTS: Readonly<Record<string, (context: RoomOpContext) => Subject>> = 
   leave: ({ me }) => [coming(me)],
   invite: others,
   kick: others,
+  unban: ({ params }) => [pardon(targetOf(params.userId))],
   retention: () => ['retention'],
   role({ room, params: { userId, role } }) {
     const user = targetOf(userId);

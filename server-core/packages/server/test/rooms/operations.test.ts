@@ -576,7 +576,7 @@ test('nobody seals a text with a key that the room never had: all others would l
 });
 
 test('after a restore the latest word counts on who is in a group, whichever device says it first', async (t) => {
-  const { id, does, saved, owner, ann, bob, eve, clock, server } = await start(t);
+  const { id, does, refused, saved, owner, ann, bob, eve, clock, server } = await start(t);
   clock.now += 10_000;
   server.store._meta('restored', JSON.stringify([[clock.now - 9000, clock.now]]));
   const at = (seconds: number) => ({ madeAt: clock.now - 9000 + seconds * 1000 });
@@ -608,11 +608,14 @@ test('after a restore the latest word counts on who is in a group, whichever dev
     'his own word proves nothing',
   );
   for (const op of ['leave', 'join']) await does(bob, op, { roomId: `${id}~${saved().joinSecret}` });
+  await refused(bob, 'unban', { userId: bob }, 403);
   assert.equal((await does(owner, 'removal-undone', { ...late, ban: true })).undone, true);
   await does(owner, 'ban', { userId: bob, madeAt: late.at });
   assert.ok(!saved().members.includes(bob), 'nor does it when he has left and come again');
   await does(owner, 'unban', { userId: bob });
   await does(owner, 'invite', { userId: bob });
+  const { undone: isBanned } = await does(owner, 'removal-undone', { ...late, ban: true });
+  assert.equal(isBanned, false, 'another device of a manager does not take the pardon back');
 
   await does(owner, 'kick', { userId: bob });
   await does(ann, 'leave');

@@ -21,7 +21,7 @@ import {
   type RoomOps,
   read,
 } from '../context.ts';
-import { coming, saidAt } from '../latest-word.ts';
+import { coming, pardon, saidAt } from '../latest-word.ts';
 import { targetOf } from './target.ts';
 
 /** Events for single users, told before everybody hears of the room's new state. */
@@ -82,12 +82,10 @@ export const manageOps: RoomOps = ({ store, events, registry, now }) => {
 
     kick: onUser(({ room, me }, target) => kick(room, me, target), removed(false)),
     ban: onUser(({ room, me }, target) => ban(room, me, target), removed(true)),
-    /**
-     * Whether a member whom the caller had removed at that time is in again only because of a restore. From a `ban` nobody comes back
-     * by himself.
-     */
+    /** Whether a member whom the caller had removed at that time is in again only because of a restore. */
     'removal-undone': read(({ room, isPart, params }) => {
-      const since = params.ban === true ? 0 : saidAt(store, room, coming(targetOf(params.userId)));
+      const letIn = params.ban === true ? pardon : coming;
+      const since = saidAt(store, room, letIn(targetOf(params.userId)));
       return ok({ undone: isPart && since < Number(params.at) && wasUndone(store, params.at) });
     }),
     unban: onUser(({ room, me }, target) => unban(room, me, target)),
