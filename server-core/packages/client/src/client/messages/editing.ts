@@ -23,33 +23,22 @@ interface Edited {
   readonly editedAt: number;
 }
 
-type EditRoom = (
-  roomId: string,
+type EditIn<Chat, Result = Edited> = (
+  chat: Chat,
   msgId: string,
   newText: string,
   preview?: unknown,
   options?: EditOptions | null,
-) => Promise<Edited & { roomId: string }>;
+) => Promise<Result>;
+type EditInRoom = EditIn<string, Edited & { roomId: string }>;
 
 export interface EditingMembers {
   /** In a direct chat; `editMessage` is for all chats. Homeservers allow it for `EDIT_WINDOW_MS`. */
-  editText(
-    peerId: string,
-    msgId: string,
-    newText: string,
-    preview?: unknown,
-    options?: EditOptions | null,
-  ): Promise<Edited>;
-  editRoom: EditRoom;
-  editChannel: EditRoom;
+  editText: EditIn<string>;
+  editRoom: EditInRoom;
+  editChannel: EditInRoom;
   /** For the host's own chat object, whatever sort of chat it is. */
-  editMessage(
-    chat: { id: string; kind?: string; type?: string },
-    msgId: string,
-    newText: string,
-    preview?: unknown,
-    options?: EditOptions | null,
-  ): Promise<Edited>;
+  editMessage: EditIn<{ id: string; kind?: string; type?: string }>;
 }
 
 /** One new form of a message. */
