@@ -17,7 +17,7 @@ export const textOr = <T>(value: unknown, fallback: T): string | T =>
 export const nonEmpty = (value: unknown): string | null => textOr(value, '') || null;
 
 /** The longest that homeservers take. Ids are saved wherever something is noted of what they name. */
-const MAX_ID = 512;
+export const MAX_ID = 512;
 
 /** An id as somebody else wrote it, or null. */
 export function idIn(value: unknown): string | null {

@@ -3,10 +3,9 @@
  * notices, so they are short.
  */
 import { AppError } from '@tarvesk/basics';
-import { asText, type Envelope, type Fields, isFields } from '@tarvesk/wire';
+import { asText, type Envelope, type Fields, isFields, MAX_ID } from '@tarvesk/wire';
 
 const ROUTING_FIELDS = ['from', 'msgId', 'fromDevice', 'toDevice', 'roomId', 'kind', 'sp'];
-const MAX_FIELD = 512;
 const MAX_MSG_ID = 256;
 
 /** Also true without an id. */
@@ -14,7 +13,7 @@ export const isShortId = (msgId: unknown): boolean => asText(msgId).length <= MA
 
 /** A user's or a room's name, or none. */
 export const isShortName = (value: unknown): boolean =>
-  value == null || (typeof value === 'string' && value.length <= MAX_FIELD);
+  value == null || (typeof value === 'string' && value.length <= MAX_ID);
 
 /** What a client calls one; `assertRoutable` tests its fields. */
 export const isEnvelope = (value: unknown): value is Envelope => isFields(value);
