@@ -2,8 +2,9 @@
 import { type ErrorCode, errorMessage, joinedAfresh } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { CHAT_PERIOD_PATH, DELETE_CHAT_PATH } from '../net/paths.ts';
 import { told } from '../net/request-error.ts';
-import { DELETE_PATH, type KnownChat, listable } from '../purge/known-chat.ts';
+import { type KnownChat, listable } from '../purge/known-chat.ts';
 import type { Client } from '../types/client.ts';
 import type { DmRetention } from '../types/state.ts';
 
@@ -107,7 +108,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
       if (!peer || peer === c.userId) return { error: 'нет пира' };
       let reply: Fields;
       try {
-        reply = await c._post(`${CLIENT}conversation/retention`, { peer, ttl });
+        reply = await c._post(CHAT_PERIOD_PATH, { peer, ttl });
       } catch (error) {
         return { ...told(error), denied: /403|собеседник/i.test(errorMessage(error)) };
       }
@@ -135,7 +136,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
       if (!peer || peer === c.userId || msgIds.length + mediaIds.length === 0)
         return { ok: true, removed: 0 };
       try {
-        const reply = await c._post(DELETE_PATH, { peer, msgIds, mediaIds, more: true });
+        const reply = await c._post(DELETE_CHAT_PATH, { peer, msgIds, mediaIds, more: true });
         await c.driveForget(driveChunks);
         return reply;
       } catch (error) {

@@ -5,11 +5,9 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, isFields, listOf, mayPassLater, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { whySealedForNobody } from '../messages/send.ts';
 import { type TextParts, textInner } from '../messages/text-inner.ts';
-import { SCHEDULE_PATH } from '../net/paths.ts';
+import { SCHEDULE_PATH, UNSCHEDULE_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
-
-const CANCEL_PATH = `${CLIENT}schedule/cancel`;
 
 export type ScheduleMode = 'time' | 'online';
 
@@ -83,7 +81,7 @@ export async function withdrawHeld(c: Client, id: string): Promise<void> {
   try {
     await c.cancelScheduled(id);
   } catch (error) {
-    if (mayPassLater(error)) await c.net.outbox.add({ path: CANCEL_PATH, body: { id } });
+    if (mayPassLater(error)) await c.net.outbox.add({ path: UNSCHEDULE_PATH, body: { id } });
   }
 }
 
@@ -137,7 +135,7 @@ export function scheduledTexts(c: Client): ScheduledMembers {
     },
 
     async cancelScheduled(id) {
-      const { ok } = await c._post(CANCEL_PATH, { id });
+      const { ok } = await c._post(UNSCHEDULE_PATH, { id });
       return Boolean(ok);
     },
   };

@@ -1,16 +1,15 @@
 /** A homeserver that was restored from an older copy has forgotten what the user has said since to it alone: this device repeats it. */
 import { CLIENT, type Fields, fieldsOf, homeOf, listOf, numberOr, textOr } from '@tarvesk/wire';
 import { withoutToken } from '../links.ts';
-import { DELETE_PATH } from '../purge/known-chat.ts';
 import type { Client } from '../types/client.ts';
 import type { UnsentRequest } from './outbox.ts';
-import { SCHEDULE_PATH } from './paths.ts';
+import { CHAT_PERIOD_PATH, DELETE_CHAT_PATH, SCHEDULE_PATH, UNSCHEDULE_PATH } from './paths.ts';
 import type { Net } from './types.ts';
 
 /** Once more, they change nothing. */
 const REPEATED: ReadonlySet<string> = new Set([
   SCHEDULE_PATH,
-  `${CLIENT}schedule/cancel`,
+  UNSCHEDULE_PATH,
   `${CLIENT}messages/delete`,
   `${CLIENT}devices/end-others`,
 ]);
@@ -20,7 +19,6 @@ const ROOMS = `${CLIENT}rooms/`;
 /** Who is in a room: the last word counts, also a removal, which `rooms/removals` says again. */
 const MEMBERSHIP = new Set(['join', 'invite', 'leave', 'kick', 'ban'].map((word) => ROOMS + word));
 const PHRASE = `${CLIENT}seed-backup`;
-const PERIOD = `${CLIENT}conversation/retention`;
 /** Of every saved state. A scheduled text takes some 2000. */
 const MAX_CHARS = 64 * 1024;
 
@@ -34,7 +32,7 @@ function partOf(c: Client, path: string, sent: Fields): object | null {
   // It is refused, and so the user hears that his new phrase is void.
   if (path === PHRASE) return {};
   // To an older homeserver, which would erase what was written since as well, `more` names nothing.
-  if (path === DELETE_PATH)
+  if (path === DELETE_CHAT_PATH)
     return peer && (sent.madeAt || !more) ? { peer, everyone, more: true, madeAt } : null;
   if (!path.startsWith(ROOMS) || homeOf(withoutToken(textOr(roomId, ''))) !== homeOf(c.userId)) return null;
   const { privacy } = fieldsOf(settings);
@@ -74,7 +72,7 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
         gaps.some(([from = 0, until = 0]) => at > from && at < until);
       const periods = Object.entries(c.dmRetention)
         .filter(([peer, { owner }]) => owner !== peer)
-        .map(([peer, { ttl, at }]) => ({ path: PERIOD, body: { peer, ttl }, at }));
+        .map(([peer, { ttl, at }]) => ({ path: CHAT_PERIOD_PATH, body: { peer, ttl }, at }));
       // Other devices repeat what they have said: the latest counts, whoever connects first.
       const again = [...c.said, ...periods].filter(isUndone).map(({ path, body, at }) => ({
         path,

@@ -8,6 +8,9 @@ export const SEND_PATH = `${CLIENT}send`;
 export const EDIT_PATH = `${CLIENT}edit`;
 export const INBOX_PATH = `${CLIENT}inbox`;
 export const SCHEDULE_PATH = `${CLIENT}schedule`;
+export const UNSCHEDULE_PATH = `${CLIENT}schedule/cancel`;
+export const DELETE_CHAT_PATH = `${CLIENT}conversation/delete`;
+export const CHAT_PERIOD_PATH = `${CLIENT}conversation/retention`;
 export const HISTORY_PATH = `${CLIENT}history`;
 
 /** Nobody else has keys: under another name a homeserver could have them filed where those of a user stand. */

@@ -3,10 +3,11 @@ import { inTurn } from '@tarvesk/basics';
 import { type Fields, numberOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { forgetWaiting } from '../delivery/waiting.ts';
+import { DELETE_CHAT_PATH } from '../net/paths.ts';
 import { told } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { EventOf } from '../types/events.ts';
-import { DELETE_PATH, type KnownChat, listable } from './known-chat.ts';
+import { type KnownChat, listable } from './known-chat.ts';
 
 type ConvPurge = Partial<Pick<EventOf<'conv-purge'>, 'peer' | 'seq' | 'at'>>;
 
@@ -27,7 +28,7 @@ export function erasing(c: Client): ErasingMembers {
   const next = inTurn();
   const scanLater = (peer: string): void => void next(() => attempt(() => c.scanPurgeLeftovers(peer)));
 
-  const request = (body: object): Promise<Fields> => c._post(DELETE_PATH, body).catch(told);
+  const request = (body: object): Promise<Fields> => c._post(DELETE_CHAT_PATH, body).catch(told);
 
   return {
     async wipeConversation(peerId, known = {}) {

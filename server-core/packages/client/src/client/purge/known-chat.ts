@@ -1,7 +1,5 @@
 /** What a host knows of a direct chat, for both sides to delete. */
-import { CLIENT, textsOf } from '@tarvesk/wire';
-
-export const DELETE_PATH = `${CLIENT}conversation/delete`;
+import { textsOf } from '@tarvesk/wire';
 
 export interface KnownChat {
   readonly msgIds?: readonly string[];

@@ -3,10 +3,10 @@ import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@ta
 import { pause } from '../../util/timers.ts';
 import { storedRows } from '../chats/history.ts';
 import { blobIds } from '../media/record.ts';
+import { DELETE_CHAT_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
-import { DELETE_PATH } from './known-chat.ts';
 import { isBefore } from './marks.ts';
 
 const FLUSH_AT = 500;
@@ -76,7 +76,7 @@ export function leftovers(c: Client): LeftoverMembers {
     let removed = 0;
     if (seqs.length + mediaIds.length > 0) {
       const body = { peer, msgIds: [], seqs, mediaIds, more: true };
-      const reply = await c._post(DELETE_PATH, body).catch(() => null);
+      const reply = await c._post(DELETE_CHAT_PATH, body).catch(() => null);
       removed = numberOr(reply?.removed, 0);
     }
     await c.driveForget(chunks);
