@@ -10,9 +10,7 @@ const USER = /^[a-z0-9_.-]{1,64}:[a-z0-9.-]{1,253}$/;
 const PART = '[^\\s\\p{Cc}\\p{Cf}\\p{Cs}:|/~,]+';
 const ROOM = new RegExp(`^!${PART}:${PART}$`, 'u');
 
-const isShort = (value: unknown): value is string => typeof value === 'string' && value.length <= LONGEST_ID;
-
-export const isUserId = (value: unknown): value is string => isShort(value) && USER.test(value);
+export const isUserId = (value: unknown): value is string => typeof value === 'string' && USER.test(value);
 
 /** The name that somebody has typed: phones begin it with a capital letter, and people write it like an e-mail's as well. */
 export function userIdOf(typed: string): string {
@@ -23,4 +21,5 @@ export function userIdOf(typed: string): string {
 /** The domain of a user's or a room's homeserver, which may be named by that alone. */
 export const homeOf = (name: string): string => name.slice(name.indexOf(':') + 1);
 
-export const isRoomId = (value: unknown): value is string => isShort(value) && ROOM.test(value);
+export const isRoomId = (value: unknown): value is string =>
+  typeof value === 'string' && value.length <= LONGEST_ID && ROOM.test(value);
