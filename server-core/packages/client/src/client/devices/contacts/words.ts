@@ -1,4 +1,4 @@
-/** How the user's devices tell each other of his contacts: in the key backup, and with own epoch keys. */
+/** How the user's devices tell each other of his contacts: in the key backup, with own epoch keys, and with copies of messages. */
 import { fieldsOf, listOf, nonEmpty, numberOr, textsOf } from '@tarvesk/wire';
 import { type Contact, UNDATED, type Word } from './record.ts';
 
