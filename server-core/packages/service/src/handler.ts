@@ -18,7 +18,7 @@ const HELD = 384 * 1024 * 1024;
 const NOTABLE_BYTES = 64 * 1024;
 
 /** What comes without a body, and so has its turn before the route. */
-const READING: ReadonlySet<string | undefined> = new Set(['GET', 'HEAD']);
+export const READING: ReadonlySet<string | undefined> = new Set(['GET', 'HEAD']);
 
 /** For programs whose answers are all for pages of any website too. */
 export const JSON_FOR_ANY_PAGE = {
