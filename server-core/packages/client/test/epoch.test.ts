@@ -332,7 +332,7 @@ test('the own devices are told of no more keys than a contact needs', async () =
   const { bob } = await annaAndBob();
   const told: unknown[] = [];
   bob.sync.note = async (change) => void told.push(change);
-  assert.equal(bob.epoch.addPeer(ANNA, new Array(1000).fill(key(1))), 1);
+  bob.epoch.addPeer(ANNA, new Array(1000).fill(key(1)));
   assert.equal(told.length, 1);
   const many = Array.from({ length: 60 }, (_, n) => key(n + 2));
   const payload = { nonce: '', ct: '' };

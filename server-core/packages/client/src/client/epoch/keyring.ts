@@ -155,8 +155,7 @@ export function keyring(c: Client) {
         if (!own) known.set(key.id, key);
         else if (key.heldUntil) own.heldUntil = Math.max(own.heldUntil ?? 0, key.heldUntil);
       }
-      const added = known.size - ek.mine.length;
-      if (added === 0) return 0;
+      if (known.size === ek.mine.length) return;
 
       const since = now - EK_KEEP_MS;
       ek.mine = newestAnd(
@@ -165,15 +164,14 @@ export function keyring(c: Client) {
         ({ createdAt, heldUntil = 0 }) => createdAt > since || heldUntil > now,
       );
       ek.sharedTo = trimShared(ek.sharedTo, since);
-      if (from === 'state') return added;
+      if (from === 'state') return;
       if (from === 'here') void c.epoch.tellMine(given);
       c.epoch.backupSoon();
       c.epoch.retryParked(c.userId);
-      return added;
     },
 
     addPeer(owner, keys, from = 'here') {
-      if (!owner.includes(':')) return 0;
+      if (!owner.includes(':')) return;
       const now = c.epoch.now();
       const { peers } = c.ek;
       const known = { ...peers[owner] };
@@ -190,7 +188,7 @@ export function keyring(c: Client) {
       const kept = trimPeer(known, now);
       // The others are as new the next time: a waiting envelope that brings them would have itself opened for ever.
       const added = fresh.filter(({ id }) => kept[id]);
-      if (added.length === 0) return 0;
+      if (added.length === 0) return;
 
       // The others can wait for the next own key, or for an answer to a stranger: until then new devices find them in the history.
       if (from !== 'state' && !peers[owner] && !c.epoch.isStranger(owner)) c.epoch.backupSoon();
@@ -203,7 +201,6 @@ export function keyring(c: Client) {
         void c.sync.note({ t: 'ek-peer', owner, keys: [key] }, { msgId });
       }
       c.epoch.retryParked(owner);
-      return added.length;
     },
 
     peerKey(owner, id, to = null, storedAt = c.nowMs()) {

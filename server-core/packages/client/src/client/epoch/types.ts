@@ -41,8 +41,8 @@ export interface EpochKeys {
    */
   tellMine(keys: EpochKey[], contacts?: ReadonlyMap<string, Contact>): Promise<void>;
   /** Other own devices are told only of what came first to this one ("here"); "state": as it was saved, also in the backup. */
-  addMine(keys: unknown, from?: 'here' | 'device' | 'state'): number;
-  addPeer(owner: string, keys: unknown, from?: 'here' | 'device' | 'state'): number;
+  addMine(keys: unknown, from?: 'here' | 'device' | 'state'): void;
+  addPeer(owner: string, keys: unknown, from?: 'here' | 'device' | 'state'): void;
   /** `storedAt`: when the homeserver got what the key is to open; absent: now. */
   peerKey(owner: string, id: string, to?: string | null, storedAt?: number): string | null;
   /** Keeps the key of a held message (scheduled, or under a time lock) past the usual limits, until 30 days after `at`. */
