@@ -18,7 +18,7 @@ const MAX_TRIES = 4000;
 interface ScheduledSendsOptions {
   store: Pick<
     Store,
-    '_meta' | 'getAccount' | 'dueScheduled' | 'dueSenders' | 'peerWaits' | 'bumpScheduled' | 'endScheduled'
+    '_meta' | 'getAccount' | 'nextScheduled' | 'dueSenders' | 'peerWaits' | 'bumpScheduled' | 'endScheduled'
   >;
   delivery: Pick<Delivery, 'deliver' | 'dlvNotify' | 'isBlockedBy'>;
   peerOnline: Presence['peerOnline'];
@@ -78,18 +78,18 @@ export function createScheduledSends({
   }
 
   const sendInTurn = createTurns(SENDS);
-  /** The users whose messages go out, one after the other, and the waits of each that are over. */
-  const sending = new Map<string, PeerWait[]>();
+  /** The users whose messages go out, one after the other, and who has come of those for whom they wait. */
+  const sending = new Map<string, string[]>();
   /** Each message is read when its turn has come: it may have been cancelled, and all together may be heavy. */
-  async function sendDue(userId: string, ...over: PeerWait[]): Promise<void> {
+  async function sendDue(userId: string, ...here: string[]): Promise<void> {
     // Whom an administrator has shut out may be let in again: then they are only late.
     if (store.getAccount(userId)?.deletion?.byAdmin) return;
     const known = sending.get(userId);
-    if (known) return void known.push(...over);
-    sending.set(userId, over);
+    if (known) return void known.push(...here);
+    sending.set(userId, here);
     const began = now();
     const sendNext = async (): Promise<boolean> => {
-      const [record] = store.dueScheduled(began, 1, over, userId);
+      const record = store.nextScheduled(userId, began, here);
       return record !== undefined && (await send(record));
     };
     try {
@@ -112,7 +112,7 @@ export function createScheduledSends({
   /** An earlier pass may still work on it. */
   const sendIfOver = (wait: PeerWait): Promise<void> =>
     once(`${wait.userId} ${wait.peer}`, async () => {
-      if (await inTurn([wait.userId], () => isOver(wait))) await sendDue(wait.userId, wait);
+      if (await inTurn([wait.userId], () => isOver(wait))) await sendDue(wait.userId, wait.peer);
     });
 
   return {

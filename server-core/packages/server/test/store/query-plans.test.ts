@@ -73,7 +73,7 @@ test('what must look at all of a user’s rows reads an index in place of their 
     [() => store.dmPeers(ANN), 'COVERING INDEX idx_hist_chats'],
     [() => store.archiveStats(ANN), 'INDEX idx_arch_live'],
     [() => store.heldCopies(ANN, { to: ANN, from: ANN, msgId: 'm' }), 'purged_1 (userId=? AND msgId=?)'],
-    [() => store.dueScheduled(1, 1, [], ANN), 'INDEX idx_sched_user (userId=?)'],
+    [() => store.nextScheduled(ANN, 1, []), 'INDEX idx_sched_user (userId=?)'],
     [() => store.listedChunks('held', { before: 1 }), 'INDEX idx_cold_list (list=? AND at<?)'],
   ] as const) {
     await read();

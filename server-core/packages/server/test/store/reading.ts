@@ -3,6 +3,7 @@
 import type { Fields, QueueKind } from '@tarvesk/wire';
 import type { OutboxItem, ScheduledSend, Store } from '../../src/store/index.ts';
 import { type HistoryEntry, toEntry } from '../../src/store/messages/copies.ts';
+import { toScheduled } from '../../src/store/messages/scheduled.ts';
 
 export const historyOf = (store: Store, userId: string, after = 0): HistoryEntry[] =>
   store
@@ -20,8 +21,10 @@ export function outboxOf(store: Store): OutboxItem[] {
   return items.sort((a, b) => a.place - b.place).map(({ place: _, ...item }) => item);
 }
 
-export const scheduledOf = (store: Store, id: string): ScheduledSend | undefined =>
-  store.dueScheduled(Number.MAX_SAFE_INTEGER).find((send) => send.id === id);
+export function scheduledOf(store: Store, id: string): ScheduledSend | undefined {
+  const row = store._get`SELECT * FROM scheduled WHERE id = ${id}`;
+  return row && toScheduled(row);
+}
 
 /** What the device has not had of one queue. */
 export const drainOne = (

@@ -67,13 +67,17 @@ test('those who wait for a peer do not hold up those who can go', () => {
   const now = 1000;
   const put = (id: string, at: number, peer = '') =>
     store.putScheduled({ id, userId: ANN, at, peer, mode: peer ? 'online' : 'time' });
-  for (let n = 0; n < 250; n++) put(`waits${n}`, now + 1 + n, EVE);
+  put('waits', now + 1, EVE);
   put('ready', now + 900, BOB);
   put('deadline', now, EVE);
   put('due', now - 1);
   put('later', now + 1);
-  const ids = (rows: { id: string }[]) => rows.map(({ id }) => id);
-  assert.equal(store.dueScheduled(now).length, 200);
+  function* goingOut() {
+    for (let next = store.nextScheduled(ANN, now, [BOB]); next; next = store.nextScheduled(ANN, now, [BOB])) {
+      store.bumpScheduled(next.id);
+      yield next.id;
+    }
+  }
   assert.deepEqual(
     store
       .peerWaits(now)
@@ -81,13 +85,9 @@ test('those who wait for a peer do not hold up those who can go', () => {
       .sort(),
     [BOB, EVE],
   );
-  assert.deepEqual(ids(store.dueScheduled(now, 200, [{ userId: ANN, peer: BOB }])), [
-    'due',
-    'deadline',
-    'ready',
-  ]);
+  assert.deepEqual([...goingOut()], ['due', 'deadline', 'ready']);
   put('absurd', 1e30, BOB);
-  assert.equal(store.dueScheduled(now, 200, [{ userId: ANN, peer: BOB }]).length, 4);
+  assert.deepEqual([...goingOut()], ['absurd']);
 });
 
 test('forgotten sends leave, those still ahead stay', () => {

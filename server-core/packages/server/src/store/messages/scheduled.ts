@@ -2,8 +2,7 @@
 import type { Envelope } from '@tarvesk/wire';
 import { reading } from '../database/columns.ts';
 import { num, readList, type StoreCore, safePosition, text } from '../database/core.ts';
-import { PAGE_BYTES, readWithin } from '../database/limits.ts';
-import { raw, type Sql, sql } from '../database/sql.ts';
+import { type Sql, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 
 const ITEM = {
@@ -19,7 +18,7 @@ const ITEM = {
   createdAt: num,
 };
 const toItem = reading(ITEM);
-const toScheduled = reading({
+export const toScheduled = reading({
   ...ITEM,
   userId: text,
   /** Encrypted in advance, one for each device. */
@@ -102,37 +101,19 @@ export function scheduledOps(core: StoreCore) {
         AND at <= ${until} AND min(createdAt, ${core.now()}) <= ${made} AND (${Number(locked)} OR substr(id, 1, 3) <> 'tl_')`;
     },
 
-    /**
-     * What is due, earliest first, with everything that waits for a peer. Given the waits that are over, only what may
-     * really go out now, so that the others fill no place. A try that ended halfway is due again.
-     */
-    dueScheduled(
-      now = core.now(),
-      limit = 200,
-      over: readonly PeerWait[] | null = null,
-      userId: string | null = null,
-    ): ScheduledSend[] {
-      const waits = over && JSON.stringify(over.map((wait) => `${wait.userId} ${wait.peer}`));
-      const due = over
-        ? sql`${isDue(now)} OR (mode = 'online' AND userId || ' ' || peer IN (SELECT value FROM json_each(${waits})))`
-        : sql`(mode = 'time' AND at <= ${now}) OR mode = 'online'`;
-      // Many users may want the same hour: each one's are found by the index.
-      const whose = userId === null ? raw('TRUE') : sql`userId = ${userId}`;
-      return readWithin(
-        core,
-        sql`SELECT * FROM scheduled WHERE ${whose} AND (${due}) ORDER BY at LIMIT ${limit} + 0`,
-        PAGE_BYTES,
-        ({ envelopes }) => String(envelopes).length,
-        toScheduled,
-      );
+    /** What goes out next of the user's: what is due, or waits for one of those who are `here`. */
+    nextScheduled(userId: string, now: number, here: readonly string[]): ScheduledSend | undefined {
+      const row = core._get`SELECT ${toScheduled.names} FROM scheduled WHERE userId = ${userId} AND (${isDue(now)}
+        OR (mode = 'online' AND peer IN (SELECT value FROM json_each(${JSON.stringify(here)})))) ORDER BY at LIMIT 1`;
+      return row && toScheduled(row);
     },
 
     /** Whose messages are due. */
-    dueSenders: (now = core.now()): string[] =>
+    dueSenders: (now: number): string[] =>
       core._texts`SELECT DISTINCT userId FROM scheduled WHERE ${isDue(now)}`,
 
     /** Who waits for whose coming online. */
-    peerWaits: (now = core.now()): PeerWait[] =>
+    peerWaits: (now: number): PeerWait[] =>
       core._all`SELECT DISTINCT ${toWait.names} FROM scheduled WHERE mode = 'online' AND at > ${now}
         AND peer <> ''`.map(toWait),
 
