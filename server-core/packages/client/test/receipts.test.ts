@@ -80,7 +80,6 @@ test('direct texts and voice messages are confirmed by themselves, in as few req
     msgId: 'v',
   };
   for (const event of [
-    null,
     { ...text, from: ANNA },
     { ...text, roomId: '!12345678:x.org' },
     { ...text, error: 'нет сессии' },

@@ -121,7 +121,6 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
     },
 
     emit(event, kept) {
-      if (!event) return null;
       const id = shownId(event);
       const fail = (error: unknown): ClientEvent | undefined => {
         c._log(`[sync] приложение не обработало событие ${event.kind} ${id}: ${errorMessage(error)}`);
@@ -163,7 +162,7 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
     },
 
     ingest(item) {
-      if (!item || item._ignore) return null;
+      if (item._ignore) return null;
       if (c.delivery.deferSignal(item)) return null;
       const { msgId, _env: envelope, _q: queue } = item;
       if (item.error && envelope && msgId && !isSpentRoomRow(item)) {

@@ -65,11 +65,11 @@ export interface Delivery {
   /** It was deleted, erased or replaced meanwhile: not for the host. */
   isGone(event: ClientEvent): boolean;
   /** The only way to the host's callback. `kept`: what the state holds of an unhandled one. */
-  emit(event: ClientEvent | null, kept?: ClientEvent): unknown;
+  emit(event: ClientEvent, kept?: ClientEvent): unknown;
   /** With each connection: the host may be mended by then. */
   repeatUnhandled(): void;
   /** The merge point of the live link and the inbox; may return `PARKED`. */
-  ingest(item: ClientEvent | null): unknown;
+  ingest(item: ClientEvent): unknown;
   /** Decodes, marks as seen, hands on and registers one feed row, all in one turn: a commit never splits them. */
   takeRow(row: FeedRow, options?: RowOptions): ClientEvent;
   /** An edited message, from the live link or the inbox. */

@@ -122,7 +122,7 @@ export function receipts(c: Client) {
 
     messages: {
       confirm(event) {
-        if (!event || event.error || event.roomId || !event.msgId || !event.from) return;
+        if (event.error || event.roomId || !event.msgId || !event.from) return;
         if (event.from === c.userId) return;
         // Its sender has heard of it long ago, perhaps that it was read.
         if (c.delivery.position.isOlderThanLogin(event.seq ?? 0)) return;

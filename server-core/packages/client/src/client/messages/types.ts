@@ -102,6 +102,6 @@ export interface Messages {
   /** What changes the message has to follow it. Fails as the message did, and is repeated like that. */
   afterSending(msgId: string): Promise<void>;
 
-  confirm(event: ClientEvent | null): void;
+  confirm(event: ClientEvent): void;
   flushConfirmations(): void;
 }
