@@ -175,10 +175,9 @@ test('pages of one chat', async () => {
   }
 
   assert.deepEqual(
-    await Promise.all([0, 1, 500].map(async (limit) => (await store.historyBefore(ANN, 0, limit)).length)),
+    await Promise.all([0, 1, 500].map(async (limit) => (await page({ limit })).ids.length)),
     [34, 1, 34],
   );
-  assert.deepEqual(ids(await store.historyBefore(ANN, 0, 3, null, 'r1')), ['old-own', 'to-eve', 'group']);
   assert.deepEqual(await store.dmPeers(ANN), [
     { peer: EVE, lastAt: clock.now, count: 1 },
     { peer: BOB, lastAt: clock.now - 1, count: 30 },

@@ -30,7 +30,7 @@ test('no read on the way of a message walks a large table', async () => {
   for (const device of [null, 'd']) {
     store.historyTextSince(ANN, 0, device);
     store.hasHistorySince(ANN, 0, device);
-    for (const roomId of [null, 'r']) await store.historyBefore(ANN, 0, 40, device, roomId);
+    for (const roomId of [null, 'r']) await store.historyPage(ANN, { roomId, deviceId: device });
     for (const peer of [null, 'p']) await store.historyPage(ANN, { peer, around: 'm', deviceId: device });
   }
   await store.historyForRoom(ANN, 'r');

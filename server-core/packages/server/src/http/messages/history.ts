@@ -48,8 +48,10 @@ export const historyRoutes: Routes = ({ store }) => {
       const point = found === undefined ? undefined : { found, seq };
       return [lazily(messages, toText), { oldest, newest, ...point, head }];
     }
-    if (before > 0)
-      return [lazily(await store.historyBefore(userId, before, limit, deviceId, roomId), toText)];
+    if (before > 0) {
+      const { messages } = await store.historyPage(userId, { roomId, before, limit, deviceId });
+      return [lazily(messages.reverse(), toText)];
+    }
     if (roomId) return [lazily(await store.historyForRoom(userId, roomId, sinceParam()), toText)];
     return [everythingSince(userId, sinceParam(), limit)];
   }

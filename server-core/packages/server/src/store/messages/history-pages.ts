@@ -106,8 +106,6 @@ export function historyPageOps(core: StoreCore) {
     return found;
   }
 
-  const newestFirst = (before: unknown): number => safePosition(before) || core.seq + 1;
-
   function pointOf(userId: string, around: string | number): number {
     const position = MESSAGE_ID.test(String(around)) ? Number.NaN : Number(around);
     if (Number.isFinite(position) && position > 0) return safePosition(position);
@@ -132,16 +130,6 @@ export function historyPageOps(core: StoreCore) {
   }
 
   return {
-    /** Newest first. */
-    historyBefore: (
-      userId: string,
-      before = 0,
-      limit = 40,
-      deviceId: string | null = null,
-      roomId: string | null = null,
-    ): Promise<HistoryEntry[]> =>
-      rows(chatRows(userId, deviceId, roomId), '<', newestFirst(before), pageSize(limit, 40, 200)),
-
     /** Oldest first, from whichever side the page was asked. */
     async historyPage(userId: string, request: PageRequest): Promise<HistoryPage> {
       const { peer, roomId, before, after, around, deviceId } = request;
@@ -156,7 +144,7 @@ export function historyPageOps(core: StoreCore) {
         const messages = await rows(chat, '>', safePosition(after), limit);
         return { messages, oldest: false, newest: messages.length < limit };
       }
-      const messages = (await rows(chat, '<', newestFirst(before), limit)).reverse();
+      const messages = (await rows(chat, '<', safePosition(before) || core.seq + 1, limit)).reverse();
       return { messages, oldest: messages.length < limit, newest: false };
     },
 
