@@ -251,7 +251,7 @@ test('sockets end with their login, after the frame that tells why', async (t) =
   }
   assert.deepEqual(await owner.takeTypes(), ['message']);
 
-  home.store.revokeTokens(BOB);
+  home.store.revokeTokens(BOB, '');
   await home.hub.heartbeat();
   await home.delivery.deliverLocal(message({ msgId: 'm2' }));
   assert.equal((await owner.closed).code, 4003, 'a login that ended unnoticed is found by the heartbeat');

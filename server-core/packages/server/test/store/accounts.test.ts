@@ -67,7 +67,7 @@ test('a password change can end all other logins', () => {
   store.putToken('other', 'bob:x');
   assert.equal(store.revokeTokens(ANN, 'b'), 2);
   assert.ok(store.getToken('b'));
-  assert.equal(store.revokeTokens(ANN), 1);
+  assert.equal(store.revokeTokens(ANN, ''), 1);
   assert.ok(store.getToken('other'));
 });
 

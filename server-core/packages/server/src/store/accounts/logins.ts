@@ -223,10 +223,8 @@ export const loginOps = (core: StoreCore) => {
     isLoginAlive: (tokenHash: string): boolean => loginOf(tokenHash)?.isRevoked === false,
 
     /** Ends every login of the user but the one that `keepToken` names. */
-    revokeTokens(userId: string, keepToken?: string | null): number {
-      return core._run`DELETE FROM tokens WHERE userId = ${userId}
-        AND token IS NOT ${keepToken ? tokHash(keepToken) : null}`;
-    },
+    revokeTokens: (userId: string, keepToken: string): number =>
+      core._run`DELETE FROM tokens WHERE ${others(userId, keepToken, null)}`,
 
     deleteToken,
   };
