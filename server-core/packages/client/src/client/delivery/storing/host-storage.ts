@@ -34,7 +34,7 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
       before = settled;
       if (await endsWithin(RESULTS_MS, all)) return;
     }
-    late.reject(new Error('нет ответа'));
+    late.reject(new AppError('нет ответа', { code: 'timeout' }));
     // The state that is written next holds them.
     await nextTurn();
   }
