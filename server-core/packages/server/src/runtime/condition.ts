@@ -1,8 +1,8 @@
 /** What an operator has to know before users tell him: one list, which the log, `/health` and the application's window ask. */
 import { X509Certificate } from 'node:crypto';
 import { readFileSync } from 'node:fs';
+import { statfs } from 'node:fs/promises';
 import { DAY_MS, errorMessage } from '@tarvesk/basics';
-import { diskOf } from '@tarvesk/platform';
 import type { Backups } from '../backups/index.ts';
 import { healthRoutes } from '../http/documents/health.ts';
 import type { StorageManager } from '../storage/index.ts';
@@ -58,9 +58,11 @@ export function createCondition(needs: ConditionNeeds) {
   const damage = () =>
     store.isDamaged ? 'база данных повреждена, верните её из снимка (docs/operators.md, Backup)' : null;
 
-  function diskFault(): string | null {
+  async function diskFault(): Promise<string | null> {
     if (!store.path) return null;
-    const { free } = diskOf(folder);
+    // Not by `diskOf`: a disk that doesn't answer would stop the server, and is what this one is to tell of.
+    const { bavail, bsize } = await statfs(folder);
+    const free = bavail * bsize;
     if (free >= LEAST_FREE_BYTES) store.keepReserve();
     return free < LEAST_FREE_BYTES ? `на диске осталось ${Math.floor(free / 2 ** 20)} МБ` : null;
   }
