@@ -19,9 +19,13 @@ const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
 
 export const ekNewKey = (): Pick<EpochKey, 'id' | 'key'> => ({ id: randomHex(8), key: randomHex(32) });
 
+/** The name of a derived key, which costs far less than the key. */
+export const ekIdFor = (id: string, to: string): string =>
+  bytesToHex(sha256(utf8(`${id}|${to}`)).subarray(0, 16));
+
 /** What a peer receives: it gives away neither the epoch key nor another peer's derived key. */
 export const ekDeriveFor = ({ id, key, createdAt, activeAt }: EpochKey, to: string): EpochKey => ({
-  id: bytesToHex(sha256(utf8(`${id}|${to}`)).subarray(0, 16)),
+  id: ekIdFor(id, to),
   key: bytesToHex(hkdf(hexToBytes(key), utf8(`tarvesk/ek/to:${to}`), 'tarvesk/ek/peer-v2', 32)),
   createdAt,
   activeAt,

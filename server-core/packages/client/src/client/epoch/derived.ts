@@ -1,5 +1,5 @@
 /** Own epoch keys as a contact gets them. */
-import { ekDeriveFor } from '@tarvesk/crypto';
+import { ekDeriveFor, ekIdFor } from '@tarvesk/crypto';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 
@@ -12,10 +12,19 @@ const nameUnder = (peer: string, root: string): string => `${peer}|${root}`;
 export const derivedFor = (c: Client, key: EpochKey, peer: string): EpochKey =>
   ekDeriveFor(key, c.devices.isCompared(peer) ? nameUnder(peer, c.devices.rootOf(peer)) : peer);
 
-/** Every form in which an own device may have written to the contact who is known here. */
-export function allDerivedFor(c: Client, key: EpochKey, peer: string): EpochKey[] {
+/** By every name that the contact may have had on an own device. */
+function namesOf(c: Client, peer: string): string[] {
   const { root = '', by, former = [] } = c.contacts.get(peer) ?? {};
   const roots = [...(root ? [root] : []), ...(by === 'compared' ? former : [])];
-  const names = [peer, ...roots.map((one) => nameUnder(peer, one))];
-  return names.map((name) => ekDeriveFor(key, name));
+  return [peer, ...roots.map((one) => nameUnder(peer, one))];
+}
+
+/** Every form in which an own device may have written to the contact who is known here. */
+export const allDerivedFor = (c: Client, key: EpochKey, peer: string): EpochKey[] =>
+  namesOf(c, peer).map((name) => ekDeriveFor(key, name));
+
+/** The form with this id. Asked of all own keys for each message of a history, and only one is derived. */
+export function derivedAs(c: Client, key: EpochKey, id: string, peer: string): EpochKey | undefined {
+  const name = namesOf(c, peer).find((one) => ekIdFor(key.id, one) === id);
+  return name === undefined ? undefined : ekDeriveFor(key, name);
 }

@@ -6,7 +6,7 @@ import { sameNoteId } from '../sync/same-note.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 import type { EkStore, PeerKey, PendingEnvelope } from '../types/state.ts';
-import { allDerivedFor } from './derived.ts';
+import { derivedAs } from './derived.ts';
 import type { EpochKeys } from './types.ts';
 import { addWaiting } from './waiting-list.ts';
 
@@ -89,12 +89,9 @@ export function addKeys(c: Client, { mine, peers }: { mine?: unknown; peers?: un
 }
 
 export function keyring(c: Client) {
-  const derivedAs = (key: EpochKey, id: string, to: string): EpochKey | undefined =>
-    allDerivedFor(c, key, to).find((derived) => derived.id === id);
-
   const ownKey = (id: string, to: string | null): EpochKey | undefined =>
     c.ek.mine.find((key) => key.id === id) ??
-    (to ? c.ek.mine.find((key) => derivedAs(key, id, to)) : undefined);
+    (to ? c.ek.mine.find((key) => derivedAs(c, key, id, to)) : undefined);
 
   /** Devices of earlier releases don't say who has given it. */
   const counts = (owner: string, { root }: PeerKey, storedAt: number): boolean =>
@@ -209,7 +206,7 @@ export function keyring(c: Client) {
       if (owner !== c.userId) return null;
       const own = ownKey(id, to);
       if (!own) return null;
-      return own.id === id || !to ? own.key : (derivedAs(own, id, to)?.key ?? null);
+      return own.id === id || !to ? own.key : (derivedAs(c, own, id, to)?.key ?? null);
     },
 
     hold(owner, id, at, to = null) {
