@@ -476,6 +476,34 @@ for (const [name, play, expected] of [
     { isSameKey: true, read: [['from the phone'], [], [], []], bob: true },
   ],
   [
+    'a group that a deceived own device gave him the key of is closed to him once that device hears of the comparison',
+    async ({ alice, device, impostor, inPlace, compare, group }) => {
+      const id = await group();
+      const laptop = await device(ALICE, 'a2', withoutBackup(inPlace));
+      const words = await alice.sent(async () => {
+        await compare(alice);
+        await alice.client.sendToRoom(id, 'compared');
+        await pause(500);
+      });
+      await laptop.client.ensureChannelKeys(id);
+      await laptop.client.grantKeysTo(id, BOB);
+      await impostor.ensureChannelKeys(id);
+      async function isRead(text: string): Promise<boolean> {
+        await alice.client.sendToRoom(id, text);
+        const post = alice.posted('rooms/channel/post').at(-1) ?? {};
+        return Object.values(impostor.rooms.keys.of(id)).some((key) => opens(key, post));
+      }
+      const before = await isRead('before');
+      const told = await laptop.sent(async () => {
+        await laptop.shows(words.filter(({ selfsync }) => selfsync));
+        await pause(500);
+      });
+      await alice.shows(told.filter(({ selfsync }) => selfsync));
+      return [before, laptop.alarms(), await isRead('after')];
+    },
+    [true, 1, false],
+  ],
+  [
     'signing in again with the old state makes nobody better known',
     async ({ device, inPlace, chat }) => {
       await chat();

@@ -12,6 +12,7 @@ import {
   type Contact,
   compare,
   hear,
+  isReplaced,
   mayStillCount,
   meet,
   unknownContact,
@@ -57,7 +58,10 @@ export function contacts(c: Client) {
     const isNewWord = !isShown && (after.by !== before.by || isMoved);
     if (isNewWord) c.devices.forgetSenders(userId);
     if (isNewWord && after.cameAt > 0) c.rooms.keys.doubtMaker(userId);
-    if (isMoved && before.since > 0) c.rooms.renewKeysSince(before.since);
+    // Whoever was shown in a compared contact's place, perhaps to another own device, may have the key of any room, also of one
+    // that the homeserver shows without the contact.
+    const isAnyRoom = after.by === 'compared' && (isMoved || (isSaid && before.by === 'shown'));
+    if (isAnyRoom || (isMoved && before.since > 0)) c.rooms.renewKeysSince(isAnyRoom ? 0 : before.since);
 
     // Another own device may have been shown somebody else in his place, and have given him the present key.
     const lacksKey = isNewWord && (isSaid || before.since > (c.epoch.current()?.createdAt ?? 0));
@@ -72,7 +76,7 @@ export function contacts(c: Client) {
     const change = verb(before, c.nowMs());
     const { contact, tell: what } = change;
     if (contact !== before) {
-      const isMoved = what === 'moved' || (before.root !== '' && before.root !== contact.root);
+      const isMoved = what === 'moved' || isReplaced(before, contact);
       const cameAt = isMoved ? Date.now() : contact.cameAt;
       // The homeserver tells the time as well: it could have the word begin in years.
       const settledAt = Math.min(contact.settledAt, Date.now());
@@ -172,11 +176,7 @@ export function contacts(c: Client) {
       },
 
       compare(userId, root) {
-        const isFirstWord = contactOf(userId).by === 'shown';
         say(userId, (contact, now) => compare(contact, root, now));
-        // Whoever was shown in his place, perhaps to another own device, may have the key of any room, also of one that the
-        // homeserver shows without the contact.
-        if (isFirstWord) c.rooms.renewKeysSince(0);
       },
       unverify: (userId) => say(userId, unverify),
 

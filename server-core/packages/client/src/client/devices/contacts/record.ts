@@ -100,6 +100,17 @@ function become(contact: Contact, root: string, news: Partial<Contact>): Contact
   };
 }
 
+function together({ former }: Contact, word: Word): readonly string[] {
+  const all = former.reduce(withRoot, word.former);
+  return all.every((root) => former.includes(root)) ? former : all;
+}
+
+/** Whether somebody else was taken for the contact until now, here or on another own device that says so with the user's word. */
+export const isReplaced = (before: Contact, { root, by, former }: Contact): boolean =>
+  before.root !== '' &&
+  (root !== before.root ||
+    (by !== 'shown' && former.some((other) => other !== root && !before.former.includes(other))));
+
 const NO_DOUBT = { since: 0, knownSince: 0, isNewcomer: false };
 
 function settled(contact: Contact, root: string, by: Contact['by'], at: number, now: number): Contact {
@@ -141,8 +152,10 @@ export function hear(contact: Contact, word: Word, now: number): Change {
   const isFormer = !isSame && contact.former.includes(root);
   const isAhead = word.at > now;
   if (isSame && (by === contact.by || contact.by === 'compared')) {
-    const isNewer = by === contact.by && !isAhead && word.at > contact.at;
-    return { contact: isNewer ? { ...contact, at: word.at } : contact };
+    const at = by === contact.by && !isAhead ? Math.max(word.at, contact.at) : contact.at;
+    const former = together(contact, word);
+    const isNews = at !== contact.at || former !== contact.former;
+    return { contact: isNews ? { ...contact, at, former } : contact };
   }
   // One clock that is ahead must not outweigh all later words, nor bring back what they have replaced.
   const at = isAhead && isFormer && contact.at > 0 ? 0 : Math.min(word.at, now);
@@ -150,7 +163,7 @@ export function hear(contact: Contact, word: Word, now: number): Change {
   const replacedAt = by === 'accepted' ? Math.max(contact.at, contact.since) : contact.at;
   if (isFormer && replacedAt > 0 && at <= replacedAt) return { contact };
 
-  const known = { ...contact, former: contact.former.reduce(withRoot, word.former) };
+  const known = { ...contact, former: together(contact, word) };
   if (contact.by === 'shown') {
     const heard = settled(known, root, by, Math.max(at, contact.at), now);
     return { contact: heard, ...(isOther(contact, root) && { tell: 'moved' }) };
