@@ -8,6 +8,7 @@ import {
   type Contact,
   compare,
   hear,
+  isSpokenFor,
   meet,
   unknownContact,
   unverify,
@@ -28,7 +29,7 @@ function life(seed: number) {
   function take(device: Device, verb: (contact: Contact, now: number) => Change): void {
     const { contact, tell } = verb(device.contact, ++now);
     device.contact = contact;
-    if (tell && (tell !== 'moved' || contact.by === 'shown')) device.questions++;
+    if (tell && (tell !== 'moved' || !isSpokenFor(contact))) device.questions++;
   }
   const hears = (device: Device, word: Word) => take(device, (contact, at) => hear(contact, word, at));
   function says({ contact }: Device): void {
@@ -88,5 +89,5 @@ test('a new device does not hold on to keys that were compared once, when old me
   const backup = backupWords(clone(backupOf(people(contact), new Set([FRIEND]))));
   const words = [...backup, ...wordsIn(clone(wordsOf(people(compared))))];
   const heard = words.reduce((known, [, word]) => hear(known, word, 40).contact, unknownContact());
-  assert.deepEqual([heard.root, heard.by], ['new', 'shown']);
+  assert.deepEqual([heard.root, heard.by], ['new', 'moved']);
 });

@@ -17,9 +17,9 @@ import { person } from './support/people.ts';
 const NOW = 100;
 type Verb = (contact: Contact) => Change;
 const told =
-  (by: Contact['by'], root: string, at: number, since = 0, knownSince = 0): Verb =>
+  (by: Contact['by'], root: string, at: number, since = 0): Verb =>
   (contact) =>
-    hear(contact, { root, by, at, since, knownSince, former: [] }, NOW);
+    hear(contact, { root, by, at, since, former: [] }, NOW);
 const after = (...verbs: Verb[]): Contact =>
   verbs.reduce((contact, verb) => verb(contact).contact, unknownContact());
 const shown =
@@ -38,47 +38,37 @@ const compared =
 const BEFORE: Record<string, Contact> = {
   unknown: unknownContact(),
   met: after(shown('R')),
-  shown: after(told('shown', 'R', 0)),
+  told: after(told('told', 'R', 0)),
   accepted: after(accepted('R', 50)),
   compared: after(compared('R', 50)),
 };
 
 /** The root, how it is known, since when he may read if not everything, and what the user is told. */
-function outcome({ contact: { root, by, since, knownSince, isNewcomer }, tell }: Change): string {
-  const met = knownSince > 0 && `${isNewcomer ? 'here' : 'met'} ${knownSince}`;
-  return [root, root && by, since || met, tell && `(${tell})`].filter(Boolean).join(' ');
-}
+const outcome = ({ contact: { root, by, since }, tell }: Change): string =>
+  [root, root && by, since, tell && `(${tell})`].filter(Boolean).join(' ');
 
 for (const [name, verb, ...expected] of [
-  [
-    'is shown the same root',
-    shown('R'),
-    'R shown here 100',
-    'R shown here 100',
-    'R shown',
-    'R accepted',
-    'R compared',
-  ],
+  ['is shown the same root', shown('R'), 'R met 100', 'R met 100', 'R told', 'R accepted', 'R compared'],
   [
     'is shown another root',
     shown('M'),
-    ...['M shown here 100', 'M shown 100 (moved)', 'M shown 100 (moved)'],
-    ...['M shown 100 (moved)', 'R compared (blocked)'],
+    ...['M met 100', 'M moved 100 (moved)', 'M moved 100 (moved)'],
+    ...['M moved 100 (moved)', 'R compared (blocked)'],
   ],
   [
     'reads the same root in the key backup',
-    told('shown', 'R', 0, 7),
-    ...['R shown 7', 'R shown 7', 'R shown', 'R accepted', 'R compared'],
+    told('moved', 'R', 0, 7),
+    ...['R moved 7', 'R moved 7', 'R told', 'R accepted', 'R compared'],
   ],
   [
     'reads there that another device met him earlier',
-    told('shown', 'R', 0, 0, 30),
-    ...['R shown met 30', 'R shown met 30', 'R shown', 'R accepted', 'R compared'],
+    told('told', 'R', 0, 30),
+    ...['R told 30', 'R told 30', 'R told', 'R accepted', 'R compared'],
   ],
   [
     'reads another root in the key backup',
-    told('shown', 'M', 0, 7),
-    ...['M shown 7', 'R shown 100 (moved)', 'R shown', 'R accepted', 'R compared'],
+    told('moved', 'M', 0, 7),
+    ...['M moved 7', 'R moved 100 (moved)', 'R told', 'R accepted', 'R compared'],
   ],
   [
     'hears that the same root was compared later',
@@ -124,7 +114,7 @@ for (const [name, verb, ...expected] of [
   [
     'is told that nothing was compared',
     (contact) => unverify(contact, NOW),
-    ...['', 'R shown here 100', 'R shown', 'R accepted', 'R accepted'],
+    ...['', 'R met 100', 'R told', 'R accepted', 'R accepted'],
   ],
 ] satisfies [string, Verb, ...string[]][])
   test(`a device that ${name}`, () => {
@@ -136,7 +126,7 @@ for (const [name, verbs, expected] of [
   [
     'somebody comes back after the true root was accepted',
     [shown('R'), shown('M'), shown('R'), accepted('R'), shown('M')],
-    'M shown 100 (moved)',
+    'M moved 100 (moved)',
   ],
   [
     'an old phone repeats what the user has replaced here',
@@ -146,7 +136,7 @@ for (const [name, verbs, expected] of [
   [
     'an old phone repeats it while a third root is shown',
     [accepted('R', 10), shown('M'), accepted('M', 50), shown('X'), told('accepted', 'R', 10)],
-    'X shown 100',
+    'X moved 100',
   ],
   [
     'a clock that is ahead has named the time of a comparison',
@@ -161,7 +151,7 @@ for (const [name, verbs, expected] of [
   [
     'an acceptance arrives that is older than the next change',
     [shown('R', 10), shown('M', 50), told('accepted', 'R', 20)],
-    'M shown 50',
+    'M moved 50',
   ],
   [
     'a device that came later hears what was replaced before',
@@ -170,8 +160,8 @@ for (const [name, verbs, expected] of [
   ],
   [
     'one device after the other tells since when it knows him',
-    [told('shown', 'R', 0, 0, 60), told('shown', 'R', 0, 0, 80), told('shown', 'R', 0, 0, 30)],
-    'R shown met 30',
+    [told('told', 'R', 0, 60), told('told', 'R', 0, 80), told('told', 'R', 0, 30)],
+    'R told 30',
   ],
   ['a refused root is compared', [compared('R'), shown('M'), compared('M')], 'M compared'],
 ] satisfies [string, Verb[], string][])
@@ -181,7 +171,7 @@ for (const [name, verbs, expected] of [
   });
 
 function word(root: string) {
-  return { root, by: 'compared', at: NOW + 1, since: 0, knownSince: 0, former: ['O'] } as const;
+  return { root, by: 'compared', at: NOW + 1, since: 0, former: ['O'] } as const;
 }
 
 test('what was learnt under a root goes with it, and keys of others open what is older than the user’s word', () => {
@@ -215,7 +205,7 @@ test('what is heard or shown once more changes nothing', () => {
 
 test('contacts survive a restart, and an earlier release that ran meanwhile', async () => {
   const contacts = new Map(Object.entries({ ...BEFORE, blocked: after(compared('R'), shown('M')) }));
-  contacts.set('told of', after(told('shown', 'R', 0, 0, 30)));
+  contacts.set('told of', after(told('told', 'R', 0, 30)));
   contacts.set('moved', after(shown('R'), shown('M')));
   contacts.set('renewed', after(compared('R'), accepted('M', 200), compared('M', 300)));
   addAuthors(contacts, ['compared|key|R', 'renewed|key', 'only in rooms|key']);

@@ -450,9 +450,9 @@ test('a new device restores the backup and never writes over one that it has not
 
   phone._get = get;
   phone.devices.meet('old:x.org', 'root');
-  assert.equal(phone.devices.isNewcomer('old:x.org'), true);
+  assert.equal(phone.devices.known('old:x.org').by, 'met');
   await phone.epoch.backupNow();
-  assert.equal(phone.devices.isNewcomer('old:x.org'), false);
+  assert.equal(phone.devices.known('old:x.org').by, 'told');
   assert.equal(settings()?.drafts, 1);
   assert.ok(phone.ek.mine.some(({ id }) => id === oldKey?.id));
   const third = await server.device(ANNA, 'a3', anna);

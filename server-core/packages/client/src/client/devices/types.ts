@@ -3,7 +3,7 @@ import type { Fields } from '@tarvesk/wire';
 import type { EventOf } from '../types/events.ts';
 import type { DeviceBundle, PublicBundle } from '../types/keys.ts';
 import type { DeviceManifest } from '../types/state.ts';
-import type { Learnt, Word } from './contacts/record.ts';
+import type { Contact, Learnt, Word } from './contacts/record.ts';
 import type { SavedContacts } from './contacts/saved.ts';
 
 export interface Device {
@@ -55,21 +55,13 @@ export interface Devices {
   allowedIds(userId: string, manifest: unknown, rootPgp: string | null): Promise<string[] | null>;
   refreshSoon(userId: string, deviceId: string): void;
 
-  /** The fingerprint of the root in use; empty for whom nobody has shown yet. */
+  /** What is known of him; whoever wants to change it says what he was told (`meet`, `hear`, `compare`). */
+  known(userId: string): Contact;
+  /** The fingerprint of the root in use, also of the own one; empty for whom nobody has shown yet. */
   rootOf(userId: string): string;
   isCompared(userId: string): boolean;
-  /** The user has compared or accepted his keys: they are not the homeserver's word alone. */
-  isSpokenFor(userId: string): boolean;
-  /** Only the homeserver has shown him, to this device, and the key backup hasn't named him. */
-  isNewcomer(userId: string): boolean;
-  /** The homeserver shows another root than the compared one. */
-  isBlocked(userId: string): boolean;
-  /** When his root took the place of another, as far as the user hasn't accepted that; 0: it didn't. */
-  movedAt(userId: string): number;
-  /** From when on he may read what was written to him, ms; 0: everything. `slackMs`: before `knownSince`, where that is the limit. */
+  /** From when on he may read what was written to him, ms; 0: everything. `slackMs`: before that, unless his root has moved. */
   sharedSince(userId: string, slackMs?: number): number;
-  /** Until when somebody else had what the user got, as far as the user has settled that; 0: nobody had. */
-  replacedAt(userId: string): number;
   /** Sees to it that the next key is one that he may have. */
   ensureKeyFor(userId: string): void;
   /** Whether a key that came under this root opens what the homeserver stored at that time. */

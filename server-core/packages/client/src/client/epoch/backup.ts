@@ -3,6 +3,7 @@ import { OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { sealJSON } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, isFields, listOf, textOr, textsOf } from '@tarvesk/wire';
 import { newestWithin } from '../../util/newest.ts';
+import { isSpokenFor } from '../devices/contacts/record.ts';
 import { addAuthors, authorsIn } from '../devices/contacts/saved.ts';
 import { backupOf, backupWords } from '../devices/contacts/words.ts';
 import { withinRoom, withoutExcess } from '../state/excess.ts';
@@ -160,7 +161,7 @@ export function backup(c: Client) {
       // The homeserver may show nothing but what this device has written: by that only the user's word makes a contact better known.
       const isOwn = keys.device === c.deviceId;
       for (const [userId, word] of backupWords(keys.roots))
-        if (!isOwn || word.by !== 'shown' || !c.devices.isNewcomer(userId)) c.devices.hear(userId, word);
+        if (!isOwn || isSpokenFor(word) || c.devices.known(userId).by !== 'met') c.devices.hear(userId, word);
       if (stored === changes) c.backupRead = sealed.slice(0, BEGINNING);
       // What was read has to be saved, or the next start reads it again.
       c.delivery.track({});
@@ -170,7 +171,7 @@ export function backup(c: Client) {
     async compareRoots() {
       const others = (): [userId: string, root: string][] =>
         Object.entries(c.ek.peers).flatMap(([userId, keys]) => {
-          if (!c.devices.isNewcomer(userId)) return [];
+          if (c.devices.known(userId).by !== 'met') return [];
           const roots = Object.values(keys).map(({ root = '' }) => root);
           const other = roots.findLast((root) => root && root !== c.devices.rootOf(userId));
           return other ? [[userId, other]] : [];
@@ -178,7 +179,7 @@ export function backup(c: Client) {
       // A friend may have new keys, which this device hasn't seen yet, or the other one before.
       for (const [userId] of others()) await c.deviceList(userId, { maxAgeMs: 0 });
       if (others().length > 0) await c.epoch.restoreBackup();
-      const word = { by: 'shown', at: 0, since: 0, knownSince: 0, former: [] } as const;
+      const word = { by: 'told', since: 0, at: 0, former: [] } as const;
       for (const [userId, root] of others()) c.devices.hear(userId, { ...word, root });
     },
 

@@ -14,7 +14,7 @@ export const derivedFor = (c: Client, key: EpochKey, peer: string): EpochKey =>
 
 /** By every name that the contact may have had on an own device. */
 function namesOf(c: Client, peer: string): string[] {
-  const { root = '', by, former = [] } = c.contacts.get(peer) ?? {};
+  const { root, by, former } = c.devices.known(peer);
   const roots = [...(root ? [root] : []), ...(by === 'compared' ? former : [])];
   return [peer, ...roots.map((one) => nameUnder(peer, one))];
 }

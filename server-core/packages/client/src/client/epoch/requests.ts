@@ -77,7 +77,7 @@ export function keyRequests(c: Client) {
   async function answer(peer: string, asked: Asked, isLastTry = false): Promise<void> {
     const { devices, ids } = asked;
     const listed = await c.net.askHomeOf(peer, () => c.deviceList(peer, { maxAgeMs: 0 }));
-    if (c.devices.isNewcomer(peer)) await c.epoch.restoreBackup();
+    if (c.devices.known(peer).by === 'met') await c.epoch.restoreBackup();
     if (c.epoch.isStranger(peer)) {
       if (isLastTry) tellIfHeldBack(peer, ids, Number.POSITIVE_INFINITY);
       else after(BACKUP_MS, () => answer(peer, asked, true));

@@ -96,14 +96,15 @@ export function sharing(c: Client) {
       ),
 
     // Another own device may have known whose place he took: he gets what is new.
-    isStranger: (peer) => c.devices.movedAt(peer) === 0 && c.epoch.strangersAmong([peer]).has(peer),
+    isStranger: (peer) => c.devices.known(peer).by !== 'moved' && c.epoch.strangersAmong([peer]).has(peer),
 
     strangersAmong(users) {
       const strangers = new Set(users);
-      const { rootOf, isNewcomer, movedAt } = c.devices;
-      // Nobody is better known for having changed his keys.
-      for (const user of strangers)
-        if (rootOf(user) && !isNewcomer(user) && movedAt(user) === 0) strangers.delete(user);
+      for (const user of strangers) {
+        const { root, by } = c.devices.known(user);
+        // Nobody is better known for having changed his keys.
+        if (root && by !== 'met' && by !== 'moved') strangers.delete(user);
+      }
       if (strangers.size > 0)
         for (const device of Object.keys(c.ek.sharedTo)) strangers.delete(device.split('|')[0] ?? '');
       return strangers;

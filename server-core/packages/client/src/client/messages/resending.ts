@@ -68,7 +68,7 @@ const sentAt = (options: ResendOptions | null): { sts?: number } =>
 export async function mayHave(c: Client, peerId: string, { sts = 0 }: Inner): Promise<boolean> {
   await c.messages.targetsFor(peerId);
   const since = c.devices.sharedSince(peerId, c.epoch.isStranger(peerId) ? CLOCKS_MS : undefined);
-  const isMoved = c.devices.movedAt(peerId) > 0;
+  const isMoved = c.devices.known(peerId).by === 'moved';
   if (sts === 0) return !isMoved;
   // The change was noted by the device's clock, the message by the homeserver's, which can be set far ahead.
   const writtenAt = sts - c.clockSkewMs();
@@ -95,7 +95,7 @@ export function resending(c: Client): ResendingMembers {
   ): Promise<SendResult> {
     // Another own device may have written it to somebody else of that name: then its copy says whom the user has compared. An app
     // that names no device has no copies.
-    const isDoubtful = c.devices.movedAt(peerId) > 0 && c.deviceId;
+    const isDoubtful = c.devices.known(peerId).by === 'moved' && c.deviceId;
     const isKnown = !isDoubtful || (await sentForm(c, peerId, inner.msgId));
     if (isKnown && (await mayHave(c, peerId, inner))) return c.messages.sendObject(peerId, inner, options);
     return { msgId: inner.msgId, delivered: false, queued: false, reason: 'key-changed' };

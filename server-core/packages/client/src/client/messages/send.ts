@@ -32,7 +32,7 @@ export function notSent(result: Partial<SendResult>): Error {
 }
 
 export function whySealedForNobody(c: Client, peerId: string): ErrorCode {
-  if (c.devices.isBlocked(peerId)) return 'key-changed';
+  if (c.devices.known(peerId).refused.length > 0) return 'key-changed';
   return c.devices.learnt(peerId).devices?.isUnknown ? 'offline' : 'no-device';
 }
 

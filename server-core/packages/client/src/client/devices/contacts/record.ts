@@ -1,18 +1,24 @@
 /**
  * Whom a contact's keys belong to. The homeserver hands out all keys and may sit in a contact's place, so its word is only
- * the beginning: a root is `shown` by it, `accepted` once the user has asked the contact, or `compared` by their numbers.
+ * the beginning. One root is believed, for the best reason that there is (`by`):
+ *
+ * - `met`: the homeserver has shown it, to this device alone
+ * - `told`: another own device knew it
+ * - `moved`: the homeserver has shown it in place of another
+ * - `accepted`: the user has asked the contact
+ * - `compared`: the user has compared their numbers
  *
  * `meet`: the homeserver shows a root. `hear`: the key backup or another own device says what is known there. `accept` and
  * `compare` are the user's word, `unverify` takes it back. Each makes a new record of the old one; what follows from the
  * change, `contacts/index` does in one place. Nobody else writes here.
  *
- * A compared root stays until the user says otherwise. Any other one moves with what the homeserver shows, and then the
- * contact gets nothing older (`since`): whoever restores his account keeps his root, so this may be somebody else. Nor does
- * anybody get what is older than the first own device that was shown him (`knownSince`): others have written that, perhaps to
- * somebody else. The newest word of the user counts, from whichever of his devices.
+ * A compared root stays until the user says otherwise, and his newest word counts, from whichever of his devices. Any other
+ * root moves with what the homeserver shows. Until the user speaks the contact gets nothing older than `since`: whoever
+ * restores his account keeps his root, so a new one may be somebody else's, and what is older than the first own device that
+ * was shown him others have written, perhaps to somebody else.
  *
- * What came under another root counts while the present one is only shown: friends change their phones. After that it opens
- * what was stored before the user's word, and nothing newer (`mayStillCount`).
+ * What came under another root counts while the user hasn't spoken: friends change their phones. After that it opens what was
+ * stored before his word, and nothing newer (`mayStillCount`).
  */
 import type { PublicBundle } from '../../types/keys.ts';
 import type { DeviceManifest } from '../../types/state.ts';
@@ -34,19 +40,15 @@ export interface Learnt {
 export interface Contact {
   /** The root's fingerprint; empty while nobody has shown one. */
   readonly root: string;
-  readonly by: 'shown' | 'accepted' | 'compared';
+  readonly by: 'met' | 'told' | 'moved' | 'accepted' | 'compared';
+  /** He gets nothing older; 0: everything, as whenever the user has spoken for him. */
+  readonly since: number;
   /** When the user said so himself, on any of his devices; 0: never, or an earlier release has not noted it. */
   readonly at: number;
   /** When the user first spoke for this root: keys of others open only what is older. */
   readonly settledAt: number;
-  /** When the root took the place of another, by this device's own clock; 0: it is the first. */
+  /** When somebody else was last known to have been in his place, by this device's own clock; 0: nobody was. */
   readonly cameAt: number;
-  /** When a root that the user hasn't spoken for took the place of another: he gets nothing that is older. 0: none did. */
-  readonly since: number;
-  /** When the first own device began that was shown the root, while the user hasn't spoken for it; 0: before that was noted. */
-  readonly knownSince: number;
-  /** Only the homeserver has shown him, and only to this device. */
-  readonly isNewcomer: boolean;
   /** Roots that were shown instead of the compared one. */
   readonly refused: readonly string[];
   /** Roots that stood here before. */
@@ -61,7 +63,7 @@ export const UNDATED = 1;
 const ROOTS_MAX = 10;
 
 /** With the roots that it has replaced: the older word of a device that slept alarms nobody then. */
-export type Word = Pick<Contact, 'root' | 'by' | 'at' | 'since' | 'knownSince' | 'former'>;
+export type Word = Pick<Contact, 'root' | 'by' | 'since' | 'at' | 'former'>;
 
 /** `moved`: another root is in use. `blocked`: one was refused. `doubted`: an own device knows another one. */
 export interface Change {
@@ -73,31 +75,36 @@ const nothingLearnt = (): Learnt => ({ senders: new Map(), told: new Set() });
 
 export const unknownContact = (): Contact => ({
   root: '',
-  by: 'shown',
+  by: 'told',
+  since: 0,
   at: 0,
   settledAt: 0,
   cameAt: 0,
-  since: 0,
-  knownSince: 0,
-  isNewcomer: false,
   refused: [],
   former: [],
   authors: new Map(),
   learnt: nothingLearnt(),
 });
 
+/** The user has compared or accepted the keys: they are not the homeserver's word alone. */
+export const isSpokenFor = ({ by }: Pick<Contact, 'by'>): boolean => by === 'accepted' || by === 'compared';
+
+/** When the root took the place of another, as far as the user hasn't spoken since; 0: it didn't. */
+export const movedAt = ({ by, since }: Contact): number => (by === 'moved' ? since : 0);
+
 const withRoot = (roots: readonly string[], root: string): readonly string[] =>
   [...roots.filter((other) => other !== root), root].slice(-ROOTS_MAX);
 
 function become(contact: Contact, root: string, news: Partial<Contact>): Contact {
-  if (root === contact.root || !contact.root) return { ...contact, ...news, root };
-  return {
-    ...contact,
-    ...news,
-    root,
-    former: withRoot(contact.former, contact.root),
-    learnt: nothingLearnt(),
-  };
+  const next = { ...contact, ...news, root };
+  if (root === contact.root || !contact.root) return next;
+  return { ...next, former: withRoot(contact.former, contact.root), learnt: nothingLearnt() };
+}
+
+function settled(contact: Contact, root: string, by: Contact['by'], at: number, now: number): Contact {
+  const isKnown = root === contact.root && isSpokenFor(contact);
+  const settledAt = isKnown ? contact.settledAt : at > UNDATED ? at : now;
+  return become(contact, root, { by, since: 0, at, settledAt, refused: [] });
 }
 
 function together({ former }: Contact, word: Word): readonly string[] {
@@ -105,66 +112,59 @@ function together({ former }: Contact, word: Word): readonly string[] {
   return all.every((root) => former.includes(root)) ? former : all;
 }
 
-/** Whether somebody else was taken for the contact until now, here or on another own device that says so with the user's word. */
-export const isReplaced = (before: Contact, { root, by, former }: Contact): boolean =>
-  before.root !== '' &&
-  (root !== before.root ||
-    (by !== 'shown' && former.some((other) => other !== root && !before.former.includes(other))));
-
-const NO_DOUBT = { since: 0, knownSince: 0, isNewcomer: false };
-
-function settled(contact: Contact, root: string, by: Contact['by'], at: number, now: number): Contact {
-  const isKnown = root === contact.root && contact.by !== 'shown';
-  const settledAt = isKnown ? contact.settledAt : at > UNDATED ? at : now;
-  return become(contact, root, { by, at, settledAt, ...NO_DOUBT, refused: [] });
-}
-
 const isOther = (contact: Contact, root: string): boolean => contact.root !== '' && contact.root !== root;
 
-export function meet(contact: Contact, root: string, now: number, knownSince = now): Change {
-  if (!contact.root) return { contact: become(contact, root, { knownSince, isNewcomer: true }) };
+/** Whether somebody else was taken for the contact until now, here or on another own device that says so with the user's word. */
+export const isReplaced = (before: Contact, after: Contact): boolean =>
+  isOther(before, after.root) ||
+  (before.root !== '' &&
+    isSpokenFor(after) &&
+    after.former.some((root) => root !== after.root && !before.former.includes(root)));
+
+/** `began`: when the first own device did that is known here. */
+export function meet(contact: Contact, root: string, now: number, began = now): Change {
+  if (!contact.root) return { contact: become(contact, root, { by: 'met', since: began }) };
   if (root === contact.root) return { contact };
-  if (contact.by === 'compared') {
-    const isKnown = contact.refused.includes(root);
-    const refused = isKnown ? contact.refused : withRoot(contact.refused, root);
-    return { contact: isKnown ? contact : { ...contact, refused }, tell: 'blocked' };
-  }
-  return { contact: become(contact, root, { ...NO_DOUBT, by: 'shown', since: now }), tell: 'moved' };
+  if (contact.by !== 'compared')
+    return { contact: become(contact, root, { by: 'moved', since: now }), tell: 'moved' };
+  const isKnown = contact.refused.includes(root);
+  const refused = withRoot(contact.refused, root);
+  return { contact: isKnown ? contact : { ...contact, refused }, tell: 'blocked' };
 }
 
 /** Another own device was shown this root. */
 function hearShown(contact: Contact, word: Word, now: number): Change {
-  const { root, since, at, former } = word;
-  const isSame = root === contact.root;
-  const knownSince = contact.root ? Math.min(contact.knownSince, word.knownSince) : word.knownSince;
-  if (!contact.root || (isSame && contact.isNewcomer))
-    return { contact: become(contact, root, { since, knownSince, at, former, isNewcomer: false }) };
-  if (isSame) return { contact: knownSince < contact.knownSince ? { ...contact, knownSince } : contact };
-  if (!contact.isNewcomer) return { contact };
-  const changed = { ...NO_DOUBT, since: now, former: withRoot(contact.former, root) };
-  return { contact: { ...contact, ...changed }, tell: 'moved' };
+  const { root, by, since, at } = word;
+  if (isOther(contact, root)) {
+    if (contact.by !== 'met') return { contact };
+    const former = withRoot(contact.former, root);
+    return { contact: { ...contact, by: 'moved', since: now, former }, tell: 'moved' };
+  }
+  const isEarlier = contact.by === 'told' && by === 'told' && since < contact.since;
+  if (contact.root && contact.by !== 'met' && !isEarlier) return { contact };
+  const first = contact.root && by !== 'moved' ? Math.min(since, contact.since) : since;
+  return { contact: become(contact, root, { by, since: first, at, former: together(contact, word) }) };
 }
 
 export function hear(contact: Contact, word: Word, now: number): Change {
-  if (word.by === 'shown') return hearShown(contact, word, now);
+  if (!isSpokenFor(word)) return hearShown(contact, word, now);
   const { root, by } = word;
   const isSame = root === contact.root;
   const isFormer = !isSame && contact.former.includes(root);
   const isAhead = word.at > now;
+  const known = { ...contact, former: together(contact, word) };
   if (isSame && (by === contact.by || contact.by === 'compared')) {
     const at = by === contact.by && !isAhead ? Math.max(word.at, contact.at) : contact.at;
-    const former = together(contact, word);
-    const isNews = at !== contact.at || former !== contact.former;
-    return { contact: isNews ? { ...contact, at, former } : contact };
+    const isNews = at !== contact.at || known.former !== contact.former;
+    return { contact: isNews ? { ...known, at } : contact };
   }
   // One clock that is ahead must not outweigh all later words, nor bring back what they have replaced.
   const at = isAhead && isFormer && contact.at > 0 ? 0 : Math.min(word.at, now);
   // What was only accepted had to give way to whatever was shown next, as it does on the device that says so.
-  const replacedAt = by === 'accepted' ? Math.max(contact.at, contact.since) : contact.at;
+  const replacedAt = by === 'accepted' ? Math.max(contact.at, movedAt(contact)) : contact.at;
   if (isFormer && replacedAt > 0 && at <= replacedAt) return { contact };
 
-  const known = { ...contact, former: together(contact, word) };
-  if (contact.by === 'shown') {
+  if (!isSpokenFor(contact)) {
     const heard = settled(known, root, by, Math.max(at, contact.at), now);
     return { contact: heard, ...(isOther(contact, root) && { tell: 'moved' }) };
   }
@@ -189,6 +189,9 @@ export const unverify = (contact: Contact, now: number): Change => ({
   contact: contact.by === 'compared' ? { ...contact, by: 'accepted', at: now } : contact,
 });
 
+/** Until when somebody else had what the user got, as far as the user has settled that; 0: nobody had. */
+export const replacedAt = (contact: Contact): number => (isSpokenFor(contact) ? contact.cameAt : 0);
+
 /** Whether keys from another root open what was stored at this time. */
-export const mayStillCount = ({ by, settledAt }: Contact, storedAt: number): boolean =>
-  by === 'shown' || storedAt < settledAt;
+export const mayStillCount = (contact: Contact, storedAt: number): boolean =>
+  !isSpokenFor(contact) || storedAt < contact.settledAt;

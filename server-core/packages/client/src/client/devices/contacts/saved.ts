@@ -4,7 +4,7 @@ import { withinRoom, withoutExcess } from '../../state/excess.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientState, DeviceManifest } from '../../types/state.ts';
 import { loadDevices, type SavedDevices, saveDevices } from '../known.ts';
-import { type Contact, unknownContact } from './record.ts';
+import { type Contact, isSpokenFor, unknownContact } from './record.ts';
 
 /** One for each device of a user, and for those that he had. */
 const MAX_AUTHORS = 50;
@@ -73,7 +73,9 @@ const orNone = <T extends object>(field: T): T | undefined =>
 /** Who is forgotten is met once more, as the stranger that he was. Of anybody else it counts since when he has his keys. */
 function forgetStrangers(c: Client): void {
   if (c.contacts.size <= MAX_CONTACTS) return;
-  const strangers = [...c.epoch.strangersAmong(c.contacts.keys())].filter(c.devices.isNewcomer);
+  const strangers = [...c.epoch.strangersAmong(c.contacts.keys())].filter(
+    (userId) => c.devices.known(userId).by === 'met',
+  );
   for (const userId of strangers.slice(0, -MAX_STRANGERS)) c.contacts.delete(userId);
 }
 
@@ -92,19 +94,19 @@ export function saveContacts(c: Client): SavedContacts {
     comparedAuthors: [] as string[],
     rootPasts: {} as Record<string, RootPast>,
   };
-  for (const [userId, { root, by, at, settledAt, cameAt, since, refused, former, ...known }] of c.contacts) {
-    const { knownSince, isNewcomer, authors, learnt } = known;
+  for (const [userId, contact] of c.contacts) {
+    const { root, by, since, at, settledAt, cameAt, refused, former, authors, learnt } = contact;
     if (learnt.list) saved.devMan[userId] = learnt.list;
     if (!root) continue;
     saved.pins[userId] = root;
     if (by === 'compared') saved.verified[userId] = root;
     if (at > 0) saved.comparedAt[userId] = at;
     if (refused.length > 0) saved.keyWarnings[userId] = [...refused];
-    if (since > 0) saved.newRoots[userId] = since;
-    if (isNewcomer) saved.strangers.push(userId);
-    else if (knownSince > 0) saved.knownSince[userId] = knownSince;
+    if (by === 'moved') saved.newRoots[userId] = since;
+    if (by === 'met') saved.strangers.push(userId);
+    if (by === 'told' && since > 0) saved.knownSince[userId] = since;
     for (const [key, maker] of authors)
-      if (by !== 'shown' && maker === root) saved.comparedAuthors.push(`${userId}|${key}|${root}`);
+      if (isSpokenFor(contact) && maker === root) saved.comparedAuthors.push(`${userId}|${key}|${root}`);
     if (former.length > 0 || settledAt !== at) saved.rootPasts[userId] = { root, settledAt, cameAt, former };
   }
   const { pins, verified, devMan: lists, ...others } = saved;
@@ -117,29 +119,31 @@ export function saveContacts(c: Client): SavedContacts {
 export function loadContacts(state: Partial<SavedContacts & Pick<ClientState, 'ek'>>): Map<string, Contact> {
   const { pins = {}, verified = {}, comparedAt = {}, keyWarnings = {}, newRoots = {}, devMan = {} } = state;
   const strangers = new Set(state.strangers);
-  const began = state.ek?.v2At || 1;
+  function reasonFor(userId: string): Pick<Contact, 'by' | 'since'> {
+    const moved = newRoots[userId] ?? 0;
+    if (userId in verified) return { by: 'compared', since: 0 };
+    if (moved > 0) return { by: 'moved', since: moved };
+    if (comparedAt[userId]) return { by: 'accepted', since: 0 };
+    if (strangers.has(userId)) return { by: 'met', since: state.ek?.v2At || 1 };
+    return { by: 'told', since: state.knownSince?.[userId] ?? 0 };
+  }
   const devices = loadDevices(state.devices);
   const contacts = new Map<string, Contact>();
   for (const userId of new Set([devMan, pins, verified, state.devices ?? {}].flatMap(Object.keys))) {
-    const isCompared = userId in verified;
     const root = verified[userId] ?? pins[userId] ?? '';
     const at = comparedAt[userId] ?? 0;
-    const since = isCompared ? 0 : (newRoots[userId] ?? 0);
-    const isShown = !isCompared && since === 0;
-    const isNewcomer = isShown && strangers.has(userId);
+    const { by, since } = reasonFor(userId);
     const past = state.rootPasts?.[userId];
     const isSame = past?.root === root;
     const unknown = unknownContact();
     const [known, list] = [devices.get(userId), devMan[userId]];
     contacts.set(userId, {
       root,
-      by: isCompared ? 'compared' : at > 0 && since === 0 ? 'accepted' : 'shown',
-      at,
-      settledAt: isSame ? past.settledAt : at || (isCompared ? Date.now() : 0),
-      cameAt: isSame ? past.cameAt : since,
+      by,
       since,
-      knownSince: isNewcomer ? began : (isShown && state.knownSince?.[userId]) || 0,
-      isNewcomer,
+      at,
+      settledAt: isSame ? past.settledAt : at || (by === 'compared' ? Date.now() : 0),
+      cameAt: isSame ? past.cameAt : by === 'moved' ? since : 0,
       refused: keyWarnings[userId] ?? [],
       former: isSame ? past.former : [],
       authors: unknown.authors,

@@ -1,6 +1,6 @@
 /** How the user's devices tell each other of his contacts: in the key backup, with own epoch keys, and with copies of messages. */
 import { fieldsOf, listOf, nonEmpty, numberOr, textsOf } from '@tarvesk/wire';
-import { type Contact, UNDATED, type Word } from './record.ts';
+import { type Contact, isSpokenFor, movedAt, UNDATED, type Word } from './record.ts';
 
 type Contacts = ReadonlyMap<string, Contact>;
 type Said = readonly [root: string, at: number, ...former: string[]];
@@ -8,24 +8,35 @@ type Said = readonly [root: string, at: number, ...former: string[]];
 export type OwnWords = Record<'compared' | 'accepted', Record<string, Said>>;
 type Words = [userId: string, word: Word][];
 
-/** Users to root, `since`, `knownSince` or else `by`, and when the user last said something of him: with `former`, what older words can't undo. */
+/**
+ * Users to root, since when it stands in place of another, why it is believed or else since when it is known, and when the user
+ * last said something of him: with `former`, what older words can't undo.
+ */
 export function backupOf(contacts: Contacts, peers: ReadonlySet<string>): Record<string, unknown[]> {
-  const isKnown = (user: string, { root, by, since }: Contact): boolean =>
-    root !== '' && (by !== 'shown' || since > 0 || peers.has(user));
+  const isKnown = (user: string, { root, by }: Contact): boolean =>
+    root !== '' && (peers.has(user) || (by !== 'met' && by !== 'told'));
   return Object.fromEntries(
     [...contacts].flatMap(([user, contact]) => {
-      const { root, by, at, since, knownSince, former } = contact;
-      const said = by === 'shown' ? knownSince : by;
-      return isKnown(user, contact) ? [[user, [root, since, said, at, ...former]]] : [];
+      const { root, by, at, since, former } = contact;
+      const moved = movedAt(contact);
+      const said = isSpokenFor(contact) ? by : since - moved;
+      return isKnown(user, contact) ? [[user, [root, moved, said, at, ...former]]] : [];
     }),
   );
 }
 
-function wordOf(user: string, [value, since, said, at, ...former]: unknown[]): Words {
+function wordOf(user: string, [value, moved, said, at, ...former]: unknown[]): Words {
   const root = nonEmpty(value);
-  const by = said === 'accepted' || said === 'compared' ? said : 'shown';
-  const known = { since: numberOr(since, 0), knownSince: numberOr(said, 0), former: textsOf(former) };
-  return root ? [[user, { root, by, at: numberOr(at, 0), ...known }]] : [];
+  const since = numberOr(moved, 0);
+  const isSaid = said === 'accepted' || said === 'compared';
+  const by = isSaid ? said : since > 0 ? 'moved' : 'told';
+  const word = {
+    by,
+    since: since || numberOr(said, 0),
+    at: numberOr(at, 0),
+    former: textsOf(former),
+  } as const;
+  return root ? [[user, { root, ...word }]] : [];
 }
 
 export const backupWords = (roots: unknown): Words =>

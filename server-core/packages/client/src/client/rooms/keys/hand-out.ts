@@ -6,6 +6,7 @@ import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import { pause } from '../../../util/timers.ts';
 import { KEY_CHANGED } from '../../devices/contacts/index.ts';
+import { movedAt } from '../../devices/contacts/record.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isClosedSection, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
 import {
@@ -87,8 +88,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
   /** Whoever has a new root, which the user has not accepted, may be the homeserver: he reads nothing older than that. */
   function barredBefore(userId: string): number {
     // Whom the other own devices don't know either is a newcomer like any other.
-    const isUnsure = !c.epoch.isBackupKnown && c.devices.isNewcomer(userId);
-    return Math.min(isUnsure ? c.ek.v2At : c.devices.movedAt(userId), Date.now());
+    const isUnsure = !c.epoch.isBackupKnown && c.devices.known(userId).by === 'met';
+    return Math.min(isUnsure ? c.ek.v2At : movedAt(c.devices.known(userId)), Date.now());
   }
   const mayHave = (userId: string, keyRoom: string, epoch: number): boolean =>
     (c.rooms.keys.held(keyRoom, epoch)?.newUntil ?? 0) >= barredBefore(userId);
@@ -114,7 +115,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
 
   /** The key backup says whom the user's other devices know. */
   async function learnOfNewcomer(userId: string): Promise<void> {
-    if (!c.epoch.isBackupKnown && c.devices.isNewcomer(userId)) await readBackup();
+    if (!c.epoch.isBackupKnown && c.devices.known(userId).by === 'met') await readBackup();
   }
 
   /**

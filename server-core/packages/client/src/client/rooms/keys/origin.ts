@@ -51,7 +51,7 @@ function issuersOf(room: RoomView, sec: string | null): string[] {
 export function keyOrigin(c: Client): KeyOrigin {
   /** Whoever opens an epoch mostly writes in it at once, and large groups have many members to ask about. */
   function likelyFirst(users: readonly string[], { owner, admins }: RoomView): string[] {
-    const authors = users.filter((user) => c.contacts.get(user)?.authors.size);
+    const authors = users.filter((user) => c.devices.known(user).authors.size > 0);
     const likely = new Set([c.userId, owner, ...(admins ?? []), ...authors]);
     return [
       c.userId,

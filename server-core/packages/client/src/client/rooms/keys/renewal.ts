@@ -3,6 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { canReadSec, isManager, secById, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { pause } from '../../../util/timers.ts';
+import { replacedAt } from '../../devices/contacts/record.ts';
 import type { Client } from '../../types/client.ts';
 import type { RoomView } from '../room-view.ts';
 import { currentEpoch, isStale, keyRoomOf, readersOf } from './circle.ts';
@@ -36,7 +37,9 @@ export function keyRenewal(c: Client): KeyRenewal {
   /** Somebody else stood in a reader's place when the key was made. */
   function isKnownToOthers(room: RoomView, sec: string | null): boolean {
     const key = c.rooms.keys.held(keyRoomOf(room.id, sec), currentEpoch(room, sec));
-    return key !== null && readersOf(room, sec).some((user) => key.newUntil < c.devices.replacedAt(user));
+    return (
+      key !== null && readersOf(room, sec).some((user) => key.newUntil < replacedAt(c.devices.known(user)))
+    );
   }
 
   /** Somebody has left who holds the key. Of those whom this user has shut out the homeserver need not tell. */

@@ -73,7 +73,7 @@ export function authorKeys(c: Client): AuthorKeys {
 
   /** By the root in use, or by one that was there when the object was written. */
   function isKnown(userId: string, pub: string, at: number): boolean {
-    const root = c.contacts.get(userId)?.authors.get(pub);
+    const root = c.devices.known(userId).authors.get(pub);
     return root !== undefined && c.devices.mayStillCount(userId, root, at);
   }
 
