@@ -326,7 +326,10 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     await owner.client.setRoomRole(group, ann.userId, 'member');
     await say(owner, group, 'без неё', { sec: home });
     await owner.client.secUpdate(group, home, { rule });
+    // He can't say himself that it is open, and she has yet to hear it.
+    await bob.client.secUpdate(group, home, { name: 'Все' });
     await say(ann, group, 'снова', { sec: home });
+    assert.equal((await ann.client.rooms.findRow(group, 'id снова'))?.sk, undefined);
     // He has only read there until now.
     await bob.client.ensureSecKeys(group, home);
     await say(bob, group, 'впервые', { sec: home });

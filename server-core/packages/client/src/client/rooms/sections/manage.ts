@@ -2,7 +2,7 @@
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields, listOf, nonEmpty } from '@tarvesk/wire';
-import { canReadSec, type SectionRule, secById, secList, secSubtree } from '../../../room-rights/index.ts';
+import { canReadSec, type SectionRule, secById, secList, secOpen } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { changesSince } from '../../sync/with-changes.ts';
 import type { Client } from '../../types/client.ts';
@@ -58,23 +58,12 @@ const peopleOf = (room: RoomView, sec: string): Fields => {
 
 export function sectionManaging(c: Client): SectionManagingMembers {
   /** A change may have let readers in or shut them out. */
-  async function followUp(before: RoomView, sec: string, opened: readonly string[]): Promise<void> {
-    const roomId = before.id;
-    const room = await c.getRoom(roomId);
-    // The other readers believe it of the name alone, which this device may not have read yet.
-    if (opened.length > 0) await c.ensureChannelKeys(roomId);
-    for (const id of opened) {
-      // The name says it under a proven key, and a device that has yet to write there has proven none.
-      await c.rooms.writingKey(before, { sec: id });
-      const section = secById(room, id);
-      const label = section && c.secMeta(roomId, section);
-      const meta = label && (await c.rooms.sealSectionName(room, id, label));
-      if (meta) await c.rooms.sectionRequest(roomId, 'sec-update', { id, meta });
-    }
+  async function followUp(before: RoomView, sec: string): Promise<void> {
+    const room = await c.getRoom(before.id);
     if (!secById(room, sec)) return;
     c.rooms.noteShutOut(before, room);
     if (isClosedSection(room, sec) && canReadSec(room, sec, c.userId)) await c.rooms.groupKeyFor(room, sec);
-    else await c.secHeal(roomId, room);
+    else await c.secHeal(before.id, room);
   }
 
   return {
@@ -119,8 +108,19 @@ export function sectionManaging(c: Client): SectionManagingMembers {
         rule: changes.rule,
         owners: changes.owners,
       });
-      const meta = name !== undefined && (await c.rooms.sealSectionName(before, sec, { name, icon }));
       const given = definedOf({ rule, parentId, order });
+      const after = withSection(before, sec, given);
+      const wasClosed = (id: string) => isClosedSection(before, id) && canReadSec(before, id, c.userId);
+      const opened = secList(after).filter(({ id }) => wasClosed(id) && secOpen(after, id));
+      // The other readers believe it of the names alone, which say it under proven keys.
+      if (opened.length > 0) await c.ensureChannelKeys(roomId);
+      for (const section of opened) {
+        await c.rooms.groupKeyFor(before, section.id);
+        if (section.id !== sec) await c.rooms.renewSectionName(after, section);
+      }
+      const itself = opened.find(({ id }) => id === sec);
+      const label = name === undefined ? itself && c.secMeta(roomId, itself) : { name, icon };
+      const meta = label && (await c.rooms.sealSectionName(after, sec, label));
       const reply = await c.rooms.sectionRequest(roomId, 'sec-update', {
         id: sec,
         ...writers(write),
@@ -129,12 +129,8 @@ export function sectionManaging(c: Client): SectionManagingMembers {
         ...(meta && { meta }),
         ...given,
       });
-      const after = withSection(before, sec, given);
       c.rooms.noteOwnChange(after, sec);
-      const opened = secSubtree(before, sec).filter(
-        (id) => isClosedSection(before, id) && !isClosedSection(after, id),
-      );
-      await attempt(() => followUp(before, sec, opened));
+      await attempt(() => followUp(before, sec));
       return reply;
     },
 
