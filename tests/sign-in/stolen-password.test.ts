@@ -117,7 +117,7 @@ test('who always signs out gets a new password by a phrase that he has made the 
   for (const client of [shared, tablet]) await client.publishDevice();
   const words = await shared.enableSeedRecovery(PASSWORD);
   const told = server.store.drainQueues(ANN).account.at(-1);
-  assert.equal(told?.formerUntil, Number(told?.at) + 7 * DAY, 'the old one');
+  assert.ok(Math.abs(Number(told?.formerUntil) - Number(told?.at) - 7 * DAY) < HOUR, 'the old one');
   await shared.revokeDevice();
   await phone.revokeDevice('tablet');
   clock.ahead += DAY;

@@ -34,6 +34,8 @@ export function createRules(
   const signInPage = URL.parse(cfg.oauthIssuer ?? '')?.hostname;
   return {
     domain: cfg.domain,
+    /** Makes the bots of its users in a chat. */
+    fatherBot: `tarveskfather:${cfg.domain}`,
     domains,
     adminSet,
     isOurDomain,

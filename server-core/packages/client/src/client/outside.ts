@@ -34,6 +34,7 @@ const ROUTING = {
   to: isUserId,
   roomId: isRoomId,
   fromDevice: isText,
+  login: isText,
   toDevice: isText,
   msgId: isText,
   sp: isText,

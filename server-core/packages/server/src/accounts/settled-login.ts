@@ -15,11 +15,17 @@ type Endangers =
 
 type Needs = Pick<Services, 'store' | 'now'>;
 
-/** The other devices have a day to hear of the login, and to end it. In an account that is younger everything is new. */
-export function isSettled({ store, now }: Needs, userId: string, token: string): boolean {
-  const isFresh = (since?: number) => endOfWait(store, since) > now();
-  return !isFresh(store.getToken(token)?.createdAt) || isFresh(store.getAccount(userId)?.createdAt);
+/**
+ * How long a login has to wait that is there since then. The other devices have a day to hear of it, and to end it. In an
+ * account that is younger everything is new.
+ */
+export function waitOf({ store, now }: Needs, userId: string, since?: number): number {
+  const left = (at?: number) => Math.max(0, endOfWait(store, at) - now());
+  return left(store.getAccount(userId)?.createdAt) ? 0 : left(since);
 }
+
+export const isSettled = (needs: Needs, userId: string, token: string): boolean =>
+  waitOf(needs, userId, needs.store.getToken(token)?.createdAt) === 0;
 
 export function assertSettled(needs: Needs, userId: string, token: string, what: Endangers): void {
   if (isSettled(needs, userId, token)) return;

@@ -11,17 +11,15 @@ import type { BotApiNotice, BotApiOptions } from '@tarvesk/botapi';
 import { startBotThread } from '@tarvesk/botapi/thread';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { readIfPresent, runPaced, writeFileAtomic } from '@tarvesk/platform';
+import { waitOf } from '../accounts/settled-login.ts';
 import type { Area, Home } from '../runtime/home.ts';
 import { BOTS_FILE } from './copy.ts';
 import { type Doorway, keepDoorway, passOn } from './doorway.ts';
 
-interface Needs extends Pick<Home, 'cfg' | 'folder' | 'log'> {
+interface Needs extends Pick<Home, 'cfg' | 'folder' | 'log' | 'now'> {
   readonly condition: Pick<Home['condition'], 'watch'>;
-  readonly rules: Pick<Home['rules'], 'domain' | 'domains' | 'adminSet'>;
-  readonly store: Pick<
-    Home['store'],
-    'historyHead' | 'hasAccount' | 'endAccount' | 'eraseRest' | 'deviceIdsOf'
-  >;
+  readonly rules: Pick<Home['rules'], 'domain' | 'domains' | 'adminSet' | 'fatherBot'>;
+  readonly store: Home['store'];
   readonly accountEnd: Pick<Home['accountEnd'], 'deleteNow'>;
 }
 
@@ -47,12 +45,11 @@ function adminToken(file: string): string {
 }
 
 export function botsArea(
-  { cfg, rules, folder, log, store, accountEnd, condition }: Needs,
+  { cfg, rules, folder, log, now, store, accountEnd, condition }: Needs,
   pace: Partial<typeof PACE> = {},
 ): Area {
   const { restAfterMs, lookEveryMs, againAfterMs } = { ...PACE, ...pace };
-  const { domain } = rules;
-  const father = `tarveskfather:${domain}`;
+  const { domain, fatherBot: father } = rules;
   /** Is there while the thread rests, so that it does after a restart too. Holds the number of the last message that it has read. */
   const restFile = join(folder, 'botapi-rest');
   let thread: Worker | undefined;
@@ -106,6 +103,11 @@ export function botsArea(
         failure = null;
         serving = started;
         resolve(port);
+      } else if ('login' in notice) {
+        const { userId, login, answer } = notice;
+        const known = store.aliveLogin(login);
+        const since = known?.userId === userId ? known.createdAt : now();
+        answer.postMessage(waitOf({ store, now }, userId, since));
       } else if ('deleted' in notice) {
         const { deleted, deviceId } = notice;
         if (!store.deviceIdsOf(deleted).includes(deviceId)) {

@@ -154,7 +154,7 @@ export function createClientHub(options: ClientHubOptions) {
       socket.terminate();
       return;
     }
-    if (socket._login && !store.isLoginAlive(socket._login)) live.closeDeadLogins(socket._userId);
+    if (socket._login && !store.aliveLogin(socket._login)) live.closeDeadLogins(socket._userId);
   }
 
   function* beats(): Generator<number> {

@@ -20,7 +20,13 @@ export interface Inbound {
   decode(env: ReceivedEnvelope, noReestablish?: boolean, options?: DecodeOptions | null): ClientEvent;
   toEvent(
     obj: Fields,
-    env: { from: string; fromDevice?: string; roomId?: string | null; msgId?: string | null },
+    env: {
+      from: string;
+      fromDevice?: string;
+      login?: string;
+      roomId?: string | null;
+      msgId?: string | null;
+    },
     /** From stored history: what it asked for was done long ago. */
     isStored?: boolean,
   ): ClientEvent;

@@ -14,6 +14,8 @@ interface EventCommon {
   msgId?: string | null;
   /** Position in the account's feed. */
   seq?: number;
+  /** By which of his logins the sender has written it: a homeserver tells its father bot alone. */
+  login?: string;
   /** Server time of the stored row, ms. */
   at?: number | null;
   /** The sender's send time by the homeserver's clock. */

@@ -15,8 +15,8 @@ const CALL_ID = /^[0-9a-f]{8,64}$/;
 /** What users do with their messages. */
 const deedRoutes: Routes = ({ messages, delivery, store, tickets }) => [
   /** An envelope is for one device of the recipient, or for all of them. */
-  shortPost('send', 'user', async ({ userId, body }) => {
-    const { envelope, result } = await messages.send(userId, await body());
+  shortPost('send', 'user', async ({ userId, token, body }) => {
+    const { envelope, result } = await messages.send(userId, await body(), token);
     const { delivered, queued = false, gone, deletedAt, diedOn, stale, since } = result;
     const msgId = envelope.msgId ?? null;
     if (gone && !envelope.roomId) {

@@ -219,8 +219,11 @@ export const loginOps = (core: StoreCore) => {
       return sweep(core, 'tokens', OUT_OF_USE, long, long);
     },
 
-    /** Whether a login is still valid, by the stored form of its token: what an open socket keeps of it. */
-    isLoginAlive: (tokenHash: string): boolean => loginOf(tokenHash)?.isRevoked === false,
+    /** By the stored form of its token: what an open socket keeps of it. */
+    aliveLogin(tokenHash: string): TokenRecord | null {
+      const login = loginOf(tokenHash);
+      return login?.isRevoked ? null : login;
+    },
 
     /** Ends every login of the user but the one that `keepToken` names. */
     revokeTokens: (userId: string, keepToken: string): number =>
