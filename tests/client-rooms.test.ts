@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import { decryptBlob } from '@tarvesk/crypto';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
-import type { ClientDevice } from './client-device.ts';
+import { type ClientDevice, textsOf } from './client-device.ts';
 import { eventually, type Json } from './homeserver-process.ts';
 import { seededRandom } from './random.ts';
 import { people } from './two-homeservers.ts';
@@ -96,6 +96,33 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     await say(bob, id, 'пора');
     await readsAll(owner, id, ['пора']);
     assert.deepEqual(Object.keys(bob.client.rooms.keys.of(id)), ['1', '3']);
+  });
+
+  test('who missed a new key gets it, also when nobody heard him ask at first', async (t) => {
+    const { owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Трое', { gk: true });
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    // Else it is given to all a while after the connect.
+    owner.client.gkHealAll = ann.client.gkHealAll = async () => {};
+    const { rooms } = owner.client;
+    const { wrapTarget } = rooms;
+    rooms.wrapTarget = async (userId, ...more) => {
+      if (userId !== ann.userId) return wrapTarget(userId, ...more);
+      rooms.wrapTarget = wrapTarget;
+      throw new Error('offline');
+    };
+    const { post } = ann.client.rooms;
+    ann.client.rooms.post = async (path, body) => {
+      if (path !== 'channel/request-keys') return post(path, body);
+      ann.client.rooms.post = post;
+      throw new Error('offline');
+    };
+    await owner.client.kickMember(id, bob.userId);
+    await owner.client.sendToRoom(id, 'без него');
+    await eventually(
+      async () => textsOf(ann.events),
+      (texts) => texts.includes('без него'),
+    );
   });
 
   test('a group goes on while the homeserver of the admin who changed its key is down', async (t) => {

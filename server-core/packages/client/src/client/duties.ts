@@ -16,6 +16,7 @@ const DUTIES = {
   sharedKeys: (c) => c.epoch.shareOwed(),
   lostMessages: (c) => c.repair.askForLost(),
   requests: (c) => c.net.outbox.send(),
+  roomKeys: (c) => c.rooms.askForKeys(),
   roomMessages: (c) => c.rooms.sendOwed(),
 } satisfies Record<string, Duty>;
 

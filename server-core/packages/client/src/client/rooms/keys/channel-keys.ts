@@ -1,6 +1,6 @@
 /** Loads the keys of a room: those that a public channel's server holds, and those wrapped for this user. */
 import { AppError, joinedAfreshByName } from '@tarvesk/basics';
-import { type Fields, fieldsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, mayPassLater } from '@tarvesk/wire';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import { withoutToken } from '../../links.ts';
@@ -24,6 +24,8 @@ export interface ChannelKeyMembers {
 }
 
 export interface KeyLoading {
+  /** Repeats the requests that failed. Resolves with how many are left. */
+  askForKeys(): Promise<number>;
   /** The homeserver shows a channel as open that this device knows as private. */
   isDisputed(roomId: string): boolean;
   /** From now on it is no channel, on the user's later devices neither. */
@@ -42,7 +44,9 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
   const publicChannels = new Map<string, boolean>();
   /** Rooms whose newest key was sealed for account keys that this user has lost. */
   const outdated = new Set<string>();
+  /** 0: nobody has heard it. */
   const requestedAt = new Map<string, number>();
+  const unheard = (): string[] => [...requestedAt].flatMap(([roomId, at]) => (at === 0 ? roomId : []));
   /** Rooms, with an epoch before which one is missing that was asked for. */
   const gapsAskedFor = new Set<string>();
 
@@ -104,10 +108,21 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
     async requestChannelKeys(roomId) {
       if (!mayRun(requestedAt, roomId, REQUEST_EVERY_MS)) return;
       const renewed = outdated.has(roomId);
-      await attempt(() => c.rooms.post('channel/request-keys', { roomId, renewed }));
+      try {
+        await c.rooms.post('channel/request-keys', { roomId, renewed });
+      } catch (error) {
+        if (!mayPassLater(error)) return;
+        requestedAt.set(roomId, 0);
+        c.duties.doSoon('roomKeys');
+      }
     },
 
     rooms: {
+      async askForKeys() {
+        await Promise.all(unheard().map((roomId) => c.requestChannelKeys(roomId)));
+        return unheard().length;
+      },
+
       isDisputed: (roomId) => publicChannels.get(roomId) === true && c.rooms.isClosed(roomId),
 
       noteGroup(roomId) {
