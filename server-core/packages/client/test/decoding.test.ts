@@ -190,8 +190,9 @@ test('a sender who calls himself many devices fills no saved state, and takes no
     session.skipped = new Map(Array.from({ length: 300 }, (_, n) => [`${n}`, new Uint8Array(32)]));
     if (name.startsWith('boris')) continue;
     for (let i = 0; i < 1000; i++) anna.sessions.set(`eve${i}:evil.org|x`, session);
-    anna.inbound.decode({ ...envelope, fromDevice: 'd2' });
   }
+  anna.delivery.track({});
+  await anna.commit({ force: true });
   assert.ok(anna.sessions.size < 500, `${anna.sessions.size}`);
   assert.ok(anna.sessions.has('boris:y.org|d1'));
 });

@@ -534,6 +534,7 @@ test('a backup that is too large has the newest keys of contacts', async () => {
       const [user, root] = [`friend${n}:x.org`, hex(n, 32)];
       anna.devices.meet(user, root);
       anna.ek.peers[user] = keysOf(root);
+      anna.ek.sharedTo[`${user}|d`] = { key: Date.now() };
     }
   };
   const restored = async (deviceId: string) => {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type ClientState, TarveskClient } from '@tarvesk/client/inside';
-import { createDeviceIdentity, publishPreKeys, startSession } from '@tarvesk/crypto';
+import { createDeviceIdentity, publishPreKeys, randomHex, startSession } from '@tarvesk/crypto';
 
 const client = new TarveskClient({
   name: 'Анна',
@@ -114,42 +114,40 @@ test('an envelope is seen at once, but durably only after the host has stored it
   assert.equal(c.envelopes.isSeen(envelope), false);
 });
 
-test('a homeserver that names thousands does not fill the saved state, nor take the place of others', () => {
+test('strangers fill no saved state, and friends lose nothing to them', async () => {
   const own = TarveskClient.fromState(clone());
-  const keys = Object.fromEntries(Array.from({ length: 60 }, (_, n) => [`${n}`, { key: '', createdAt: 1 }]));
-  const list = { ts: 1, ids: ['d1'], sig: 'x'.repeat(10_000) };
-  for (const userId of ['bob:y.org', ...Array.from({ length: 3000 }, (_, n) => `e${n}:evil.org`)]) {
-    own.ek.peers[userId] = { ...keys };
-    own.devices.learnt(userId).list = list;
-  }
-  const { ek, devMan } = own.serializeState();
-  assert.ok('bob:y.org' in devMan && Object.keys(devMan).length < 2000);
-  assert.equal(Object.keys(ek.peers['bob:y.org'] ?? {}).length, 60);
-  assert.ok(Object.values(ek.peers).flatMap(Object.keys).length <= 100_000);
-  // Whoever writes next does so under his newest key.
-  assert.ok(Object.keys(ek.peers).length === 3001 && Object.values(ek.peers).every((own) => '59' in own));
-});
-
-test('no stranger takes the place of those whom the user has written to', () => {
-  const own = TarveskClient.fromState(clone());
-  const know = (userId: string, size: number, at: number): void => {
+  const bundle = { ...preKeys.publicBundle, deviceId: '', caps: [] };
+  const list = { ts: 1, ids: ['d1'], sig: 'x'.repeat(400) };
+  const key = () => ({ id: randomHex(8), key: randomHex(32), createdAt: Date.now() });
+  function know(userId: string): void {
     own.devices.meet(userId, `${userId} root`);
-    const bundle = { ...preKeys.publicBundle, deviceId: '', caps: [] };
-    const devs = Array.from({ length: size }, (_, n) => ({ deviceId: `d${n}`, bundle }));
-    own.devices.learnt(userId).devices = { devs, at };
-    for (let n = 0; n < size; n++) own.contacts.get(userId)?.authors.set(`${n}`, '');
-  };
-  const friends = Array.from({ length: 150 }, (_, n) => `f${n}:y.org`);
+    own.epoch.addPeer(userId, [key(), key()], 'state');
+    own.devices.learnt(userId).list = list;
+    own.devices.learnt(userId).devices = { devs: [{ deviceId: 'd1', bundle }], at: Date.now() };
+    own.sessions.set(`${userId}|d1`, ratchet);
+    own.repair.noteLost(userId, 'm');
+  }
+  const friends = Array.from({ length: 150 }, (_, n) => `f${n}:evil.org`);
   for (const userId of friends) {
-    know(userId, 3, 1);
+    know(userId);
     own.ek.sharedTo[`${userId}|d1`] = { key: Date.now() };
   }
-  for (let n = 0; n < 50; n++) know(`e${n}:evil${n}.org`, 60, 2);
-  own.devices.meet('e1:evil1.org', 'other root');
-  assert.deepEqual([...own.epoch.strangersAmong(['e1:evil1.org', 'f1:y.org'])], ['e1:evil1.org']);
-  for (let n = 0; n < 60_000; n++) own.devices.meet(`x${n}:evil.org`, 'root');
-  const { devices = {}, certified = [], pins } = own.serializeState();
-  assert.ok(Object.keys(pins).length <= 50_000 && friends.every((userId) => userId in pins));
-  assert.ok(friends.every((userId) => userId in devices && certified.includes(`${userId}|0`)));
-  assert.ok(Object.values(devices).flat().length <= 600 && certified.length <= 2000);
+  know('first:small.org');
+  for (let n = 0; n < 12_000; n++) know(`e${n}:${n % 5}.evil.org`);
+  // Nobody is better known for having changed his keys.
+  own.devices.meet('e1:1.evil.org', 'other root');
+  own.delivery.track({});
+  await own.commit({ force: true });
+
+  const saved = own.serializeState();
+  assert.ok(JSON.stringify(saved).length < 8_000_000);
+  for (const userId of [...friends, 'first:small.org']) {
+    assert.equal(Object.keys(saved.ek.peers[userId] ?? {}).length, 2);
+    assert.ok(userId in saved.devMan && userId in (saved.devices ?? {}) && userId in saved.pins);
+    assert.ok(`${userId}|d1` in saved.sessions && userId in (saved.lost ?? {}));
+  }
+  const last = 'e11999:4.evil.org';
+  assert.ok(last in saved.ek.peers && !('e1:1.evil.org' in saved.pins), 'the oldest go first');
+  const whole = Object.keys(saved.ek.peers);
+  assert.ok(whole.every((userId) => userId in saved.devMan && `${userId}|d1` in saved.sessions));
 });

@@ -1,10 +1,10 @@
 /** The last verified devices of each user: what a failed question leaves in use. */
-
+import { sizeOf, withoutExcess } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { Device } from './types.ts';
 
-/** Of some two hundred users: friends before strangers, and then those who were read last. */
-const SAVED_DEVICES = 600;
+/** Characters: of some three hundred users, in whose place others are asked for anew. */
+const SAVED_DEVICES = 2 ** 21;
 
 export interface KnownDevices {
   devs: Device[];
@@ -23,24 +23,18 @@ const withoutPreKeys = ({ deviceId, bundle }: Device): Device => ({
 });
 
 export function saveDevices(c: Client): SavedDevices | undefined {
-  let room = SAVED_DEVICES;
-  const fits = ({ devs }: KnownDevices): boolean => {
-    if (devs.length === 0 || devs.length > room) return false;
-    room -= devs.length;
-    return true;
-  };
-  const unknown = c.epoch.strangersAmong(c.contacts.keys());
-  const rankOf = (userId: string): number => Number(unknown.has(userId));
-  const known = Array.from(c.contacts, ([userId, { learnt }]) => ({
-    userId,
-    devs: [],
-    at: 0,
-    ...learnt.devices,
-  }))
-    .sort((a, b) => rankOf(a.userId) - rankOf(b.userId) || b.at - a.at)
-    .filter(fits);
-  if (known.length === 0) return undefined;
-  return Object.fromEntries(known.map(({ userId, devs }) => [userId, devs.map(withoutPreKeys)]));
+  const known = Array.from(c.contacts, ([userId, { learnt }]) => ({ userId, ...learnt.devices }));
+  known.sort((a, b) => (a.at ?? 0) - (b.at ?? 0));
+  const lists = known.flatMap(({ userId, devs = [] }) => (devs.length > 0 ? { userId, devs } : []));
+  const kept = withoutExcess(
+    c,
+    lists,
+    SAVED_DEVICES,
+    ({ userId }) => userId,
+    ({ devs }) => sizeOf(devs),
+  );
+  if (kept.length === 0) return undefined;
+  return Object.fromEntries(kept.map(({ userId, devs }) => [userId, devs.map(withoutPreKeys)]));
 }
 
 export const loadDevices = (saved: SavedDevices | null | undefined): Map<string, KnownDevices> =>

@@ -6,6 +6,7 @@ import { newestWithin } from '../../util/newest.ts';
 import { isSpokenFor } from '../devices/contacts/record.ts';
 import { addAuthors, authorsIn } from '../devices/contacts/saved.ts';
 import { backupOf, backupWords } from '../devices/contacts/words.ts';
+import { isClaim, userAt } from '../messages/sessions.ts';
 import { withinRoom, withoutExcess } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { EkStore, PeerKey } from '../types/state.ts';
@@ -53,30 +54,31 @@ export function backup(c: Client) {
   let changes = 0;
   let stored = 0;
   /** In each key, the contact's root would make up a quarter of the backup. */
-  function withoutRoot(owner: string, { root, ...key }: PeerKey): PeerKey {
+  function withoutRoot(owner: string, { root, ...key }: PeerKey, [known]: unknown[]): PeerKey {
     // Own devices with an older release take a key without a root for the contact's own, whoever gave it.
     const isNamed = c.devices.isCompared(owner) && c.epoch.now() < OLD_RELEASES_UNTIL;
-    return root && (isNamed || root !== c.devices.rootOf(owner)) ? { ...key, root } : key;
+    return root && (isNamed || root !== known) ? { ...key, root } : key;
   }
 
-  const peersAfter = (time: number): EkStore['peers'] =>
+  const peersAfter = (time: number, roots: Fields): EkStore['peers'] =>
     Object.fromEntries(
       Object.entries(c.ek.peers).flatMap(([owner, keys]) => {
         const newer = Object.entries(keys).filter(([, { createdAt }]) => createdAt > time);
         if (newer.length === 0) return [];
-        return [[owner, Object.fromEntries(newer.map(([id, key]) => [id, withoutRoot(owner, key)]))]];
+        const known = listOf(roots[owner]);
+        return [[owner, Object.fromEntries(newer.map(([id, key]) => [id, withoutRoot(owner, key, known)]))]];
       }),
     );
 
   /** As many as `room` characters hold: new devices find the older ones in the history. */
-  function newestOfPeers(room: number): EkStore['peers'] {
-    const all = peersAfter(Number.NEGATIVE_INFINITY);
+  function newestOfPeers(room: number, roots: Fields): EkStore['peers'] {
+    const all = peersAfter(Number.NEGATIVE_INFINITY, roots);
     const share = room / JSON.stringify(all).length;
     if (share >= 1) return all;
     const times = Object.values(all).flatMap((keys) => Object.values(keys).map(({ createdAt }) => createdAt));
     times.sort((one, other) => other - one);
     // Some are longer than others.
-    return peersAfter(times[Math.max(0, Math.floor(0.95 * share * times.length))] ?? 0);
+    return peersAfter(times[Math.max(0, Math.floor(0.95 * share * times.length))] ?? 0, roots);
   }
 
   /** New devices would have to believe the homeserver which rooms are groups, and a channel's key may be known to it. */
@@ -86,13 +88,13 @@ export function backup(c: Client) {
     return { mine: c.ek.mine, groups, roots: rootsOfPeers() };
   };
 
-  /** Who has the keys must also know to whom they may go. */
+  /** Who has the keys must also know to whom they may go. Strangers get none: named here, they would be known to all own devices. */
   function rootsOfPeers() {
-    const users = [
-      ...Object.keys(c.ek.peers),
-      // Contacts with older clients have sessions only, and may ask for old texts, too.
-      ...Object.keys({ ...c.ek.sharedTo, ...c._peerIdk }).map((device) => device.split('|')[0] ?? ''),
-    ];
+    const strangers = c.epoch.strangersAmong(Object.keys(c.ek.peers));
+    const known = Object.keys(c.ek.peers).filter((owner) => !strangers.has(owner));
+    // Contacts with older clients have sessions only, and may ask for old texts, too.
+    const written = Object.keys(c._peerIdk).filter((addr) => !isClaim(c._peerIdk[addr]));
+    const users = [...known, ...[...Object.keys(c.ek.sharedTo), ...written].map(userAt)];
     const roots = backupOf(c.contacts, new Set(users));
     return withinRoom(c, roots, MAX_ROOTS, (word, userId) => userId.length + JSON.stringify(word).length);
   }
@@ -119,7 +121,7 @@ export function backup(c: Client) {
         device: c.deviceId,
       };
       // Sealed, each character takes two.
-      const peers = newestOfPeers(room / 2 - JSON.stringify(others).length);
+      const peers = newestOfPeers(room / 2 - JSON.stringify(others).length, others.roots);
       return sealJSON(key, { ...others, peers });
     },
 

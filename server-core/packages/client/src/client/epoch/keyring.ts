@@ -1,7 +1,6 @@
 /** The store of epoch keys: own ones, those received from peers, and what is kept of them. */
 import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
-import { excessOf, KEPT } from '../state/excess.ts';
 import { sameNoteId } from '../sync/same-note.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
@@ -20,9 +19,6 @@ const PEER_MAX = 60;
 /** A peer decides how many time locks it sends, so held keys have a limit of their own. */
 const PEER_HELD_MAX = 1000;
 const HOLD_AFTER_MS = 30 * DAY_MS;
-
-/** Of all peers, 200 bytes each in every saved state: a homeserver may name any number of them. */
-const MAX_OF_PEERS = 100_000;
 
 type PeerKeys = EkStore['peers'][string];
 
@@ -97,20 +93,6 @@ export function keyring(c: Client) {
   const counts = (owner: string, { root }: PeerKey, storedAt: number): boolean =>
     root === undefined || c.devices.mayStillCount(owner, root, storedAt);
 
-  /** Of everybody the newest keys stay, since he writes under those. */
-  function limitPeers(): void {
-    let count = 0;
-    for (const keys of Object.values(c.ek.peers)) for (const _ in keys) count++;
-    if (count <= MAX_OF_PEERS) return;
-    const all = Object.entries(c.ek.peers).flatMap(([owner, keys]) => Object.keys(keys).map(() => owner));
-    const excess = excessOf(c, all, MAX_OF_PEERS * KEPT, (owner) => owner);
-    for (const [owner, { length }] of Map.groupBy(excess, (name) => name)) {
-      const kept = Object.entries(c.ek.peers[owner] ?? {}).slice(length);
-      if (kept.length > 0) c.ek.peers[owner] = Object.fromEntries(kept);
-      else delete c.ek.peers[owner];
-    }
-  }
-
   return {
     load(saved) {
       if (!isFields(saved)) return;
@@ -131,7 +113,6 @@ export function keyring(c: Client) {
 
     serialize() {
       const now = c.epoch.now();
-      limitPeers();
       const { mine, peers, sharedTo, pending, v2At } = c.ek;
       return {
         mine: newestAnd(mine, SAVED_MINE, ({ heldUntil = 0 }) => heldUntil > now),

@@ -21,6 +21,7 @@ const ANSWER_EVERY_MS = 15_000;
 /** By then a device that has just met somebody has written him into the key backup. */
 const BACKUP_MS = 10_000;
 const ASKED_MAX = 200;
+const NOTES_READ = 3;
 const SELF_KEYS = 10;
 const WORKERS = 6;
 /** Whoever writes under keys that there never were must not hold up the history. */
@@ -133,6 +134,9 @@ export function keyRequests(c: Client) {
       await c.devices.lookUp(owner, key, async () => {
         // Another own device may hold the key as well.
         const fromOwn = c.sync.broadcast({ t: 'ek-request', ...req });
+        // What was let go of a stranger still stands in the history, and he may be away.
+        const root = c.devices.rootOf(owner);
+        for (const last of ids.slice(-NOTES_READ)) readNote(keyNoteId(owner, last, root)).catch(() => {});
         if (owner !== c.userId) {
           const request = { ...addressed(c, owner), kind: 'ek-request', msgId: `ekr${randomHex(6)}`, req };
           // Repeated by the next envelope that lacks the key, and while any waits for it.

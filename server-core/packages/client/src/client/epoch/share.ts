@@ -5,6 +5,7 @@ import { isFields, listOf } from '@tarvesk/wire';
 import { mayRun } from '../../util/throttle.ts';
 import type { Device } from '../devices/types.ts';
 import { boundTo, misplaced } from '../inbound/binding.ts';
+import { userAt } from '../messages/sessions.ts';
 import { addressed, postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { DhPair, EpochKey, PublicBundle } from '../types/keys.ts';
@@ -106,7 +107,7 @@ export function sharing(c: Client) {
         if (root && by !== 'met' && by !== 'moved') strangers.delete(user);
       }
       if (strangers.size > 0)
-        for (const device of Object.keys(c.ek.sharedTo)) strangers.delete(device.split('|')[0] ?? '');
+        for (const device of Object.keys(c.ek.sharedTo)) strangers.delete(userAt(device));
       return strangers;
     },
 
@@ -135,7 +136,7 @@ export function sharing(c: Client) {
     },
 
     async shareOwed() {
-      const byPeer = Map.groupBy(owedDevices(), (device) => device.split('|')[0] ?? '');
+      const byPeer = Map.groupBy(owedDevices(), userAt);
       for (const [peer, owed] of byPeer) {
         const isOwed = ({ id }: EpochKey) => owed.some((device) => c.ek.sharedTo[device]?.[id] === OWED);
         const keys = c.ek.mine.flatMap((key) => allDerivedFor(c, key, peer)).filter(isOwed);

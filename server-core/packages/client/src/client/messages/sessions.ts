@@ -10,7 +10,9 @@ const CLAIM = 'claimed:';
 export const claimOf = (identityKey: string): string => CLAIM + identityKey;
 /** Of a session that the user's word about the peer has ended. It opens what was stored before, and sends nothing. */
 export const NOBODYS = claimOf('');
-const isClaim = (known: string | undefined): boolean => known?.startsWith(CLAIM) ?? false;
+/** Whose device or account it is, by the address of its session. */
+export const userAt = (addr: string): string => addr.split('|')[0] ?? '';
+export const isClaim = (known: string | undefined): boolean => known?.startsWith(CLAIM) ?? false;
 
 export function sessions(c: Client) {
   const bundleOf = (userId: string): Promise<PublicBundle | null> => c.fetchBundle(userId).catch(() => null);

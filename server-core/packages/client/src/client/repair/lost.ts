@@ -2,12 +2,9 @@
 import { inParallel } from '@tarvesk/basics';
 import { attempt } from '../../util/attempt.ts';
 import { isRecent } from '../../util/throttle.ts';
-import { excessOf } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { SessionRepair } from './types.ts';
 
-/** Of all senders: strangers can send what nobody can read, and a long backlog may lose its keys with a single device. */
-const MAX = 50_000;
 const WANT_MAX = 200;
 /** A question may be unreadable itself, or reach a host that is about to end. */
 const ASK_AGAIN_MS = 60_000;
@@ -28,11 +25,6 @@ const isDue = ({ at }: Asked): boolean => !isRecent(at, ASK_AGAIN_MS);
 
 export function lostMessages(c: Client) {
   const lostOf = (peer: string): Map<string, Asked> => c._lost.get(peer) ?? new Map();
-
-  function makeRoom(): void {
-    const all = [...c._lost].flatMap(([peer, ids]) => Array.from(ids.keys(), (msgId) => ({ peer, msgId })));
-    for (const { peer, msgId } of excessOf(c, all, MAX, ({ peer }) => peer)) c._lost.get(peer)?.delete(msgId);
-  }
 
   async function greet(peer: string, want: readonly string[]): Promise<boolean> {
     const greeting = { t: 'hs', ...(want.length > 0 && { want }) } as const;
@@ -76,7 +68,6 @@ export function lostMessages(c: Client) {
     },
 
     async askForLost() {
-      makeRoom();
       // The backlog may bring them.
       const peers = c.delivery.isCaughtUp === false ? [] : [...c._lost.keys()];
       await inParallel(peers, WORKERS, async (peer) => {

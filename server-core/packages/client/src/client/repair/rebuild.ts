@@ -1,7 +1,6 @@
 /** Rebuilds broken sessions with as few handshakes as possible. */
 import { mayRun } from '../../util/throttle.ts';
 import type { Device } from '../devices/types.ts';
-import { excessOf } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { RepairMembers, SessionRepair } from './types.ts';
 
@@ -11,22 +10,6 @@ export function dropSession(c: Client, addr: string): void {
   c.sessions.delete(addr);
   c.pendingHandshake.delete(addr);
   delete c._peerIdk[addr];
-}
-
-/** Of all sessions; each takes 80 bytes of every saved state. A thousand devices that have written much have half of them. */
-const MAX_KEYS = 150_000;
-const KEYS_OF_ITS_OWN = 10;
-
-/** How many sessions there are, and what each remembers, is the senders' choice. */
-export function limitSessions(c: Client): void {
-  const excess = excessOf(
-    c,
-    c.sessions,
-    MAX_KEYS,
-    ([addr]) => addr.split('|')[0] ?? '',
-    ([, { skipped, recent }]) => KEYS_OF_ITS_OWN + skipped.size + recent.size,
-  );
-  for (const [addr] of excess) dropSession(c, addr);
 }
 
 /** The next message to the peer then starts a new session with each of its devices. */

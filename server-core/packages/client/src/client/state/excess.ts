@@ -9,32 +9,35 @@ const OF_STRANGERS = 1 / 10;
 export const PLACES = 1000;
 const PLACE_CHARS = 8 * 1024;
 
-const places = new WeakMap<object, number>();
+const sizes = new WeakMap<object, number>();
 
-/** A long one takes several. Kept, since it is asked of all with each new one. */
-export function placesOf(item: object): number {
-  const taken = places.get(item) ?? Math.max(1, JSON.stringify(item).length / PLACE_CHARS);
-  places.set(item, taken);
-  return taken;
+/** Characters in the saved state. Kept, since it is asked of all with each new one. */
+export function sizeOf(item: object): number {
+  const size = sizes.get(item) ?? JSON.stringify(item).length;
+  sizes.set(item, size);
+  return size;
 }
+
+/** A long one takes several. */
+export const placesOf = (item: object): number => Math.max(1, sizeOf(item) / PLACE_CHARS);
 
 /** Of the room, where things come fast: finding out who has most takes a while, so some more go at once. */
 export const KEPT = 0.95;
 
-interface Weighed<Item> {
+export interface Weighed<Item> {
   readonly item: Item;
   readonly sender: string;
   readonly weight: number;
 }
 
-const weightOfAll = (items: readonly Weighed<unknown>[]): number =>
+export const weightOfAll = (items: readonly Weighed<unknown>[]): number =>
   items.reduce((sum, { weight }) => sum + weight, 0);
 
 /**
  * The oldest of whoever has most, until the rest weighs no more than `max`. All have an equal share, and what lighter ones leave of
  * theirs: first homeservers, so that it helps none to name many users, and then the users of each.
  */
-function heaviestOf<Item>(items: readonly Weighed<Item>[], max: number, depth = 0): Weighed<Item>[] {
+export function heaviestOf<Item>(items: readonly Weighed<Item>[], max: number, depth = 0): Weighed<Item>[] {
   let over = weightOfAll(items) - max;
   if (over <= 0) return [];
   const groups = Map.groupBy(items, ({ sender }) => ownerOf(sender)[depth]);

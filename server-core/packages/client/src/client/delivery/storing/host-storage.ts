@@ -2,6 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto';
 import { pause } from '../../../util/timers.ts';
+import { makeRoom } from '../../state/people.ts';
 import type { Client } from '../../types/client.ts';
 import { ceilings, type PendingBatch, type Positions } from './positions.ts';
 
@@ -56,6 +57,7 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
     // Taken now: an item that is let go meanwhile reaches the host's storage with the next batch only.
     const ceiling = ceilings(c.delivery.undecrypted.values());
     await hostResults(batch);
+    makeRoom(c);
     const hook = c.persistHook;
     if (typeof hook === 'function') {
       await storeAtOnce(hook, batch, ceiling);

@@ -1,6 +1,7 @@
 /** Contacts in the saved state: in the fields of earlier releases, so that an update can be undone without losing a comparison. */
 import { setNewest } from '../../../util/newest.ts';
-import { withinRoom, withoutExcess } from '../../state/excess.ts';
+import { userAt } from '../../messages/sessions.ts';
+import { withoutExcess } from '../../state/excess.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientState, DeviceManifest } from '../../types/state.ts';
 import { loadDevices, type SavedDevices, saveDevices } from '../known.ts';
@@ -10,13 +11,6 @@ import { type Contact, isSpokenFor, unknownContact } from './record.ts';
 const MAX_AUTHORS = 50;
 /** Each costs a hundred bytes in every saved state. */
 const MAX_SAVED_AUTHORS = 2000;
-/** Of all signed lists. An honest one has 400 characters, and a homeserver may name any number of people. */
-const MAX_LISTS = 8 * 1024 * 1024;
-
-/** Each takes 200 bytes or more of every saved state, and a homeserver may name a million. */
-const MAX_CONTACTS = 50_000;
-/** Where there are more, so many strangers stay: those who wrote last. */
-const MAX_STRANGERS = 5000;
 
 export interface SavedContacts {
   /** User id to the root's fingerprint. */
@@ -53,7 +47,7 @@ export function authorsIn(c: Client, max: number): string[] {
   const all = [...c.contacts].flatMap(([userId, { authors }]) =>
     Array.from(authors.keys(), (key) => `${userId}|${key}`),
   );
-  return withoutExcess(c, all, max, (name) => name.split('|')[0] ?? '');
+  return withoutExcess(c, all, max, userAt);
 }
 
 /** Names as they are saved. */
@@ -70,17 +64,7 @@ export function addAuthors(contacts: Map<string, Contact>, names: readonly strin
 const orNone = <T extends object>(field: T): T | undefined =>
   Object.keys(field).length > 0 ? field : undefined;
 
-/** Who is forgotten is met once more, as the stranger that he was. Of anybody else it counts since when he has his keys. */
-function forgetStrangers(c: Client): void {
-  if (c.contacts.size <= MAX_CONTACTS) return;
-  const strangers = [...c.epoch.strangersAmong(c.contacts.keys())].filter(
-    (userId) => c.devices.known(userId).by === 'met',
-  );
-  for (const userId of strangers.slice(0, -MAX_STRANGERS)) c.contacts.delete(userId);
-}
-
 export function saveContacts(c: Client): SavedContacts {
-  forgetStrangers(c);
   const saved = {
     pins: {} as SavedContacts['pins'],
     verified: {} as SavedContacts['verified'],
@@ -109,8 +93,7 @@ export function saveContacts(c: Client): SavedContacts {
       if (isSpokenFor(contact) && maker === root) saved.comparedAuthors.push(`${userId}|${key}|${root}`);
     if (former.length > 0 || settledAt !== at) saved.rootPasts[userId] = { root, settledAt, cameAt, former };
   }
-  const { pins, verified, devMan: lists, ...others } = saved;
-  const devMan = withinRoom(c, lists, MAX_LISTS, ({ ids, sig }) => `${ids}`.length + sig.length);
+  const { pins, verified, devMan, ...others } = saved;
   const some = Object.entries(others).map(([name, field]) => [name, orNone(field)]);
   return { pins, verified, devMan, ...Object.fromEntries(some), devices: saveDevices(c) };
 }

@@ -1,0 +1,75 @@
+/**
+ * What the state holds of other people, weighed as a whole by whose it is. All strangers share a small room: of the homeserver that
+ * has most, the oldest are let go, and met once more with their next message.
+ */
+import { homeOf, isUserId } from '@tarvesk/wire';
+import { userAt } from '../messages/sessions.ts';
+import { dropSession } from '../repair/rebuild.ts';
+import type { Client } from '../types/client.ts';
+import { heaviestOf, KEPT, sizeOf, type Weighed, weightOfAll } from './excess.ts';
+
+/** Characters of the saved state. */
+const OF_STRANGERS = 3 * 2 ** 20;
+/** Some of them have lists and keys without end, or homeservers that do. */
+const OF_FRIENDS = 2 ** 25;
+/** Whose root stays known longer than all else, a hundred characters each: only by that another one is noticed. */
+const ROOTS_OF_STRANGERS = 10_000;
+
+/** About as many characters as each takes. */
+const [SESSION, CHAIN_KEY, EPOCH_KEY, ID] = [700, 80, 200, 10];
+
+const lengthOf = (ids: Iterable<string>): number => {
+  let length = 0;
+  for (const id of ids) length += ID + id.length;
+  return length;
+};
+
+function weighed(c: Client): Map<string, number> {
+  const weights = new Map<string, number>();
+  const add = (user: string, weight: number) => weights.set(user, (weights.get(user) ?? 0) + weight);
+  // In the order in which they were met.
+  for (const [user, { learnt }] of c.contacts)
+    if (isUserId(user)) add(user, learnt.list ? sizeOf(learnt.list) : 0);
+  for (const [addr, { skipped, recent }] of c.sessions)
+    add(userAt(addr), SESSION + CHAIN_KEY * (skipped.size + recent.size));
+  for (const user in c.ek.peers) add(user, EPOCH_KEY * Object.keys(c.ek.peers[user] ?? {}).length);
+  for (const [user, ids] of c._lost) add(user, lengthOf(ids.keys()));
+  for (const [user, ids] of c.untold) add(user, lengthOf(ids));
+  weights.delete(c.userId);
+  return weights;
+}
+
+/** All that they can say again. What the user has said of them stays. */
+function letGo(c: Client, users: ReadonlySet<string>): void {
+  if (users.size === 0) return;
+  for (const addr of [...c.sessions.keys()]) if (users.has(userAt(addr))) dropSession(c, addr);
+  for (const user of users) {
+    delete c.ek.peers[user];
+    c._lost.delete(user);
+    c.untold.delete(user);
+    const learnt = c.contacts.get(user)?.learnt;
+    delete learnt?.list;
+    delete learnt?.devices;
+    delete learnt?.account;
+    learnt?.senders.clear();
+  }
+}
+
+const tooMuch = (items: readonly Weighed<string>[], max: number): string[] =>
+  weightOfAll(items) > max ? heaviestOf(items, max * KEPT).map(({ item }) => item) : [];
+
+/** Before each save: the state has grown by what came since the last one. */
+export function makeRoom(c: Client): void {
+  const weights = weighed(c);
+  const unknown = c.epoch.strangersAmong(weights.keys());
+  const strangers: Weighed<string>[] = [];
+  const friends: Weighed<string>[] = [];
+  for (const [item, weight] of weights) {
+    if (unknown.has(item)) strangers.push({ item, weight, sender: homeOf(item) });
+    else friends.push({ item, weight, sender: item });
+  }
+  letGo(c, new Set([...tooMuch(strangers, OF_STRANGERS), ...tooMuch(friends, OF_FRIENDS)]));
+
+  const roots = strangers.map((stranger) => ({ ...stranger, weight: 1 }));
+  for (const user of tooMuch(roots, ROOTS_OF_STRANGERS)) c.contacts.delete(user);
+}
