@@ -133,7 +133,6 @@ export function roomFrames(c: Client) {
       const id = idOf(roomId);
       if (!id || !isFields(room) || room.id !== id) return;
       const view = c.rooms.viewOf(id, room);
-      if (c.rooms.withSections.has(id)) c.rooms.healSectionsSoon(id);
       c.delivery.emit({ kind: 'room-settings', roomId: id, room: view });
     },
 

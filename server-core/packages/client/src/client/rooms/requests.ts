@@ -120,6 +120,8 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
     async setRoomRole(roomId, userId, role) {
       const room = await c.rooms.change('role', { roomId, userId, role });
       c.rooms.noteShutOut(withRights(room, userId), room);
+      // Whoever may read more sections than before gets their keys without asking.
+      void attempt(() => c.secHeal(roomId, room));
       return room;
     },
 

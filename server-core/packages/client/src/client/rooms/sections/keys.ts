@@ -3,7 +3,6 @@ import { joinedAfreshByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { canReadSec, secList, secOpen } from '../../../room-rights/index.ts';
 import { isRecent } from '../../../util/throttle.ts';
-import { after, type Timer } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import { isStale, secKeyRoom } from '../keys/circle.ts';
 import type { Rotation } from '../keys/hand-out.ts';
@@ -11,7 +10,6 @@ import type { EpochKeys } from '../keys/key-store.ts';
 import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
 
 const LOAD_EVERY_MS = 4000;
-const HEAL_AFTER_MS = 4000;
 
 export type SectionHeal = { sec: string } & Rotation;
 
@@ -29,8 +27,6 @@ export interface SectionKeys {
   /** Rooms with sections that have, or had, keys of their own. */
   withSections: Set<string>;
   noteSections(room: RoomView): void;
-  /** A while later, so that not every reader's device does the same at once. */
-  healSectionsSoon(roomId: string): void;
 }
 
 /** Older posts of a section that was opened again stay under its own keys. */
@@ -38,7 +34,6 @@ const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
   !secOpen(room, section.id) || epochOf(section) >= 2;
 
 export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys } {
-  const dueHeals = new Map<string, Timer>();
   /** Key room to its last load. */
   const loads = new Map<string, { at: number; done: Promise<void> }>();
   const once = joinedAfreshByName<void>();
@@ -93,16 +88,6 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
       noteSections(room) {
         if (secList(room).some((section) => hasOwnKeys(room, section))) c.rooms.withSections.add(room.id);
         else c.rooms.withSections.delete(room.id);
-      },
-
-      healSectionsSoon(roomId) {
-        dueHeals.get(roomId)?.stop();
-        const delay = HEAL_AFTER_MS + Math.floor(Math.random() * HEAL_AFTER_MS);
-        const timer = after(delay, () => {
-          dueHeals.delete(roomId);
-          return c.secHeal(roomId);
-        });
-        dueHeals.set(roomId, timer);
       },
     },
   };
