@@ -89,17 +89,17 @@ for (const [name, verb, ...expected] of [
     'hears that another root was compared earlier',
     told('compared', 'M', 40),
     ...['M compared', 'M compared (moved)', 'M compared (moved)'],
-    ...['R accepted (doubted)', 'R compared (doubted)'],
+    ...['R accepted (blocked)', 'R compared (blocked)'],
   ],
   [
     'hears that another root was accepted later',
     told('accepted', 'M', 60),
-    ...['M accepted', 'M accepted (moved)', 'M accepted (moved)', 'M accepted', 'R compared (doubted)'],
+    ...['M accepted', 'M accepted (moved)', 'M accepted (moved)', 'M accepted', 'R compared (blocked)'],
   ],
   [
     'hears that another root was accepted earlier',
     told('accepted', 'M', 40),
-    ...['M accepted', 'M accepted (moved)', 'M accepted (moved)', 'R accepted', 'R compared (doubted)'],
+    ...['M accepted', 'M accepted (moved)', 'M accepted (moved)', 'R accepted', 'R compared (blocked)'],
   ],
   [
     'is told to accept another root',
@@ -182,7 +182,7 @@ test('what was learnt under a root goes with it, and keys of others open what is
   assert.equal(moved.learnt.senders.size, 0);
   const settled = accept(moved, 'M', NOW).contact;
   const again = compare(settled, 'M', 2 * NOW).contact;
-  const ages = (contact: Contact) => [NOW - 1, NOW].map((at) => mayStillCount(contact, at));
+  const ages = (contact: Contact) => [NOW - 1, NOW].map((at) => mayStillCount(contact, 'X', at));
   assert.deepEqual([moved, settled, again].map(ages), [
     [true, true],
     [true, false],
@@ -218,6 +218,6 @@ test('contacts survive a restart, and an earlier release that ran meanwhile', as
   assert.deepEqual(loadContacts(saved).get('moved')?.former, []);
   const undated = loadContacts({ pins: { old: 'R' }, verified: { old: 'R' } }).get('old');
   assert.ok(undated);
-  const ages = [-1000, 1000].map((ms) => mayStillCount(undated, Date.now() + ms));
+  const ages = [-1000, 1000].map((ms) => mayStillCount(undated, 'X', Date.now() + ms));
   assert.deepEqual(ages, [true, false], 'compared before the time of that was noted');
 });

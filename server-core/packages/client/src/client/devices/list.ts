@@ -10,7 +10,7 @@ import type { Client } from '../types/client.ts';
 import { KEY_CHANGED } from './contacts/index.ts';
 import { askAgain } from './known.ts';
 import { noteRevoked } from './manifest.ts';
-import { servedBundle, signedDevices } from './registry.ts';
+import { genuineDevices, servedBundle } from './registry.ts';
 import type { Devices, DevicesMembers } from './types.ts';
 
 /** In rooms, where each text needs the devices of many. */
@@ -62,14 +62,12 @@ export function deviceLists(c: Client) {
         else c.devices.learnt(userId).devices = { devs: [], at, isUnknown: true };
         return cached?.devs ?? [];
       }
-      const signed = await signedDevices(c, userId, readDevices(reply.devices), cached?.devs);
-      const rooted = c.devices.filterByRoot(userId, signed);
-      const root = userId === c.userId ? c.identity?.pgp.publicKey : rooted[0]?.bundle.pgpPublicKey;
+      const genuine = await genuineDevices(c, userId, readDevices(reply.devices), cached?.devs);
+      const root = userId === c.userId ? c.identity?.pgp.publicKey : genuine[0]?.bundle.pgpPublicKey;
       const allowed = await c.devices.allowedIds(userId, reply.manifest, root ?? null);
-      const devs = rooted
+      const devs = genuine
         .filter(({ deviceId }) => !allowed || allowed.includes(deviceId))
-        .filter(({ bundle }) => c.devices.isRootOf(userId, bundle.pgpPublicKey))
-        .map(({ deviceId, bundle }) => ({ deviceId, bundle }));
+        .filter(({ bundle }) => c.devices.isRootOf(userId, bundle.pgpPublicKey));
       c.devices.learnt(userId).devices = { devs, at: Date.now() };
       return devs;
     },

@@ -7,7 +7,7 @@ import { readDevices, readManifest } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceManifest } from '../types/state.ts';
 import { askAgain } from './known.ts';
-import { signedDevices } from './registry.ts';
+import { genuineDevices } from './registry.ts';
 import type { Devices, DevicesMembers } from './types.ts';
 
 const MAX_IDS = 64;
@@ -77,7 +77,7 @@ export function deviceManifest(c: Client) {
 
       const root = identity.pgp;
       await c.devices.allowedIds(userId, reply.manifest, root.publicKey);
-      const own = c.devices.filterByRoot(userId, await signedDevices(c, userId, readDevices(reply.devices)));
+      const own = await genuineDevices(c, userId, readDevices(reply.devices));
       const revoked = c.devices.learnt(REVOKED).list?.ids ?? [];
       const others = own.map((device) => device.deviceId).filter((id) => !revoked.includes(id));
       const ids = [...new Set([...others, deviceId])].sort();

@@ -6,10 +6,19 @@ import { bundlePath } from '../net/paths.ts';
 import { readBundle } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceBundle, PublicBundle } from '../types/keys.ts';
-import type { Device, RootedDevice } from './types.ts';
+import type { Device } from './types.ts';
 
-/** How an identity key shows in events. */
-export const identityKeyMark = (identityKey: string): string => `ik:${identityKey.slice(0, 32)}`;
+/** Tells the host of keys that the user's root doesn't vouch for; unless they are `blocked`, they are used all the same. */
+export function reportUnsigned(
+  c: Client,
+  userId: string,
+  deviceId: string | null,
+  identityKey: string,
+  blocked: boolean,
+): void {
+  const newFp = `ik:${identityKey.slice(0, 32)}`;
+  c.devices.reportKey({ kind: 'key-unverified', userId, deviceId, newFp, blocked });
+}
 
 /** The account's keys as the homeserver shows them now. */
 export async function servedBundle(c: Client, userId: string): Promise<PublicBundle> {
@@ -32,26 +41,41 @@ const sameKeys = (a: DeviceBundle, b: DeviceBundle): boolean =>
 /** A homeserver may list thousands: checked all at once, they would freeze the app for seconds. */
 const CHECKED_AT_ONCE = 4;
 
-/** Keeps the devices whose keys carry valid signatures; `known` ones were checked before. */
-export async function signedDevices(
+/** A tie goes to the one that stands first in the list. */
+const mostCommon = (roots: readonly string[]): string =>
+  [...Map.groupBy(roots, (root) => root).values()].reduce((best, same) =>
+    same.length > best.length ? same : best,
+  )[0] ?? '';
+
+/** Those to which may be sent: the contact's root vouches for all their keys. `known` ones were checked before. */
+export async function genuineDevices(
   c: Client,
   userId: string,
   devices: readonly Device[],
   known: readonly Device[] = [],
-): Promise<RootedDevice[]> {
+): Promise<Device[]> {
   const checked = await inParallel(devices, CHECKED_AT_ONCE, async ({ deviceId, bundle }) => {
-    const warning = { userId, deviceId, newFp: identityKeyMark(bundle.identityKey) };
     try {
       if (!known.some((device) => sameKeys(device.bundle, bundle))) await verifyPreKeyBundle(bundle);
       // Without this signature nothing is sealed to the device, although it announces that it could open it.
-      if (!bundle.identityKeySignature && listOf(bundle.caps).includes('ek1')) {
-        c.devices.reportKey({ kind: 'key-unverified', ...warning });
-      }
-      return [{ deviceId, bundle, fp: fingerprintOf(bundle.pgpPublicKey) }];
+      if (!bundle.identityKeySignature && listOf(bundle.caps).includes('ek1'))
+        reportUnsigned(c, userId, deviceId, bundle.identityKey, false);
+      return [{ deviceId, bundle, root: fingerprintOf(bundle.pgpPublicKey) }];
     } catch {
-      c.devices.reportKey({ kind: 'key-unverified', ...warning, blocked: true });
+      reportUnsigned(c, userId, deviceId, bundle.identityKey, true);
       return [];
     }
   });
-  return checked.flat();
+  const signed = checked.flat();
+  const roots = signed.map(({ root }) => root);
+  // One device with the known root is enough for it to stay.
+  const isKnown = userId === c.userId || roots.length === 0 || roots.includes(c.devices.rootOf(userId));
+  if (!isKnown && !c.devices.meet(userId, mostCommon(roots))) return [];
+  const oldFp = c.devices.rootOf(userId);
+  return signed.flatMap(({ root: newFp, ...device }) => {
+    if (newFp === oldFp) return [device];
+    const change = { userId, deviceId: device.deviceId, oldFp, newFp, self: userId === c.userId };
+    c.devices.reportKey({ kind: 'key-changed', ...change, extraDevice: true, blocked: true });
+    return [];
+  });
 }

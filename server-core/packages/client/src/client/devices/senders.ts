@@ -8,57 +8,59 @@ import { claimOf, NOBODYS } from '../messages/sessions.ts';
 import { RequestError } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { PublicBundle } from '../types/keys.ts';
-import { identityKeyMark } from './registry.ts';
+import { reportUnsigned } from './registry.ts';
 import type { Devices } from './types.ts';
 
 const ASK_EVERY_MS = 5000;
 /** For each user. */
 const KNOWN_MAX = 50;
-export function handshakeSenders(
-  c: Client,
-): Pick<Devices, 'forgetSenders' | 'isSender' | 'lookUp' | 'checkHandshakeSender'> {
+
+/** Ends the user's sessions but those of his known, signed devices: whoever begins one now has to prove whose he is. */
+export function forgetSenders(c: Client, from: string): void {
+  const { senders, devices } = c.devices.learnt(from);
+  senders.clear();
+  const signed = (devices?.devs ?? []).flatMap(({ bundle: { identityKey, identityKeySignature } }) =>
+    identityKeySignature ? [identityKey, claimOf(identityKey)] : [],
+  );
+  for (const addr of [...c.sessions.keys()])
+    if (`${addr}|`.startsWith(`${from}|`) && !signed.includes(c._peerIdk[addr] ?? ''))
+      c._peerIdk[addr] = NOBODYS;
+}
+
+export function handshakeSenders(c: Client): Pick<Devices, 'isSender' | 'lookUp' | 'checkHandshakeSender'> {
   const askedAt = new Map<string, number>();
   const once = joinedByName<void>();
 
-  async function ask(from: string, fromDevice: string | null, identityKey: string): Promise<boolean> {
+  /** "unsigned": his client may be from before these signatures. */
+  async function proofOf(from: string, identityKey: string): Promise<'signed' | 'unsigned' | 'forged'> {
     const vouchesFor = async (bundle: PublicBundle): Promise<boolean> =>
       bundle.identityKey === identityKey &&
       (await hasSignedIdentity(bundle)) &&
       c.devices.isRootOf(from, bundle.pgpPublicKey);
     const devices = (await c.deviceList(from, { maxAgeMs: 0 })).map(({ bundle }) => bundle);
-    for (const bundle of devices) if (await vouchesFor(bundle)) return true;
+    for (const bundle of devices) if (await vouchesFor(bundle)) return 'signed';
     if (c.devices.learnt(from).devices?.isUnknown)
       throw new RequestError('Список устройств не получен', 'offline');
     const account = await c.fetchBundle(from);
-    if (await vouchesFor(account)) return true;
+    if (await vouchesFor(account)) return 'signed';
 
-    const newFp = identityKeyMark(identityKey);
     // Who has ever signed a list or handed out epoch keys signs these keys too: only a homeserver could have taken the
     // signatures off. From a first contact it can hide all of that, so a verified one is never believed without.
     const isKnownToSign =
       c.devices.learnt(from).list !== undefined || from in c.ek.peers || c.devices.isCompared(from);
-    const isEarlier =
-      !isKnownToSign && ![account, ...devices].some(({ identityKeySignature }) => identityKeySignature);
-    c.devices.reportKey({
-      kind: 'key-unverified',
-      userId: from,
-      deviceId: fromDevice,
-      newFp,
-      ...(!isEarlier && { blocked: true }),
-    });
-    return isEarlier;
+    const signs = [account, ...devices].some(({ identityKeySignature }) => identityKeySignature);
+    return isKnownToSign || signs ? 'forged' : 'unsigned';
   }
 
   async function check(from: string, fromDevice: string | null, identityKey: string): Promise<void> {
     try {
-      const verdict = await ask(from, fromDevice, identityKey);
-      setNewest(c.devices.learnt(from).senders, identityKey, verdict, KNOWN_MAX);
+      const proof = await proofOf(from, identityKey);
+      if (proof !== 'signed') reportUnsigned(c, from, fromDevice, identityKey, proof === 'forged');
+      setNewest(c.devices.learnt(from).senders, identityKey, proof !== 'forged', KNOWN_MAX);
     } catch (error) {
       // Without an answer nothing is known yet: what waits for one asks again.
-      if (error instanceof RequestError && mayPassLater(error)) return;
-      const newFp = identityKeyMark(identityKey);
-      const event = { userId: from, deviceId: fromDevice, newFp, blocked: true };
-      c.devices.reportKey({ kind: 'key-unverified', ...event });
+      const mayAnswer = error instanceof RequestError && mayPassLater(error);
+      if (!mayAnswer) reportUnsigned(c, from, fromDevice, identityKey, true);
       return;
     }
     c.epoch.retryParked(from);
@@ -66,17 +68,6 @@ export function handshakeSenders(
   }
 
   return {
-    forgetSenders(from) {
-      const { senders, devices } = c.devices.learnt(from);
-      senders.clear();
-      const signed = (devices?.devs ?? []).flatMap(({ bundle: { identityKey, identityKeySignature } }) =>
-        identityKeySignature ? [identityKey, claimOf(identityKey)] : [],
-      );
-      for (const addr of [...c.sessions.keys()])
-        if (`${addr}|`.startsWith(`${from}|`) && !signed.includes(c._peerIdk[addr] ?? ''))
-          c._peerIdk[addr] = NOBODYS;
-    },
-
     isSender(from, fromDevice, identityKey) {
       const { devices, senders } = c.devices.learnt(from);
       const listed = devices?.devs.some(({ bundle }) => {

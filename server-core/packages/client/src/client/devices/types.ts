@@ -11,9 +11,6 @@ export interface Device {
   bundle: DeviceBundle;
 }
 
-/** A device with the fingerprint of its bundle's root key. */
-export type RootedDevice = Device & { fp: string };
-
 export interface OwnDevice {
   deviceId: string;
   name: string;
@@ -64,8 +61,6 @@ export interface Devices {
   sharedSince(userId: string, slackMs?: number): number;
   /** Sees to it that the next key is one that he may have. */
   ensureKeyFor(userId: string): void;
-  /** Whether a key that came under this root opens what the homeserver stored at that time. */
-  mayStillCount(userId: string, root: string, storedAt: number): boolean;
   learnt(userId: string): Learnt;
 
   /** The homeserver shows this root. False when it is refused. */
@@ -82,9 +77,6 @@ export interface Devices {
    * when it answers.
    */
   isRootOf(userId: string, pgpPublicKey: string): boolean;
-  filterByRoot(userId: string, devices: RootedDevice[]): RootedDevice[];
-  /** Ends the user's sessions but those of his known, signed devices: whoever begins one now has to prove whose he is. */
-  forgetSenders(from: string): void;
   /** Null while nobody has said whose the key is: what waits for that is tried again with the answer. */
   isSender(from: string, fromDevice: string | null, identityKey: string): boolean | null;
   /** Asks for keys of somebody who has written, once for each name at a time. */

@@ -1,6 +1,7 @@
 /** The store of epoch keys: own ones, those received from peers, and what is kept of them. */
 import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
+import { mayStillCount } from '../devices/contacts/record.ts';
 import { sameNoteId } from '../sync/same-note.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
@@ -91,7 +92,7 @@ export function keyring(c: Client) {
 
   /** Devices of earlier releases don't say who has given it. */
   const counts = (owner: string, { root }: PeerKey, storedAt: number): boolean =>
-    root === undefined || c.devices.mayStillCount(owner, root, storedAt);
+    root === undefined || mayStillCount(c.devices.known(owner), root, storedAt);
 
   return {
     load(saved) {

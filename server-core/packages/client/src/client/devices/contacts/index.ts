@@ -5,7 +5,8 @@ import { attempt } from '../../../util/attempt.ts';
 import { EK_ACTIVE_MS } from '../../epoch/rotation.ts';
 import type { Client } from '../../types/client.ts';
 import { servedBundle } from '../registry.ts';
-import type { Devices, DevicesMembers, RootedDevice } from '../types.ts';
+import { forgetSenders } from '../senders.ts';
+import type { Devices, DevicesMembers } from '../types.ts';
 import {
   accept,
   type Change,
@@ -14,7 +15,6 @@ import {
   hear,
   isReplaced,
   isSpokenFor,
-  mayStillCount,
   meet,
   movedAt,
   unknownContact,
@@ -25,12 +25,6 @@ import { loadContacts } from './saved.ts';
 type Verb = (contact: Contact, now: number) => Change;
 
 export const KEY_CHANGED = 'Ключ собеседника сменился — сверьте код безопасности';
-
-/** A tie goes to the fingerprint that stands first in the list. */
-const mostCommon = (fingerprints: readonly string[]): string =>
-  [...Map.groupBy(fingerprints, (fp) => fp).values()].reduce((best, same) =>
-    same.length > best.length ? same : best,
-  )[0] ?? '';
 
 export function contacts(c: Client) {
   /** Key events from before the host set its event sink. */
@@ -49,26 +43,27 @@ export function contacts(c: Client) {
       verified: contact.by === 'compared',
       blocked: !isMoved,
       ...(isMoved && isSpokenFor(contact) && { accepted: true }),
+      ...(userId === c.userId && { self: true }),
     });
   }
 
   /** Others may have been in the contact's place: they read nothing that is written from now on, and say nothing new. */
   function shutOut(userId: string, before: Contact, after: Contact, isMoved: boolean, isSaid: boolean): void {
-    const isSpoken = isSpokenFor(after);
-    const isNewWord = isSpoken && (after.by !== before.by || isMoved);
-    if (isNewWord) c.devices.forgetSenders(userId);
-    if (isNewWord && after.cameAt > 0) c.rooms.keys.doubtMaker(userId);
-    // Whoever was shown in a compared contact's place, perhaps to another own device, may have the key of any room, also of one
-    // that the homeserver shows without the contact.
-    const isAnyRoom = after.by === 'compared' && (isMoved || (isSaid && !isSpokenFor(before)));
     const since = movedAt(before);
-    if (isAnyRoom || (isMoved && since > 0)) c.rooms.renewKeysSince(isAnyRoom ? 0 : since);
+    if (isMoved && since > 0) c.rooms.renewKeysSince(since);
+    if (!isSpokenFor(after)) {
+      if (isMoved) c.contacts.set(userId, { ...after, since: c.epoch.startAnew(userId) });
+      return;
+    }
+    if (!isMoved && after.by === before.by) return;
 
-    // Another own device may have been shown somebody else in his place, and have given him the present key.
-    const lacksKey = isNewWord && (isSaid || since > (c.epoch.current()?.createdAt ?? 0));
-    if (!isMoved && !lacksKey) return;
-    const renewedAt = c.epoch.startAnew(userId, isSpoken);
-    if (!isSpoken) c.contacts.set(userId, { ...contactOf(userId), since: renewedAt });
+    forgetSenders(c, userId);
+    if (after.cameAt > 0) c.rooms.keys.doubtMaker(userId);
+    // Another own device may have been shown somebody else in his place, and have given him the present key, and that of any
+    // room, also of one that the homeserver shows without the contact.
+    const isNews = isMoved || isSaid;
+    if (isNews && after.by === 'compared') c.rooms.renewKeysSince(0);
+    if (isNews || since > (c.epoch.current()?.createdAt ?? 0)) c.epoch.startAnew(userId, true);
   }
 
   /** `heard`: whom the homeserver or an own device names; empty: the user speaks himself. */
@@ -134,9 +129,6 @@ export function contacts(c: Client) {
           c.contacts.set(userId, { ...contact, since: c.epoch.startAnew(userId) });
       },
 
-      mayStillCount: (userId, root, storedAt) =>
-        root === contactOf(userId).root || mayStillCount(contactOf(userId), storedAt),
-
       learnt(userId) {
         const contact = contactOf(userId);
         c.contacts.set(userId, contact);
@@ -144,19 +136,10 @@ export function contacts(c: Client) {
       },
 
       meet(userId, root, deviceId = null) {
-        const oldFp = c.devices.rootOf(userId);
+        const own = { ...contactOf(c.userId), root: c.fingerprint ?? '' };
         if (userId !== c.userId)
           take(userId, (contact, now) => meet(contact, root, now, c.ek.v2At), root, deviceId);
-        else if (root !== oldFp)
-          c.devices.reportKey({
-            kind: 'key-changed',
-            userId,
-            deviceId,
-            oldFp,
-            newFp: root,
-            self: true,
-            blocked: true,
-          });
+        else if (root !== own.root) tell(userId, { contact: own, tell: 'blocked' }, root, deviceId);
         return c.devices.rootOf(userId) === root;
       },
 
@@ -197,21 +180,6 @@ export function contacts(c: Client) {
       isRootOf(userId, pgpPublicKey) {
         const root = c.devices.rootOf(userId);
         return !root || fingerprintOf(pgpPublicKey) === root;
-      },
-
-      filterByRoot(userId, devices) {
-        const self = userId === c.userId;
-        const shown = devices.map(({ fp }) => fp);
-        // One device with the known root is enough for it to stay.
-        const isOther = !self && shown.length > 0 && !shown.includes(c.devices.rootOf(userId));
-        if (isOther && !c.devices.meet(userId, mostCommon(shown))) return [];
-        const root = c.devices.rootOf(userId);
-        return devices.filter(({ deviceId, fp }: RootedDevice) => {
-          if (fp === root) return true;
-          const change = { userId, deviceId, oldFp: root, newFp: fp };
-          c.devices.reportKey({ kind: 'key-changed', ...change, self, extraDevice: true, blocked: true });
-          return false;
-        });
       },
     },
   } satisfies Partial<DevicesMembers> & { devices: Partial<Devices> };

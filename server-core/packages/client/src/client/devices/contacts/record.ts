@@ -65,10 +65,10 @@ const ROOTS_MAX = 10;
 /** With the roots that it has replaced: the older word of a device that slept alarms nobody then. */
 export type Word = Pick<Contact, 'root' | 'by' | 'since' | 'at' | 'former'>;
 
-/** `moved`: another root is in use. `blocked`: one was refused. `doubted`: an own device knows another one. */
+/** What the user must be told. `moved`: another root is in use. `blocked`: one was refused, or an own device knows another one. */
 export interface Change {
   readonly contact: Contact;
-  readonly tell?: 'moved' | 'blocked' | 'doubted';
+  readonly tell?: 'moved' | 'blocked';
 }
 
 const nothingLearnt = (): Learnt => ({ senders: new Map(), told: new Set() });
@@ -172,7 +172,7 @@ export function hear(contact: Contact, word: Word, now: number): Change {
   if (isLater && (by === 'compared' || contact.by === 'accepted'))
     return { contact: settled(known, root, by, at, now) };
   const isDoubt = !isSame && (by === 'compared' || contact.by === 'compared');
-  return { contact, ...(isDoubt && { tell: 'doubted' }) };
+  return { contact, ...(isDoubt && { tell: 'blocked' }) };
 }
 
 export const accept = (contact: Contact, root: string, now: number): Change => ({
@@ -192,6 +192,6 @@ export const unverify = (contact: Contact, now: number): Change => ({
 /** Until when somebody else had what the user got, as far as the user has settled that; 0: nobody had. */
 export const replacedAt = (contact: Contact): number => (isSpokenFor(contact) ? contact.cameAt : 0);
 
-/** Whether keys from another root open what was stored at this time. */
-export const mayStillCount = (contact: Contact, storedAt: number): boolean =>
-  !isSpokenFor(contact) || storedAt < contact.settledAt;
+/** Whether a key that came under this root opens what the homeserver stored at that time. */
+export const mayStillCount = (contact: Contact, root: string, storedAt: number): boolean =>
+  root === contact.root || !isSpokenFor(contact) || storedAt < contact.settledAt;
