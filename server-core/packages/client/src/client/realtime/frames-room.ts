@@ -68,7 +68,7 @@ export function roomFrames(c: Client) {
 
   async function fetchGrantedKeys(roomId: string, sec: string): Promise<void> {
     if (sec) {
-      await c.ensureSecKeys(roomId, sec, true);
+      await c.ensureSecKeys(roomId, sec);
       c.delivery.emit({ kind: 'gk-key', roomId, sec });
       return;
     }

@@ -54,11 +54,7 @@ export interface PostOpening {
   forgetSigning(userId: string): void;
 
   /** Loads the keys that this device lacks for these posts or comments. */
-  loadKeysFor(
-    roomId: string,
-    posts: readonly Fields[],
-    options?: { readonly force?: boolean },
-  ): Promise<void>;
+  loadKeysFor(roomId: string, posts: readonly Fields[]): Promise<void>;
 }
 
 /** The home stamps the edit of a comment by its own clock. */
@@ -220,7 +216,7 @@ export function postOpening(c: Client): PostOpening {
     },
 
     async takePost(roomId, post, onEvent, tries = 0) {
-      await c.rooms.loadKeysFor(roomId, [fieldsOf(post)], { force: tries > 0 });
+      await c.rooms.loadKeysFor(roomId, [fieldsOf(post)]);
       const event = await c.rooms.openPost(roomId, post);
       if (event._ignore) return;
       const mayOpenLater = isKeyMissing(event) || event._ek;
@@ -245,14 +241,14 @@ export function postOpening(c: Client): PostOpening {
       return event;
     },
 
-    async loadKeysFor(roomId, posts, { force = false } = {}) {
+    async loadKeysFor(roomId, posts) {
       const lacking = posts.filter((post) => {
         const { keyRoom, epoch, ct } = readPost(roomId, post);
         return ct !== '' && isUseless(keyRoom, epoch);
       });
       const sections = new Set(lacking.map(closedSection));
       const loads = Array.from(sections, (sec) =>
-        sec ? c.ensureSecKeys(roomId, sec, force) : c.ensureChannelKeys(roomId),
+        sec ? c.ensureSecKeys(roomId, sec) : c.ensureChannelKeys(roomId),
       );
       await Promise.all(loads);
     },

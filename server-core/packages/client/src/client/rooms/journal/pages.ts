@@ -170,7 +170,7 @@ export function journalPages(c: Client): JournalPageMembers & { rooms: JournalPa
     rooms: {
       async openPage(roomId, { posts, more, next, isGone = () => false }) {
         const rows = listOf(posts).filter(isFields);
-        await c.rooms.loadKeysFor(roomId, rows, { force: true });
+        await c.rooms.loadKeysFor(roomId, rows);
         const opened: PostList = await openPage(rows, (post) => c.rooms.openPost(roomId, post));
         for (const [n, { msgId }] of opened.entries()) {
           if (isGone(msgId)) opened[n] = await c.rooms.openPost(roomId, { ...rows[n], del: 1 });

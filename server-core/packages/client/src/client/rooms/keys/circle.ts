@@ -67,7 +67,7 @@ export function keyCircles(c: Client): KeyCircles {
     const ask = (op: string, fields?: Fields) => c.rooms.sectionRequest(roomId, op, { id, ...fields });
     return {
       keyRoom: secKeyRoom(roomId, id),
-      load: () => c.ensureSecKeys(roomId, id, true),
+      load: () => c.ensureSecKeys(roomId, id),
       rotate: (expect) => ask('sec-rotate', expect ? { expect } : {}),
       missing: async () => lacking(await ask('sec-missing')),
       grant: (grants) => ask('sec-grant', { grants }),

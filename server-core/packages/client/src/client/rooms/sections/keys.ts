@@ -2,19 +2,16 @@
 import { joinedAfreshByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { canReadSec, secList, secOpen } from '../../../room-rights/index.ts';
-import { isRecent } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
 import { isStale, secKeyRoom } from '../keys/circle.ts';
 import type { Rotation } from '../keys/hand-out.ts';
 import type { EpochKeys } from '../keys/key-store.ts';
 import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
 
-const LOAD_EVERY_MS = 4000;
-
 export type SectionHeal = { sec: string } & Rotation;
 
 export interface SectionKeyMembers {
-  /** All keys of the section that this user can have; asks at most every 4 s unless forced. Never fails. */
+  /** All keys of the section that this user can have. Never fails. `force`: hosts of earlier versions say it. */
   ensureSecKeys(roomId: string, sec: string, force?: boolean): Promise<EpochKeys>;
   /** With `expect` only the first of several readers opens the epoch. */
   secRotate(roomId: string, sec: string, expect?: number): Promise<Rotation>;
@@ -34,14 +31,13 @@ const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
   !secOpen(room, section.id) || epochOf(section) >= 2;
 
 export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys } {
-  /** Key room to its last load. */
-  const loads = new Map<string, { at: number; done: Promise<void> }>();
-  const once = joinedAfreshByName<void>();
+  const once = joinedAfreshByName<EpochKeys>();
 
-  async function load(roomId: string, sec: string): Promise<void> {
+  async function load(roomId: string, sec: string): Promise<EpochKeys> {
     const keyRoom = secKeyRoom(roomId, sec);
     const { keys } = await c.rooms.sectionRequest(roomId, 'sec-keys', { id: sec }).catch((): Fields => ({}));
     await c.rooms.takeWraps(keyRoom, fieldsOf(keys));
+    return c.rooms.keys.of(keyRoom);
   }
 
   async function heal(room: RoomView, sec: string, asker?: string): Promise<Rotation | null> {
@@ -54,17 +50,7 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
   }
 
   return {
-    async ensureSecKeys(roomId, sec, force = false) {
-      const keyRoom = secKeyRoom(roomId, sec);
-      let last = loads.get(keyRoom);
-      if (force || !last || !isRecent(last.at, LOAD_EVERY_MS)) {
-        last = { at: Date.now(), done: once(keyRoom, () => load(roomId, sec)) };
-        loads.set(keyRoom, last);
-      }
-      await last.done;
-      return c.rooms.keys.of(keyRoom);
-    },
-
+    ensureSecKeys: (roomId, sec) => once(secKeyRoom(roomId, sec), () => load(roomId, sec)),
     secRotate: (roomId, sec, expect) => c.rooms.rotateKey(roomId, sec, expect),
 
     async secHeal(roomId, room, asker) {

@@ -25,7 +25,6 @@ export function sectionMoving(c: Client): SectionMovingMembers {
     to: RoomKey,
     thread = '',
   ): Promise<SealedObject & { was: number; sigEp?: number }> {
-    await c.rooms.loadKeysFor(roomId, [row]);
     const post = readPost(roomId, row);
     const key = c.rooms.keys.get(post.keyRoom, post.epoch);
     const object = key && openObject(key, post.nonce, post.ct);
@@ -50,7 +49,7 @@ export function sectionMoving(c: Client): SectionMovingMembers {
       const rows = listOf(items).filter(isFields);
       const closed = rows.filter((row) => closedSection(row) !== null);
       // Their key may be a moment old, and what can't be opened now stays behind for good.
-      await c.rooms.loadKeysFor(roomId, closed, { force: true });
+      await c.rooms.loadKeysFor(roomId, closed);
       found.push(...closed);
       const last = numberOr(rows.at(-1)?.id, 0);
       if (!more || last <= after) break;
@@ -64,7 +63,7 @@ export function sectionMoving(c: Client): SectionMovingMembers {
       const room = await c.getRoom(roomId);
       const found = await c.rooms.findRow(roomId, msgId, seq);
       if (!found) throw new AppError('Сообщение не найдено', { code: 'not-found' });
-      await c.rooms.loadKeysFor(roomId, [found], { force: true });
+      await c.rooms.loadKeysFor(roomId, [found]);
       const { sk, ...key } = await c.rooms.contentKey(room, sec, 'Нет ключа подпапки');
       const post = await sealAnew(roomId, found, key);
       const comments: Fields[] = [];
