@@ -342,14 +342,15 @@ test('a manager replaces a key that whoever opened the epoch keeps to himself', 
   assert.deepEqual(opened, [2]);
 });
 
-test('only the groups that the user is in are looked after', async () => {
+test('only the groups are looked after that the user is in, and in which somebody lacks the key', async () => {
   const client = await person('ann');
   const asked: string[] = [];
   client.gkHeal = async (roomId) => {
     asked.push(roomId);
     return { granted: 0, total: 0, failed: [] };
   };
-  for (const id of [ROOM, '!left:x.org']) {
+  client.rooms.get = async (_, { roomId }) => ({ missing: roomId === '!whole:x.org' ? [] : ['bob:x.org'] });
+  for (const id of [ROOM, '!left:x.org', '!whole:x.org']) {
     client._gkRooms.add(id);
     client.rooms.noteJoined({ id });
   }

@@ -1,5 +1,5 @@
 /** What hosts call for the keys of channels and groups: to change one, to bring it to who lacks it, to begin with one. */
-import { errorMessage, inParallel } from '@tarvesk/basics';
+import { inParallel } from '@tarvesk/basics';
 import { type Fields, listOf } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
@@ -100,8 +100,11 @@ export function groupKey(c: Client): GroupKeyMembers {
     async gkHealAll() {
       // Groups that the user has left stay among them.
       for (const roomId of [...c._gkRooms].filter((id) => c.rooms.marks.of(id) && isDue(id))) {
-        await c.gkHeal(roomId).catch((error: unknown) => {
-          c._log(`[gk] до-раздача ${roomId}: ${errorMessage(error)}`);
+        const circle = c.rooms.circleOf(roomId, null);
+        await attempt(async () => {
+          // In most groups everybody has the key, which one request tells.
+          const { missing } = await circle.missing({ id: roomId, type: 'group', gk: true });
+          if (missing.length > 0) await c.gkHeal(roomId);
         });
       }
       for (const roomId of c.rooms.withSections) {
