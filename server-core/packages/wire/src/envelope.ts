@@ -17,7 +17,10 @@ export interface RoutingFields {
   redeliver?: boolean;
 }
 
-/** What a client posts for one recipient device: routing fields in clear, the rest stored verbatim. */
+/**
+ * What a client posts for one recipient device: routing fields in clear, the rest stored verbatim. Only sealed texts, as in
+ * `payload`, may be longer than an id.
+ */
 export interface Envelope extends RoutingFields {
   from: string;
   [field: string]: unknown;

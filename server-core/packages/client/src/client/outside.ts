@@ -11,6 +11,8 @@ import type { DeviceManifest } from './types/state.ts';
 type Test = (value: unknown) => boolean;
 
 const isText = (value: unknown): value is string => typeof value === 'string';
+/** Homeservers take no longer one: a receipt that names it would be refused with all others in it. */
+const isId: Test = (value) => idIn(value) !== null;
 /** A homeserver that isn't updated doesn't say who deletes: the recipient's names its domain. */
 const isDomain: Test = (value) => isText(value) && isUserId(`x:${value}`);
 const isName: Test = (value) => isUserId(value) || isRoomId(value) || isDomain(value);
@@ -36,7 +38,7 @@ const ROUTING = {
   fromDevice: isText,
   login: isText,
   toDevice: isText,
-  msgId: isText,
+  msgId: isId,
   sp: isText,
   kind: isText,
   selfsync: isText,

@@ -11,7 +11,6 @@ import { type RoomHandover, readRemoteRooms } from './rooms.ts';
 import type { AccountEndNeeds, EndResult, RoomOutcome } from './types.ts';
 
 const MAX_ROOMS = 500;
-const MAX_ID = 200;
 /** Servers that the user names may take hours over their rooms; the next account does not wait for that. */
 const PATIENCE_MS = 30_000;
 const ACTIONS = ['transfer', 'delete'] as const;
@@ -32,9 +31,9 @@ function readPlan(sent: { rooms?: unknown; remoteRooms?: unknown }): RoomPlan {
     rooms: choices.flatMap(({ roomId, action, to }) =>
       typeof roomId === 'string'
         ? {
-            roomId: roomId.slice(0, MAX_ID),
+            roomId,
             action: ACTIONS.find((known) => known === action) ?? 'auto',
-            ...(typeof to === 'string' && { to: to.slice(0, MAX_ID) }),
+            ...(typeof to === 'string' && { to }),
           }
         : [],
     ),

@@ -12,13 +12,11 @@ const LEAVE_WITHIN_MS = 60_000;
 const SERVERS_AT_ONCE = 8;
 /** A room may come to the user, or its heir go, just while it is left. */
 const TRIES = 3;
-/** No room has a longer id. */
-const MAX_ROOM_ID = 300;
 
 /** The rooms on other servers, of which the user's client may know more. */
 export const readRemoteRooms = (sent: unknown): string[] =>
   textsOf(sent)
-    .filter((id) => id.startsWith('!') && id.length <= MAX_ROOM_ID)
+    .filter((id) => id.startsWith('!'))
     .slice(0, MAX_REMOTE_ROOMS);
 
 interface RoomHandoverNeeds extends AccountEndNeeds {

@@ -1,7 +1,6 @@
 /** Bounds guessing at secrets, and lets the checks take turns. */
 import { BoundedMap, createTurns, DAY_MS, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
-import { LONGEST_ID } from '@tarvesk/wire';
 import { tokHash } from './tokens.ts';
 
 type Secret = 'password' | 'phrase' | 'invite' | 'own';
@@ -28,11 +27,10 @@ const WINDOW_MS = 15 * 60_000;
 const MAX_KEYS = 100_000;
 const KNOWN_MS = 90 * DAY_MS;
 
-/** What callers send must not fill the memory: a part that is cut off a name keeps all of it there. */
 export const guessFrom = (address: string, secret: Secret, userId: string): Guess => ({
   by: networkOf(address),
   secret,
-  userId: userId.length > LONGEST_ID ? '' : userId,
+  userId,
 });
 
 /** Each login has turns and tries of its own: neither a stranger nor a thief who is signed in uses up the owner's. */

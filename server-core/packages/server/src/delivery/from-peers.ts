@@ -16,7 +16,7 @@ import { peerPays } from '../accounts/intake.ts';
 import { createOvertaken, type Sent } from '../federation/index.ts';
 import { isBarred, NOT_IN_ROOM } from '../messages/room-right.ts';
 import type { Services } from '../services.ts';
-import { assertRoutable, isShortName } from './routing-fields.ts';
+import { assertRoutable } from './routing-fields.ts';
 
 /** What the other homeserver is told; what it may not do is an error with a status. */
 interface Told {
@@ -110,7 +110,9 @@ export function createFromPeers(services: Services) {
 
   /** Any other frame speaks for the user's own server, and settings of another room for that room's home. */
   const isAboutRoom = ({ type, roomId, room }: Fields): boolean =>
-    isRoomEvent(type) && isShortName(roomId) && (type !== 'room-settings' || fieldsOf(room).id === roomId);
+    isRoomEvent(type) &&
+    typeof roomId === 'string' &&
+    (type !== 'room-settings' || fieldsOf(room).id === roomId);
 
   return {
     async message(body: Fields, origin: string | null): Promise<Told> {

@@ -27,7 +27,6 @@ interface Mirror {
 const HOME_MS = 4000;
 /** In characters of JSON. */
 const MIRROR_WEIGHT = 8 * 1024;
-const LONGEST_TOKEN = 256;
 /** Mirrors kept for one user. */
 const MOST_MIRRORS = 16;
 
@@ -39,9 +38,6 @@ function lightPointer(pointer: Fields): Fields {
   throw new AppError('Слишком большой pointer', { status: 413 });
 }
 
-/** Devices name their slots, and the name is kept with each mirror: a long one must not take up the table. */
-const mirrorSlotOf = (slot: unknown): string => asText(slot).slice(0, 64);
-
 export function createBackupPointers({ cfg, rules, store, intake, federation, now }: DirectoryNeeds) {
   /** The homeservers that the settings name, this one left out. */
   const others = (): string[] =>
@@ -49,7 +45,6 @@ export function createBackupPointers({ cfg, rules, store, intake, federation, no
 
   /** False when the one here is newer, or there are too many. */
   const keepMirror = (userId: string, { slot, pointer, token, at }: Mirror): boolean =>
-    token.length <= LONGEST_TOKEN &&
     store.hasDriveMirrorRoom(userId, slot, MOST_MIRRORS) &&
     store.putDriveMirror(userId, slot, pointer, token, at);
 
@@ -65,7 +60,7 @@ export function createBackupPointers({ cfg, rules, store, intake, federation, no
       if (typeof mirrorToken !== 'string' || !mirrorToken) return;
 
       const copy = {
-        slot: mirrorSlotOf(slot ?? 'hist'),
+        slot: asText(slot ?? 'hist'),
         pointer: lightPointer(pointer),
         token: mirrorToken,
         at: now(),
@@ -93,7 +88,7 @@ export function createBackupPointers({ cfg, rules, store, intake, federation, no
       intake.records.take(peerPays(origin, userId), pointer);
       const stated = typeof at === 'number' ? at : now();
       return keepMirror(userId, {
-        slot: mirrorSlotOf(slot || 'fav'),
+        slot: asText(slot || 'fav'),
         pointer: lightPointer(pointer),
         token: asText(token),
         at: stated,

@@ -1,9 +1,8 @@
 /** What every post from another homeserver passes before a route sees it. */
 import type { IncomingMessage } from 'node:http';
-import { errorMessage, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
+import { AppError, errorMessage, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
-import { asText, FEDERATION, type Fields, isFields } from '@tarvesk/wire';
-import { isShortName } from '../delivery/routing-fields.ts';
+import { FEDERATION, type Fields, isFields } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import { type CheckResult, type ClaimedRequest, SIGNATURE_REFUSALS } from './check.ts';
 import type { GateResult, Sent } from './types.ts';
@@ -17,10 +16,6 @@ const FED_MEDIA = under('media-recv', 'media-recv-init', 'media-recv-chunk', 'me
  * days.
  */
 export const FED_DIALBACK = under('delete', 'delete-request', 'conv-purge', 'dm-retention');
-
-/** Users and rooms: whatever a route does with the request, these names may stay in records of our users. */
-const NAMES = ['from', 'to', 'by', 'me', 'owner', 'roomId', 'requester', 'userId'];
-const hasShortNames = (body: Fields): boolean => NAMES.every((name) => isShortName(asText(body[name])));
 
 const UNSIGNED: GateResult = { ok: false, code: 403, error: SIGNATURE_REFUSALS.missing };
 
@@ -69,10 +64,10 @@ export function createGate({ rules, fedCheck, now }: GateNeeds) {
       try {
         body = await readBody();
       } catch (error) {
-        return { ok: false, code: 413, error: errorMessage(error) };
+        const { status = 413 } = error instanceof AppError ? error : {};
+        return { ok: false, code: status, error: errorMessage(error) };
       }
       if (!isFields(body)) return { ok: false, code: 400, error: 'нужен JSON-объект' };
-      if (!hasShortNames(body)) return { ok: false, code: 400, error: 'Слишком длинное имя' };
       const viaDeaddrop = textEqual(String(request.headers['x-tarvesk-dd'] ?? ''), ddSecret);
       const result = await checkBody(body, path, { caller, viaDeaddrop });
       if (result.ok && result.signedAt !== undefined)

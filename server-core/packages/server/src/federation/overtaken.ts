@@ -6,8 +6,6 @@ import { BoundedMap } from '@tarvesk/basics';
 import type { Sent } from './types.ts';
 
 const MAX_KEPT = 50_000;
-/** Ids of honest servers are far shorter. */
-const MAX_SUBJECT = 1000;
 /** No packet lies on the nodes for longer. */
 const KEPT_MS = 8 * 86_400_000;
 
@@ -17,7 +15,7 @@ export type IsOvertaken = (subject: string, sent: Sent | null) => boolean;
 export function createOvertaken(now: () => number): IsOvertaken {
   const told = new BoundedMap<string, number>({ max: MAX_KEPT, ttlMs: KEPT_MS, now });
   return (subject, sent) => {
-    if (!sent || subject.length > MAX_SUBJECT) return false;
+    if (!sent) return false;
     // What comes straight counts whatever its stamp says: the clock may have been set back.
     if (sent.isLate && sent.at < (told.get(subject) ?? 0)) return true;
     told.set(subject, sent.at);

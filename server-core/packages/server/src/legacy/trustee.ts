@@ -11,7 +11,6 @@ import type { LegacyParts } from './types.ts';
 const ANSWER_TIMEOUT_MS = 20_000;
 /** A snapshot has about one kilobyte. */
 const MAX_DUTY = 8 * 1024;
-const MAX_NOTE = 1000;
 
 export function createTrusteeSide(needs: LegacyParts & { responder: LegacyResponder }) {
   const { store, intake, rules, federation, delivery, duties, responder, now } = needs;
@@ -59,7 +58,7 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
 
       const duty = { ...(isFields(sentDuty) && sentDuty), owner };
       if (JSON.stringify(duty).length > MAX_DUTY) throw refuse('Слишком большая запись', 413);
-      const ev = asText(sentEv).slice(0, MAX_NOTE) || 'update';
+      const ev = asText(sentEv) || 'update';
       if (ev === 'removed') store.delDuty(to, owner);
       else if (duties.hasRoomFor(to, owner)) {
         intake.records.take(peerPays(origin ?? '', owner), duty);
@@ -70,8 +69,8 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
         ev,
         owner,
         duty,
-        ...(adminNote !== undefined && { adminNote: asText(adminNote).slice(0, MAX_NOTE) || null }),
-        ...(why !== undefined && { why: asText(why).slice(0, MAX_NOTE) }),
+        ...(adminNote !== undefined && { adminNote: asText(adminNote) || null }),
+        ...(why !== undefined && { why: asText(why) }),
       });
     },
 

@@ -4,7 +4,7 @@ import { AppError, errorMessage } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import type { Envelope } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
-import { assertRoutable, isEnvelope, isShortId } from '../delivery/routing-fields.ts';
+import { assertRoutable, isEnvelope } from '../delivery/routing-fields.ts';
 import { assertEditable } from '../notices/index.ts';
 import type { MessagesNeeds } from './needs.ts';
 import { isBarred } from './room-right.ts';
@@ -26,7 +26,6 @@ export function createEdit({ store, intake, rooms, notices, now, log }: Messages
 
   return {
     async edit(userId: string, msgId: string, envelopes: unknown): Promise<void> {
-      if (!isShortId(msgId)) throw new AppError('плохой msgId', { status: 400 });
       if (!msgId || !Array.isArray(envelopes) || envelopes.length === 0) {
         throw new AppError('нужны msgId и envelopes', { status: 400 });
       }

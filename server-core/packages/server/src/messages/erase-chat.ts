@@ -1,8 +1,7 @@
 /** A user erases a direct chat on both sides, or sets the auto-delete period that both sides share. */
 import { AppError, errorMessage } from '@tarvesk/basics';
-import { type Fields, numberOr, textsOf } from '@tarvesk/wire';
+import { type Fields, nonEmpty, numberOr, textsOf } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
-import { isShortId, isShortName } from '../delivery/routing-fields.ts';
 import { eraseAhead, MAX_MEDIA, MAX_MESSAGES } from '../notices/index.ts';
 import { isValidRetention } from '../retention.ts';
 import type { DmRetention } from '../store/index.ts';
@@ -14,13 +13,6 @@ interface Leftovers {
   readonly seqs: readonly number[];
   readonly mediaIds: readonly string[];
 }
-
-/** A mark with the name stays for good. */
-const peerOf = (value: unknown): string | null => {
-  const peer = typeof value === 'string' ? value : '';
-  if (!isShortName(peer)) throw new AppError('Нужен peer', { status: 400 });
-  return peer || null;
-};
 
 export function createEraseChat({ store, intake, notices, now, log }: MessagesNeeds) {
   /** The user's own side is done by then, and stays so. */
@@ -60,8 +52,8 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
     /** With `more` only what is listed: the rest of a chat that is erased already. */
     async eraseChat(userId: string, fields: Fields): Promise<object> {
       const chat = {
-        peer: peerOf(fields.peer),
-        msgIds: textsOf(fields.msgIds, MAX_MESSAGES).filter(isShortId),
+        peer: nonEmpty(fields.peer),
+        msgIds: textsOf(fields.msgIds, MAX_MESSAGES),
         seqs: Array.isArray(fields.seqs) ? fields.seqs.slice(0, MAX_MESSAGES).map(Number) : [],
         mediaIds: textsOf(fields.mediaIds, MAX_MEDIA),
       };
@@ -87,7 +79,7 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
       userId: string,
       { peer: asked, ttl: wanted, madeAt }: Fields,
     ): Promise<{ ok: boolean; peer: string; current: DmRetention | null }> {
-      const peer = peerOf(asked);
+      const peer = nonEmpty(asked);
       const ttl = wanted || '';
       if (!peer || peer === userId) throw new AppError('Нужен peer', { status: 400 });
       if (ttl !== '' && !isValidRetention(ttl)) throw new AppError('Недопустимый срок', { status: 400 });

@@ -4,13 +4,12 @@ import { asText, type Fields } from '@tarvesk/wire';
 import type { MessagesNeeds } from './needs.ts';
 
 const MAX_SIGNAL = 4096;
-const MAX_DEVICE = 80;
 
 export const createOwnDevices = ({ live, now }: MessagesNeeds) => ({
   /** Gives how many devices it reached, without the one that sent it. */
   signalOwnDevices(userId: string, { data, device }: Fields): number {
     if (typeof data !== 'string' || !data) throw new AppError('нужен data', { status: 400 });
-    const sender = asText(device).slice(0, MAX_DEVICE) || null;
+    const sender = asText(device) || null;
     const signal = {
       type: 'self-signal',
       device: sender,

@@ -3,7 +3,7 @@ import { AppError, DAY_MS } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { asText, type Fields, numberOr } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
-import { assertRoutable, isEnvelope, isShortId, isShortName } from '../delivery/routing-fields.ts';
+import { assertRoutable, isEnvelope } from '../delivery/routing-fields.ts';
 import type { MessagesNeeds } from './needs.ts';
 import { isBarred, NOT_IN_ROOM } from './room-right.ts';
 
@@ -43,8 +43,7 @@ export const createSchedule = ({ store, intake, rooms, now }: MessagesNeeds) => 
     const isFull =
       store.countScheduled(userId) >= MAX_WAITING || store.scheduledBytes(userId) >= MAX_WAITING_BYTES;
     if (isFull) return refuse(429, 'слишком много отложенных');
-    const isNamed = isShortId(fields.msgId) && [fields.peer, fields.roomId].every(isShortName);
-    if (!envelopes.every(isEnvelope) || !isNamed) return refuse(400, 'плохой конверт');
+    if (!envelopes.every(isEnvelope)) return refuse(400, 'плохой конверт');
     envelopes.forEach(assertRoutable);
     if (envelopes.some((envelope) => isBarred(rooms, envelope, userId))) return refuse(403, NOT_IN_ROOM);
 

@@ -1,13 +1,11 @@
 /** Receipts for senders, and invitations into rooms. */
 import { asText, type Fields, fieldsOf, textsOf } from '@tarvesk/wire';
-import { isShortId } from '../delivery/routing-fields.ts';
 import { roomDomainOf } from '../federation/index.ts';
 import { createJoinedReceipts, type Receipt } from './joined-receipts.ts';
 import type { NoticeParts } from './types.ts';
 
 /** A thousand receipts wait for each user. */
 const MAX_IDS = 5000;
-const MAX_STATUS = 40;
 
 export function createReceiptsInvites({ store, live, delivery, rules, routeAway, now }: NoticeParts) {
   // That this server has a message is also told by what its devices say of it later.
@@ -19,8 +17,8 @@ export function createReceiptsInvites({ store, live, delivery, rules, routeAway,
     if (delivery.recipientGone(String(to))) return;
     const record = {
       from: String(from),
-      msgIds: textsOf(msgIds).filter(isShortId).slice(0, MAX_IDS),
-      status: asText(status).slice(0, MAX_STATUS),
+      msgIds: textsOf(msgIds, MAX_IDS),
+      status: asText(status),
       at: typeof at === 'number' ? Math.min(at, now()) : now(),
       ...(typeof dev === 'string' && dev && dev.length <= 64 ? { dev } : undefined),
     };

@@ -36,10 +36,10 @@ export const clientCard = (id: string, site: Kept<Site>): SiteCard => ({
 export function readCard(value: unknown): SiteCard {
   const { client_id, name, domain, owner, logo, test } = fieldsOf(value);
   return {
-    client_id: asText(client_id).slice(0, 64),
+    client_id: asText(client_id),
     name: asText(name).slice(0, 80),
-    domain: asText(domain).slice(0, 253),
-    owner: asText(owner).slice(0, 320),
+    domain: asText(domain),
+    owner: asText(owner),
     logo: logoOf(logo),
     test: Boolean(test),
   };

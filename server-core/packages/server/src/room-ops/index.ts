@@ -1,6 +1,6 @@
 /** Operations on groups and channels: those that live here run here, the others on their home servers. */
 import { within } from '@tarvesk/basics';
-import { asText, type Fields, fieldsOf, isFields, MAX_ID } from '@tarvesk/wire';
+import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { peerPays } from '../accounts/intake.ts';
 import { roomDomainOf } from '../federation/index.ts';
 import { canInvite, type RoomRecord, splitJoin } from '../rooms/index.ts';
@@ -31,18 +31,15 @@ const PERIODS_MS = 60_000;
 type Needs = Omit<RoomOpNeeds, 'events' | 'fanout' | 'slowMode' | 'registry'> &
   Parameters<typeof createRoomRegistry>[0];
 
-/** Noted in many places, also where nobody looks for whom or what they name. */
-const NAMES = ['roomId', 'msgId', 'userId', 'newOwner', 'from', 'thread', 'sec', 'secId'];
 /** In every operation these are texts or numbers. */
 const PLAIN = [
-  ...NAMES,
+  ...['roomId', 'msgId', 'userId', 'newOwner', 'from', 'thread', 'sec', 'secId'],
   ...['ct', 'nonce', 'emoji', 'role', 'tag', 'retention'],
   ...['epoch', 'before', 'after', 'limit'],
 ];
 const isOdd = (params: Fields): boolean =>
-  PLAIN.some((name) => typeof params[name] === 'object' && params[name] !== null) ||
-  NAMES.some((name) => asText(params[name]).length > MAX_ID);
-const NOT_PLAIN = refuse(400, 'Неверный запрос: слишком длинное имя, или объект вместо текста');
+  PLAIN.some((name) => typeof params[name] === 'object' && params[name] !== null);
+const NOT_PLAIN = refuse(400, 'Неверный запрос: объект вместо текста');
 
 const NOT_INVITABLE = refuse(403, 'Пользователь ограничил приглашения в группы');
 const NOBODY = refuse(404, 'Такого пользователя нет', 'no-such-user');

@@ -94,7 +94,7 @@ test('a user leaves for good after a week, and nothing of the account comes back
       { roomId: wished, action: 'transfer', to: eve.userId },
       { roomId: kept, action: 'delete' },
     ],
-    remoteRooms: ['!abcd1234:far.test', 'no room', `!${'x'.repeat(1000)}:far.test`],
+    remoteRooms: ['!abcd1234:far.test', 'no room'],
   };
   const asked = await post('account/delete', ann.token, { password: PASSWORD, ...plan });
   const deleteAt = clock.now + WEEK;

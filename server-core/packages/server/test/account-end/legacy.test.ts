@@ -75,7 +75,6 @@ test('settings are refused whole', async () => {
     [[heir, { userId: ` ${a} ` }], 'Одно и то же лицо указано дважды'],
     [[heir, { userId: owner.userId }], 'Себя назначить нельзя'],
     [[heir], 'Нужно 2 или 3 доверенных лица'],
-    [[heir, { userId: `${'x'.repeat(1000)}:far.test` }], 'Нужно 2 или 3 доверенных лица'],
     [[heir, { userId: b, role: 'heir' }], 'Отметьте ровно одного наследника'],
     [[heir, { userId: `gone:${DOMAIN}` }], `gone:${DOMAIN}: Пользователь удалил аккаунт`],
   ] as const) {

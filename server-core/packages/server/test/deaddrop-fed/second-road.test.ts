@@ -243,7 +243,7 @@ test('letters that no known server has signed hold up no other, nor fill the mai
     const origin = `ghost${n % 5}.test`;
     resolver[origin] = 'http://127.0.0.1:9';
     const signature = { o: origin, ts: clock.now, n: 'ab'.repeat(8), s: n.toString(16).padStart(128, '0') };
-    const body = { from: `eve:${origin}`, to: bob, text: 'x'.repeat(size), _fsig: signature };
+    const body = { from: `eve:${origin}`, to: bob, ct: 'x'.repeat(size), _fsig: signature };
     const blob = Buffer.from(sealPacket(peer.identity.xPubHex, { path: `${FED}send`, body, from: origin }));
     node.held.set(msgIdOf(blob), { blob, mailbox, epoch, at: n + 1 });
   };

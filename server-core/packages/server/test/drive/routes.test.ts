@@ -269,7 +269,7 @@ test('a heavy pointer, and many of one user, find no room at others', async (t) 
   const server = await startWithDrive(t, []);
   const mirror = '/_tarvesk/federation/v1/drive-manifest-mirror';
   const post = async (user: string, slot: string, more: object) => {
-    const body = { user, slot, token: 't', ...more, pointer: { id: 'way', nonce: 'n', ...more } };
+    const body = { user, slot, token: 't', pointer: { id: 'way', nonce: 'n', ...more } };
     return (await server.request('POST', mirror, { body })).body;
   };
   const heavy = 'x'.repeat(100_000);
@@ -277,7 +277,6 @@ test('a heavy pointer, and many of one user, find no room at others', async (t) 
   const { pointer } = server.store.getDriveMirror('ann:peer.test', 'a') ?? {};
   assert.deepEqual(pointer, { id: 'way', nonce: 'n' }, 'the way is enough');
   assert.equal((await post('ann:peer.test', 'a', { other: heavy })).error, 'Слишком большой pointer');
-  assert.equal((await post('ann:peer.test', 'a', { token: heavy })).ok, undefined);
 
   const { token, userId } = server.user('alice');
   const save = (slot: string) =>

@@ -71,7 +71,11 @@ test('the gate answers each wrong signature with its own refusal', async (t) => 
     ],
     ['no signature', { to: bob, from: 'eve:peer.test' }, UNSIGNED],
     ['no object', [], [400, 'нужен JSON-объект']],
-    ['a name that fills records', { to: bob, from: `${'e'.repeat(600)}:x` }, [400, 'Слишком длинное имя']],
+    [
+      'a name that fills records',
+      { to: bob, from: `${'e'.repeat(600)}:x` },
+      [400, 'Слишком длинное поле from'],
+    ],
   ];
   for (const [name, body, expected, at = START, headers] of cases) {
     clock.now = at;

@@ -38,8 +38,8 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
     ['send', { to: 'x:far.test', from: 'eve:evil.test' }, 400],
     ['send', { to: ann, from: 'eve:evil.test', msgId: { $: 1 } }, 400],
     ['send', { to: ann, from: ann, roomId: own, kind: 'selfsync', msgId: 'new' }, 403],
-    ['send', { to: ann, from: 'eve:evil.test', msgId: 'x'.repeat(257) }, 400],
-    ['delete', { to: ann, msgId: 'x'.repeat(257), roomId: own }, 400],
+    ['send', { to: ann, from: 'eve:evil.test', msgId: 'x'.repeat(513) }, 400],
+    ['delete', { to: ann, msgId: 'x'.repeat(513), roomId: own }, 400],
     ['invite', { userId: ann, by: 'eve:evil.test', room: { id: own, name: 'x'.repeat(2 ** 20) } }, 413],
     ['receipt', { to: ann, from: dan, msgIds: ['direct'], status: 'read' }, 403],
     ['invite', { userId: ann, room: { id: room } }, 403],
@@ -260,7 +260,7 @@ test('one homeserver, one user or one network full of new users leaves the disk 
     to: ann,
     from,
     msgId: crypto.randomUUID(),
-    text: 'x'.repeat(size),
+    ct: 'x'.repeat(size),
   });
   const bring = async (peer: typeof evil, name = 'x') =>
     (await peer.postSigned('home.test', 'send', letter(`${name}:${peer.domain}`))).status;

@@ -75,7 +75,7 @@ test('what a server refuses of messages that came together takes none of the oth
   const results = await Promise.all([
     home.deliver({ from, to: bob, msgId: '1' }),
     home.deliver({ from, to: 'nobody:peer.test', msgId: '2' }),
-    home.deliver({ from, to: bob, msgId: 'x'.repeat(257) }),
+    home.deliver({ from, to: bob, msgId: 'odd', fromDevice: 1 }),
     home.deliver({ from, to: bob, msgId: '3', ct: long }),
     home.deliver({ from, to: bob, msgId: '4', ct: long }),
     home.deliver({ from: 'eve:far.test', to: bob, msgId: '5', roomId: '!r:home.test' }),

@@ -277,12 +277,6 @@ test('privacy settings are cleaned and replaced whole', async () => {
   assert.deepEqual(body.privacy, saved);
   const { undone } = (await server.request('GET', `privacy?at=${body.at + 1}`, { token })).body;
   assert.equal(undone, true, 'the device says it again');
-  const text = 'x'.repeat(20_000_000);
-  assert.equal(
-    await outcome(post('privacy', { privacy: { mediaDeny: text } }, token)),
-    200,
-    'not taken apart',
-  );
   await post('privacy', { privacy: { oauthLogin: false } }, token);
   assert.deepEqual(await read(), {
     ...saved,

@@ -297,7 +297,7 @@ test('which messages may wait here', async () => {
   assert.equal((await call(bob, 'schedule', taken)).status, 409);
   assert.equal((await call(bob, 'schedule/cancel', { id: body.id })).status, 404);
   await ok(ann, 'schedule/cancel', { id: body.id });
-  await call(ann, 'schedule/cancel', { id: 'x'.repeat(9999), madeAt: 9e15 });
+  await call(ann, 'schedule/cancel', { id: 'x'.repeat(500), madeAt: 9e15 });
   const [noted] = store._p("SELECT length(id) AS length, at FROM scheduled WHERE id LIKE 'xxx%'").all();
   assert.deepEqual({ ...noted }, { length: 40, at: clock.now }, 'or it would stay for ever');
 
@@ -403,11 +403,11 @@ test('countless or large copies of one message make neither its edits nor its de
     ['many', 1000, 200, 300, 1000],
     ['large', 40, 1_000_000, 20, 50],
   ] as const) {
-    const body = 'x'.repeat(length);
-    const send = (n: number) => ok(ann, 'send', { to: bob.userId, msgId, toDevice: `d${n}`, body });
+    const ct = 'x'.repeat(length);
+    const send = (n: number) => ok(ann, 'send', { to: bob.userId, msgId, toDevice: `d${n}`, ct });
     for (let n = 0; n < sent; n += 20) await Promise.all(Array.from({ length: 20 }, (_, at) => send(n + at)));
     assert.ok(store.copiesOf(bob.userId, msgId).length <= most);
-    const envelopes = Array.from({ length: edits }, () => ({ to: bob.userId, toDevice: 'd1', body: 'new' }));
+    const envelopes = Array.from({ length: edits }, () => ({ to: bob.userId, toDevice: 'd1', ct: 'new' }));
     const took = await cpuMs(() => ok(ann, 'edit', { msgId, envelopes }));
     assert.ok(took < 5000, `${took} ms`);
   }

@@ -266,7 +266,7 @@ test('what an account stores has a bound by its purpose', async () => {
   const heavy = 'x'.repeat(65 * 1024);
   for (const [path, body, status] of [
     ['profile', { bio: heavy }, 413],
-    ['profile', { avatar: { data: heavy, mime: heavy } }, 413],
+    ['profile', { avatar: { data: heavy, mimes: Array(200).fill('m'.repeat(400)) } }, 413],
     ['profile', { avatar: { data: heavy, mime: 'image/png' }, bio: 'short' }, 200],
     ['devices/publish', { deviceId: 'd', bundle: { ik: heavy } }, 413],
     ['devices/publish', { deviceId: 'd'.repeat(129), bundle: { ik: 1 } }, 400],

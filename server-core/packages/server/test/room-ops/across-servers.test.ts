@@ -38,12 +38,11 @@ test('a server acts in a room for its own users only', async (t) => {
   );
   assert.equal(home.store.channelPageR(roomId)[0]?.from, CID);
   // Parameters that make an operation fail cost others nothing.
-  const odd = [{}, 'm'.repeat(1000)].map((msgId) => cid.run('channel-delete', { msgId }));
-  const answers = await Promise.all([cid.post('a'), ann.post('b'), ...odd]);
-  const refusal = '400 Неверный запрос: слишком длинное имя, или объект вместо текста';
+  const odd = cid.run('channel-delete', { msgId: {} });
+  const answers = await Promise.all([cid.post('a'), ann.post('b'), odd]);
   assert.deepEqual(
     answers.map((answer) => answer.ok ?? answer),
-    [true, true, refusal, refusal],
+    [true, true, '400 Неверный запрос: объект вместо текста'],
   );
 });
 

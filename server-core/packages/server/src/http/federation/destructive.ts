@@ -1,13 +1,11 @@
 /** Deletions and purges that other homeservers ask for; each acts only for its own users. */
 import { asText, nonEmpty, numberOr, textsOf } from '@tarvesk/wire';
 import { payerOf } from '../../delivery/index.ts';
-import { isShortId } from '../../delivery/routing-fields.ts';
 import { MAX_MEDIA, MAX_MESSAGES } from '../../notices/purge.ts';
 import { isValidRetention } from '../../retention.ts';
 import { fedPost, Reply, type RouteRequest, type Routes, refuse } from '../route.ts';
 
 const WRONG_SERVER = refuse(400, 'Не тот сервер');
-const WRONG_ID = refuse(400, 'Неверный msgId');
 const UNCONFIRMED = refuse(403, 'Операция не подтверждена сервером отправителя');
 
 export const destructiveRoutes: Routes = (services) => {
@@ -49,8 +47,8 @@ export const destructiveRoutes: Routes = (services) => {
     await services.notices.purgeLocal(
       to,
       String(from),
-      textsOf(msgIds, MAX_MESSAGES).filter(isShortId),
-      textsOf(mediaIds, MAX_MEDIA).filter(isShortId),
+      textsOf(msgIds, MAX_MESSAGES),
+      textsOf(mediaIds, MAX_MEDIA),
       { writtenAt: signedAt - Math.max(0, numberOr(waitedMs, 0)) },
     );
     return { ok: true };
@@ -59,7 +57,6 @@ export const destructiveRoutes: Routes = (services) => {
   const deletion = fedPost('delete', async (request) => {
     const { to, msgId, roomId, from, author, gone } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
-    if (!isShortId(msgId)) return WRONG_ID;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
     // Confirmed by asking back: the server that was asked is the one that speaks.
     const server = request.fedOrigin ?? String(request.req.headers['x-tarvesk-origin']).trim().toLowerCase();
@@ -76,7 +73,6 @@ export const destructiveRoutes: Routes = (services) => {
 
   const deleteRequest = fedPost('delete-request', async (request) => {
     const { msgId, from, to } = await request.body();
-    if (!isShortId(msgId)) return WRONG_ID;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
     const [id, author, peer] = [asText(msgId), String(from), asText(to)];
     const outcome = services.notices.performDelete(id, author, peer || undefined);

@@ -1,6 +1,5 @@
 /** Where a user deletes a message for everyone. */
 import { asText, type Fields } from '@tarvesk/wire';
-import { isShortId, isShortName } from '../../delivery/routing-fields.ts';
 import { NO_MESSAGE } from '../../room-ops/index.ts';
 import type { Services } from '../../services.ts';
 import { type Answer, post, type Routes, refuse, toReply } from '../route.ts';
@@ -9,7 +8,6 @@ type Messages = Pick<Services['messages'], 'deleteMessage'>;
 
 export async function deleteMessage(messages: Messages, userId: string, fields: Fields): Promise<Answer> {
   const [msgId, peer, roomId] = [asText(fields.msgId), asText(fields.peer), asText(fields.roomId)];
-  if (!isShortId(msgId) || ![peer, roomId].every(isShortName)) return refuse(400, 'Неверный msgId');
   const { post, ...deleted } = await messages.deleteMessage(userId, { msgId, peer, roomId });
   if (post) return toReply(post);
   const isDone = deleted.affected > 0 || deleted.forwarded;

@@ -11,7 +11,6 @@ import { homeAssertion } from './assertion.ts';
 
 const MAX_SCOPES = 10;
 const MAX_OPTIONS = 3;
-const MAX_WORD = 100;
 
 const pendingKey = (provider: string, reqId: string): string => `${provider}|${reqId}`;
 
@@ -25,10 +24,10 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
       Array.isArray(value) ? value.slice(0, max) : [];
     const latest = now() + OAUTH_REQ_TTL;
     return {
-      reqId: asText(event.reqId).slice(0, MAX_WORD),
+      reqId: asText(event.reqId),
       provider: asText(event.provider),
       client: readCard(event.client),
-      scopes: listOf(event.scopes, MAX_SCOPES).map((scope) => asText(scope).slice(0, MAX_WORD)),
+      scopes: listOf(event.scopes, MAX_SCOPES).map(asText),
       options: listOf(event.options, MAX_OPTIONS).map(Number),
       // A provider whose clock is ahead must not leave requests behind that never end.
       expiresAt: Math.min(Number(event.expiresAt) || latest, latest),

@@ -8,7 +8,6 @@ import { isTestAddress, redirectOk } from './return-address.ts';
 
 const MAX_REDIRECTS = 10;
 const MAX_NAME = 80;
-const MAX_DOMAIN = 253;
 const DOMAIN = /^(?:localhost|(?=.{3,253}$)(?:[a-z0-9-]{1,63}\.)+[a-z0-9-]{2,63})$/;
 
 const badRequest = (text: string) => new AppError(text, { status: 400 });
@@ -21,7 +20,7 @@ function domainOf(value: unknown): string {
     .replace(/\/.*$/s, '')
     .replace(/:\d+$/, '');
   // Addresses name it in this form, such as xn--80aairftm.xn--p1ai.
-  const domain = written.length > MAX_DOMAIN ? '' : domainToASCII(written);
+  const domain = domainToASCII(written);
   if (!DOMAIN.test(domain)) throw badRequest('Укажите домен сайта, например shop.example.org');
   return domain;
 }

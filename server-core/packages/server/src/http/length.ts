@@ -1,0 +1,32 @@
+/** How long the texts of a request may be: judged once, where its body is read, whatever a route does with them. */
+import { AppError } from '@tarvesk/basics';
+import { type Fields, MAX_ID } from '@tarvesk/wire';
+
+/** What stands under these names, also as an object, is weighed or cut by whoever stores it. */
+const MAY_BE_LONG: ReadonlySet<string> = new Set(
+  [
+    // Sealed, by one of the user's apps or for its own devices.
+    'payload share selfsync selfBlob ct ciphertext data blob wrapped settings pointer',
+    // Keys, signatures and passwords.
+    'bundle publicBundle keyBackup seedBackup sig rkSig assertion password newPassword oldPassword',
+    // What people write, and their pictures.
+    'name displayName description bio note logo picture',
+    // Addresses, and lists that administrators write as one text.
+    'endpoint url redirect_uri redirect_uris domains nodes',
+  ].flatMap((names) => names.split(' ')),
+);
+
+/** Names, ids and all else are noted in many places, also where nobody looks for what they name. */
+export function assertShortTexts(value: unknown, name = ''): void {
+  if (typeof value === 'string') {
+    if (value.length <= MAX_ID || MAY_BE_LONG.has(name)) return;
+    throw new AppError(`Слишком длинное поле ${name.slice(0, MAX_ID)}`, { status: 400 });
+  }
+  if (typeof value !== 'object' || value === null) return;
+  if (Array.isArray(value)) for (const item of value) assertShortTexts(item, name);
+  else if (!MAY_BE_LONG.has(name))
+    for (const key in value) {
+      assertShortTexts(key);
+      assertShortTexts((value as Fields)[key], key);
+    }
+}
