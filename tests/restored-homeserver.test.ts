@@ -47,6 +47,11 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.setRoomSettings(news, { privacy: 'public' });
   await laptop.client.setRoomRetention(news, '1d');
   await ted.client.join(news);
+  const { id: given } = await laptop.client.createGroup('given', { gk: true });
+  await laptop.client.invite(given, bob.userId);
+  const { id: mild } = await laptop.client.createGroup('mild', { gk: true });
+  for (const { userId } of [mal, ted]) await laptop.client.invite(mild, userId);
+  await laptop.client.banMember(mild, ted.userId);
   const unwanted = await laptop.say(bob.userId, 'unwanted');
   await laptop.say(mal.userId, 'erased');
   await laptop.client.setDmRetention(bob.userId, '1d');
@@ -76,6 +81,11 @@ test('after a restore nothing comes back that users have taken back, who was let
   const eve = await device('eve', 'eve', true);
   await ted.client.cancelAccountDeletion();
   await ted.client.leave(news);
+  await laptop.client.banMember(mild, mal.userId);
+  for (const { userId } of [mal, ted]) await laptop.client.unbanMember(mild, userId);
+  await laptop.client.invite(mild, ted.userId);
+  await laptop.client.transferRoom(given, bob.userId);
+  await laptop.client.leave(given);
   await bob.client.adminDeleteUser(zoe.userId);
   await bob.client.changePassword('correct horse', 'another horse', { revokeOthers: false });
   await laptop.client.enableSeedRecovery('correct horse');
@@ -191,6 +201,15 @@ test('after a restore nothing comes back that users have taken back, who was let
       sections[0]?.rule?.allow?.length === 0,
   );
   assert.deepEqual((await room()).banned, [mal.userId]);
+  await eventually(
+    () => bob.client.getRoom(given),
+    ({ owner, members = [] }) => owner === bob.userId && members.length === 1,
+  );
+  const pardoned = await eventually(
+    () => laptop.client.getRoom(mild),
+    ({ members = [] }) => members.includes(ted.userId) && !members.includes(mal.userId),
+  );
+  assert.deepEqual(pardoned.banned, []);
 
   await laptop.client.invite(id, ted.userId);
   await tablet.restart();

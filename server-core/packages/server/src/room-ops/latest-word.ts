@@ -15,6 +15,7 @@ export const coming = (user: string): string => `in ${user}`;
 /** Only managers give it: who was banned could leave and come again, or have a friend invite him. */
 export const pardon = (user: string): string => `pardon:${user}`;
 const others = ({ params }: RoomOpContext): Subject => [coming(targetOf(params.userId))];
+const bans = ({ params }: RoomOpContext): Subject => [pardon(targetOf(params.userId))];
 
 const SUBJECTS: Readonly<Record<string, (context: RoomOpContext) => Subject>> = {
   // Whom only a restore has let in can't say himself that he came later.
@@ -22,7 +23,10 @@ const SUBJECTS: Readonly<Record<string, (context: RoomOpContext) => Subject>> = 
   leave: ({ me }) => [coming(me)],
   invite: others,
   kick: others,
-  unban: ({ params }) => [pardon(targetOf(params.userId))],
+  ban: bans,
+  unban: bans,
+  // Who hands a room over may leave it next: nobody there would manage it.
+  transfer: () => ['owner'],
   retention: () => ['retention'],
   role({ room, params: { userId, role } }) {
     const user = targetOf(userId);

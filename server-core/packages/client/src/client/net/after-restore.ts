@@ -1,5 +1,15 @@
 /** A homeserver that was restored from an older copy has forgotten what the user has said since to it alone: this device repeats it. */
-import { CLIENT, type Fields, fieldsOf, homeOf, listOf, numberOr, textOr } from '@tarvesk/wire';
+import {
+  CLIENT,
+  type Fields,
+  fieldsOf,
+  type Gap,
+  homeOf,
+  isInGap,
+  listOf,
+  numberOr,
+  textOr,
+} from '@tarvesk/wire';
 import { withoutToken } from '../links.ts';
 import type { Client } from '../types/client.ts';
 import type { UnsentRequest } from './outbox.ts';
@@ -14,7 +24,17 @@ const REPEATED: ReadonlySet<string> = new Set([
   `${CLIENT}devices/end-others`,
 ]);
 /** In a room of the restored homeserver. */
-const ROOM_WORDS = new Set(['join', 'invite', 'leave', 'role', 'retention', 'sec-update', 'sec-delete']);
+const ROOM_WORDS = new Set([
+  'join',
+  'invite',
+  'leave',
+  'unban',
+  'role',
+  'transfer',
+  'retention',
+  'sec-update',
+  'sec-delete',
+]);
 const ROOMS = `${CLIENT}rooms/`;
 /** Who is in a room: the last word counts, also a removal, which `rooms/removals` says again. */
 const MEMBERSHIP = new Set(['join', 'invite', 'leave', 'kick', 'ban'].map((word) => ROOMS + word));
@@ -63,13 +83,15 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
     },
 
     async sayAgain(restores) {
-      const gaps = listOf(restores).map((gap) => listOf(gap).map((time) => numberOr(time, 0)));
+      const gaps = listOf(restores).map((gap): Gap => {
+        const [from, until] = listOf(gap);
+        return [numberOr(from, 0), numberOr(until, 0)];
+      });
       const last = gaps.at(-1)?.[1] ?? 0;
       if (last === c.restoredAt) return;
       // What was scheduled for a chat goes with it, and another device may have said first that it is erased.
       await c.loadPurges();
-      const isUndone = ({ at }: { at: number }): boolean =>
-        gaps.some(([from = 0, until = 0]) => at > from && at < until);
+      const isUndone = ({ at }: { at: number }): boolean => isInGap(gaps, at);
       const periods = Object.entries(c.dmRetention)
         .filter(([peer, { owner }]) => owner !== peer)
         .map(([peer, { ttl, at }]) => ({ path: CHAT_PERIOD_PATH, body: { peer, ttl }, at }));

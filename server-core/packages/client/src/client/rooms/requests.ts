@@ -125,7 +125,13 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
       return room;
     },
 
-    unbanMember: (roomId, userId) => c.rooms.change('unban', { roomId, userId }),
+    async unbanMember(roomId, userId) {
+      const room = await c.rooms.change('unban', { roomId, userId });
+      // After a restore he is removed again, and not banned.
+      const removal = c.rooms.removalOf(roomId, userId);
+      if (isFields(removal)) c.rooms.noteRemoved(roomId, userId, { ...removal, ban: false });
+      return room;
+    },
     setRoomReadOnly: (roomId, readOnly) => c.rooms.change('readonly', { roomId, readOnly }),
 
     setMemberTag: (roomId, userId, tag) =>

@@ -1,6 +1,7 @@
 /** What a store needs once a backup of it was restored: numbers above all that devices have seen since, and which time is undone. */
 import { AppError, HOUR_MS } from '@tarvesk/basics';
 import { openSqlite } from '@tarvesk/platform';
+import { type Gap, isInGap } from '@tarvesk/wire';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { secOpen } from '../../sections/index.ts';
 import { num, readJson, readList, type StoreCore } from './core.ts';
@@ -44,18 +45,13 @@ export function assertWholeCopy(file: string): void {
   throw new AppError(`${file}: копия не закончена, в ней нет аккаунтов. Возьмите копию постарше`);
 }
 
-/** From a copy to its restore. */
-export type Gap = readonly [from: number, until: number];
 export const MAX_GAPS = 20;
 
 export const restoresOf = (core: Pick<StoreCore, '_meta'>): Gap[] => readList(core._meta('restored'));
 
-/**
- * Whether what a user did at that time was undone by a restore: whom he had shut out is in again. Where the clock was behind the
- * copy, the end isn't known yet.
- */
+/** Whether what a user did at that time was undone by a restore: whom he had shut out is in again. */
 export const wasUndone = (core: Pick<StoreCore, '_meta'>, at: unknown): boolean =>
-  restoresOf(core).some(([from, until]) => Number(at) > from && (Number(at) < until || until < from));
+  isInGap(restoresOf(core), Number(at));
 
 /** When this database was last put in the place of a newer one; 0 if it never was. */
 export const restoredAt = (core: Pick<StoreCore, '_meta'>): number => restoresOf(core).at(-1)?.[1] ?? 0;

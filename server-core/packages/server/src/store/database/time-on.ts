@@ -1,6 +1,7 @@
 /** When a time to think is over: while this server is off or asleep, nobody hears of a thief or takes his own request back. */
 import { DAY_MS } from '@tarvesk/basics';
-import { type Gap, MAX_GAPS, restoresOf } from './after-restore.ts';
+import type { Gap } from '@tarvesk/wire';
+import { MAX_GAPS, restoresOf } from './after-restore.ts';
 import { readList, type StoreCore } from './core.ts';
 
 type Notes = Pick<StoreCore, '_meta'>;
