@@ -46,11 +46,12 @@ test('the server holds the key of a public channel only, and a group takes a sha
   assert.equal((await ann.run('gk-convert')).already, true);
 });
 
-test('whoever gets a key hears of it, also in a channel', async (t) => {
+test('whoever gets a key hears of it, and no longer counts as lacking it, also in a channel', async (t) => {
   for (const type of ['group', 'channel'] as const) {
     const { ann, members } = await startRoom(t, [BOB], { type });
     await ann.run('channel-grant', { grants: [{ userId: BOB, epoch: 1, wrapped: 'w' }] });
     assert.deepEqual([members[0].heard(), ann.heard()], [['channel-keys-granted'], []]);
+    assert.deepEqual((await ann.run('gk-missing')).missing, [ann.userId]);
   }
 });
 

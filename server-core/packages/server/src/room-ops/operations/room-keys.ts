@@ -115,7 +115,8 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
 
     missing: read((context) => {
       const { sec, keyRoom, epoch } = open(context);
-      if (!sec && !context.room.gk) return refuse(400, 'Группа не на общем ключе');
+      if (!sec && !context.room.gk && context.room.type !== 'channel')
+        return refuse(400, 'Группа не на общем ключе');
       if (!context.isPart) return NOT_IN;
       const holders = new Set(store.channelKeyHolders(keyRoom, epoch));
       const readers = knownReaders(context, sec);

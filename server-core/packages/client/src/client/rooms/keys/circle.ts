@@ -60,9 +60,6 @@ export interface KeyCircles {
 }
 
 export function keyCircles(c: Client): KeyCircles {
-  /** Channel and epoch to who has its key from this device: the homeserver does not say who lacks it. */
-  const given = new Map<string, Set<string>>();
-
   function sectionReaders(roomId: string, id: string): Circle {
     const ask = (op: string, fields?: Fields) => c.rooms.sectionRequest(roomId, op, { id, ...fields });
     return {
@@ -80,22 +77,13 @@ export function keyCircles(c: Client): KeyCircles {
     rotate: (expect) => c.rooms.post('channel/rotate', { roomId, ...(expect && { expect }) }),
 
     async missing(room) {
-      if (isSharedKeyGroup(room)) {
-        return lacking(await c.rooms.get('gk-missing', { roomId }));
-      }
-      // A manager who lacks the key himself can count on nobody.
-      const known = given.get(`${roomId} ${epochOf(room)}`);
-      return { missing: readersOf(room, null).filter((user) => !known?.has(user)), holders: 0 };
+      const reply = c.rooms.get('gk-missing', { roomId });
+      if (isSharedKeyGroup(room)) return lacking(await reply);
+      // Older homeservers don't say it of a channel. A manager who lacks its key himself can count on nobody.
+      return { ...lacking(await reply.catch(() => ({}))), holders: 0 };
     },
 
-    async grant(grants) {
-      const reply = await c.rooms.post('channel/grant', { roomId, grants });
-      for (const { userId, epoch } of c._gkRooms.has(roomId) ? [] : grants) {
-        const name = `${roomId} ${epoch}`;
-        given.set(name, (given.get(name) ?? new Set()).add(userId));
-      }
-      return reply;
-    },
+    grant: (grants) => c.rooms.post('channel/grant', { roomId, grants }),
   });
 
   return { circleOf: (roomId, sec) => (sec ? sectionReaders(roomId, sec) : participants(roomId)) };
