@@ -264,6 +264,7 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
 
     // Ann is let in and reads from the beginning.
     await owner.client.secUpdate(id, sec, { rule: { ...rule, allow: [ann.userId, bob.userId] } });
+    assert.deepEqual(Object.keys(await ann.client.ensureSecKeys(id, sec)), ['2']);
     await readsAll(ann, id, ['всем', 'тайна']);
 
     // Bob is shut out by his removal: the two others write at once, and one of them changes the key.

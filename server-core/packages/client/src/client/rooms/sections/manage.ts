@@ -63,7 +63,7 @@ export function sectionManaging(c: Client): SectionManagingMembers {
     if (!secById(room, sec)) return;
     c.rooms.noteShutOut(before, room);
     if (isClosedSection(room, sec) && canReadSec(room, sec, c.userId)) await c.rooms.groupKeyFor(room, sec);
-    else await c.secHeal(before.id, room);
+    await c.secHeal(before.id);
   }
 
   return {
