@@ -190,7 +190,12 @@ export const unverify = (contact: Contact, now: number): Change => ({
 });
 
 /** Until when somebody else had what the user got, as far as the user has settled that; 0: nobody had. */
-export const replacedAt = (contact: Contact): number => (isSpokenFor(contact) ? contact.cameAt : 0);
+export function replacedAt(contact: Contact): number {
+  const { former, cameAt, settledAt } = contact;
+  if (!isSpokenFor(contact)) return 0;
+  // A new own device wasn't there when it happened.
+  return former.length > 0 ? Math.max(cameAt, settledAt) : cameAt;
+}
 
 /** Whether a key that came under this root opens what the homeserver stored at that time. */
 export const mayStillCount = (contact: Contact, root: string, storedAt: number): boolean =>

@@ -54,6 +54,10 @@ export function keyRenewal(c: Client): KeyRenewal {
     async freshEpoch(room, sec, tries = ROTATION_TRIES) {
       if (sec && !secById(room, sec)) throw new AppError('Подпапка удалена', { code: 'sec-gone' });
       const epoch = currentEpoch(room, sec);
+      const isHeld = c.rooms.keys.held(keyRoomOf(room.id, sec), epoch) !== null;
+      // Its age tells who may know it.
+      if (!isHeld && isManager(room, c.userId) && !mustChange(room, sec))
+        await c.rooms.circleOf(room.id, sec).load();
       if (!mustChange(room, sec)) return epoch;
       const old = [epoch, ...Object.keys(c.rooms.keys.of(keyRoomOf(room.id, sec))).map(Number)];
       try {
