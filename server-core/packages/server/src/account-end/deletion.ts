@@ -115,7 +115,7 @@ export function createDeletion(needs: DeletionNeeds) {
         );
       }
       const requestedAt = now();
-      const by = store.getToken(token)?.createdAt;
+      const by = store.getToken(token)?.id;
       const deletion = { requestedAt, by, at: requestedAt + graceMs, ...readPlan(sent) };
       change(userId, deletion, { event: 'deleting', deleteAt: deletion.at });
       const { balance } = store.wallet(userId);
@@ -165,7 +165,7 @@ export function createDeletion(needs: DeletionNeeds) {
       const deletion: PendingDeletion = {
         ...account?.deletion,
         requestedAt,
-        by: store.getToken(token)?.createdAt,
+        by: store.getToken(token)?.id,
         // Asked once more, it comes no later.
         at: Math.min(dueAt, account?.deletion?.at ?? dueAt),
         byAdmin: isSure || admin,

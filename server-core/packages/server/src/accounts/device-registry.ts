@@ -5,8 +5,9 @@ import { restoredAt, restoresOf, wasUndone } from '../store/index.ts';
 import { assertLoginAlive } from './credentials.ts';
 import { leaveSites, tellEnded } from './end-others.ts';
 import type { AccountNeeds } from './needs.ts';
+import { createPhrases } from './phrases.ts';
 import { isSettled } from './settled-login.ts';
-import { undoEnded } from './undo-others.ts';
+import { takeBackDeletions } from './undo-others.ts';
 import { noteWarning } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
@@ -44,9 +45,27 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     pushWake: { forgetPush },
   } = needs;
 
+  /**
+   * Who throws out whom, the owner or a thief, nobody knows yet. Whoever comes back with the password stays, or a script on a
+   * stolen device would keep the owner out: only a new password ends him. But his day as a new login begins anew each time, or a
+   * thief would soon have the account of somebody who always signs out. True when somebody stays.
+   */
+  function throwOut(userId: string, token: string, which: { thereBy?: number; deviceId?: string }): boolean {
+    const keepAge = !isSettled(needs, userId, token);
+    const { lost, stayed } = store.throwOut(userId, token, { keepAge, ...which });
+    const own = store.getToken(token)?.id;
+    // Who has signed himself out stands by what he has done, until all others are thrown out.
+    const isGone = (by?: number) => which.deviceId === undefined && !store.hasLogin(userId, by);
+    const isEnded = (by?: number) => by !== own && (lost.includes(by) || isGone(by));
+    // It is told: somebody may have wanted it.
+    if (createPhrases(needs).takeBackAsleep(userId, isEnded))
+      store.pushWarning(userId, { event: 'phrase-refused', at: now() });
+    takeBackDeletions(needs, userId, isEnded);
+    return stayed;
+  }
+
   /** True when the device was active. Its logins, sockets and wake-ups end in any case. */
-  function end(userId: string, token: string, deviceId: string): boolean {
-    store.throwOut(userId, token, { deviceId, keepAge: !isSettled(needs, userId, token) });
+  function end(userId: string, deviceId: string): boolean {
     const revoked = store.revokeDevice(userId, deviceId);
     closeDeadLogins(userId, { type: 'account', event: 'session-revoked', deviceId, at: now() }, deviceId);
     forgetPush(userId, deviceId);
@@ -56,38 +75,23 @@ export function createDeviceRegistry(needs: AccountNeeds) {
   /** A restore lets in again whom the user had signed out since the copy. Who has signed in since stays. */
   function revokeAgain(userId: string, token: string, signedOut: unknown, except: string): void {
     for (const [deviceId, at] of Object.entries(fieldsOf(signedOut)).slice(0, MAX_SIGNED_OUT)) {
-      const isBack = () =>
-        store.hasSignedInSince(userId, deviceId, Number(at)) || store.hasComeBack(userId, token, deviceId);
-      if (deviceId !== except && wasUndone(store, at) && !isBack()) end(userId, token, deviceId);
+      const isMeant = deviceId !== except && wasUndone(store, at);
+      if (!isMeant || store.hasSignedInSince(userId, deviceId, Number(at))) continue;
+      if (!throwOut(userId, token, { deviceId })) end(userId, deviceId);
     }
-  }
-
-  /**
-   * Who throws out whom, the owner or a thief, nobody knows yet. Whoever comes back with the password stays, or a script on a
-   * stolen device would keep the owner out: only a new password ends him. But his day as a new login begins anew each time, or a
-   * thief would soon have the account of somebody who always signs out.
-   */
-  function throwOut(userId: string, token: string, which: { thereBy: number; deviceId?: string }): void {
-    store.throwOut(userId, token, { keepAge: !isSettled(needs, userId, token), ...which });
-    undoEnded(needs, userId, (by) => !store.hasLogin(userId, by));
   }
 
   return {
     revoke(userId: string, token: string, deviceId: unknown): boolean {
       if (typeof deviceId !== 'string' || !deviceId) throw new AppError('Нужен deviceId', { status: 400 });
-      if (store.hasComeBack(userId, token, deviceId)) {
-        throwOut(userId, token, { deviceId, thereBy: Infinity });
+      if (throwOut(userId, token, { deviceId })) {
         throw new AppError('Это устройство вернулось с паролем: отключит его только смена пароля', {
           status: 403,
           code: 'password-required',
         });
       }
-      // Who signs himself out stands by what he has done.
-      if (store.getToken(token)?.deviceId !== deviceId) {
-        undoEnded(needs, userId, (by) => store.hasLogin(userId, by, deviceId));
-        leaveSites(needs, userId);
-      }
-      return end(userId, token, deviceId);
+      if (store.getToken(token)?.deviceId !== deviceId) leaveSites(needs, userId);
+      return end(userId, deviceId);
     },
 
     /**
@@ -95,9 +99,9 @@ export function createDeviceRegistry(needs: AccountNeeds) {
      * `stayed`: somebody who has come back.
      */
     endOtherLogins(userId: string, token: string, madeAt?: unknown): { stayed?: true } {
-      throwOut(userId, token, { thereBy: numberOr(madeAt, Infinity) });
+      const stayed = throwOut(userId, token, { thereBy: numberOr(madeAt, Infinity) });
       tellEnded(needs, userId);
-      return store.hasComeBack(userId, token) ? { stayed: true } : {};
+      return stayed ? { stayed } : {};
     },
 
     /**
@@ -118,8 +122,11 @@ export function createDeviceRegistry(needs: AccountNeeds) {
         tell?.();
       }
       const own = store.getToken(token)?.deviceId;
-      for (const { deviceId, bundle } of store.getDevices(userId))
-        if (deviceId !== own && rootOf(bundle) !== root) end(userId, token, deviceId);
+      for (const { deviceId, bundle } of store.getDevices(userId)) {
+        if (deviceId === own || rootOf(bundle) === root) continue;
+        throwOut(userId, token, { deviceId });
+        end(userId, deviceId);
+      }
     },
 
     publish(userId: string, token: string, fields: Publication) {

@@ -78,11 +78,11 @@ export function createPasswordChange(needs: AccountNeeds) {
       const credential = await lockout.inTurn(loginPath(userId, token), () => hashPasswordAsync(secret));
       assertStillOwner(needs, { userId, token, hash, wrong: TEXTS.wrong });
       const isAlone = sent.revokeOthers === true;
-      const { deviceId = null, createdAt = 0 } = store.getToken(token) ?? {};
+      const { deviceId = null, id = 0 } = store.getToken(token) ?? {};
       const { undone, tell } = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         if (sent.keyBackup) store.putKeyBackup(userId, sent.keyBackup);
-        const undone = isAlone ? undoOthers(needs, userId, createdAt) : [];
+        const undone = isAlone ? undoOthers(needs, userId, id) : [];
         if (isAlone) store.revokeTokens(userId, token);
         store._updateAccount(userId, {
           undone,

@@ -27,7 +27,9 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
   /** In a new account everything is the owner's. */
   const isOnTrial = ({ by, at }: PhraseCredential) => by !== undefined && isWithin(WEEK_MS, at);
 
-  const isOfNewLogin = ({ by = 0, at = 0 }: PhraseCredential, ms = WEEK_MS) => Math.abs(at - by) < ms;
+  const sinceOf = ({ by = 0, since = by }: PhraseCredential) => since;
+  const isOfNewLogin = (phrase: PhraseCredential, ms = WEEK_MS) =>
+    Math.abs((phrase.at ?? 0) - sinceOf(phrase)) < ms;
   /** The other devices have a day to hear of what a login that is younger has set: until then it opens for no new one. */
   const isAsleep = (phrase: PhraseCredential) => isOfNewLogin(phrase, DAY_MS) && isWithin(DAY_MS, phrase.at);
 
@@ -62,11 +64,11 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
   return {
     /** Gives until when the one before it opens the account as well. Call it in a transaction. */
     set(userId: string, token: string, phrase: CredentialRecord & { backup: unknown }): number | undefined {
-      const { createdAt = 0 } = store.getToken(token) ?? {};
+      const { id = 0, createdAt: since = 0 } = store.getToken(token) ?? {};
       const isNewAccount = isWithin(DAY_MS, store.getAccount(userId)?.createdAt);
       // Either may be a thief's: that of the older login stays behind the other.
-      const before = phrasesOf(userId).filter((other) => !isOnTrial(other) || Number(other.by) < createdAt);
-      save(userId, [{ ...phrase, at: now(), by: isNewAccount ? undefined : createdAt }, ...before]);
+      const before = phrasesOf(userId).filter((other) => !isOnTrial(other) || sinceOf(other) < since);
+      save(userId, [{ ...phrase, at: now(), ...(!isNewAccount && { by: id, since }) }, ...before]);
       return this.opening(userId).length > 1 ? now() + WEEK_MS : undefined;
     },
 
@@ -78,7 +80,7 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
       const phrases = phrasesOf(userId);
       const last = phrases.findIndex((phrase) => !isOnTrial(phrase) || !isOfNewLogin(phrase));
       const isSeen = ({ cameBack }: Phrase, i: number) =>
-        cameBack && cameBack.since === phrases[i - 1]?.by && cameBack.since < since;
+        cameBack && (cameBack.by ?? cameBack.since) === phrases[i - 1]?.by && cameBack.since < since;
       return phrases.filter((phrase, i) => (last < 0 || i <= last) && !isSeen(phrase, i));
     },
 
@@ -89,7 +91,7 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
     noteOpened(userId: string, token: string): void {
       const phrase = store.getSeedCred(userId);
       if (!phrase) return;
-      const { createdAt: since = 0 } = store.getToken(token) ?? {};
+      const { id: by = 0, createdAt: since = 0 } = store.getToken(token) ?? {};
       const { cameBack, at = 0 } = phrase;
       const isNew = isWithin(DAY_MS, since);
       if (isNew && isAsleep(phrase))
@@ -99,7 +101,7 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
           'Пароль сегодня уже сменили по фразе на другом устройстве: войдите с новым паролем',
           cameBack.at,
         );
-      if (!isNew) store.setSeedCred(userId, { ...phrase, cameBack: { at: now(), since } });
+      if (!isNew) store.setSeedCred(userId, { ...phrase, cameBack: { at: now(), by, since } });
     },
 
     /** Takes back what others have set this week: the last one holds again that is kept by its setter or its own hash. */

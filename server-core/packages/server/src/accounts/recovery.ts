@@ -116,7 +116,7 @@ export function createRecovery(needs: AccountNeeds) {
         store.setPassword(userId, { ...credential, authV });
         store._updateAccount(userId, { isKeyBackupStale: true });
         store.putToken(token, userId, former);
-        store.throwOut(userId, token, { keepAge: true });
+        store.throwOut(userId, token, { keepAge: true, isForGood: true });
         const taken = undoOthers(needs, userId, phrase.hash);
         phrases.noteOpened(userId, token);
         return taken;

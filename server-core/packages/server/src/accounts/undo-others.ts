@@ -8,7 +8,7 @@ import { createPhrases } from './phrases.ts';
 export type Undone = NonNullable<AccountRecord['undone']>[number];
 
 /**
- * `kept`: since when the login was there that stays, or the hash of the phrase that has just opened the account. Call it in
+ * `kept`: the id of the login that stays, or the hash of the phrase that has just opened the account. Call it in
  * one transaction with the end of the other logins.
  */
 export function undoOthers(
@@ -28,24 +28,11 @@ export function undoOthers(
   return undone;
 }
 
-/** `isEnded` tells it of a login by the time since when it was there. */
-type IsEnded = (by?: number) => boolean;
-
-/**
- * What new logins of a user had prepared that end, before it took effect: a phrase, and as an administrator the deletion of
- * users. It is told: somebody may have wanted it.
- */
-export function undoEnded(needs: Pick<Services, 'store' | 'now'>, userId: string, isEnded: IsEnded): void {
-  if (createPhrases(needs).takeBackAsleep(userId, isEnded))
-    needs.store.pushWarning(userId, { event: 'phrase-refused', at: needs.now() });
-  takeBackDeletions(needs, userId, isEnded);
-}
-
-/** Users are let in again, and old messages stay. */
+/** What an administrator's login had prepared, by its id: users are let in again, and old messages stay. */
 export function takeBackDeletions(
   { store, now }: Pick<Services, 'store' | 'now'>,
   admin: string,
-  isEnded: IsEnded,
+  isEnded: (by?: number) => boolean,
 ): void {
   const isUndone = ({ byAdmin, by }: Partial<PendingDeletion>) => byAdmin === admin && isEnded(by);
   if (isUndone(fieldsOf(parseJson(store._meta('admin:shorter') ?? '')))) store._meta('admin:shorter', '');

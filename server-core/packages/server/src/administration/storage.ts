@@ -100,7 +100,7 @@ export function createStorageAdministration(needs: AdministrationNeeds) {
         if (!isShorter || isSettled(needs, admin, token)) keepFor(retention);
         // Asked once more, it comes no later.
         else if (shorter()?.retention !== retention) {
-          const by = store.getToken(token)?.createdAt;
+          const by = store.getToken(token)?.id;
           const next: ShorterRetention = { retention, at: now() + DAY_MS, by, byAdmin: admin };
           store._meta('admin:shorter', JSON.stringify(next));
         }

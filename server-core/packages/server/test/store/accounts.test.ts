@@ -79,10 +79,11 @@ for (const [name, ahead] of [
     for (let day = 0; day < 200; day++) store.putToken(`private window ${day}`, ANN);
     now += ahead;
     store.putToken('phone', ANN);
-    const { createdAt } = store.getToken('phone') ?? {};
+    const { id, createdAt } = store.getToken('phone') ?? {};
     now += 2 * DAY_MS - ahead;
     store.throwOut(ANN, 'thief', { keepAge: true });
-    assert.equal(store.formerLogin(ANN, 'phone')?.createdAt, createdAt);
+    const former = store.formerLogin(ANN, 'phone');
+    assert.deepEqual([former?.id, former?.createdAt], [id, createdAt]);
   });
 
 test('revoking a device ends its logins and no others', () => {
@@ -111,7 +112,7 @@ test('revoking a device ends its logins and no others', () => {
 test('who has come back stays, also when logins throw each other out in the same moment', () => {
   let at = 100 * DAY_MS;
   store = new Store('', { now: () => at });
-  const throwOut = (by: string) => store.throwOut(ANN, by, { keepAge: true, thereBy: Infinity });
+  const throwOut = (by: string) => store.throwOut(ANN, by, { keepAge: true });
   for (const token of ['phone', 'tablet']) store.putToken(token, ANN);
   store.throwOut(ANN, 'phone', { keepAge: true });
   for (const token of ['owner', 'thief']) {
@@ -140,7 +141,7 @@ test('a login ends when its device has long left the list and done nothing since
   assert.deepEqual(left(), ['listed', 'active', 'vpn']);
 
   // Signed in again, it goes on with the time of its login before.
-  store.putToken('again', ANN, { login: '', createdAt: 1, deviceId: 'gone', heard: 0 });
+  store.putToken('again', ANN, { login: '', id: 1, createdAt: 1, deviceId: 'gone', heard: 0 });
   assert.deepEqual(
     ['listed', 'gone'].map((device) => store.hasSignedInSince(ANN, device, signedInAt)),
     [false, true],

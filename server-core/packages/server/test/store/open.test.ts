@@ -113,6 +113,7 @@ test('a database of an older form opens in the present one', () => {
   assert.deepEqual(rows(store, "SELECT token FROM tokens WHERE token NOT LIKE 'h:%'"), []);
   assert.deepEqual(store.getToken('plain-login'), {
     userId: 'ann:x',
+    id: 5,
     createdAt: 5,
     deviceId: null,
   });

@@ -8,15 +8,16 @@ export interface Credential {
 
 export interface PhraseCredential extends Credential {
   at?: number;
-  /** Since when the login was there that set it: a device that signs in again goes on with that time. */
+  /** The id of the login that set it, and since when that was there; absent: the same. */
   by?: number | undefined;
-  /** When a device has recovered the account with it that was there for long, and since when it was. */
-  cameBack?: { at: number; since: number };
+  since?: number;
+  /** When a login has recovered the account with it that was there for long, its id, and since when it was. */
+  cameBack?: { at: number; by?: number; since: number };
 }
 
 export interface PendingDeletion {
   requestedAt: number;
-  /** Since when the login was there that asked for it. */
+  /** The id of the login that asked for it. */
   by?: number;
   /** When the account is erased. */
   at: number;

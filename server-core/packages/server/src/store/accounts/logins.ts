@@ -1,6 +1,5 @@
 /** Login tokens, kept only as hashes. */
-import { randomInt } from 'node:crypto';
-import { DAY_MS, HOUR_MS, MINUTE_MS } from '@tarvesk/basics';
+import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
 import { num, readList, type StoreCore, textOrNull } from '../database/core.ts';
 import { SHUT_OUT } from '../database/record-fields.ts';
 import { remembering } from '../database/remembering.ts';
@@ -11,13 +10,16 @@ import { tokHash } from './token-hash.ts';
 
 export interface TokenRecord {
   readonly userId: string;
+  /** When it signed in first, unlike any other of the user: what it sets is marked with it. It stays, whatever its token. */
+  readonly id: number;
+  /** Since when it counts as being there: its age may begin anew. */
   readonly createdAt: number;
   /** The device that this login published; null while it has published none. */
   readonly deviceId: string | null;
 }
 
 /** What a device that signs in again shows of its login before, and goes on with. */
-interface FormerLogin extends Pick<TokenRecord, 'createdAt' | 'deviceId'> {
+interface FormerLogin extends Omit<TokenRecord, 'userId'> {
   /** By the stored form of its token. */
   readonly login: string;
   /** The last warning that it has confirmed. */
@@ -34,8 +36,10 @@ interface Ended {
   readonly deviceId?: string | null;
   /** They go on with their age when they come back: the caller is new, and perhaps a thief. */
   readonly keepAge: boolean;
-  /** Only those that were there by then, and haven't come back. */
+  /** Only those that were there by then. */
   readonly thereBy?: number;
+  /** Also who has come back. */
+  readonly isForGood?: true;
 }
 
 interface Login extends TokenRecord {
@@ -64,13 +68,14 @@ export const loginOps = (core: StoreCore) => {
     tables: ['tokens', 'devices', 'accounts'],
     max: MAX_KNOWN,
     read(key: string): Login | null {
-      const row = core._get`SELECT userId, createdAt, deviceId,
+      const row = core._get`SELECT userId, id, createdAt, deviceId,
           (SELECT revoked FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId) AS revoked
         FROM tokens WHERE token = ${key} AND NOT EXISTS (
           SELECT 1 FROM accounts WHERE userId = tokens.userId AND (${raw(SHUT_OUT)}) IS NOT NULL)`;
       return row
         ? {
             userId: String(row.userId),
+            id: num(row.id),
             createdAt: num(row.createdAt),
             deviceId: textOrNull(row.deviceId),
             isRevoked: row.revoked === 1,
@@ -80,7 +85,9 @@ export const loginOps = (core: StoreCore) => {
   });
 
   const thrownOut = (userId: string): ThrownOut[] =>
-    readList<ThrownOut>(core._meta(`thrown:${userId}`)).filter(({ at }) => at > core.now() - WEEK_MS);
+    readList<ThrownOut>(core._meta(`thrown:${userId}`))
+      .filter(({ at }) => at > core.now() - WEEK_MS)
+      .map((login) => ({ ...login, id: login.id ?? login.createdAt }));
 
   /**
    * Who has signed in today, right after somebody was thrown out: a closed private window can't show that it was he. Not the day
@@ -89,7 +96,7 @@ export const loginOps = (core: StoreCore) => {
    */
   const isBack = (userId: string, own: string) =>
     sql`abs(signedInAt - ${core.now()}) < ${DAY_MS}
-      AND createdAt IS NOT (SELECT createdAt FROM tokens WHERE token = ${tokHash(own)})
+      AND id IS NOT (SELECT id FROM tokens WHERE token = ${tokHash(own)})
       AND EXISTS (SELECT 1 FROM json_each(${JSON.stringify(thrownOut(userId).map(({ at }) => at))})
         WHERE signedInAt > value AND signedInAt < value + ${HOUR_MS})`;
 
@@ -101,16 +108,6 @@ export const loginOps = (core: StoreCore) => {
   const moveWarnings = (userId: string, from: string, to: string): void =>
     void core._run`UPDATE queues SET dedup = ${to} WHERE kind = 'account' AND userId = ${userId} AND dedup = ${from}`;
 
-  const hasLogin = (userId: string, createdAt = 0, device: string | null = null): boolean =>
-    core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND createdAt = ${createdAt}
-      AND coalesce(${device}, deviceId) IS deviceId`;
-
-  /** A login is known by its time: no thief may give his own to another, or become older than the owner's. */
-  function newBeginning(userId: string): number {
-    const at = core.now() + randomInt(MINUTE_MS);
-    return hasLogin(userId, at) ? newBeginning(userId) : at;
-  }
-
   return {
     /** `hearsSince`: the time of an older warning that a new login must hear as well. */
     putToken(token: string, userId: string, former?: FormerLogin | null, hearsSince = Infinity): void {
@@ -118,13 +115,14 @@ export const loginOps = (core: StoreCore) => {
       const isNewAccount =
         core._number`SELECT createdAt FROM accounts WHERE userId = ${userId}` > now - DAY_MS;
       // A new login also hears of those that are not much older: of them nobody may have heard yet.
-      const { createdAt, deviceId, heard } = former ?? {
+      const { id, createdAt, deviceId, heard } = former ?? {
+        id: Math.max(now, 1 + core._number`SELECT max(id) FROM tokens WHERE userId = ${userId}`),
         createdAt: now,
         deviceId: null,
         heard: lastWarning(core, userId, Math.min(isNewAccount ? now : now - DAY_MS, hearsSince - 1)),
       };
-      core._run`REPLACE INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard)
-        VALUES (${tokHash(token)}, ${userId}, ${createdAt}, ${deviceId}, ${now}, ${heard})`;
+      core._run`REPLACE INTO tokens (token, userId, id, createdAt, deviceId, signedInAt, heard)
+        VALUES (${tokHash(token)}, ${userId}, ${id}, ${createdAt}, ${deviceId}, ${now}, ${heard})`;
       if (former) moveWarnings(userId, former.login, tokHash(token));
     },
 
@@ -136,36 +134,35 @@ export const loginOps = (core: StoreCore) => {
       if (alive?.userId === userId && !alive.isRevoked)
         return { ...alive, login, heard: heardBy(core, login) };
       const kept = thrownOut(userId).find((ended) => ended.login === login);
+      if (!kept) return null;
       // Who was new himself begins his day anew.
-      return kept && Math.abs(kept.at - kept.createdAt) < DAY_MS
-        ? { ...kept, createdAt: core.now() }
-        : (kept ?? null);
+      return Math.abs(kept.at - kept.createdAt) < DAY_MS ? { ...kept, createdAt: core.now() } : kept;
     },
 
-    /** Whether the login is there that began at that time: that of the device, or any. */
-    hasLogin,
+    hasLogin: (userId: string, id = 0): boolean =>
+      core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND id = ${id}`,
 
-    /** Whether one of them has come back today. */
-    hasComeBack: (userId: string, own: string, device: string | null = null): boolean =>
-      core._has`SELECT 1 FROM tokens WHERE ${others(userId, own, device)} AND ${isBack(userId, own)}`,
-
-    /** Ends logins, and remembers them for a week. */
-    throwOut(userId: string, own: string, { deviceId = null, keepAge, thereBy }: Ended): void {
+    /** Ends logins, and remembers them for a week. `lost`: the ids of those that go on with nothing that they had. */
+    throwOut(
+      userId: string,
+      own: string,
+      { deviceId = null, keepAge, thereBy = Infinity, isForGood }: Ended,
+    ): { lost: unknown[]; stayed: boolean } {
       const now = core.now();
-      const meant = sql`${others(userId, own, deviceId)} AND coalesce(signedInAt, createdAt, 0) <= ${thereBy ?? Infinity}`;
-      const stays = thereBy === undefined ? sql`FALSE` : isBack(userId, own);
-      const back = core._all`SELECT DISTINCT createdAt FROM tokens
-        WHERE ${meant} AND ${stays} AND createdAt > ${keepAge ? now - DAY_MS : 0}`;
-      // As if they were thrown out once more, and back at once.
-      for (const { createdAt } of back)
-        core._run`UPDATE tokens SET createdAt = ${newBeginning(userId)}
-          WHERE userId = ${userId} AND createdAt = ${num(createdAt)}`;
+      const all = others(userId, own, deviceId);
+      const meant = sql`${all} AND coalesce(signedInAt, createdAt, 0) <= ${thereBy}`;
+      const stays = isForGood ? sql`FALSE` : isBack(userId, own);
+      // Whoever has come back is as if thrown out once more, and back at once.
+      const lost = core._all`UPDATE tokens SET createdAt = ${now}
+        WHERE ${meant} AND abs(createdAt - ${now}) < ${keepAge ? DAY_MS : Infinity} RETURNING id`;
+      const stayed = core._has`SELECT 1 FROM tokens WHERE ${all} AND ${stays}`;
       const ended = core._all`DELETE FROM tokens WHERE ${meant} AND (${stays}) IS NOT TRUE
-        RETURNING token, createdAt, heard`;
+        RETURNING token, id, createdAt, heard`;
       const kept = ended.map(
-        ({ token, createdAt, heard }): ThrownOut => ({
+        ({ token, id, createdAt, heard }): ThrownOut => ({
           login: String(token),
-          createdAt: keepAge ? num(createdAt) : now,
+          id: num(id),
+          createdAt: num(createdAt),
           heard: num(heard),
           deviceId: null,
           at: now,
@@ -173,6 +170,7 @@ export const loginOps = (core: StoreCore) => {
       );
       const oldestFirst = [...thrownOut(userId), ...kept].sort((a, b) => a.createdAt - b.createdAt);
       core._meta(`thrown:${userId}`, JSON.stringify(oldestFirst.slice(0, MAX_THROWN_OUT)));
+      return { lost: [...lost, ...ended].map(({ id }) => id), stayed };
     },
 
     /** The same login under another token too: who has a copy of the old one doesn't have that. */
@@ -180,14 +178,14 @@ export const loginOps = (core: StoreCore) => {
       const [old, key] = [tokHash(token), tokHash(renewed)];
       const login = loginOf(old);
       if (!login) return;
-      const { userId, createdAt, deviceId } = login;
+      const { userId, id } = login;
       core._tx(() => {
-        core._run`INSERT INTO tokens (token, userId, createdAt, deviceId, signedInAt, heard)
-          SELECT ${key}, userId, createdAt, deviceId, signedInAt, heard FROM tokens WHERE token = ${old}`;
+        core._run`INSERT INTO tokens (token, userId, id, createdAt, deviceId, signedInAt, heard)
+          SELECT ${key}, userId, id, createdAt, deviceId, signedInAt, heard FROM tokens WHERE token = ${old}`;
         moveWarnings(userId, old, key);
         // Two are enough: of a third the answer was lost, or what it was for has failed.
-        core._run`DELETE FROM tokens WHERE userId = ${userId} AND createdAt = ${createdAt}
-          AND deviceId IS ${deviceId} AND token NOT IN (${old}, ${key})`;
+        core._run`DELETE FROM tokens WHERE userId = ${userId} AND id = ${id}
+          AND token NOT IN (${old}, ${key})`;
       });
     },
 

@@ -28,6 +28,7 @@ const MIGRATIONS: readonly Migration[] = [
   { key: 'migration:edit-rooms', change: nameRoomsOfEdits },
   { key: 'migration:wake-rows', change: storeEndpointsAsRows },
   { key: 'migration:left-rooms', change: forgetLeftRooms },
+  { key: 'migration:login-ids', change: nameLogins },
 ];
 
 interface MigrateOptions {
@@ -64,6 +65,11 @@ function hashPlainTokens(core: StoreCore): void {
       core._run`DELETE FROM tokens WHERE token = ${token}`;
     }
   });
+}
+
+/** What they have set names them by that time. */
+function nameLogins(core: StoreCore): void {
+  core._run`UPDATE tokens SET id = createdAt WHERE id IS NULL`;
 }
 
 /** Continues each room's numbering over its posts that have no number yet, in the order of their `seq`. */

@@ -108,6 +108,7 @@ const ADDED_COLUMNS = [
   ['tokens', 'deviceId', 'TEXT'],
   ['tokens', 'heard', 'INTEGER'],
   ['tokens', 'signedInAt', 'INTEGER'],
+  ['tokens', 'id', 'INTEGER'],
   ['room_members', 'since', 'INTEGER'],
   ['away_rooms', 'leftAt', 'INTEGER'],
   ['devices', 'info', 'TEXT'],
