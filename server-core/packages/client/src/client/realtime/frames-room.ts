@@ -45,14 +45,10 @@ export function roomFrames(c: Client) {
   };
 
   async function answerKeyRequest(roomId: string, from: string): Promise<void> {
-    const room = from ? await c.getRoom(roomId) : null;
-    if (room) {
-      // Who lacks the key of a closed section can only ask for the room's.
-      if (c.rooms.withSections.has(roomId)) await attempt(() => c.secHeal(roomId, room, from));
-      if (await c.grantKeysTo(roomId, from, room)) return;
-    }
-    if (from && c.isGkRoom(roomId)) await c.gkHeal(roomId);
-    else await c.resyncChannelKeys(roomId);
+    const room = await c.getRoom(roomId);
+    // Who lacks the key of a closed section can only ask for the room's.
+    if (c.rooms.withSections.has(roomId)) await attempt(() => c.secHeal(roomId, room, from));
+    await c.grantKeysTo(roomId, from, room);
   }
 
   /** Resolves after the first try. Whoever asks does so once, and perhaps nobody else has the key. */
