@@ -37,11 +37,8 @@ export function saveDevices(c: Client): SavedDevices | undefined {
   return Object.fromEntries(kept.map(({ userId, devs }) => [userId, devs.map(withoutPreKeys)]));
 }
 
-export const loadDevices = (saved: SavedDevices | null | undefined): Map<string, KnownDevices> =>
-  new Map(Object.entries(saved ?? {}).map(([userId, devs]) => [userId, { devs, at: 0 }]));
-
-/** The next reader asks the homeserver; until it answers, the known devices stay in use. */
-export function askAgain(c: Client, userId: string): void {
+/** The next reader asks the homeserver, unless this device is known; until it answers, the known ones stay in use. */
+export function askAgain(c: Client, userId: string, deviceId?: string): void {
   const known = c.devices.learnt(userId).devices;
-  if (known) known.at = 0;
+  if (known && !known.devs.some((device) => device.deviceId === deviceId)) known.at = 0;
 }

@@ -8,10 +8,9 @@ import { codeOf, statusOf } from '../net/request-error.ts';
 import { readDevices } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import { KEY_CHANGED } from './contacts/index.ts';
-import { askAgain } from './known.ts';
 import { noteRevoked } from './manifest.ts';
 import { genuineDevices, servedBundle } from './registry.ts';
-import type { Devices, DevicesMembers } from './types.ts';
+import type { DevicesMembers } from './types.ts';
 
 /** In rooms, where each text needs the devices of many. */
 export const DEVICES_MAX_AGE_MS = 60_000;
@@ -117,14 +116,5 @@ export function deviceLists(c: Client) {
       c.devices.learnt(peerId).account = { bundle, at: Date.now() };
       return bundle;
     },
-
-    devices: {
-      refreshSoon(userId, deviceId) {
-        const cached = c.devices.learnt(userId).devices;
-        if (deviceId && cached && !cached.devs.some((device) => device.deviceId === deviceId)) {
-          askAgain(c, userId);
-        }
-      },
-    },
-  } satisfies Partial<DevicesMembers> & { devices: Partial<Devices> };
+  } satisfies Partial<DevicesMembers>;
 }

@@ -50,7 +50,6 @@ export interface Devices {
   isManifestStale(reply: Fields | null | undefined): boolean;
   /** The allowed device ids, or null for no filter. */
   allowedIds(userId: string, manifest: unknown, rootPgp: string | null): Promise<string[] | null>;
-  refreshSoon(userId: string, deviceId: string): void;
 
   /** What is known of him; whoever wants to change it says what he was told (`meet`, `hear`, `compare`). */
   known(userId: string): Contact;

@@ -10,7 +10,8 @@
  *
  * `meet`: the homeserver shows a root. `hear`: the key backup or another own device says what is known there. `accept` and
  * `compare` are the user's word, `unverify` takes it back. Each makes a new record of the old one; what follows from the
- * change, `contacts/index` does in one place. Nobody else writes here.
+ * change, `contacts/index` does in one place, and nobody else writes here. To which devices may be sent, `genuineDevices` says,
+ * whether a sender is he `isSender`, and what the user must be told `Change`.
  *
  * A compared root stays until the user says otherwise, and his newest word counts, from whichever of his devices. Any other
  * root moves with what the homeserver shows. Until the user speaks the contact gets nothing older than `since`: whoever
@@ -161,8 +162,8 @@ export function hear(contact: Contact, word: Word, now: number): Change {
   // One clock that is ahead must not outweigh all later words, nor bring back what they have replaced.
   const at = isAhead && isFormer && contact.at > 0 ? 0 : Math.min(word.at, now);
   // What was only accepted had to give way to whatever was shown next, as it does on the device that says so.
-  const replacedAt = by === 'accepted' ? Math.max(contact.at, movedAt(contact)) : contact.at;
-  if (isFormer && replacedAt > 0 && at <= replacedAt) return { contact };
+  const outdatedAt = by === 'accepted' ? Math.max(contact.at, movedAt(contact)) : contact.at;
+  if (isFormer && outdatedAt > 0 && at <= outdatedAt) return { contact };
 
   if (!isSpokenFor(contact)) {
     const heard = settled(known, root, by, Math.max(at, contact.at), now);

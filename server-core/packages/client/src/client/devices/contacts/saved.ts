@@ -4,7 +4,7 @@ import { userAt } from '../../messages/sessions.ts';
 import { withoutExcess } from '../../state/excess.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientState, DeviceManifest } from '../../types/state.ts';
-import { loadDevices, type SavedDevices, saveDevices } from '../known.ts';
+import { type SavedDevices, saveDevices } from '../known.ts';
 import { type Contact, isSpokenFor, unknownContact } from './record.ts';
 
 /** One for each device of a user, and for those that he had. */
@@ -100,7 +100,7 @@ export function saveContacts(c: Client): SavedContacts {
 
 /** States of earlier versions may lack any field. */
 export function loadContacts(state: Partial<SavedContacts & Pick<ClientState, 'ek'>>): Map<string, Contact> {
-  const { pins = {}, verified = {}, comparedAt = {}, keyWarnings = {}, newRoots = {}, devMan = {} } = state;
+  const { pins = {}, verified = {}, comparedAt = {}, newRoots = {}, devMan = {} } = state;
   const strangers = new Set(state.strangers);
   function reasonFor(userId: string): Pick<Contact, 'by' | 'since'> {
     const moved = newRoots[userId] ?? 0;
@@ -110,28 +110,27 @@ export function loadContacts(state: Partial<SavedContacts & Pick<ClientState, 'e
     if (strangers.has(userId)) return { by: 'met', since: state.ek?.v2At || 1 };
     return { by: 'told', since: state.knownSince?.[userId] ?? 0 };
   }
-  const devices = loadDevices(state.devices);
+  const devices = state.devices ?? {};
   const contacts = new Map<string, Contact>();
-  for (const userId of new Set([devMan, pins, verified, state.devices ?? {}].flatMap(Object.keys))) {
+  for (const userId of new Set([devMan, pins, verified, devices].flatMap(Object.keys))) {
     const root = verified[userId] ?? pins[userId] ?? '';
+    const reason = reasonFor(userId);
     const at = comparedAt[userId] ?? 0;
-    const { by, since } = reasonFor(userId);
     const past = state.rootPasts?.[userId];
-    const isSame = past?.root === root;
-    const unknown = unknownContact();
-    const [known, list] = [devices.get(userId), devMan[userId]];
-    contacts.set(userId, {
+    const contact = {
+      ...unknownContact(),
+      ...reason,
       root,
-      by,
-      since,
       at,
-      settledAt: isSame ? past.settledAt : at || (by === 'compared' ? Date.now() : 0),
-      cameAt: isSame ? past.cameAt : by === 'moved' ? since : 0,
-      refused: keyWarnings[userId] ?? [],
-      former: isSame ? past.former : [],
-      authors: unknown.authors,
-      learnt: { ...unknown.learnt, ...(known && { devices: known }), ...(list && { list }) },
-    });
+      settledAt: at || (reason.by === 'compared' ? Date.now() : 0),
+      cameAt: newRoots[userId] ?? 0,
+      refused: state.keyWarnings?.[userId] ?? [],
+      ...(past?.root === root && past),
+    };
+    const [devs, list] = [devices[userId], devMan[userId]];
+    if (devs) contact.learnt.devices = { devs, at: 0 };
+    if (list) contact.learnt.list = list;
+    contacts.set(userId, contact);
   }
   addAuthors(contacts, [...(state.certified ?? []), ...(state.comparedAuthors ?? [])]);
   return contacts;
