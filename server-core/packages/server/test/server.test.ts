@@ -145,6 +145,13 @@ test('the frame: bodies, groups and unknown routes get their specified answers',
     ['no JSON', `${client}login`, post('{'), 500, undefined],
     ['too large', `${client}login`, post(' '.repeat(25 * 1024 * 1024 + 1)), 500, 'Слишком большой запрос'],
     ['too many parts', `${client}login`, post(`[${'[],'.repeat(15_000)}[]]`), 500, 'Слишком большой запрос'],
+    [
+      'a long name deep inside',
+      `${client}login`,
+      post(JSON.stringify({ ct: 'c'.repeat(600), odd: [{ ['n'.repeat(600)]: 1 }] })),
+      400,
+      'Слишком длинное поле odd',
+    ],
     ['an unsigned federation post', '/_tarvesk/federation/v1/nothing', post('{}'), 403, undefined],
     [
       'a federation post that is no object',

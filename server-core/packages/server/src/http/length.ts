@@ -26,7 +26,7 @@ export function assertShortTexts(value: unknown, name = ''): void {
   if (Array.isArray(value)) for (const item of value) assertShortTexts(item, name);
   else if (!MAY_BE_LONG.has(name))
     for (const key in value) {
-      assertShortTexts(key);
+      assertShortTexts(key, name);
       assertShortTexts((value as Fields)[key], key);
     }
 }

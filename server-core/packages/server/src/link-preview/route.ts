@@ -1,9 +1,8 @@
 /** The card of a link, for the client that shows it. */
+import { MAX_ADDRESS } from '@tarvesk/wire';
 import { get, type Route, refuse } from '../http/route.ts';
 import type { Services } from '../services.ts';
 import type { LinkPreviews } from './previews.ts';
-
-const MAX_LINK = 2048;
 
 export const linkPreviewRoutes = (
   { cfg }: Pick<Services, 'cfg'>,
@@ -12,7 +11,7 @@ export const linkPreviewRoutes = (
   get('link-preview', 'user', async ({ userId, query }) => {
     if (cfg.linkPreview === false) return { preview: null, off: true };
     const link = query.get('url') ?? '';
-    if (!/^https?:\/\//i.test(link) || link.length > MAX_LINK) return refuse(400, 'нужен url http(s)');
+    if (!/^https?:\/\//i.test(link) || link.length > MAX_ADDRESS) return refuse(400, 'нужен url http(s)');
     if (!rateOk(userId)) return refuse(429, 'слишком часто');
     return { preview: await buildPreview(link, userId) };
   }),

@@ -5,7 +5,6 @@ import type { RoomRecord } from '../rooms/index.ts';
 import type { SectionMeta, SectionRule } from './types.ts';
 
 const CT_MAX = 4096;
-const NONCE_MAX = 128;
 const ALLOW_MAX = 500;
 const SEC_OWNERS_MAX = 50;
 
@@ -19,8 +18,7 @@ const usersFrom = (room: RoomRecord, list: unknown, max: number): string[] => {
 export function cleanMeta(value: unknown): SectionMeta | null {
   if (!isFields(value)) return null;
   const { ct, nonce, epoch } = value;
-  if (typeof ct !== 'string' || !ct || ct.length > CT_MAX) return null;
-  if (typeof nonce !== 'string' || nonce.length > NONCE_MAX) return null;
+  if (typeof ct !== 'string' || !ct || ct.length > CT_MAX || typeof nonce !== 'string') return null;
   const rounded = Math.floor(Number(epoch));
   return { ct, nonce, epoch: Number.isFinite(rounded) ? Math.max(1, rounded) : 1 };
 }

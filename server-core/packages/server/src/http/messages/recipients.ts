@@ -8,7 +8,6 @@ import { get, type Routes, refuse, shortPost } from '../route.ts';
 const POLICY_MS = 5000;
 const RECEIPT_MS = 5000;
 const MAX_ASKED_MESSAGES = 500;
-const MAX_DEVICE = 64;
 
 const ALL_ALLOWED = Object.fromEntries(MEDIA_KINDS.map((kind) => [kind, true]));
 const NO_RECIPIENT = refuse(400, 'нужны to и msgIds');
@@ -55,7 +54,7 @@ export const recipientRoutes: Routes = (services) => {
         msgIds: ids,
         status: status === 'read' ? 'read' : 'received',
         at: (typeof at === 'number' && at) || now(),
-        ...(typeof dev === 'string' && dev.length <= MAX_DEVICE && { dev }),
+        ...(typeof dev === 'string' && { dev }),
       };
       intake.records.take(userPays(userId), receipt);
       // The device never sends it again: by its answer the receipt is handed over, or waits for the other server.

@@ -18,7 +18,6 @@ import { isRenewal } from './key-requests.ts';
 
 const MAX_SECRETS = 1000;
 const MAX_MISSING = 5000;
-const MAX_KEY_HEX = 1024;
 
 const isPublicChannel = ({ type, privacy }: RoomRecord): boolean =>
   type === 'channel' && privacy === 'public';
@@ -150,7 +149,7 @@ export const roomKeys: RoomOps = (needs) => {
       const secrets = isFields(params.secrets) ? Object.entries(params.secrets).slice(0, MAX_SECRETS) : [];
       for (const [epoch, value] of secrets) {
         const keyHex = asText(value);
-        const isUsable = keyHex !== '' && keyHex.length <= MAX_KEY_HEX && isOpened(epoch, room.keyEpoch || 1);
+        const isUsable = keyHex !== '' && isOpened(epoch, room.keyEpoch || 1);
         if (isUsable) store.setChannelSecret(room.id, epoch, keyHex);
       }
       return ok({ ok: true, stored: true });
