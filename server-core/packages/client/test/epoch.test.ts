@@ -321,6 +321,7 @@ test('the key backup is written for a contact whom the user answers, not for eac
   let written = 0;
   bob.epoch.backupSoon = () => void written++;
   bob.epoch.addPeer(ANNA, [key(1)]);
+  assert.deepEqual([...bob.epoch.strangersAmong([ANNA, BOB])], [ANNA], 'nobody is a stranger to himself');
   assert.equal(written, 0);
   await bob.epoch.ensure();
   written = 0;

@@ -102,9 +102,9 @@ export function sharing(c: Client) {
     strangersAmong(users) {
       const strangers = new Set(users);
       for (const user of strangers) {
-        const { root, by } = c.devices.known(user);
+        const { by } = c.devices.known(user);
         // Nobody is better known for having changed his keys.
-        if (root && by !== 'met' && by !== 'moved') strangers.delete(user);
+        if (c.devices.rootOf(user) && by !== 'met' && by !== 'moved') strangers.delete(user);
       }
       if (strangers.size > 0)
         for (const device of Object.keys(c.ek.sharedTo)) strangers.delete(userAt(device));
