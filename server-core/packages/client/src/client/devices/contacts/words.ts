@@ -28,15 +28,9 @@ export function backupOf(contacts: Contacts, peers: ReadonlySet<string>): Record
 function wordOf(user: string, [value, moved, said, at, ...former]: unknown[]): Words {
   const root = nonEmpty(value);
   const since = numberOr(moved, 0);
-  const isSaid = said === 'accepted' || said === 'compared';
-  const by = isSaid ? said : since > 0 ? 'moved' : 'told';
-  const word = {
-    by,
-    since: since || numberOr(said, 0),
-    at: numberOr(at, 0),
-    former: textsOf(former),
-  } as const;
-  return root ? [[user, { root, ...word }]] : [];
+  const by = said === 'accepted' || said === 'compared' ? said : since > 0 ? 'moved' : 'told';
+  const times = { since: since || numberOr(said, 0), at: numberOr(at, 0) };
+  return root ? [[user, { root, by, ...times, former: textsOf(former) }]] : [];
 }
 
 export const backupWords = (roots: unknown): Words =>
@@ -44,15 +38,14 @@ export const backupWords = (roots: unknown): Words =>
 
 /** Devices of earlier releases take all that stands in `compared` for a comparison. */
 export function wordsOf(contacts: Contacts): OwnWords {
-  const saidBy = (by: Contact['by']): [string, Said][] =>
-    // Without a time they would ignore it.
-    Array.from(contacts).flatMap(([user, { root, at, former, ...contact }]) =>
-      contact.by === by ? [[user, [root, at || UNDATED, ...former]]] : [],
+  const saidBy = (reason: Contact['by']): Record<string, Said> =>
+    Object.fromEntries(
+      // Without a time they would ignore it.
+      Array.from(contacts).flatMap(([user, { root, by, at, former }]) =>
+        by === reason ? [[user, [root, at || UNDATED, ...former]]] : [],
+      ),
     );
-  return {
-    compared: Object.fromEntries(saidBy('compared')),
-    accepted: Object.fromEntries(saidBy('accepted')),
-  };
+  return { compared: saidBy('compared'), accepted: saidBy('accepted') };
 }
 
 export const wordsIn = (said: { compared?: unknown; accepted?: unknown }): Words =>
