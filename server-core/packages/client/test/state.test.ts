@@ -116,6 +116,8 @@ test('an envelope is seen at once, but durably only after the host has stored it
 
 test('strangers fill no saved state, and friends lose nothing to them', async () => {
   const own = TarveskClient.fromState(clone());
+  own.duties.doSoon = () => {};
+  own.repair.renewSession = () => {};
   const bundle = { ...preKeys.publicBundle, deviceId: '', caps: [] };
   const list = { ts: 1, ids: ['d1'], sig: 'x'.repeat(400) };
   const key = () => ({ id: randomHex(8), key: randomHex(32), createdAt: Date.now() });
@@ -136,11 +138,15 @@ test('strangers fill no saved state, and friends lose nothing to them', async ()
   for (let n = 0; n < 12_000; n++) know(`e${n}:${n % 5}.evil.org`);
   // Nobody is better known for having changed his keys.
   own.devices.meet('e1:1.evil.org', 'other root');
+  const payload = { nonce: '', ct: 'x'.repeat(30_000) };
+  for (const from of ['f1:evil.org', ...Array.from({ length: 200 }, (_, n) => `long${n}:evil.org`)])
+    own.epoch.park({ type: 'message', from, to: own.userId, msgId: 'm', ek: { id: 'k' }, payload }, 1);
   own.delivery.track({});
   await own.commit({ force: true });
 
   const saved = own.serializeState();
   assert.ok(JSON.stringify(saved).length < 8_000_000);
+  assert.ok(saved.ek.pending.some(({ env }) => env.from === 'f1:evil.org'));
   for (const userId of [...friends, 'first:small.org']) {
     assert.equal(Object.keys(saved.ek.peers[userId] ?? {}).length, 2);
     assert.ok(userId in saved.devMan && userId in (saved.devices ?? {}) && userId in saved.pins);

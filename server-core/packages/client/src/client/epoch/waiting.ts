@@ -83,6 +83,11 @@ export function waitingEnvelopes(c: Client) {
       c.duties.doSoon('epochKeys');
     },
 
+    giveUpOn(users) {
+      const gone = c.ek.pending.filter(({ env }) => users.has(env.from));
+      for (const entry of gone) if (take(entry)) giveUp(entry);
+    },
+
     retryParked(owner = null) {
       // Opened before the host takes it, a text would be shown to nobody.
       if (!c.link.onEvent) return;

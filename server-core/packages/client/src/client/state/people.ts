@@ -33,6 +33,7 @@ function weighed(c: Client): Map<string, number> {
   for (const [addr, { skipped, recent }] of c.sessions)
     add(userAt(addr), SESSION + CHAIN_KEY * (skipped.size + recent.size));
   for (const user in c.ek.peers) add(user, EPOCH_KEY * Object.keys(c.ek.peers[user] ?? {}).length);
+  for (const { env } of c.ek.pending) add(env.from, sizeOf(env));
   for (const [user, ids] of c._lost) add(user, lengthOf(ids.keys()));
   for (const [user, ids] of c.untold) add(user, lengthOf(ids));
   weights.delete(c.userId);
@@ -53,6 +54,7 @@ function letGo(c: Client, users: ReadonlySet<string>): void {
     delete learnt?.account;
     learnt?.senders.clear();
   }
+  c.epoch.giveUpOn(users);
 }
 
 const tooMuch = (items: readonly Weighed<string>[], max: number): string[] =>
