@@ -10,6 +10,7 @@ import { noteTime, type Store } from '../store/index.ts';
 import type { Area, Home } from './home.ts';
 
 const LEAST_FREE_BYTES = 100 * 1024 * 1024;
+const LEAST_FREE_FILES = 1000;
 const FULL_PERCENT = 80;
 const RENEW_DAYS = 14;
 
@@ -61,10 +62,12 @@ export function createCondition(needs: ConditionNeeds) {
   async function diskFault(): Promise<string | null> {
     if (!store.path) return null;
     // Not by `diskOf`: a disk that doesn't answer would stop the server, and is what this one is to tell of.
-    const { bavail, bsize } = await statfs(folder);
+    const { bavail, bsize, files, ffree } = await statfs(folder);
     const free = bavail * bsize;
-    if (free >= LEAST_FREE_BYTES) store.keepReserve();
-    return free < LEAST_FREE_BYTES ? `на диске осталось ${Math.floor(free / 2 ** 20)} МБ` : null;
+    if (free < LEAST_FREE_BYTES) return `на диске осталось ${Math.floor(free / 2 ** 20)} МБ`;
+    store.keepReserve();
+    // Many small files fill a disk before its bytes are used up. Where there is no such limit, `files` is 0.
+    return files > 0 && ffree < LEAST_FREE_FILES ? `на диске осталось места на ${ffree} файлов` : null;
   }
 
   function filesFault(): string | null {

@@ -21,6 +21,10 @@ export const removed = (): AppError => new AppError('Файл удалён', { s
 /** A disk that is full before the limit is reached says so in words for programmers. */
 export const refusalOf = (error: unknown): unknown => (isDiskFull(error) ? storageFull() : error);
 
+export function refuse(error: unknown): never {
+  throw refusalOf(error);
+}
+
 /** Of the limit, for files of other homeservers: theirs must leave room for what this server's users send. */
 const FOREIGN_SHARE = 0.5;
 

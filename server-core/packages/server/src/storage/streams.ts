@@ -7,7 +7,7 @@ import type { Blobs, MediaMeta } from './blobs.ts';
 import { blobFile, type StorageCore } from './core.ts';
 import { linkOrCopy } from './links.ts';
 import { Growth, type MediaReader, openFile, readerOf } from './readers.ts';
-import { deleteFile, refusalOf, removed, type Space } from './space.ts';
+import { deleteFile, refusalOf, refuse, removed, type Space } from './space.ts';
 import type { MediaTags } from './tags.ts';
 import { type Pieces, writeWhole } from './uploads.ts';
 
@@ -38,7 +38,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     const file = blobs.newIncomingFile(path);
     const growth = new Growth();
     const isRemoved = core.removals.watch(id, meta);
-    const target = await open(file, 'wx', 0o600);
+    const target = await open(file, 'wx', 0o600).catch(refuse);
 
     async function writeAll(): Promise<number> {
       let bytes = 0;

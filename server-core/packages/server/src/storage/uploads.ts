@@ -9,7 +9,7 @@ import { incomingFolder, type StorageCore } from './core.ts';
 import { FinishedUploads, uploadMark } from './finished.ts';
 import { hashOf } from './foreign.ts';
 import { linkOrCopy, syncFile } from './links.ts';
-import { deleteFile, refusalOf, removed, type Space, tooLarge } from './space.ts';
+import { deleteFile, refusalOf, refuse, removed, type Space, tooLarge } from './space.ts';
 import { WrittenSpans } from './written-spans.ts';
 
 export type Pieces = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
@@ -95,7 +95,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   }
 
   async function write(upload: Upload, offset: number, pieces: Pieces): Promise<void> {
-    const part = await open(upload.file, constants.O_WRONLY | constants.O_CREAT, 0o600);
+    const part = await open(upload.file, constants.O_WRONLY | constants.O_CREAT, 0o600).catch(refuse);
     let end = offset;
     try {
       for await (const piece of pieces) {

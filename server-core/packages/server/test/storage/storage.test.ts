@@ -737,3 +737,16 @@ test('of very many files only the oldest are gathered, wherever they stand', () 
   assert.deepEqual(oldest.items(), ['1.5', '2.1', '2.3']);
   assert.deepEqual([oldest.takes(2), oldest.takes(1)], [false, true]);
 });
+
+test('a disk that takes no further file refuses new ones as a full storage does', async (t) => {
+  const storage = open();
+  const full = Object.assign(new Error('no space left on device'), { code: 'ENOSPC' });
+  t.mock.method(fs.promises, 'open', () => Promise.reject(full));
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  await assert.rejects(storage.appendChunk('up', [bytes('x')]), FULL);
+  await assert.rejects(storage.putStream('id', Readable.from([bytes('x')])), FULL);
+});
