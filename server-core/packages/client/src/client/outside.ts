@@ -18,21 +18,19 @@ const isDomain: Test = (value) => isText(value) && isUserId(`x:${value}`);
 const isName: Test = (value) => isUserId(value) || isRoomId(value) || isDomain(value);
 
 /** Each member that is there passes its test; an empty text counts as none. */
-const fits = (value: Fields, tests: Readonly<Record<string, Test>>): boolean =>
-  Object.entries(tests).every(([name, test]) => (value[name] ?? '') === '' || test(value[name]));
+const fits = (value: Fields, tests: readonly [string, Test][]): boolean =>
+  tests.every(([name, test]) => (value[name] ?? '') === '' || test(value[name]));
 
 /** Whom and what a frame or a record of a queue is about. */
-const NAMES = { roomId: isRoomId, from: isUserId, userId: isUserId, peer: isName };
+const NAMES = Object.entries({ roomId: isRoomId, from: isUserId, userId: isUserId, peer: isName });
 
 export const isAboutSomebody = (record: Fields): boolean => fits(record, NAMES);
 
+const USED_KEY = Object.entries({ usedOtk: isText });
 const isHandshake: Test = (value) =>
-  isFields(value) &&
-  isText(value.identityKey) &&
-  isText(value.ephemeralKey) &&
-  fits(value, { usedOtk: isText });
+  isFields(value) && isText(value.identityKey) && isText(value.ephemeralKey) && fits(value, USED_KEY);
 
-const ROUTING = {
+const ROUTING = Object.entries({
   to: isUserId,
   roomId: isRoomId,
   fromDevice: isText,
@@ -43,7 +41,7 @@ const ROUTING = {
   kind: isText,
   selfsync: isText,
   handshake: isHandshake,
-};
+});
 
 const isShort = (value: Fields, max: number): boolean => JSON.stringify(value).length <= max;
 
@@ -67,7 +65,11 @@ export const feedRows = (messages: unknown): FeedRow[] =>
 const MAX_SAVED = 20 * 1024;
 
 const KEYS = ['pgpPublicKey', 'identityKey', 'signedPreKey', 'signedPreKeySignature'];
-const MORE_KEYS = { identityKeySignature: isText, caps: Array.isArray, oneTimePreKeys: Array.isArray };
+const MORE_KEYS = Object.entries({
+  identityKeySignature: isText,
+  caps: Array.isArray,
+  oneTimePreKeys: Array.isArray,
+});
 
 /** The keys of an account or of a device. Whether they are signed is for its user to test. */
 export const readBundle = (value: unknown): PublicBundle | null =>

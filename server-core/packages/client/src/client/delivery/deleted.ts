@@ -44,7 +44,9 @@ export const deletedMessages = (c: Client): Pick<Delivery, 'deleted'> => {
         forgetWaiting(c, isThere, msgIds);
       },
       brings: (event) =>
-        isShowing(event) && namesOf(placeOf(event)).some((name) => ids.has(entry(shownId(event), name))),
+        count > 0 &&
+        isShowing(event) &&
+        namesOf(placeOf(event)).some((name) => ids.has(entry(shownId(event), name))),
       watch(roomId) {
         const before = count;
         return (msgId) => (ids.get(entry(msgId, roomId)) ?? 0) > before;
