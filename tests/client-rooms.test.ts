@@ -98,7 +98,7 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     assert.deepEqual(Object.keys(bob.client.rooms.keys.of(id)), ['1', '3']);
   });
 
-  test('who missed a new key gets it, also when nobody heard him ask at first', async (t) => {
+  test('who missed a new key gets it, also when the first question and the first answer fail', async (t) => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createGroup('Трое', { gk: true });
     for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
@@ -106,10 +106,10 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     owner.client.gkHealAll = ann.client.gkHealAll = async () => {};
     const { rooms } = owner.client;
     const { wrapTarget } = rooms;
+    let failures = 3;
     rooms.wrapTarget = async (userId, ...more) => {
-      if (userId !== ann.userId) return wrapTarget(userId, ...more);
-      rooms.wrapTarget = wrapTarget;
-      throw new Error('offline');
+      if (userId === ann.userId && failures-- > 0) throw new Error('offline');
+      return wrapTarget(userId, ...more);
     };
     const { post } = ann.client.rooms;
     ann.client.rooms.post = async (path, body) => {

@@ -63,15 +63,10 @@ export function roomFrames(c: Client) {
   }
 
   async function fetchGrantedKeys(roomId: string, sec: string): Promise<void> {
-    if (sec) {
-      await c.ensureSecKeys(roomId, sec);
-      c.delivery.emit({ kind: 'gk-key', roomId, sec });
-      return;
-    }
     // The view tells whether it is a group, and a frame about a made-up room leaves nothing behind.
     if (!c.isGkRoom(roomId)) await c.getRoom(roomId);
-    await c.ensureChannelKeys(roomId);
-    c.delivery.emit({ kind: 'gk-key', roomId });
+    await c.rooms.circleOf(roomId, sec || null).load();
+    c.delivery.emit({ kind: 'gk-key', roomId, ...(sec && { sec }) });
     c.rooms.lookForNews(0);
   }
 

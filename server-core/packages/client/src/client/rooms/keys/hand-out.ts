@@ -237,8 +237,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       if ((!isGroup && known.type !== 'channel') || !keyHoldersOf(known).includes(userId)) return 0;
 
       await c.ensureChannelKeys(roomId);
-      const target = await c.rooms.wrapTarget(userId).catch(() => null);
-      const view = target ? await withKeyFor(userId, known, null) : known;
+      const target = await c.rooms.wrapTarget(userId);
+      const view = await withKeyFor(userId, known, null);
       const epoch = epochOf(view);
       const since = isGroup ? c.rooms.readsSince(view, userId) : 0;
       if (since > 0) void attempt(() => c.rooms.renewSectionNames(view));
@@ -248,7 +248,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       if (isManager(view, c.userId) && !keys.some(([name]) => Number(name) === epoch)) {
         void attempt(() => (isGroup ? c.gkHeal(roomId) : c.rooms.replaceLostKey(view, null)));
       }
-      const granted = target ? await giveOne(c.rooms.circleOf(roomId, null), userId, target, keys) : 0;
+      const granted = await giveOne(c.rooms.circleOf(roomId, null), userId, target, keys);
       c._log(`[gk] ключ ${roomId} → ${userId}: выдано эпох: ${granted}`);
       return granted;
     },
