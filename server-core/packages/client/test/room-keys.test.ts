@@ -342,7 +342,7 @@ test('a manager replaces a key that whoever opened the epoch keeps to himself', 
   assert.deepEqual(opened, [2]);
 });
 
-test('only the groups are looked after that the user is in, and in which somebody lacks the key', async () => {
+test('only the groups and sections are looked after that the user is in, and in which somebody lacks the key', async () => {
   const client = await person('ann');
   const asked: string[] = [];
   client.gkHeal = async (roomId) => {
@@ -354,9 +354,15 @@ test('only the groups are looked after that the user is in, and in which somebod
     client._gkRooms.add(id);
     client.rooms.noteJoined({ id });
   }
+  client.rooms.keys.put(`${ROOM}/s`, '1', KEY);
+  client.rooms.post = async () => ({ missing: ['bob:x.org'] });
+  client.secHeal = async (roomId) => {
+    asked.push(`sections of ${roomId}`);
+    return [];
+  };
   await client.rooms.leaving('!left:x.org', async () => {});
   await client.gkHealAll();
-  assert.deepEqual(asked, [ROOM]);
+  assert.deepEqual(asked, [ROOM, `sections of ${ROOM}`]);
 });
 
 test('the key of a closed section goes to its readers alone, and opens old texts also when one who was shut out has it', async () => {

@@ -1,7 +1,6 @@
 /** Frames of groups and channels: some are events at once, others need a room key first. */
 import { errorMessage, joinedAfreshByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf, isFields, mayPassLater, numberOr, textOr, textsOf } from '@tarvesk/wire';
-import { attempt } from '../../util/attempt.ts';
 import { after } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -47,7 +46,7 @@ export function roomFrames(c: Client) {
   async function answerKeyRequest(roomId: string, from: string): Promise<void> {
     const room = await c.getRoom(roomId);
     // Who lacks the key of a closed section can only ask for the room's.
-    if (c.rooms.withSections.has(roomId)) await attempt(() => c.secHeal(roomId, room, from));
+    await c.secHeal(roomId, room, from);
     await c.grantKeysTo(roomId, from, room);
   }
 

@@ -151,7 +151,6 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         if (isSharedKeyGroup(room)) c._gkRooms.add(room.id);
         else c._gkRooms.delete(room.id);
         const known = c.rooms.withPastRule(c.rooms.withRemoved(c.rooms.keepClosed(room)));
-        c.rooms.noteSections(known);
         c.rooms.noteView(known);
         return known;
       },

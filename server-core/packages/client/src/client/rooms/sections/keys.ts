@@ -21,9 +21,6 @@ export interface SectionKeyMembers {
 
 export interface SectionKeys {
   sectionRequest(roomId: string, op: string, fields?: Fields): Promise<Fields>;
-  /** Rooms with sections that have, or had, keys of their own. */
-  withSections: Set<string>;
-  noteSections(room: RoomView): void;
 }
 
 /** Older posts of a section that was opened again stay under its own keys. */
@@ -68,13 +65,6 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
 
     rooms: {
       sectionRequest: (roomId, op, fields = {}) => c.rooms.post('sec', { op, roomId, ...fields }),
-
-      withSections: new Set(),
-
-      noteSections(room) {
-        if (secList(room).some((section) => hasOwnKeys(room, section))) c.rooms.withSections.add(room.id);
-        else c.rooms.withSections.delete(room.id);
-      },
     },
   };
 }

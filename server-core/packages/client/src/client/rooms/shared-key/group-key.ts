@@ -51,7 +51,7 @@ export interface GroupKeyMembers {
   rotateGk(roomId: string, expect?: number): Promise<Rotation>;
   /** `all`: also to those who have the key by the homeserver's word. */
   gkHeal(roomId: string, options?: { all?: boolean }): Promise<HealReport>;
-  /** Every group that the user is in, each at most once in ten minutes. */
+  /** Every group and closed section that the user reads, each at most once in ten minutes. */
   gkHealAll(): Promise<void>;
   /** Who could read the group after its conversion. */
   gkReadiness(roomId: string): Promise<Readiness>;
@@ -98,17 +98,17 @@ export function groupKey(c: Client): GroupKeyMembers {
     },
 
     async gkHealAll() {
+      const sections = c.rooms.keys.names().filter((keyRoom) => keyRoom.includes('/'));
       // Groups that the user has left stay among them.
-      for (const roomId of [...c._gkRooms].filter((id) => c.rooms.marks.of(id) && isDue(id))) {
-        const circle = c.rooms.circleOf(roomId, null);
+      for (const keyRoom of [...c._gkRooms, ...sections]) {
+        const [roomId = '', sec = null] = keyRoom.split('/');
+        if (!c.rooms.marks.of(roomId) || !isDue(keyRoom)) continue;
         await attempt(async () => {
-          // In most groups everybody has the key, which one request tells.
+          // Mostly everybody has the key, which one request tells.
+          const circle = c.rooms.circleOf(roomId, sec);
           const { missing } = await circle.missing({ id: roomId, type: 'group', gk: true });
-          if (missing.length > 0) await c.gkHeal(roomId);
+          if (missing.length > 0) await (sec ? c.secHeal(roomId) : c.gkHeal(roomId));
         });
-      }
-      for (const roomId of c.rooms.withSections) {
-        if (isDue(`sec:${roomId}`)) await attempt(() => c.secHeal(roomId));
       }
     },
 
