@@ -1,6 +1,7 @@
 /** Deleting a message for everyone: stored copies here, a post of a room's journal, and what other servers hold. */
 import { AppError } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
+import { userPays } from '../accounts/intake.ts';
 import { assertNotLost, type DeleteOutcome } from '../notices/index.ts';
 import { NO_MESSAGE, type RoomOpResult } from '../room-ops/index.ts';
 import type { MessagesNeeds } from './needs.ts';
@@ -22,7 +23,7 @@ interface Deleted {
 
 const notAllowed = () => new AppError('Нет прав удалять это сообщение', { status: 403 });
 
-export const createDeleteMessage = ({ rooms, store, storage, rules, notices }: MessagesNeeds) => {
+export const createDeleteMessage = ({ intake, rooms, store, storage, rules, notices }: MessagesNeeds) => {
   function logged(me: string, msgId: string, target: string, outcome: DeleteOutcome): number {
     const affected = 'affected' in outcome ? outcome.affected : 0;
     if (affected)
@@ -34,7 +35,9 @@ export const createDeleteMessage = ({ rooms, store, storage, rules, notices }: M
    * Copies may still be on their way from one of the user's devices, which learns of the deletion here. Gives how many were
    * still to go out from here.
    */
-  function forbid(me: string, { msgId, peer }: Deletion): number {
+  function forbid(me: string, deletion: Deletion): number {
+    const { msgId, peer } = deletion;
+    intake.needful.take(userPays(me), deletion);
     const scheduled = store.markPurged(me, [msgId], peer || null);
     notices.deliverDeletion(me, { msgId, roomId: null, ...(peer && { peer }) });
     if (peer !== me && rules.isLocal(peer)) store.markPurged(peer, [msgId], me);

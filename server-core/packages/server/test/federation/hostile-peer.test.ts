@@ -301,6 +301,13 @@ test('one homeserver, one user or one network full of new users leaves the disk 
   assert.ok(one > 5 * two && two >= 1, `${one} and ${two}`);
   network.clock.now += 86_400_001;
   assert.equal(await bring(evil), 200);
+
+  const forbid = () =>
+    home.messages.deleteMessage(eve, { msgId: 'm'.repeat(600_000), peer: ann, roomId: '' }).then(
+      () => 200,
+      ({ status }) => status,
+    );
+  assert.ok((await until503(forbid)) > 1, 'what never came is noted as well');
 });
 
 test('long receipts, invitations and purges count towards the room on the disk', async (t) => {
@@ -312,6 +319,7 @@ test('long receipts, invitations and purges count towards the room on the disk',
     ['receipt', { to: ann, msgIds: ids, status: 'read' }],
     ['invite', { userId: ann, room: { members: ids } }],
     ['conv-purge', { to: ann, msgIds: [], mediaIds: ids }],
+    ['delete', { to: ann, msgId: 'never-came', mediaIds: ids }],
   ] as const) {
     const evil = await startHomeserver(t, network, `${name}.test`);
     const from = `eve:${evil.domain}`;

@@ -1,6 +1,6 @@
 /** Deletions and purges that other homeservers ask for; each acts only for its own users. */
 import { asText, nonEmpty, numberOr, textsOf } from '@tarvesk/wire';
-import { payerOf } from '../../delivery/index.ts';
+import { peerPays } from '../../accounts/intake.ts';
 import { MAX_MEDIA, MAX_MESSAGES } from '../../notices/purge.ts';
 import { isValidRetention } from '../../retention.ts';
 import { fedPost, Reply, type RouteRequest, type Routes, refuse } from '../route.ts';
@@ -13,8 +13,18 @@ export const destructiveRoutes: Routes = (services) => {
     store,
     rules: { isLocal },
   } = services;
-  const isConfirmed = async ({ req, path, fedOrigin, body }: RouteRequest): Promise<boolean> =>
-    services.federation.fedVerified(req, path, fedOrigin, await body());
+  /** Confirmed by asking back: the server that was asked is the one that speaks. */
+  const speakerOf = ({ req, fedOrigin }: RouteRequest): string =>
+    fedOrigin ?? String(req.headers['x-tarvesk-origin']).trim().toLowerCase();
+
+  async function isConfirmed(request: RouteRequest): Promise<boolean> {
+    const { req, path, fedOrigin } = request;
+    const body = await request.body();
+    if (!(await services.federation.fedVerified(req, path, fedOrigin, body))) return false;
+    // What is named waits for the user's devices, also when it never came.
+    services.intake.needful.take(peerPays(speakerOf(request), asText(body.from)), body);
+    return true;
+  }
 
   const dmRetention = fedPost('dm-retention', async (request) => {
     const { to, from, ttl: asked, at } = await request.body();
@@ -37,12 +47,9 @@ export const destructiveRoutes: Routes = (services) => {
   });
 
   const convPurge = fedPost('conv-purge', async (request) => {
-    const body = await request.body();
-    const { to, from, msgIds, mediaIds, waitedMs } = body;
+    const { to, from, msgIds, mediaIds, waitedMs } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
-    // The lists wait for the user's devices.
-    services.intake.needful.take(payerOf(services.rules, String(from)), body);
     const signedAt = services.federation.fedSent(request.req)?.at ?? services.now();
     await services.notices.purgeLocal(
       to,
@@ -58,8 +65,7 @@ export const destructiveRoutes: Routes = (services) => {
     const { to, msgId, roomId, from, author, gone } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
-    // Confirmed by asking back: the server that was asked is the one that speaks.
-    const server = request.fedOrigin ?? String(request.req.headers['x-tarvesk-origin']).trim().toLowerCase();
+    const server = speakerOf(request);
     const chat = roomId ? { roomId: asText(roomId) } : { roomId: null, peer: nonEmpty(from) ?? server };
     const about = {
       msgId: asText(msgId),
