@@ -138,6 +138,7 @@ test('strangers fill no saved state, and friends lose nothing to them', async ()
   for (let n = 0; n < 12_000; n++) know(`e${n}:${n % 5}.evil.org`);
   // Nobody is better known for having changed his keys.
   own.devices.meet('e1:1.evil.org', 'other root');
+  for (let n = 0; n < 25_000; n++) own.devices.meet(`r${n}:evil.org`, 'root');
   const payload = { nonce: '', ct: 'x'.repeat(30_000) };
   for (const from of ['f1:evil.org', ...Array.from({ length: 200 }, (_, n) => `long${n}:evil.org`)])
     own.epoch.park({ type: 'message', from, to: own.userId, msgId: 'm', ek: { id: 'k' }, payload }, 1);
@@ -145,7 +146,7 @@ test('strangers fill no saved state, and friends lose nothing to them', async ()
   await own.commit({ force: true });
 
   const saved = own.serializeState();
-  assert.ok(JSON.stringify(saved).length < 8_000_000);
+  assert.ok(JSON.stringify(saved).length < 10_000_000);
   assert.ok(saved.ek.pending.some(({ env }) => env.from === 'f1:evil.org'));
   for (const userId of [...friends, 'first:small.org']) {
     assert.equal(Object.keys(saved.ek.peers[userId] ?? {}).length, 2);
@@ -153,7 +154,8 @@ test('strangers fill no saved state, and friends lose nothing to them', async ()
     assert.ok(`${userId}|d1` in saved.sessions && userId in (saved.lost ?? {}));
   }
   const last = 'e11999:4.evil.org';
-  assert.ok(last in saved.ek.peers && !('e1:1.evil.org' in saved.pins), 'the oldest go first');
+  assert.ok(last in saved.ek.peers && !('e0:0.evil.org' in saved.ek.peers), 'the oldest go first');
+  assert.ok('e0:0.evil.org' in saved.pins && Object.keys(saved.pins).length < 30_200);
   const whole = Object.keys(saved.ek.peers);
   assert.ok(whole.every((userId) => userId in saved.devMan && `${userId}|d1` in saved.sessions));
 });

@@ -13,7 +13,7 @@ const OF_STRANGERS = 3 * 2 ** 20;
 /** Some of them have lists and keys without end, or homeservers that do. */
 const OF_FRIENDS = 2 ** 25;
 /** Whose root stays known longer than all else, a hundred characters each: only by that another one is noticed. */
-const ROOTS_OF_STRANGERS = 10_000;
+const ROOTS_OF_STRANGERS = 30_000;
 
 /** About as many characters as each takes. */
 const [SESSION, CHAIN_KEY, EPOCH_KEY, ID] = [700, 80, 200, 10];
