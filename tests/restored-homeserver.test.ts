@@ -48,7 +48,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.setRoomRetention(news, '1d');
   await ted.client.join(news);
   const { id: given } = await laptop.client.createGroup('given', { gk: true });
-  await laptop.client.invite(given, bob.userId);
+  for (const { userId } of [bob, mal]) await laptop.client.invite(given, userId);
   const { id: mild } = await laptop.client.createGroup('mild', { gk: true });
   for (const { userId } of [mal, ted]) await laptop.client.invite(mild, userId);
   await laptop.client.banMember(mild, ted.userId);
@@ -86,6 +86,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.invite(mild, ted.userId);
   await laptop.client.transferRoom(given, bob.userId);
   await laptop.client.leave(given);
+  await bob.client.banMember(given, mal.userId);
   await bob.client.adminDeleteUser(zoe.userId);
   await bob.client.changePassword('correct horse', 'another horse', { revokeOthers: false });
   await laptop.client.enableSeedRecovery('correct horse');
@@ -109,7 +110,8 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.kickMember(id, bob.userId);
   const removed = (count: number) =>
     eventually(
-      async () => tablet.client.rooms.removedFrom(id).length,
+      // Who is in again counts from the view after the one that has shown him.
+      async () => tablet.client.getRoom(id).then(() => tablet.client.rooms.removedFrom(id).length),
       (length) => length === count,
     );
   await removed(3);

@@ -1,5 +1,6 @@
 /** Whom this user has removed from rooms: a homeserver that names them again must not have them read on. */
 import { fieldsOf, isFields, mayPassLater, numberOr } from '@tarvesk/wire';
+import { attempt } from '../../util/attempt.ts';
 import { setNewest } from '../../util/newest.ts';
 import type { Client } from '../types/client.ts';
 import { keyHoldersOf, type RoomView } from './room-view.ts';
@@ -49,11 +50,13 @@ export function removals(c: Client): Removals {
     try {
       const { undone } = await c.rooms.post('removal-undone', { roomId, userId, ...removal });
       if (undone !== true) return isBack();
-      await (removal.ban ? c.banMember : c.kickMember)(roomId, userId, removal.at);
     } catch (error) {
       // Older homeservers don't know the question. The next view asks one that was silent.
       if (!mayPassLater(error)) isBack();
+      return;
     }
+    // The restore may have undone the right to it as well: once that is given anew, the next view has him removed.
+    await attempt(() => (removal.ban ? c.banMember : c.kickMember)(roomId, userId, removal.at));
   }
 
   return {
