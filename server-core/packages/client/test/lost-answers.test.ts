@@ -419,3 +419,23 @@ test('the key that a first message is sealed with is saved at once', async () =>
   await anna.send(BORIS, 'раз');
   await until(() => stored?.ek.mine.length === 1);
 });
+
+test('what is said of a room again after a restore keeps its order, although one request fails', async () => {
+  const anna = await new PostOffice().device(ANNA);
+  const done: string[] = [];
+  const at = anna.net.serverNow();
+  const body = { roomId: '!r:x.org', userId: BORIS };
+  anna.said = ['unban', 'invite'].map((word) => ({ path: `/_tarvesk/client/v1/rooms/${word}`, body, at }));
+  let isBusy = true;
+  anna._post = async (path) => {
+    if (isBusy && path.endsWith('unban')) throw refused(503);
+    done.push(path.split('/').at(-1) ?? '');
+    return {};
+  };
+  await anna.net.sayAgain([[at - 1, at + 1]]);
+  await anna.duties.do('requests');
+  assert.deepEqual(done, []);
+  isBusy = false;
+  await anna.duties.do('requests');
+  assert.deepEqual(done, ['unban', 'invite']);
+});

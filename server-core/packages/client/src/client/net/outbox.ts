@@ -55,8 +55,10 @@ const isNote = ({ body, about, setting }: UnsentRequest): boolean =>
 
 /** Requests with the same line keep their order. */
 function lineOf(request: UnsentRequest): string {
-  const { to, toDevice } = fieldsOf(request.body);
-  return JSON.stringify([request.path, subjectOf(request), to, toDevice]);
+  const { to, toDevice, madeAt, roomId } = fieldsOf(request.body);
+  // What is said again of a room builds on what was said before: nobody can be invited who is still banned.
+  const place = madeAt && roomId ? roomId : request.path;
+  return JSON.stringify([place, subjectOf(request), to, toDevice]);
 }
 
 export function outbox(c: Client): Pick<Net, 'outbox'> {
