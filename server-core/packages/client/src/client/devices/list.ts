@@ -1,5 +1,5 @@
 /** The verified devices of any user, the own devices as the homeserver shows them, and the account's bundle. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, within } from '@tarvesk/basics';
 import { fingerprintOf, hasSignedIdentity } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, mayPassLater, numberOr, textOr } from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
@@ -11,6 +11,9 @@ import { KEY_CHANGED } from './contacts/index.ts';
 import { noteRevoked } from './manifest.ts';
 import { genuineDevices, servedBundle } from './registry.ts';
 import type { DevicesMembers } from './types.ts';
+
+/** The user may be about to close the app. */
+const BACKUP_MS = 2000;
 
 /** In rooms, where each text needs the devices of many. */
 export const DEVICES_MAX_AGE_MS = 60_000;
@@ -34,6 +37,11 @@ export function deviceLists(c: Client) {
 
   /** The host hears nothing of it: it would take that for somebody else's doing, and keep all for the next login. */
   async function signOut(end: () => Promise<Fields>): Promise<Fields> {
+    // Whoever can't read its last texts yet asks the other devices, which answer those alone whom the backup names.
+    await within(
+      BACKUP_MS,
+      c.epoch.storeBackup().catch(() => 0),
+    );
     c.net.isAuthLost = true;
     try {
       await end();
