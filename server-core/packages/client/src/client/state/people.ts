@@ -16,13 +16,7 @@ const OF_FRIENDS = 2 ** 25;
 const ROOTS_OF_STRANGERS = 30_000;
 
 /** About as many characters as each takes. */
-const [SESSION, CHAIN_KEY, EPOCH_KEY, ID] = [700, 80, 200, 10];
-
-const lengthOf = (ids: Iterable<string>): number => {
-  let length = 0;
-  for (const id of ids) length += ID + id.length;
-  return length;
-};
+const [SESSION, CHAIN_KEY, EPOCH_KEY] = [700, 80, 200];
 
 function weighed(c: Client): Map<string, number> {
   const weights = new Map<string, number>();
@@ -34,8 +28,8 @@ function weighed(c: Client): Map<string, number> {
     add(userAt(addr), SESSION + CHAIN_KEY * (skipped.size + recent.size));
   for (const user in c.ek.peers) add(user, EPOCH_KEY * Object.keys(c.ek.peers[user] ?? {}).length);
   for (const { env } of c.ek.pending) add(env.from, sizeOf(env));
-  for (const [user, ids] of c._lost) add(user, lengthOf(ids.keys()));
-  for (const [user, ids] of c.untold) add(user, lengthOf(ids));
+  for (const [user, ids] of c._lost) add(user, JSON.stringify([...ids.keys()]).length);
+  for (const [user, ids] of c.untold) add(user, JSON.stringify(ids).length);
   weights.delete(c.userId);
   return weights;
 }
@@ -64,12 +58,11 @@ const tooMuch = (items: readonly Weighed<string>[], max: number): string[] =>
 export function makeRoom(c: Client): void {
   const weights = weighed(c);
   const unknown = c.epoch.strangersAmong(weights.keys());
-  const strangers: Weighed<string>[] = [];
-  const friends: Weighed<string>[] = [];
-  for (const [item, weight] of weights) {
-    if (unknown.has(item)) strangers.push({ item, weight, sender: homeOf(item) });
-    else friends.push({ item, weight, sender: item });
-  }
+  const all = Array.from(weights, ([item, weight]) => ({ item, weight, sender: item }));
+  const friends = all.filter(({ item }) => !unknown.has(item));
+  const strangers = all
+    .filter(({ item }) => unknown.has(item))
+    .map((stranger) => ({ ...stranger, sender: homeOf(stranger.item) }));
   letGo(c, new Set([...tooMuch(strangers, OF_STRANGERS), ...tooMuch(friends, OF_FRIENDS)]));
 
   const roots = strangers.map((stranger) => ({ ...stranger, weight: 1 }));
