@@ -110,8 +110,9 @@ for (const answer of [null, { devices: [] }]) {
 }
 
 for (const [name, answer] of [
-  ['fails', null],
+  ['fails', refused()],
   ['only says that the homeserver could not store it', { ok: true, delivered: false, queued: false }],
+  ['is refused, as the login has just ended', refused(401)],
 ] as const) {
   test(`the copy for the own other devices is repeated when its request ${name}, also after a crash`, async (t) => {
     const office = new PostOffice();
@@ -121,8 +122,9 @@ for (const [name, answer] of [
     t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
     office.intercept = (path, { selfsync }) => {
       if (path !== 'send' || !selfsync) return undefined;
-      if (answer) return answer;
-      throw refused();
+      if (!(answer instanceof Error)) return answer;
+      phone.net.isAuthLost = answer.status === 401;
+      throw answer;
     };
     office.read(tablet);
     let stored = saved(phone);

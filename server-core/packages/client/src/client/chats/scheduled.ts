@@ -81,7 +81,7 @@ export async function withdrawHeld(c: Client, id: string): Promise<void> {
   try {
     await c.cancelScheduled(id);
   } catch (error) {
-    if (mayPassLater(error)) await c.net.outbox.add({ path: UNSCHEDULE_PATH, body: { id } });
+    if (c.net.mayPassLater(error)) await c.net.outbox.add({ path: UNSCHEDULE_PATH, body: { id } });
   }
 }
 

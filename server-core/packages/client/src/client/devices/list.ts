@@ -30,7 +30,7 @@ export function deviceLists(c: Client) {
       return isAnswer ? reply : 'silent';
     } catch (error) {
       // A homeserver without a registry, or without that user.
-      if (!mayPassLater(error)) return {};
+      if (!c.net.mayPassLater(error)) return {};
       return codeOf(error) === 'offline' ? 'offline' : 'silent';
     }
   }

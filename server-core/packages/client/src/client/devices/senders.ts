@@ -1,7 +1,6 @@
 /** Whose key a handshake carries: a homeserver can write one in anybody's name, but not sign its key with the user's root. */
 import { joinedByName } from '@tarvesk/basics';
 import { hasSignedIdentity } from '@tarvesk/crypto';
-import { mayPassLater } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
 import { mayRun } from '../../util/throttle.ts';
 import { claimOf, NOBODYS } from '../messages/sessions.ts';
@@ -59,7 +58,7 @@ export function handshakeSenders(c: Client): Pick<Devices, 'isSender' | 'lookUp'
       setNewest(c.devices.learnt(from).senders, identityKey, proof !== 'forged', KNOWN_MAX);
     } catch (error) {
       // Without an answer nothing is known yet: what waits for one asks again.
-      const mayAnswer = error instanceof RequestError && mayPassLater(error);
+      const mayAnswer = error instanceof RequestError && c.net.mayPassLater(error);
       if (!mayAnswer) reportUnsigned(c, from, fromDevice, identityKey, true);
       return;
     }

@@ -1,6 +1,6 @@
 /** Tells the homeserver where a blob is sent, and so where it is copied to and how long it lives. */
 import { AppError } from '@tarvesk/basics';
-import { CLIENT, homeOf, mayPassLater, numberOr } from '@tarvesk/wire';
+import { CLIENT, homeOf, numberOr } from '@tarvesk/wire';
 import { statusOf } from '../net/request-error.ts';
 import { type RoomView, recipientsOf } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
@@ -39,7 +39,7 @@ export async function tagUploaded(
   try {
     await c._post(request.path, request.body);
   } catch (error) {
-    if (mayPassLater(error)) await c.net.outbox.add(request);
+    if (c.net.mayPassLater(error)) await c.net.outbox.add(request);
     // Older homeservers know one chat of a file only.
     else if (statusOf(error) !== 404) throw error;
   }

@@ -1,6 +1,6 @@
 /** Tells senders how far their direct messages got: "received" by itself, "read" on the host's word, in batches. */
 import { BoundedMap, inParallel } from '@tarvesk/basics';
-import { CLIENT, type Fields, mayPassLater } from '@tarvesk/wire';
+import { CLIENT, type Fields } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { Messages, MessagesMembers } from './types.ts';
@@ -66,7 +66,7 @@ export function receipts(c: Client) {
       await post(from, msgIds, 'received');
     } catch (error) {
       // They go with the next ones.
-      if (mayPassLater(error)) return;
+      if (c.net.mayPassLater(error)) return;
     } finally {
       beingTold.delete(from);
     }
@@ -85,7 +85,7 @@ export function receipts(c: Client) {
       batch.settle(await post(peerId, batch.ids, 'read'));
     } catch (error) {
       // The user has read them once, and may never look at them again.
-      if (mayPassLater(error))
+      if (c.net.mayPassLater(error))
         await c.net.outbox.add({ path: PATH, body: bodyOf(peerId, batch.ids, 'read') });
       else for (const msgId of batch.ids) reported.get(peerId)?.delete(msgId);
       batch.settle(null);

@@ -1,6 +1,6 @@
 /** Posts the envelopes of one message and tells what became of them. */
 import { AppError, BoundedMap, type ErrorCode, errorMessage } from '@tarvesk/basics';
-import { isGoneCode, isUserId, mayPassLater } from '@tarvesk/wire';
+import { isGoneCode, isUserId } from '@tarvesk/wire';
 import { pause } from '../../util/timers.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
@@ -76,7 +76,7 @@ export function sending(c: Client) {
       } catch (error) {
         if (!(error instanceof RequestError) || !isGoneCode(error.code)) {
           // It concerns this one copy.
-          if (mayPassLater(error)) failed.push(envelope);
+          if (c.net.mayPassLater(error)) failed.push(envelope);
           Object.assign(result, { reason: errorCode(error), error: errorMessage(error) });
           continue;
         }

@@ -1,5 +1,5 @@
 /** Requests that must reach the homeserver although they failed: saved with the state, and repeated until answered. */
-import { type Fields, fieldsOf, mayPassLater, numberOr } from '@tarvesk/wire';
+import { type Fields, fieldsOf, numberOr } from '@tarvesk/wire';
 import { accountEvent } from '../delivery/records.ts';
 import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
@@ -73,7 +73,7 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
       await (path === SEND_PATH ? postEnvelope(c, body) : c._post(path, body));
     } catch (error) {
       isSlowedDown ||= statusOf(error) === TOO_MANY;
-      if (c.net.isAuthLost || mayPassLater(error)) return false;
+      if (c.net.mayPassLater(error)) return false;
       // Whoever waits for an answer hears of the refusal instead.
       const notBefore = request.orTell ? 0 : numberOr(fieldsOf(error).availableAt, 0);
       if (notBefore > c.nowMs()) {

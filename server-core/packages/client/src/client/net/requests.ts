@@ -1,5 +1,5 @@
 /** JSON requests to the own homeserver, and the one report that it has ended this session. */
-import { type Fields, textOr } from '@tarvesk/wire';
+import { type Fields, mayPassLater, textOr } from '@tarvesk/wire';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { meteredFetch } from '../../traffic/metered-fetch.ts';
 import { attempt } from '../../util/attempt.ts';
@@ -75,6 +75,8 @@ export function requests(c: Client) {
     _get: (path, cat) => send({ path, options: {}, auth: true, cat }),
 
     net: {
+      mayPassLater: (error) => Boolean(c.net.isAuthLost) || mayPassLater(error),
+
       headers: () => (c.token ? { ...JSON_TYPE, authorization: `Bearer ${c.token}` } : { ...JSON_TYPE }),
 
       countedFetch: (cat = 'app') => meteredFetch(c.traffic, cat),

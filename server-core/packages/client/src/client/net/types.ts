@@ -40,6 +40,8 @@ export interface Net {
   /** Time-out base, ms; unset counts as 10 s. */
   timeoutBaseMs?: number;
   isAuthLost?: boolean;
+  /** Whether the same request may be answered otherwise later: after a silence, or after the next login. */
+  mayPassLater(error: unknown): boolean;
 
   headers(): Record<string, string>;
   countedFetch(cat?: TrafficCat): CountingFetch;

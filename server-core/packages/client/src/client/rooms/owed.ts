@@ -3,7 +3,7 @@
  * device had never asked it before. They are sealed and sent once it answers.
  */
 import { inParallel } from '@tarvesk/basics';
-import { isGoneCode, mayPassLater } from '@tarvesk/wire';
+import { isGoneCode } from '@tarvesk/wire';
 import { DAY_MS } from '../../util/timers.ts';
 import { mayHave } from '../messages/resending.ts';
 import { EDIT_PATH } from '../net/paths.ts';
@@ -68,8 +68,7 @@ export function owedMessages(c: Client): OwedMessages {
       if ((await c.rooms.sendToMember(roomId, userId, { ...inner })) > 0) return true;
       return isGoneCode((await c.peerState(userId, { fresh: true })).state);
     } catch (error) {
-      // After the next login the same request is no longer refused.
-      return !c.net.isAuthLost && !mayPassLater(error);
+      return !c.net.mayPassLater(error);
     }
   }
 

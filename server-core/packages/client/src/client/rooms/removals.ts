@@ -1,5 +1,5 @@
 /** Whom this user has removed from rooms: a homeserver that names them again must not have them read on. */
-import { fieldsOf, isFields, mayPassLater, numberOr } from '@tarvesk/wire';
+import { fieldsOf, isFields, numberOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { setNewest } from '../../util/newest.ts';
 import type { Client } from '../types/client.ts';
@@ -52,7 +52,7 @@ export function removals(c: Client): Removals {
       if (undone !== true) return isBack();
     } catch (error) {
       // Older homeservers don't know the question. The next view asks one that was silent.
-      if (!mayPassLater(error)) isBack();
+      if (!c.net.mayPassLater(error)) isBack();
       return;
     }
     // The restore may have undone the right to it as well: once that is given anew, the next view has him removed.

@@ -2,7 +2,7 @@
 import { openJSON, sealJSON } from '@tarvesk/crypto';
 import { concatBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
-import { type Fields, fieldsOf, isFields, mayPassLater, nonEmpty, textOr, textsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, nonEmpty, textOr, textsOf } from '@tarvesk/wire';
 import { formerIdentityKeys } from '../account/former-keys.ts';
 import { type OwnWords, wordsOf } from '../devices/contacts/words.ts';
 import { boundTo } from '../inbound/binding.ts';
@@ -93,7 +93,7 @@ export const selfChannel = (c: Client): ChannelApi => ({
     try {
       await postEnvelope(c, envelope);
     } catch (error) {
-      if (!mayPassLater(error)) return;
+      if (!c.net.mayPassLater(error)) return;
       const setting = c.sync.changes.waiting(obj);
       if (setting || REPEATED.has(obj.t)) await c.net.outbox.add({ ...request, ...setting });
     }

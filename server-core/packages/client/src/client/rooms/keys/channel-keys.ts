@@ -1,6 +1,6 @@
 /** Loads the keys of a room: those that a public channel's server holds, and those wrapped for this user. */
 import { AppError, joinedAfreshByName } from '@tarvesk/basics';
-import { type Fields, fieldsOf, mayPassLater } from '@tarvesk/wire';
+import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import { withoutToken } from '../../links.ts';
@@ -111,7 +111,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
       try {
         await c.rooms.post('channel/request-keys', { roomId, renewed });
       } catch (error) {
-        if (!mayPassLater(error)) return;
+        if (!c.net.mayPassLater(error)) return;
         requestedAt.set(roomId, 0);
         c.duties.doSoon('roomKeys');
       }
