@@ -49,6 +49,8 @@ test('after a restore nothing comes back that users have taken back, who was let
   await ted.client.join(news);
   const { id: given } = await laptop.client.createGroup('given', { gk: true });
   for (const { userId } of [bob, mal]) await laptop.client.invite(given, userId);
+  const { id: lent } = await laptop.client.createGroup('lent', { gk: true });
+  await laptop.client.invite(lent, bob.userId);
   const { id: mild } = await laptop.client.createGroup('mild', { gk: true });
   for (const { userId } of [mal, ted]) await laptop.client.invite(mild, userId);
   await laptop.client.banMember(mild, ted.userId);
@@ -87,6 +89,8 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.transferRoom(given, bob.userId);
   await laptop.client.leave(given);
   await bob.client.banMember(given, mal.userId);
+  await laptop.client.transferRoom(lent, bob.userId);
+  await bob.client.transferRoom(lent, laptop.userId);
   await bob.client.adminDeleteUser(zoe.userId);
   await bob.client.changePassword('correct horse', 'another horse', { revokeOthers: false });
   await laptop.client.enableSeedRecovery('correct horse');
@@ -206,6 +210,10 @@ test('after a restore nothing comes back that users have taken back, who was let
   await eventually(
     () => bob.client.getRoom(given),
     ({ owner, members = [] }) => owner === bob.userId && members.length === 1,
+  );
+  await eventually(
+    () => bob.client.getRoom(lent),
+    ({ owner }) => owner === laptop.userId && bob.client.unsent.length === 0,
   );
   const pardoned = await eventually(
     () => laptop.client.getRoom(mild),

@@ -114,17 +114,18 @@ test('where the homeserver hid the backup from a new device, all devices end wit
   await laptop.login(PASSWORD);
   assert.notEqual(laptop.fingerprint, root);
 
-  const { _post: post, nowMs } = phone;
-  const availableAt = nowMs() + DAY_MS;
+  const { _post: post, net } = phone;
+  const { serverNow } = net;
+  const availableAt = serverNow() + DAY_MS;
   phone._post = async (path, ...more) => {
-    if (path.endsWith('key-backup') && phone.nowMs() < availableAt)
+    if (path.endsWith('key-backup') && net.serverNow() < availableAt)
       throw Object.assign(new Error('a new login has to wait'), { status: 403, availableAt });
     return post(path, ...more);
   };
   assert.equal((await phone.login(PASSWORD)).keysRestored, true);
   assert.equal(phone.fingerprint, root);
   await phone.duties.do('requests');
-  phone.nowMs = () => nowMs() + 2 * DAY_MS;
+  net.serverNow = () => serverNow() + 2 * DAY_MS;
   await phone.duties.do('requests');
   assert.deepEqual(phone.unsent, []);
 

@@ -1,4 +1,5 @@
 /** After a restore devices say again, in any order, what it has undone: of all words on one subject the latest counts. */
+import { DAY_MS } from '@tarvesk/basics';
 import { CHANGED_MEANWHILE, fieldsOf, numberOr } from '@tarvesk/wire';
 import { entryOf, type RoomRecord, withEntry } from '../rooms/index.ts';
 import { restoredAt, wasUndone } from '../store/index.ts';
@@ -7,6 +8,9 @@ import { targetOf } from './operations/target.ts';
 
 /** Every operation reads and writes the whole record. */
 const MAX = 1000;
+
+/** So long a device may be off. */
+const MAX_WAIT_MS = 30 * DAY_MS;
 
 /** None where the word proves nothing. */
 type Subject = readonly [name?: string, givesRights?: boolean];
@@ -41,6 +45,15 @@ const SUBJECTS: Readonly<Record<string, (context: RoomOpContext) => Subject>> = 
 /** Who came before the first restore stands in the index of members alone. */
 export const saidAt = (store: RoomOpNeeds['store'], { id, rolesAt }: RoomRecord, subject: string): number =>
   entryOf(rolesAt, subject) ?? store.memberSince(id, subject.split(' ')[1] ?? '');
+
+/**
+ * When a word is to be said once more that its speaker had no right to: whoever gave him that may say so later. Ever more
+ * seldom, and devices forget it in the end.
+ */
+export function askAgainAt(store: RoomOpNeeds['store'], now: number): number {
+  const restoredMs = now - restoredAt(store);
+  return restoredMs < MAX_WAIT_MS ? now + restoredMs / 4 : now;
+}
 
 /** Dates the word in the room's record, or refuses one that is said again and no longer holds. */
 export function noteWord({ store, now }: RoomOpNeeds, op: string, context: RoomOpContext): void {

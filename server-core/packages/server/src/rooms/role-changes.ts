@@ -33,15 +33,17 @@ export function transferOwner(room: RoomRecord, actor: string, newOwner: unknown
   }
 
   const channel = room.type === 'channel';
+  // He may have left before.
+  const stays = room.members.includes(actor);
   room.owner = newOwner;
   room.admins = without(without(room.admins, newOwner), actor);
   room.moderators = without(without(room.moderators, newOwner), actor);
-  room.members = [...new Set([...room.members, newOwner, actor])];
+  room.members = [...new Set([...room.members, newOwner])];
   room.subscribers = without(room.subscribers, newOwner);
   room.permExceptions = withEntry(room.permExceptions, newOwner, undefined);
   if (channel) {
     room.members = without(room.members, actor);
-    room.subscribers = [...without(room.subscribers, actor), actor];
+    room.subscribers = [...without(room.subscribers, actor), ...(stays ? [actor] : [])];
   }
   room.transferredAt = now;
   room.prevOwner = actor;

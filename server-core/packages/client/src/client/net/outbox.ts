@@ -26,7 +26,7 @@ export interface UnsentRequest {
   orTell?: string;
   /** Since when it waits, by the homeserver's clock. */
   at?: number;
-  /** Until then the homeserver refuses it to a new login. */
+  /** Until then the homeserver refuses it, by its clock. */
   notBefore?: number;
 }
 
@@ -76,7 +76,7 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
       if (c.net.mayPassLater(error)) return false;
       // Whoever waits for an answer hears of the refusal instead.
       const notBefore = request.orTell ? 0 : numberOr(fieldsOf(error).availableAt, 0);
-      if (notBefore > c.nowMs()) {
+      if (notBefore > c.net.serverNow()) {
         request.notBefore = notBefore;
         return false;
       }
@@ -134,7 +134,7 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
       for (const request of c.unsent) {
         // What comes with the backlog may be newer.
         if (request.setting && c.delivery.isCaughtUp === false) continue;
-        if ((request.notBefore ?? 0) > c.nowMs()) continue;
+        if ((request.notBefore ?? 0) > c.net.serverNow()) continue;
         const line = lineOf(request);
         // Some were forgotten while those before them went out.
         if (failed.has(line) || !c.unsent.includes(request)) continue;
