@@ -135,10 +135,18 @@ test('strangers fill no saved state, and friends lose nothing to them', async ()
     own.ek.sharedTo[`${userId}|d1`] = { key: Date.now() };
   }
   know('first:small.org');
-  for (let n = 0; n < 12_000; n++) know(`e${n}:${n % 5}.evil.org`);
+  for (let n = 0; n < 10_000; n++) know(`e${n}:${n % 5}.evil.org`);
+  own.epoch.addPeer('e0:0.evil.org', [key()], 'state');
+  own.delivery.track({});
+  await own.commit({ force: true });
+  const { devMan, ek } = own.serializeState();
+  const isWhole = (userId: string) => userId in devMan;
+  assert.deepEqual(['e0:0.evil.org', 'e9999:4.evil.org'].map(isWhole), [false, true], 'the oldest go first');
+  assert.equal(Object.keys(ek.peers['e0:0.evil.org'] ?? {}).length, 2, 'what he writes next can be read');
+
   // Nobody is better known for having changed his keys.
   own.devices.meet('e1:1.evil.org', 'other root');
-  for (let n = 0; n < 25_000; n++) own.devices.meet(`r${n}:evil.org`, 'root');
+  for (let n = 0; n < 60_000; n++) own.devices.meet(`r${n}:evil.org`, 'root');
   const payload = { nonce: '', ct: 'x'.repeat(30_000) };
   for (const from of ['f1:evil.org', ...Array.from({ length: 200 }, (_, n) => `long${n}:evil.org`)])
     own.epoch.park({ type: 'message', from, to: own.userId, msgId: 'm', ek: { id: 'k' }, payload }, 1);
@@ -153,9 +161,6 @@ test('strangers fill no saved state, and friends lose nothing to them', async ()
     assert.ok(userId in saved.devMan && userId in (saved.devices ?? {}) && userId in saved.pins);
     assert.ok(`${userId}|d1` in saved.sessions && userId in (saved.lost ?? {}));
   }
-  const last = 'e11999:4.evil.org';
-  assert.ok(last in saved.ek.peers && !('e0:0.evil.org' in saved.ek.peers), 'the oldest go first');
-  assert.ok('e0:0.evil.org' in saved.pins && Object.keys(saved.pins).length < 30_200);
-  const whole = Object.keys(saved.ek.peers);
-  assert.ok(whole.every((userId) => userId in saved.devMan && `${userId}|d1` in saved.sessions));
+  const whole = Object.keys(saved.devMan);
+  assert.ok(whole.every((userId) => userId in saved.ek.peers && `${userId}|d1` in saved.sessions));
 });

@@ -6,17 +6,22 @@ import { homeOf, isUserId } from '@tarvesk/wire';
 import { userAt } from '../messages/sessions.ts';
 import { dropSession } from '../repair/rebuild.ts';
 import type { Client } from '../types/client.ts';
+import type { PeerKey } from '../types/state.ts';
 import { heaviestOf, KEPT, sizeOf, type Weighed, weightOfAll } from './excess.ts';
 
 /** Characters of the saved state. */
 const OF_STRANGERS = 3 * 2 ** 20;
 /** Some of them have lists and keys without end, or homeservers that do. */
 const OF_FRIENDS = 2 ** 25;
-/** Whose root stays known longer than all else, a hundred characters each: only by that another one is noticed. */
-const ROOTS_OF_STRANGERS = 30_000;
+/** Their roots and newest keys stay longer than all else: another root is noticed, and what they write next can be read. */
+const KNOWN_OF_STRANGERS = 6 * 2 ** 20;
+/** The one that somebody writes under, and the next one. */
+const NEWEST_KEYS = 2;
 
 /** About as many characters as each takes. */
-const [SESSION, CHAIN_KEY, EPOCH_KEY] = [700, 80, 200];
+const [ROOT, SESSION, CHAIN_KEY, EPOCH_KEY] = [100, 700, 80, 200];
+
+const keysOf = (c: Client, user: string): [string, PeerKey][] => Object.entries(c.ek.peers[user] ?? {});
 
 function weighed(c: Client): Map<string, number> {
   const weights = new Map<string, number>();
@@ -26,7 +31,7 @@ function weighed(c: Client): Map<string, number> {
     if (isUserId(user)) add(user, learnt.list ? sizeOf(learnt.list) : 0);
   for (const [addr, { skipped, recent }] of c.sessions)
     add(userAt(addr), SESSION + CHAIN_KEY * (skipped.size + recent.size));
-  for (const user in c.ek.peers) add(user, EPOCH_KEY * Object.keys(c.ek.peers[user] ?? {}).length);
+  for (const user in c.ek.peers) add(user, EPOCH_KEY * Math.max(0, keysOf(c, user).length - NEWEST_KEYS));
   for (const { env } of c.ek.pending) add(env.from, sizeOf(env));
   for (const [user, ids] of c._lost) add(user, JSON.stringify([...ids.keys()]).length);
   for (const [user, ids] of c.untold) add(user, JSON.stringify(ids).length);
@@ -39,7 +44,7 @@ function letGo(c: Client, users: ReadonlySet<string>): void {
   if (users.size === 0) return;
   for (const addr of [...c.sessions.keys()]) if (users.has(userAt(addr))) dropSession(c, addr);
   for (const user of users) {
-    delete c.ek.peers[user];
+    if (user in c.ek.peers) c.ek.peers[user] = Object.fromEntries(keysOf(c, user).slice(-NEWEST_KEYS));
     c._lost.delete(user);
     c.untold.delete(user);
     const learnt = c.contacts.get(user)?.learnt;
@@ -63,8 +68,14 @@ export function makeRoom(c: Client): void {
   const strangers = all
     .filter(({ item }) => unknown.has(item))
     .map((stranger) => ({ ...stranger, sender: homeOf(stranger.item) }));
-  letGo(c, new Set([...tooMuch(strangers, OF_STRANGERS), ...tooMuch(friends, OF_FRIENDS)]));
-
-  const roots = strangers.map((stranger) => ({ ...stranger, weight: 1 }));
-  for (const user of tooMuch(roots, ROOTS_OF_STRANGERS)) c.contacts.delete(user);
+  const known = strangers.map((stranger) => ({
+    ...stranger,
+    weight: ROOT + EPOCH_KEY * keysOf(c, stranger.item).slice(-NEWEST_KEYS).length,
+  }));
+  const forgotten = tooMuch(known, KNOWN_OF_STRANGERS);
+  letGo(c, new Set([...forgotten, ...tooMuch(strangers, OF_STRANGERS), ...tooMuch(friends, OF_FRIENDS)]));
+  for (const user of forgotten) {
+    c.contacts.delete(user);
+    delete c.ek.peers[user];
+  }
 }
