@@ -102,6 +102,9 @@ test('a database of an older form opens in the present one', () => {
   old.close();
 
   open(path).close();
+  const between = new DatabaseSync(path);
+  between.exec("INSERT INTO tokens (token, userId, createdAt) VALUES ('later-login', 'ann:x', 7)");
+  between.close();
   const store = open(path);
   assert.deepEqual(rows(store, 'SELECT seq, rseq, data FROM channel_posts ORDER BY seq'), [
     { seq: 4, rseq: 1, data: '{"msgId":"a","rseq":1}' },
@@ -118,6 +121,7 @@ test('a database of an older form opens in the present one', () => {
     deviceId: null,
   });
   assert.equal(store.getToken('hashed')?.createdAt, 6);
+  assert.equal(store.getToken('later-login')?.id, 7);
   store.putDevice('ann:x', 'd1', {}, { info: { os: 'linux' } });
   assert.deepEqual(store.getDevices('ann:x')[0]?.info, { os: 'linux' });
   assert.equal(store.nextSeq(), 10);

@@ -28,7 +28,6 @@ const MIGRATIONS: readonly Migration[] = [
   { key: 'migration:edit-rooms', change: nameRoomsOfEdits },
   { key: 'migration:wake-rows', change: storeEndpointsAsRows },
   { key: 'migration:left-rooms', change: forgetLeftRooms },
-  { key: 'migration:login-ids', change: nameLogins },
 ];
 
 interface MigrateOptions {
@@ -43,7 +42,7 @@ interface MigrateOptions {
  */
 export function migrate(core: StoreCore, { migrations = MIGRATIONS, version }: MigrateOptions = {}): void {
   const again = version !== undefined && beginOpening(core, version);
-  hashPlainTokens(core);
+  completeLogins(core);
   for (const { key, change } of migrations) {
     if (!again && core._meta(key)) continue;
     core._tx(() => {
@@ -54,8 +53,8 @@ export function migrate(core: StoreCore, { migrations = MIGRATIONS, version }: M
   if (version !== undefined) endOpening(core, version);
 }
 
-/** At every start, since an older version may have run in between: its logins would lie here in the clear. */
-function hashPlainTokens(core: StoreCore): void {
+/** At every start, since an older version may have run in between: its logins would lie here in the clear, or have no id. */
+function completeLogins(core: StoreCore): void {
   core._tx(() => {
     // All texts but those that begin with "h:", as ranges of the key.
     const plain = core._all`SELECT token FROM tokens WHERE token < 'h:' OR token >= 'h;'`;
@@ -64,12 +63,9 @@ function hashPlainTokens(core: StoreCore): void {
       core._run`UPDATE OR IGNORE tokens SET token = ${tokHash(token)} WHERE token = ${token}`;
       core._run`DELETE FROM tokens WHERE token = ${token}`;
     }
+    // What they have set names them by that time.
+    core._run`UPDATE tokens SET id = createdAt WHERE id IS NULL`;
   });
-}
-
-/** What they have set names them by that time. */
-function nameLogins(core: StoreCore): void {
-  core._run`UPDATE tokens SET id = createdAt WHERE id IS NULL`;
 }
 
 /** Continues each room's numbering over its posts that have no number yet, in the order of their `seq`. */
