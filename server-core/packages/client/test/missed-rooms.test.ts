@@ -6,7 +6,7 @@ import { type ClientEvent, type ClientState, TarveskClient } from '@tarvesk/clie
 import { type Fields, homeOf } from '@tarvesk/wire';
 import { newConnection } from '../src/client/realtime/connection.ts';
 import { person } from './support/people.ts';
-import { until } from './support/post-office.ts';
+import { refused, until } from './support/post-office.ts';
 
 const ROOM = '!r:x.org';
 const NOW = Date.now();
@@ -279,6 +279,29 @@ test('an invitation that has waited for long does not bring an old view', async 
   invite('second', 15);
   client.disconnectRealtime();
   assert.deepEqual(names, ['first', 'present']);
+});
+
+test('a comparison that crosses the leaving of a room does not show it again', async () => {
+  const client = await person('reader');
+  const kinds: string[] = [];
+  client.link.onEvent = ({ kind }) => void kinds.push(`${kind}`);
+  client.roomMarks = new Map([[ROOM, KNOWN]]);
+  client.getJournal = async () => Promise.reject(refused(403));
+  client.getRoom = async (id) => {
+    await setTimeout(50);
+    return { id, type: 'group' };
+  };
+  let compared = 0;
+  client._post = async () => ({ silent: [], rooms: compared++ < 2 ? { [ROOM]: [6, 10, 0, 1] } : {} });
+  await client.rooms.leaving(ROOM, async () => {
+    client.rooms.lookForNews(0);
+    await until(() => compared > 0);
+    client.delivery.emit({ kind: 'kicked', roomId: ROOM });
+  });
+  await setTimeout(200);
+  client.disconnectRealtime();
+  assert.deepEqual(kinds, []);
+  assert.equal(client.rooms.marks.of(ROOM), undefined);
 });
 
 test('a room that takes long holds up no other one', async () => {

@@ -49,6 +49,8 @@ const readersIn = (room: RoomView): string => {
 export function hostMarks(c: Client): HostMarks {
   /** Null: the host knows that the user is out. */
   const told = new Map<string, RoomMark | null>();
+  /** The host has them until the homeserver agrees. */
+  const beingLeft = new Set<string>();
   const views = new BoundedMap<string, typeof NO_VIEW>({ max: MAX_VIEWS });
   const viewOf = (roomId: string) => views.get(roomId) ?? NO_VIEW;
   const note = (roomId: string, news: Partial<typeof NO_VIEW>): void =>
@@ -102,21 +104,19 @@ export function hostMarks(c: Client): HostMarks {
     },
 
     async leaving(roomId, request) {
-      const before = told.get(roomId);
-      told.set(roomId, null);
+      beingLeft.add(roomId);
       try {
         const reply = await request();
         tell(roomId, null);
         return reply;
-      } catch (error) {
-        if (before === undefined) told.delete(roomId);
-        else told.set(roomId, before);
-        throw error;
+      } finally {
+        beingLeft.delete(roomId);
       }
     },
 
     isOutdated(event) {
-      if (event.kind === 'kicked') return told.get(event.roomId ?? '') === null;
+      if (event.kind === 'kicked')
+        return beingLeft.has(event.roomId ?? '') || told.get(event.roomId ?? '') === null;
       if (event.kind !== 'room-settings' && event.kind !== 'invited') return false;
       const changedAt = numberOr(event.room.changedAt, 0);
       // Older homeservers give none, and one that lies far ahead would hide all later views.
