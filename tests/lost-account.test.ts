@@ -1,11 +1,9 @@
 /** A restored homeserver has lost an account, and a new device signs up before the old one is back. */
 import assert from 'node:assert/strict';
-import { execFile } from 'node:child_process';
 import { cpSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { fileURLToPath } from 'node:url';
-import { promisify } from 'node:util';
+import { copyDatabase } from '@tarvesk/platform';
 import { clientDevice } from './client-device.ts';
 import { eventually, homeserverProcess } from './homeserver-process.ts';
 import { freePort } from './ports.ts';
@@ -13,9 +11,6 @@ import { freePort } from './ports.ts';
 const ANN = 'ann:one.test';
 const BOB = 'bob:one.test';
 const PASSWORD = 'correct horse';
-const AFTER_RESTORE = fileURLToPath(
-  new URL('../server-core/packages/server/src/after-restore.ts', import.meta.url),
-);
 
 test('the old device brings the account’s keys back, and the new one gets them', async (t) => {
   const server = homeserverProcess(t, 'one.test', { TARVESK_BOTAPI: '0', TARVESK_NO_INPROC_RELAY: '1' });
@@ -24,13 +19,10 @@ test('the old device brings the account’s keys back, and the new one gets them
   const device = (userId: string, deviceId: string, isFirst = true) =>
     clientDevice(t, { userId, deviceId, baseUrl: server.base, isFirst });
   const bob = await device(BOB, 'bob');
-  bob.kill();
-  await server.kill();
   const copy = `${server.folder}.copy`;
   t.after(() => rmSync(copy, { recursive: true, force: true }));
-  cpSync(server.folder, copy, { recursive: true });
-  await server.start(port);
-  await bob.restart();
+  cpSync(server.folder, copy, { recursive: true, filter: (file) => !file.includes('.sqlite') });
+  await copyDatabase(join(server.folder, 'store.sqlite'), join(copy, 'store.sqlite'));
   const phone = await device(ANN, 'phone');
   await bob.say(ANN, 'before');
   await eventually(
@@ -47,9 +39,10 @@ test('the old device brings the account’s keys back, and the new one gets them
   await server.kill();
   rmSync(server.folder, { recursive: true });
   cpSync(copy, server.folder, { recursive: true });
-  await promisify(execFile)(process.execPath, [AFTER_RESTORE, join(server.folder, 'store.sqlite')]);
+  // The operator has forgotten `after-restore`.
   await server.start(port);
   await bob.restart();
+  await eventually(async () => bob.client.restoredAt, Boolean);
   const laptop = await device(ANN, 'laptop');
   await laptop.say(BOB, 'from the laptop alone');
   await laptop.client.epoch.backupNow();

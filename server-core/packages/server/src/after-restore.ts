@@ -1,6 +1,6 @@
 /** The command that an operator runs once on a restored data folder, before the server starts on it. */
 import { existsSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { dirname } from 'node:path';
 import { lockDataFolder } from '@tarvesk/platform';
 import { runCommand } from './runtime/command.ts';
 import { assertWholeCopy, prepareRestored, Store, toDoAgain } from './store/index.ts';
@@ -19,9 +19,7 @@ await runCommand(HELP, {}, (_, [path]) => {
   const unlock = lockDataFolder(dirname(path));
   assertWholeCopy(path);
   const store = new Store(path);
-  // Where the guide has it put aside.
-  const former = join(`${dirname(path)}.old`, basename(path));
-  const toDo = toDoAgain(store, prepareRestored(store), former);
+  const toDo = toDoAgain(store, prepareRestored(store));
   store.close();
   unlock();
   console.log(`${path}: новые сообщения получат номера выше всех прежних, сервер можно запускать`);

@@ -6,6 +6,9 @@ import { loadEngine, openSqlite } from './sqlite.ts';
 const PIECE_PAGES = 256;
 const PATIENCE_MS = 10_000;
 
+/** The `application_id` of a copy: whoever goes on with it in place of the original has to know. */
+export const COPY_MARK = 1;
+
 /**
  * Replaces what stands at `to`, and refuses a damaged database. Each piece is on the disk before the next one is read:
  * left to the end, they would all stand before the next message. `copied` hears of every piece.
@@ -27,6 +30,7 @@ export async function copyDatabase(from: string, to: string, copied: () => void 
       },
     });
     const copy = openSqlite(to);
+    copy.exec(`PRAGMA application_id = ${COPY_MARK}`);
     // One file, with no log beside it.
     copy.exec('PRAGMA journal_mode = DELETE');
     copy.close();

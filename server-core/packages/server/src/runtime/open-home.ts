@@ -23,7 +23,7 @@ import type { DeaddropFed } from '../deaddrop-fed/index.ts';
 import { loadServerIdentity } from '../identity.ts';
 import { createRules } from '../rules.ts';
 import { StorageManager } from '../storage/index.ts';
-import { dbPathFor, Store } from '../store/index.ts';
+import { dbPathFor, isCopy, prepareRestored, Store, toDoAgain } from '../store/index.ts';
 import { dropPrivateChannelSecrets } from './channel-secrets.ts';
 import { createComponents } from './components.ts';
 import { createCondition } from './condition.ts';
@@ -79,6 +79,8 @@ export function openHome(start: Start, opened: Area[]): Home {
   assertNotLost(cfg.storePath, identityFile);
   const store = duringLongWork(() => new Store(cfg.storePath, { now, log: print, version }));
   closing(() => store.close());
+  // `after-restore` was forgotten.
+  if (isCopy(store)) print(toDoAgain(store, prepareRestored(store)));
   const settings = loadAdminSettings(store, log);
   const { adminCfg } = settings;
   applyAdminSettings(cfg, adminCfg, log);

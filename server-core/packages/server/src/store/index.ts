@@ -47,6 +47,7 @@ export {
 } from './accounts/user-records.ts';
 export {
   assertWholeCopy,
+  isCopy,
   isHearingAgain,
   prepareRestored,
   restoredAt,

@@ -1,6 +1,6 @@
 /** What a store needs once a backup of it was restored: numbers above all that devices have seen since, and which time is undone. */
 import { AppError, HOUR_MS } from '@tarvesk/basics';
-import { openSqlite } from '@tarvesk/platform';
+import { COPY_MARK, openSqlite } from '@tarvesk/platform';
 import { type Gap, isInGap } from '@tarvesk/wire';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { secOpen } from '../../sections/index.ts';
@@ -65,6 +65,9 @@ export function isHearingAgain(core: Pick<StoreCore, '_meta'>, now: number): boo
   return restoredMs >= 0 && restoredMs < HOUR_MS;
 }
 
+/** Whether it is still to be prepared. */
+export const isCopy = (core: StoreCore): boolean => core._number`PRAGMA application_id` === COPY_MARK;
+
 /**
  * Devices would otherwise take new messages and events for old ones and never show them. Harmless when repeated. Gives the
  * time of the copy.
@@ -72,6 +75,7 @@ export function isHearingAgain(core: Pick<StoreCore, '_meta'>, now: number): boo
 export function prepareRestored(core: StoreCore): number {
   const copiedAt = num(core._meta('checked-at'));
   core._tx(() => {
+    core.database.db.exec('PRAGMA application_id = 0');
     core._meta('restored', JSON.stringify([...restoresOf(core), [copiedAt, core.now()]].slice(-MAX_GAPS)));
     // A server gives out far fewer than a thousand numbers a second, so the time lies above all of them.
     core.seq = Math.max(core.seq, core.now());

@@ -1,4 +1,5 @@
 /** What a restore has undone and no device can say again, by name if the former database can still be read. */
+import { basename, dirname, join } from 'node:path';
 import { openSqlite } from '@tarvesk/platform';
 import type { Store } from '../index.ts';
 import type { StoreCore } from './core.ts';
@@ -29,8 +30,11 @@ function findUndone(core: StoreCore, formerFile: string) {
   }
 }
 
+/** Where the guide has it put aside. */
+const formerOf = (file: string): string => join(`${dirname(file)}.old`, basename(file));
+
 /** For the operator. Who has written down a phrase that is void again hears of it from his devices as well. */
-export function toDoAgain(store: Store, copiedAt: number, formerFile: string): string {
+export function toDoAgain(store: Store, copiedAt: number, formerFile = formerOf(store.dbPath)): string {
   const undone = `Отменено всё, что было после копии (${new Date(copiedAt).toISOString()}).`;
   try {
     const { deleted, withOldPassword, withOldPhrase } = findUndone(store, formerFile);
