@@ -237,6 +237,11 @@ test('it is carried over as well when the update was taken back because one of i
   store._meta('relaySecret', 'B');
   migrate(store, { version: '0.2.1', migrations: [move] });
   assert.deepEqual(moved, ['A', 'B']);
+  // A checkout of the day before has the same version.
+  migrate(store, { version: '0.2.1', migrations: [] });
+  store._meta('relaySecret', 'C');
+  migrate(store, { version: '0.2.1', migrations: [move] });
+  assert.deepEqual(moved, ['A', 'B', 'C']);
 });
 
 const legacyState = {

@@ -41,7 +41,9 @@ interface MigrateOptions {
  * between.
  */
 export function migrate(core: StoreCore, { migrations = MIGRATIONS, version }: MigrateOptions = {}): void {
-  const again = version !== undefined && beginOpening(core, version);
+  // Whoever goes back in a checkout stays with the version: the changes that a program knows tell it from older ones.
+  const program = version && `${version}.${migrations.length}`;
+  const again = program !== undefined && beginOpening(core, program);
   completeLogins(core);
   for (const { key, change } of migrations) {
     if (!again && core._meta(key)) continue;
@@ -50,7 +52,7 @@ export function migrate(core: StoreCore, { migrations = MIGRATIONS, version }: M
       core._meta(key, String(core.now()));
     });
   }
-  if (version !== undefined) endOpening(core, version);
+  if (program !== undefined) endOpening(core, program);
 }
 
 /** At every start, since an older version may have run in between: its logins would lie here in the clear, or have no id. */
