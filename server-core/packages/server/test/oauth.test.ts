@@ -341,7 +341,7 @@ test('another homeserver answers for its own users only, and in time', async (t)
 
 test('the code of a stranger’s page leads to no login that waits at another provider', async (t) => {
   let event: Fields = {};
-  const { createSite, openPage, start, status, answer, post, anna } = await provider(t, {
+  const { createSite, openPage, start, status, answer, post, anna, store, clock } = await provider(t, {
     peer: () => ({ status: 200, data: event }),
   });
   const reqId = await openPage((await createSite()).client_id);
@@ -357,6 +357,13 @@ test('the code of a stranger’s page leads to no login that waits at another pr
   const { body } = await scan();
   const { user, client: shown, options } = body;
   assert.deepEqual([user, shown.domain, shown.logo, options], [anna.userId, 'quiz.example', null, [num]]);
+
+  // What it answers is kept, and read with all that the user has.
+  clock.now += 120_001;
+  await scan();
+  event = { ...event, scopes: ['x'.repeat(600)] };
+  assert.equal((await scan()).status, 400);
+  assert.equal(store.oauthList('pend', anna.userId).length, 1);
 });
 
 test('the home server takes requests from the provider that they name, within limits', async (t) => {

@@ -1,6 +1,7 @@
 /** The user's own server in a login: shows requests on the user's devices and carries the answer to the provider. */
 import { AppError, senderOf } from '@tarvesk/basics';
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
+import { assertShortTexts } from '../../http/length.ts';
 import { Reply } from '../../http/route.ts';
 import { type LoginResult, OAUTH_REQ_TTL, TOO_MANY_LOGINS } from '../login-events.ts';
 import type { OAuthParts } from '../needs.ts';
@@ -18,8 +19,9 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
   const { tables, rules, store, delivery, paces, notifyLogin, askProvider, now } = needs;
   const { pending } = tables;
 
-  /** Takes only what belongs to a request, within limits: another server wrote it. */
+  /** Takes only what belongs to a request, within limits: another server wrote it, in a request or in an answer. */
   function readEvent(event: Fields): Pending {
+    assertShortTexts(event);
     const listOf = (value: unknown, max: number): unknown[] =>
       Array.isArray(value) ? value.slice(0, max) : [];
     const latest = now() + OAUTH_REQ_TTL;
@@ -33,6 +35,16 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
       expiresAt: Math.min(Number(event.expiresAt) || latest, latest),
       qr: Boolean(event.qr),
     };
+  }
+
+  /** The network's own provider bounds those who ask in a user's name; any other server may call itself one. */
+  function keep(user: string, request: Pending): void {
+    const { provider, reqId } = request;
+    if (provider !== needs.providerDomain && !paces.mayPrompt(user, senderOf(provider)))
+      throw new AppError(TOO_MANY_LOGINS, { status: 403, code: 'too-many' });
+    // All that the user has are read at once, and pictures are large.
+    store.oauthPrune('pend', OAUTH_REQ_TTL, user);
+    pending.put(pendingKey(provider, reqId), request, user);
   }
 
   function passedProfile(user: string): PassedProfile {
@@ -60,12 +72,7 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
         });
       }
       const request = readEvent(event);
-      // The network's own provider bounds those who ask in a user's name; any other server may call itself one.
-      const isNamed = request.provider === needs.providerDomain;
-      if (!isNamed && !paces.mayPrompt(user, senderOf(request.provider))) {
-        throw new AppError(TOO_MANY_LOGINS, { status: 403, code: 'too-many' });
-      }
-      pending.put(pendingKey(request.provider, request.reqId), request, user);
+      keep(user, request);
       notifyLogin(user, { type: 'oauth-login', ...request });
     },
 
@@ -113,7 +120,7 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
       if (reply.status !== 200) return reply;
       // The app answers the login that it is shown, and another one may be waiting for this user's number.
       const request = { ...readEvent(fieldsOf(reply.body)), provider, reqId };
-      pending.put(pendingKey(provider, reqId), request, user);
+      keep(user, request);
       return new Reply(200, { ...request, user });
     },
   };

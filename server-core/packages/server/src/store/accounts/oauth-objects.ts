@@ -12,6 +12,8 @@ const toObject = (row: Row): OauthObject => ({
   _at: num(row.at),
 });
 
+const ofOwner = (owner?: string) => (owner ? sql`AND owner = ${owner}` : raw(''));
+
 export const oauthObjectOps = (core: StoreCore) => ({
   oauthPut(kind: string, id: string, data?: object | null, owner: string | null = null): void {
     core._run`REPLACE INTO oauth (kind, id, owner, data, at)
@@ -37,9 +39,8 @@ export const oauthObjectOps = (core: StoreCore) => ({
 
   /** Removes what belongs to one website, of all users or of one; returns how many objects that were. */
   oauthDelOfClient(kind: string, clientId: string, owner?: string): number {
-    const ofOwner = owner ? sql`AND owner = ${owner}` : raw('');
     return core._run`DELETE FROM oauth
-      WHERE kind = ${kind} AND (${raw(OAUTH_CLIENT)}) = ${clientId} ${ofOwner}`;
+      WHERE kind = ${kind} AND (${raw(OAUTH_CLIENT)}) = ${clientId} ${ofOwner(owner)}`;
   },
 
   /** What a website holds of the user's logins. The list of where he has signed in stays. */
@@ -50,6 +51,7 @@ export const oauthObjectOps = (core: StoreCore) => ({
   endSignIns: (userId: string): number =>
     core._run`DELETE FROM oauth WHERE kind IN ('req', 'code', 'atok', 'rtok', 'grant', 'pend') AND owner = ${userId}`,
 
-  oauthPrune: (kind: string, olderThanMs: number): number =>
-    core._run`DELETE FROM oauth WHERE kind = ${kind} AND at < ${core.now() - olderThanMs}`,
+  oauthPrune: (kind: string, olderThanMs: number, owner?: string): number =>
+    core._run`DELETE FROM oauth
+      WHERE kind = ${kind} ${ofOwner(owner)} AND at < ${core.now() - olderThanMs}`,
 });
