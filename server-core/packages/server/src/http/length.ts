@@ -12,7 +12,7 @@ const MAY_BE_LONG: ReadonlySet<string> = new Set(
     // What people write, and their pictures.
     'name displayName description bio note logo picture',
     // Addresses, and lists that administrators write as one text.
-    'endpoint url redirect_uri redirect_uris domains nodes',
+    'endpoint url redirect_uri redirect_uris personalChannel domains nodes peers',
   ].flatMap((names) => names.split(' ')),
 );
 

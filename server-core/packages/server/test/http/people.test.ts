@@ -268,6 +268,12 @@ test('what an account stores has a bound by its purpose', async () => {
     ['profile', { bio: heavy }, 413],
     ['profile', { avatar: { data: heavy, mimes: Array(200).fill('m'.repeat(400)) } }, 413],
     ['profile', { avatar: { data: heavy, mime: 'image/png' }, bio: 'short' }, 200],
+    // A room's link with a long name.
+    [
+      'profile',
+      { personalChannel: `https://x.test/?join=!0123456789&n=${encodeURIComponent('ж'.repeat(80))}` },
+      200,
+    ],
     ['devices/publish', { deviceId: 'd', bundle: { ik: heavy } }, 413],
     ['devices/publish', { deviceId: 'd'.repeat(129), bundle: { ik: 1 } }, 400],
     ['devices/publish', { deviceId: 'd', bundle: { ik: 1 } }, 200],
