@@ -44,9 +44,9 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
   const publicChannels = new Map<string, boolean>();
   /** Rooms whose newest key was sealed for account keys that this user has lost. */
   const outdated = new Set<string>();
-  /** 0: nobody has heard it. */
   const requestedAt = new Map<string, number>();
-  const unheard = (): string[] => [...requestedAt].flatMap(([roomId, at]) => (at === 0 ? roomId : []));
+  /** Rooms for whose keys was asked when nobody heard it. */
+  const unheard = new Set<string>();
   /** Rooms, with an epoch before which one is missing that was asked for. */
   const gapsAskedFor = new Set<string>();
 
@@ -74,6 +74,15 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
 
   const ask = async (path: string, roomId: string): Promise<Fields> =>
     c.rooms.get(`channel/${path}`, { roomId }).catch(() => ({}));
+
+  async function askPeople(roomId: string): Promise<void> {
+    unheard.delete(roomId);
+    try {
+      await c.rooms.post('channel/request-keys', { roomId, renewed: outdated.has(roomId) });
+    } catch (error) {
+      if (c.net.mayPassLater(error)) unheard.add(roomId);
+    }
+  }
 
   async function load(roomId: string): Promise<EpochKeys> {
     const { keys } = c.rooms;
@@ -107,20 +116,14 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
 
     async requestChannelKeys(roomId) {
       if (!mayRun(requestedAt, roomId, REQUEST_EVERY_MS)) return;
-      const renewed = outdated.has(roomId);
-      try {
-        await c.rooms.post('channel/request-keys', { roomId, renewed });
-      } catch (error) {
-        if (!c.net.mayPassLater(error)) return;
-        requestedAt.set(roomId, 0);
-        c.duties.doSoon('roomKeys');
-      }
+      await askPeople(roomId);
+      if (unheard.has(roomId)) c.duties.doSoon('roomKeys');
     },
 
     rooms: {
       async askForKeys() {
-        await Promise.all(unheard().map((roomId) => c.requestChannelKeys(roomId)));
-        return unheard().length;
+        await Promise.all([...unheard].map(askPeople));
+        return unheard.size;
       },
 
       isDisputed: (roomId) => publicChannels.get(roomId) === true && c.rooms.isClosed(roomId),
