@@ -215,10 +215,10 @@ test('a homeserver that names many senders takes no place from texts of others',
     srvAt: null,
   });
   const friends = Array.from({ length: 5 }, (_, n) => waiting(ANNA, `a${n}`));
-  const invented = Array.from({ length: 1000 }, (_, n) => waiting(`u${n}:evil.org`, 'e'));
+  const invented = Array.from({ length: 8000 }, (_, n) => waiting(`u${n}:evil.org`, 'e'));
   const boris = await person('boris');
   boris.ek.pending = [...friends, ...invented];
-  assert.deepEqual(takeExcess(boris), invented.slice(0, 55));
+  assert.deepEqual(takeExcess(boris), invented.slice(0, 405));
   assert.deepEqual(takeExcess(boris), [], 'the next ones cost little');
 });
 

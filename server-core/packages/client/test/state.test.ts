@@ -154,7 +154,7 @@ test('strangers fill no saved state, and friends lose nothing to them', async ()
   await own.commit({ force: true });
 
   const saved = own.serializeState();
-  assert.ok(JSON.stringify(saved).length < 10_000_000);
+  assert.ok(JSON.stringify(saved).length < 13_000_000);
   assert.ok(saved.ek.pending.some(({ env }) => env.from === 'f1:evil.org'));
   for (const userId of [...friends, 'first:small.org']) {
     assert.equal(Object.keys(saved.ek.peers[userId] ?? {}).length, 2);
@@ -163,4 +163,19 @@ test('strangers fill no saved state, and friends lose nothing to them', async ()
   }
   const whole = Object.keys(saved.devMan);
   assert.ok(whole.every((userId) => userId in saved.ek.peers && `${userId}|d1` in saved.sessions));
+});
+
+test('long texts of one stranger take nothing from another whom the user has not answered', async () => {
+  const own = TarveskClient.fromState(clone());
+  own.duties.doSoon = () => {};
+  own.repair.renewSession = () => {};
+  const [first, loud] = ['first:evil.org', 'loud:evil.org'];
+  own.devices.meet(first, 'root');
+  own.devices.learnt(first).list = { ts: 1, ids: ['d1'], sig: '' };
+  const text = { type: 'message' as const, from: loud, to: own.userId, ek: { id: 'k' } };
+  const payload = { nonce: '', ct: 'x'.repeat(100_000) };
+  for (let n = 0; n < 100; n++) own.epoch.park({ ...text, msgId: `m${n}`, payload }, n + 1);
+  own.delivery.track({});
+  await own.commit({ force: true });
+  assert.ok(own.devices.learnt(first).list);
 });

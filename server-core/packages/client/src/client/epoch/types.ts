@@ -59,8 +59,6 @@ export interface EpochKeys {
   answerPeer(from: string, fromDevice: string | null, req: unknown): Promise<void>;
   answerOwn(obj: Fields): Promise<void>;
   park(env: ReceivedEnvelope, seq: number, srvAt?: number | null): void;
-  /** What waits from these users is shown as unreadable. */
-  giveUpOn(users: ReadonlySet<string>): void;
   retryParked(owner?: string | null): void;
   requestMissing(owner?: string | null): void;
   /** Gives the message that no longer waits: it has come once more, or its edit has. */

@@ -3,9 +3,9 @@ import { DAY_MS } from '@tarvesk/basics';
 import { isRecent } from '../../util/throttle.ts';
 import { showLate } from '../delivery/emit.ts';
 import { unreadable } from '../inbound/ratchet.ts';
-import { ownerOf } from '../net/other-homes.ts';
 import { PLACES } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
+import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
 import type { EpochKeys } from './types.ts';
@@ -17,13 +17,11 @@ const GIVE_UP_MS = 30 * DAY_MS;
 const LATE_MS = 120_000;
 /** How long reading stops for the keys of a contact, until they come: one who never gives any must hold up nobody else. */
 const PAUSE_MS = 20_000;
-/** The same for all people of a domain to whom the user has never written: it may name a new one with each text. */
-const STRANGERS_MS = 3000;
 /** Rows that are read between two questions. */
 const MARGIN = 50;
 
-/** Contacts and domains, and no name for all strangers together, to when reading stopped for them first. */
-const newPauses = () => new Map<string | undefined, number>();
+/** Contacts, to when reading stopped for them first. */
+const newPauses = () => new Map<string, number>();
 
 export function waitingEnvelopes(c: Client) {
   /** Shown as unreadable, and the sender is asked to send it again. */
@@ -39,7 +37,7 @@ export function waitingEnvelopes(c: Client) {
 
   function show(event: ClientEvent, entry: PendingEnvelope): void {
     const { env, seq, at, isMissed = c.epoch.now() - at > LATE_MS } = entry;
-    for (const name of [env.from, ownerOf(env.from)[0]]) c.link.connection.own(newPauses).delete(name);
+    c.link.connection.own(newPauses).delete(env.from);
     const isEdit = isEditOnly(entry) || Boolean(env.edit && c.envelopes.isSeen(env));
     // The homeserver has forgotten it, so the state keeps it until the host has stored the text.
     c.epoch.opened.add(entry);
@@ -65,15 +63,12 @@ export function waitingEnvelopes(c: Client) {
       const recent = c.ek.pending.filter(({ at }) => isRecent(at, PAUSE_MS));
       if (placesTaken(recent) + MARGIN < PLACES) return false;
       const from = firstToGo(c, recent)?.env.from ?? '';
+      // Strangers give way to each other: they may never give any.
+      if (c.epoch.isStranger(from)) return false;
       const pauses = c.link.connection.own(newPauses);
-      function isWithin(ms: number, name?: string): boolean {
-        const since = pauses.get(name) ?? Date.now();
-        pauses.set(name, since);
-        return isRecent(since, ms);
-      }
-      if (!c.epoch.isStranger(from)) return isWithin(PAUSE_MS, from);
-      // One of them may give a key now and then, and others may have many domains.
-      return isWithin(STRANGERS_MS, ownerOf(from)[0]) && isWithin(PAUSE_MS);
+      const since = pauses.get(from) ?? Date.now();
+      pauses.set(from, since);
+      return isRecent(since, PAUSE_MS);
     },
 
     park(env, seq, srvAt = null) {
@@ -81,11 +76,6 @@ export function waitingEnvelopes(c: Client) {
       addWaiting(c.ek, { env, seq, at: c.epoch.now(), srvAt, ...isMissed });
       for (const entry of takeExcess(c)) giveUp(entry);
       c.duties.doSoon('epochKeys');
-    },
-
-    giveUpOn(users) {
-      const gone = c.ek.pending.filter(({ env }) => users.has(env.from));
-      for (const entry of gone) if (take(entry)) giveUp(entry);
     },
 
     retryParked(owner = null) {
@@ -104,8 +94,10 @@ export function waitingEnvelopes(c: Client) {
     },
 
     requestMissing(owner = null) {
-      for (const { env } of c.ek.pending)
-        if (env.ek && (!owner || owner === env.from)) void c.epoch.request(env.from, env.ek.id);
+      // Where the sender's keys are still to be read, his key may be here already, and he is asked after that.
+      const isDue = ({ from, fromDevice }: ReceivedEnvelope): boolean =>
+        owner ? owner === from : Boolean(c.epoch.senderKey(from, fromDevice));
+      for (const { env } of c.ek.pending) if (env.ek && isDue(env)) void c.epoch.request(env.from, env.ek.id);
     },
 
     takeMessage({ msgId, from }) {

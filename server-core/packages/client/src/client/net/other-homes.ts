@@ -1,4 +1,4 @@
-/** What the own homeserver has to ask another one takes turns. */
+/** Questions about others take turns: whoever writes decides how many there are. */
 import { createTurns, type Owner, senderOf } from '@tarvesk/basics';
 import { homeOf } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
@@ -11,12 +11,18 @@ import type { Net } from './types.ts';
  */
 const QUESTIONS = { places: 32, isLong: true, maxWaiting: Number.POSITIVE_INFINITY };
 
+/** Its own users it answers for at once, but the inbox and the user's texts would wait there behind thousands. */
+const OWN_QUESTIONS = { places: 12, maxWaiting: Number.POSITIVE_INFINITY };
+
 /** Of a user or room. Whoever writes may have invented the name, but not its homeserver's. */
 export const ownerOf = (name: string): Owner => senderOf(homeOf(name), name);
 
 export function otherHomes(c: Client): Pick<Net, 'askHomeOf'> {
-  const inTurn = createTurns(QUESTIONS);
+  const [own, others] = [createTurns(OWN_QUESTIONS), createTurns(QUESTIONS)];
   return {
-    askHomeOf: (name, job) => (homeOf(name) === homeOf(c.userId) ? job() : inTurn(ownerOf(name), job)),
+    askHomeOf(name, job) {
+      const inTurn = homeOf(name) === homeOf(c.userId) ? own : others;
+      return inTurn(ownerOf(name), job);
+    },
   };
 }

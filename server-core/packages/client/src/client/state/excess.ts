@@ -6,7 +6,7 @@ import type { Client } from '../types/client.ts';
 const OF_STRANGERS = 1 / 10;
 
 /** How many places a collection has that the host writes with each state. */
-export const PLACES = 1000;
+export const PLACES = 500;
 const PLACE_CHARS = 8 * 1024;
 
 const sizes = new WeakMap<object, number>();
@@ -18,8 +18,8 @@ export function sizeOf(item: object): number {
   return size;
 }
 
-/** A long one takes several. */
-export const placesOf = (item: object): number => Math.max(1, sizeOf(item) / PLACE_CHARS);
+/** A long one takes several, and thousands of people may write a first text at once. */
+export const placesOf = (item: object): number => Math.max(1 / 16, sizeOf(item) / PLACE_CHARS);
 
 /** Of the room, where things come fast: finding out who has most takes a while, so some more go at once. */
 export const KEPT = 0.95;

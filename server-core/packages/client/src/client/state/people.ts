@@ -32,7 +32,6 @@ function weighed(c: Client): Map<string, number> {
   for (const [addr, { skipped, recent }] of c.sessions)
     add(userAt(addr), SESSION + CHAIN_KEY * (skipped.size + recent.size));
   for (const user in c.ek.peers) add(user, EPOCH_KEY * Math.max(0, keysOf(c, user).length - NEWEST_KEYS));
-  for (const { env } of c.ek.pending) add(env.from, sizeOf(env));
   for (const [user, ids] of c._lost) add(user, JSON.stringify([...ids.keys()]).length);
   for (const [user, ids] of c.untold) add(user, JSON.stringify(ids).length);
   weights.delete(c.userId);
@@ -53,7 +52,6 @@ function letGo(c: Client, users: ReadonlySet<string>): void {
     delete learnt?.account;
     learnt?.senders.clear();
   }
-  c.epoch.giveUpOn(users);
 }
 
 const tooMuch = (items: readonly Weighed<string>[], max: number): string[] =>
