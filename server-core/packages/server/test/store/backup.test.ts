@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { execFileSync, execSync, spawnSync } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { emptyFolder } from '../../../../../tests/folder.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
-import { Store } from '../../src/store/index.ts';
+import { prepareRestored, Store } from '../../src/store/index.ts';
 import { historyOf } from './reading.ts';
 
 const ROOT = fileURLToPath(new URL('../../../../../', import.meta.url));
@@ -39,6 +39,8 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   const seenEdit = live.pushEdit('ann:x', { msgId: 'lost' });
   const seenPost = live.appendChannelPost('room', { msgId: 'p2' });
 
+  const again = join(folder, 'again');
+  cpSync(copy, again, { recursive: true });
   const command = restore.replace('/opt/tarvesk', ROOT).replace('/var/lib/tarvesk', copy);
   execSync(command, { stdio: ['ignore', 'ignore', 'inherit'] });
   const restored = new Store(join(copy, 'store.sqlite'));
@@ -47,10 +49,18 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   add(restored, 'new');
   assert.equal(historyOf(restored, 'ann:x', seen.seq).length, 1);
   assert.ok(restored.pushEdit('ann:x', { msgId: 'new' }) > seenEdit);
-  assert.ok(Number(restored.appendChannelPost('room', { msgId: 'p3' }).rseq) > Number(seenPost.rseq));
+  const newPost = restored.appendChannelPost('room', { msgId: 'p3' });
+  assert.ok(Number(newPost.rseq) > Number(seenPost.rseq));
   // Under an epoch whose key devices hold already, a new key would never reach them.
   const { keyEpoch, keyStale } = restored.getRoom(group.id) ?? {};
   assert.deepEqual([Number(keyEpoch) > 2, keyStale], [true, true]);
+
+  // The new disk dies as well, before the next backup.
+  const second = new Store(join(again, 'store.sqlite'), { now: () => Date.now() + 60_000 });
+  t.after(() => second.close());
+  prepareRestored(second);
+  assert.ok(Number(second.appendChannelPost('room', { msgId: 'p4' }).rseq) > Number(newPost.rseq));
+  assert.ok(Number(second.getRoom(group.id)?.keyEpoch) > Number(keyEpoch));
 });
 
 test('a copy that was never finished is refused: the server would start on it without accounts', (t) => {

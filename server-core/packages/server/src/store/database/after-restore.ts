@@ -7,20 +7,17 @@ import { secOpen } from '../../sections/index.ts';
 import { num, readJson, readList, type StoreCore } from './core.ts';
 
 /**
- * Clients read a missing number of a room as a lost post, so a room leaves out no more than it may have had between the
- * backup and its restore.
+ * More posts, or keys, than a room can have had between the backup and its restore, and not many more: clients read a missing
+ * number as a lost post. The same backup may be restored again, and devices have seen what followed the first time.
  */
-const SKIPPED_POSTS = 100_000;
-
-/** More than a room can have had between the backup and its restore. */
-const SKIPPED_EPOCHS = 100_000;
+const skippedAfter = (ms: number): number => 100_000 + Math.max(0, Math.ceil(ms / 1000));
 
 /**
  * Devices keep the first key that they get for an epoch: with another one under the same number they would open nothing.
  * Whoever writes next makes the key of the next epoch.
  */
-function skipEpochs(room: RoomRecord): RoomRecord {
-  const after = (epoch = 1): number => epoch + SKIPPED_EPOCHS;
+function skipEpochs(room: RoomRecord, skipped: number): RoomRecord {
+  const after = (epoch = 1): number => epoch + skipped;
   return {
     ...room,
     ...(room.keyEpoch && { keyEpoch: after(room.keyEpoch), keyStale: Boolean(room.gk) }),
@@ -74,6 +71,7 @@ export const isCopy = (core: StoreCore): boolean => core._number`PRAGMA applicat
  */
 export function prepareRestored(core: StoreCore): number {
   const copiedAt = num(core._meta('checked-at'));
+  const skipped = skippedAfter(core.now() - copiedAt);
   core._tx(() => {
     core.database.db.exec('PRAGMA application_id = 0');
     core._meta('restored', JSON.stringify([...restoresOf(core), [copiedAt, core.now()]].slice(-MAX_GAPS)));
@@ -81,7 +79,7 @@ export function prepareRestored(core: StoreCore): number {
     core.seq = Math.max(core.seq, core.now());
     core.keepSeq();
     core._run`INSERT INTO meta (k, v)
-      SELECT 'rseq:' || roomId, max(rseq) + ${SKIPPED_POSTS} FROM (
+      SELECT 'rseq:' || roomId, max(rseq) + ${skipped} FROM (
         SELECT roomId, rseq FROM channel_posts WHERE roomId IS NOT NULL
         UNION ALL SELECT substr(k, 6), CAST(v AS INTEGER) FROM meta
           WHERE k >= 'rseq:' AND k < 'rseq;' AND k <> 'rseq:v1'
@@ -90,7 +88,8 @@ export function prepareRestored(core: StoreCore): number {
     for (const id of core._texts`SELECT id FROM rooms`) {
       const stored = core._get`SELECT data FROM rooms WHERE id = ${id}`;
       const room = readJson<RoomRecord | null>(stored?.data, null);
-      if (room) core._run`UPDATE rooms SET data = ${JSON.stringify(skipEpochs(room))} WHERE id = ${id}`;
+      if (room)
+        core._run`UPDATE rooms SET data = ${JSON.stringify(skipEpochs(room, skipped))} WHERE id = ${id}`;
     }
   });
   return copiedAt;
