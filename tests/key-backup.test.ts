@@ -107,3 +107,18 @@ test('a first text from a shared computer is read after that has signed out', as
   t.after(() => [bob, phone].map((client) => client.disconnectRealtime()));
   await until(() => texts.includes('hello'), 'the text');
 });
+
+test('whoever signs out where the phone has signed him out already is not taken for thrown out', async (t) => {
+  const { phone, signIn } = await startWorld(t);
+  const library = await signIn('library');
+  await library.publishDevice();
+  let isThrownOut = false;
+  library.onAuthLost = () => {
+    isThrownOut = true;
+  };
+  await library.epoch.storeBackup();
+  await phone.revokeDevice(library.deviceId ?? '');
+  library.epoch.backupSoon();
+  await library.revokeDevice();
+  assert.equal(isThrownOut, false);
+});

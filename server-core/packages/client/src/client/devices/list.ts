@@ -37,12 +37,12 @@ export function deviceLists(c: Client) {
 
   /** The host hears nothing of it: it would take that for somebody else's doing, and keep all for the next login. */
   async function signOut(end: () => Promise<Fields>): Promise<Fields> {
+    c.net.isAuthLost = true;
     // Whoever can't read its last texts yet asks the other devices, which answer those alone whom the backup names.
     await within(
       BACKUP_MS,
       c.epoch.storeBackup().catch(() => 0),
     );
-    c.net.isAuthLost = true;
     try {
       await end();
     } catch (error) {
