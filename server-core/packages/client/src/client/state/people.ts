@@ -6,7 +6,6 @@ import { homeOf, isUserId } from '@tarvesk/wire';
 import { userAt } from '../messages/sessions.ts';
 import { dropSession } from '../repair/rebuild.ts';
 import type { Client } from '../types/client.ts';
-import type { PeerKey } from '../types/state.ts';
 import { heaviestOf, KEPT, sizeOf, type Weighed, weightOfAll } from './excess.ts';
 
 /** Characters of the saved state. */
@@ -21,7 +20,7 @@ const NEWEST_KEYS = 2;
 /** About as many characters as each takes. */
 const [ROOT, SESSION, CHAIN_KEY, EPOCH_KEY] = [100, 700, 80, 200];
 
-const keysOf = (c: Client, user: string): [string, PeerKey][] => Object.entries(c.ek.peers[user] ?? {});
+const keyCount = (c: Client, user: string): number => Object.keys(c.ek.peers[user] ?? {}).length;
 
 function weighed(c: Client): Map<string, number> {
   const weights = new Map<string, number>();
@@ -31,7 +30,7 @@ function weighed(c: Client): Map<string, number> {
     if (isUserId(user)) add(user, learnt.list ? sizeOf(learnt.list) : 0);
   for (const [addr, { skipped, recent }] of c.sessions)
     add(userAt(addr), SESSION + CHAIN_KEY * (skipped.size + recent.size));
-  for (const user in c.ek.peers) add(user, EPOCH_KEY * Math.max(0, keysOf(c, user).length - NEWEST_KEYS));
+  for (const user in c.ek.peers) add(user, EPOCH_KEY * Math.max(0, keyCount(c, user) - NEWEST_KEYS));
   for (const [user, ids] of c._lost) add(user, JSON.stringify([...ids.keys()]).length);
   for (const [user, ids] of c.untold) add(user, JSON.stringify(ids).length);
   weights.delete(c.userId);
@@ -43,7 +42,8 @@ function letGo(c: Client, users: ReadonlySet<string>): void {
   if (users.size === 0) return;
   for (const addr of [...c.sessions.keys()]) if (users.has(userAt(addr))) dropSession(c, addr);
   for (const user of users) {
-    if (user in c.ek.peers) c.ek.peers[user] = Object.fromEntries(keysOf(c, user).slice(-NEWEST_KEYS));
+    const keys = Object.entries(c.ek.peers[user] ?? {});
+    if (keys.length > NEWEST_KEYS) c.ek.peers[user] = Object.fromEntries(keys.slice(-NEWEST_KEYS));
     c._lost.delete(user);
     c.untold.delete(user);
     const learnt = c.contacts.get(user)?.learnt;
@@ -68,7 +68,7 @@ export function makeRoom(c: Client): void {
     .map((stranger) => ({ ...stranger, sender: homeOf(stranger.item) }));
   const known = strangers.map((stranger) => ({
     ...stranger,
-    weight: ROOT + EPOCH_KEY * keysOf(c, stranger.item).slice(-NEWEST_KEYS).length,
+    weight: ROOT + EPOCH_KEY * Math.min(NEWEST_KEYS, keyCount(c, stranger.item)),
   }));
   const forgotten = tooMuch(known, KNOWN_OF_STRANGERS);
   letGo(c, new Set([...forgotten, ...tooMuch(strangers, OF_STRANGERS), ...tooMuch(friends, OF_FRIENDS)]));
