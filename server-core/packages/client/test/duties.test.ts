@@ -15,6 +15,8 @@ test('what is left is tried after growing pauses, at once with the next connecti
   client.rooms.sendOwed = async () => {
     tries.push(seconds);
     if (tries.length === 3) throw new Error('offline');
+    // As whatever fails does, also within the try.
+    client.duties.doSoon('roomMessages');
     return left;
   };
   async function triesUntil(until: number): Promise<number[]> {

@@ -38,6 +38,7 @@ const NAMES = Object.keys(DUTIES) as DutyName[];
 export function duties(c: Client): { duties: Duties } {
   const run = joinedByName<void>();
   const lastLeft = new Map<DutyName, number>();
+  const running = new Set<DutyName>();
 
   const newPauses = ({ after }: Connection) =>
     new Map(
@@ -48,18 +49,24 @@ export function duties(c: Client): { duties: Duties } {
   async function attempt(name: DutyName): Promise<void> {
     pauseOf(name)?.stop();
     const before = lastLeft.get(name) ?? 0;
+    running.add(name);
     const left = await DUTIES[name](c).catch(() => Math.max(before, 1));
+    running.delete(name);
     lastLeft.set(name, left);
-    if (left < before) pauseOf(name)?.reset();
+    const pause = pauseOf(name);
+    if (left < before) pause?.reset();
     // The next login connects anew.
-    if (left > 0 && !c.net.isAuthLost) pauseOf(name)?.later();
+    if (left === 0 || c.net.isAuthLost) return;
+    if (left > before) pause?.soon();
+    else pause?.later();
   }
 
   return {
     duties: {
       do: (name) => run(name, () => attempt(name)),
 
-      doSoon: (name) => pauseOf(name)?.soon(),
+      // A try that fails itself says so with what is left.
+      doSoon: (name) => void (running.has(name) || pauseOf(name)?.soon()),
 
       start() {
         const doAll = (): void => {
