@@ -107,8 +107,12 @@ test('a new phrase without an answer is shown, and sent until the homeserver tak
 
   await device.enableSeedRecovery(PASSWORD);
   const now = device.nowMs();
-  server.faults.set('seed-backup', [400]);
+  server.faults.set('seed-backup', [400, 400, 400]);
+  const { onEvent } = device.link;
+  delete device.link.onEvent;
   await device.net.sayAgain([[now - 10_000, now + 10_000]]);
+  await device.duties.do('requests');
+  Object.assign(device.link, { onEvent });
   await device.duties.do('requests');
   assert.deepEqual([told.length, device.unsent], [2, []], 'a restore of the homeserver has undone it');
   await assert.rejects(device.enableSeedRecovery(''), { code: 'password-required' });

@@ -73,7 +73,8 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
       await (path === SEND_PATH ? postEnvelope(c, body) : c._post(path, body));
     } catch (error) {
       isSlowedDown ||= statusOf(error) === TOO_MANY;
-      if (c.net.mayPassLater(error)) return false;
+      // A refusal waits for somebody who hears of it: apps sign in before they connect.
+      if (c.net.mayPassLater(error) || (request.orTell && !c.link.onEvent)) return false;
       // Whoever waits for an answer hears of the refusal instead.
       const notBefore = request.orTell ? 0 : numberOr(fieldsOf(error).availableAt, 0);
       if (notBefore > c.net.serverNow()) {
