@@ -337,6 +337,22 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     assert.equal((await bob.client.rooms.findRow(group, 'id впервые'))?.sk, undefined);
   });
 
+  test('who comes after a section was opened gets its older texts also from who has never written there', async (t) => {
+    const { owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Дом', { gk: true });
+    await owner.client.invite(id, bob.userId);
+    await owner.client.setRoomRole(id, bob.userId, 'admin');
+    await owner.client.setSectionsOn(id, true);
+    const { id: sec } = await owner.client.secCreate(id, { name: 'Совет', rule: { minRole: 'admin' } });
+    await say(owner, id, 'прежде', { sec: String(sec) });
+    await owner.client.secUpdate(id, String(sec), { rule: { minRole: 'member' } });
+    owner.kill();
+    // It was done when nobody lacked anything.
+    bob.client.gkHealAll = async () => {};
+    await bob.client.invite(id, ann.userId);
+    await readsAll(ann, id, ['прежде']);
+  });
+
   test('a room keeps what was written, whoever owns it and wherever its texts are moved', async (t) => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createGroup('Дом', { gk: true });

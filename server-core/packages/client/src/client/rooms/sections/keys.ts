@@ -37,9 +37,24 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
     return c.rooms.keys.of(keyRoom);
   }
 
+  const isReader = (room: RoomView, section: SectionView, userId = c.userId): boolean =>
+    hasOwnKeys(room, section) && canReadSec(room, section.id, userId);
+
+  /** That everybody may read a section its name says under the section's own key, which this device may have yet to prove. */
+  async function withProvenKeys(room: RoomView): Promise<RoomView> {
+    const countProven = (): number =>
+      secList(room).reduce((sum, { id }) => sum + c.rooms.keys.proven(secKeyRoom(room.id, id)).length, 0);
+    const before = countProven();
+    for (const section of secList(room)) {
+      if (!isReader(room, section)) continue;
+      // This device may never have read there.
+      await c.ensureSecKeys(room.id, section.id);
+      await c.rooms.sendingKey(room, { sec: section.id });
+    }
+    return countProven() > before ? c.getRoom(room.id) : room;
+  }
+
   async function heal(room: RoomView, sec: string, asker?: string): Promise<Rotation | null> {
-    // This device may never have read there.
-    await c.ensureSecKeys(room.id, sec);
     const given = await (asker ? c.rooms.giveAgain(room, sec, asker) : c.rooms.giveKey(room, sec));
     // A stale key is changed by whoever writes next.
     const isHeld = isStale(room, sec) || (await c.rooms.sendingKey(room, { sec }));
@@ -51,12 +66,10 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
     secRotate: (roomId, sec, expect) => c.rooms.rotateKey(roomId, sec, expect),
 
     async secHeal(roomId, room, asker) {
-      const view = room ?? (await c.getRoom(roomId));
+      const view = await withProvenKeys(room ?? (await c.getRoom(roomId)));
       const healed: SectionHeal[] = [];
       for (const section of secList(view)) {
-        const isDue =
-          hasOwnKeys(view, section) &&
-          [c.userId, asker ?? c.userId].every((user) => canReadSec(view, section.id, user));
+        const isDue = isReader(view, section) && isReader(view, section, asker);
         const result = isDue && (await heal(view, section.id, asker).catch(() => null));
         if (result) healed.push({ sec: section.id, ...result });
       }
