@@ -148,7 +148,9 @@ test('a bot made in a chat talks with people and groups', async (t) => {
     ],
   );
 
-  const listening = bot.call('getUpdates?offset=5&timeout=30');
+  // A restored copy of the bots knows none of the numbers given out since.
+  assert.ok(Number(later[0]?.update_id) > 1_000_000);
+  const listening = bot.call(`getUpdates?offset=${Number(later.at(-1)?.update_id) + 1}&timeout=30`);
   assert.match(await ask('/revoke weather_bot'), /^Новый токен @weather_bot/);
   assert.equal((await listening).status, 401, 'whoever has the old token hears nothing more');
   assert.equal((await bot.call('getMe')).status, 401);

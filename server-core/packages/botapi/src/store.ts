@@ -100,9 +100,10 @@ function upgrade(database: Database): void {
   );
   for (const [name, type] of Object.entries(LATER_COLUMNS))
     if (!present.has(name)) database.db.exec(`ALTER TABLE bots ADD COLUMN ${name} ${type}`);
+  // Programs ask for what follows the last number that they know, also after a restore.
   database.db.exec(`
     UPDATE bots SET password = '' WHERE password <> '';
-    UPDATE bots SET lastUpdate = max(lastUpdate,
+    UPDATE bots SET lastUpdate = max(lastUpdate, unixepoch(),
       coalesce((SELECT max(updateId) FROM updates WHERE botId = bots.id), 0));
   `);
 }
