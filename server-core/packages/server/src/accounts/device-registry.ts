@@ -8,7 +8,7 @@ import type { AccountNeeds } from './needs.ts';
 import { createPhrases } from './phrases.ts';
 import { isSettled } from './settled-login.ts';
 import { takeBackDeletions } from './undo-others.ts';
-import { noteWarning } from './warn-devices.ts';
+import { noteWarning, warnDevices } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
 const MAX_INFO_TEXT = 80;
@@ -59,7 +59,7 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     const isEnded = (by?: number) => by !== own && (lost.includes(by) || isGone(by));
     // It is told: somebody may have wanted it.
     if (createPhrases(needs).takeBackAsleep(userId, isEnded))
-      store.pushWarning(userId, { event: 'phrase-refused', at: now() });
+      warnDevices(needs, userId, { event: 'phrase-refused' });
     takeBackDeletions(needs, userId, isEnded);
     return stayed;
   }
