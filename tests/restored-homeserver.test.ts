@@ -86,6 +86,8 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.banMember(mild, mal.userId);
   for (const { userId } of [mal, ted]) await laptop.client.unbanMember(mild, userId);
   await laptop.client.invite(mild, ted.userId);
+  // In advance.
+  await laptop.client.banMember(mild, eve.userId);
   await laptop.client.transferRoom(given, bob.userId);
   await laptop.client.leave(given);
   await bob.client.banMember(given, mal.userId);
@@ -217,9 +219,10 @@ test('after a restore nothing comes back that users have taken back, who was let
   );
   const pardoned = await eventually(
     () => laptop.client.getRoom(mild),
-    ({ members = [] }) => members.includes(ted.userId) && !members.includes(mal.userId),
+    ({ members = [], banned = [] }) =>
+      members.includes(ted.userId) && !members.includes(mal.userId) && banned.includes(eve.userId),
   );
-  assert.deepEqual(pardoned.banned, []);
+  assert.deepEqual(pardoned.banned, [eve.userId]);
 
   await laptop.client.invite(id, ted.userId);
   await tablet.restart();

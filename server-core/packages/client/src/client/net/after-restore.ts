@@ -5,6 +5,7 @@ import {
   fieldsOf,
   type Gap,
   homeOf,
+  isFields,
   isInGap,
   listOf,
   numberOr,
@@ -95,8 +96,14 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       const periods = Object.entries(c.dmRetention)
         .filter(([peer, { owner }]) => owner !== peer)
         .map(([peer, { ttl, at }]) => ({ path: CHAT_PERIOD_PATH, body: { peer, ttl }, at }));
+      // Whoever isn't in the room any more is in no view that would have `rooms/removals` judge him.
+      const bans = [...c._removed].flatMap(([name, removal]) => {
+        const [roomId = '', userId] = name.split(' ');
+        const isBan = isFields(removal) && removal.ban && homeOf(roomId) === homeOf(c.userId);
+        return isBan ? [{ path: `${ROOMS}ban`, body: { roomId, userId }, at: removal.at }] : [];
+      });
       // Other devices repeat what they have said: the latest counts, whoever connects first.
-      const again = [...c.said, ...periods].filter(isUndone).map(({ path, body, at }) => ({
+      const again = [...c.said, ...periods, ...bans].filter(isUndone).map(({ path, body, at }) => ({
         path,
         body: { madeAt: at, ...body },
         ...(path === PHRASE && { orTell: 'phrase-refused' }),
