@@ -1,12 +1,11 @@
 /** Which media ids may name a file, and the chats that it was sent to. */
+import { MAX_ID } from '@tarvesk/wire';
 import { uploaderMark } from './foreign.ts';
 
 const SAFE_ID_RE = /^[A-Za-z0-9_-]{1,128}$/;
 /** Wider than a user id of this server: a peer's ids may have capitals and a port. */
 export const USER_RE = /^[A-Za-z0-9._-]{1,64}:[A-Za-z0-9.-]{1,253}(?::\d{1,5})?$/;
 const ROOM_RE = /^![A-Za-z0-9]{4,64}:[A-Za-z0-9.-]{1,253}$/;
-
-const MAX_MSG_ID = 256;
 
 export const DRIVE_DAYS_MAX = 7;
 
@@ -59,6 +58,6 @@ export function tagOf({ room, rdd, dm, own, msg }: Told = {}): MediaTags {
     if (users && a !== b) tags.dm = a < b ? [a, b] : [b, a];
   }
   if (!chatOf(tags) && typeof own === 'string') tags.own = own;
-  if (chatOf(tags) && typeof msg === 'string' && msg && msg.length <= MAX_MSG_ID) tags.msg = msg;
+  if (chatOf(tags) && typeof msg === 'string' && msg && msg.length <= MAX_ID) tags.msg = msg;
   return tags;
 }

@@ -703,6 +703,7 @@ test('retention removes only what a finite period names', () => {
 test('tags pass only when valid', () => {
   const room = '!abcd:x.org';
   const [a, b] = ['a:x.org', 'B:x.org:8448'];
+  const msg = 'm'.repeat(512);
   for (const [given, expected] of [
     [
       { room, rdd: 9 },
@@ -713,7 +714,10 @@ test('tags pass only when valid', () => {
       { room, rdd: 2 },
     ],
     [{ rdd: 3 }, { rdd: 3 }],
-    [{ rdd: 0, dm: [a, b] }, { dm: [b, a] }],
+    [
+      { rdd: 0, dm: [a, b], msg },
+      { dm: [b, a], msg },
+    ],
     [{ dm: [a, a] }, {}],
     [{ room: '!abc:x.org', dm: [a, 'b'] }, {}],
   ] as const) {
