@@ -47,7 +47,7 @@ export const saidAt = (store: RoomOpNeeds['store'], { id, rolesAt }: RoomRecord,
   entryOf(rolesAt, subject) ?? store.memberSince(id, subject.split(' ')[1] ?? '');
 
 /**
- * When a word is to be said once more that its speaker had no right to: whoever gave him that may say so later. Ever more
+ * When somebody is to say once more that he has handed a room on: whoever had given it to him may say so later. Ever more
  * seldom, and devices forget it in the end.
  */
 export function askAgainAt(store: RoomOpNeeds['store'], now: number): number {
