@@ -245,6 +245,21 @@ test('a host that works on many messages at once soon has all of a long inbox', 
   assert.equal(shown, 300);
 });
 
+test('a backlog of strangers that nothing opens does not hold up what comes behind it', async (t) => {
+  const { client, events, pass } = device(t);
+  await client.init();
+  const rows = Array.from({ length: 4000 }, (_, i) => ({ seq: i + 1, envelope: envelope(`m${i}`) }));
+  const feed = [...rows, { seq: 4001, envelope: envelope('last', 'привет', { from: 'friend:x.org' }) }];
+  client._get = async (path) => {
+    const since = Number(new URL(path, 'http://x').searchParams.get('since'));
+    return { messages: feed.slice(since, since + 301), head: 4001 };
+  };
+  client.link.leaveToInbox();
+  const start = Date.now();
+  while (!events.some(({ msgId }) => msgId === 'last')) await pass(100);
+  assert.ok(Date.now() - start < 6000, `${Date.now() - start} ms`);
+});
+
 test('a host that gets no further delays a commit by twenty seconds, and has what it did not take in the state', async (t) => {
   const { client, acks, message, pass } = device(t);
   await client.init();

@@ -88,7 +88,8 @@ export interface Delivery {
   flushSignalsLater(ms: number): void;
 
   keepUndecrypted(envelope: Late): void;
-  retryUndecrypted(): void;
+  /** With `isLastOfStrangers` nothing of theirs waits any longer. */
+  retryUndecrypted(options?: { isLastOfStrangers?: boolean }): void;
   /** Gives the message that no longer waits. */
   clearUndecrypted(message: Pick<ClientEvent, 'msgId' | 'from'>): Undecrypted | undefined;
   /** Nobody needs it any more. */

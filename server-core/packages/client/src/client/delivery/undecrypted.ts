@@ -72,16 +72,20 @@ export function undecrypted(c: Client) {
       });
     },
 
-    retryUndecrypted() {
+    retryUndecrypted({ isLastOfStrangers = false } = {}) {
       let attempts = ATTEMPTS_PER_TICK;
-      for (const [key, entry] of [...c.delivery.undecrypted]) {
+      const waiting = [...c.delivery.undecrypted];
+      const strangers = c.epoch.strangersAmong(
+        isLastOfStrangers ? waiting.map(([, { env }]) => env.from) : [],
+      );
+      for (const [key, entry] of waiting) {
         const { env } = entry;
         if (!entry.isEdit && c.envelopes.isSeen(env)) {
           c.delivery.passOver(entry);
           continue;
         }
         const signature = c.delivery.sessionMark(env);
-        const isLast = ticks - entry.tick >= GRACE_TICKS;
+        const isLast = ticks - entry.tick >= GRACE_TICKS || strangers.has(env.from);
         // Nothing has changed that could open it, and each attempt may cost a thousand key derivations.
         if (!isLast && (signature === entry.lastSig || attempts-- <= 0)) continue;
 
