@@ -1,7 +1,7 @@
 /** Asks a user's own homeserver what only that one knows. */
 import { FEDERATION, isFields, withQuery } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
-import { type CallerLimit, createCallerLimit } from './caller-limit.ts';
+import type { CallerLimit } from './caller-limit.ts';
 import type { PeerAnswer } from './types.ts';
 
 /**
@@ -41,7 +41,7 @@ export const createAskHome =
       timeoutMs: number,
       user?: string,
     ) => Promise<PeerAnswer | null>,
-    limited: CallerLimit = createCallerLimit(),
+    limited: CallerLimit,
   ) =>
   async (
     userId: string,

@@ -1,5 +1,6 @@
 /** One try to hand a signed request to another homeserver, and what its answer means. */
 import { BoundedMap, errorMessage, HOUR_MS } from '@tarvesk/basics';
+import { randomHex } from '@tarvesk/crypto/bytes';
 import { canonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { fedHash } from '@tarvesk/network';
 import { isSuccess } from '@tarvesk/platform';
@@ -113,11 +114,12 @@ export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds)
       `[federation] ⚠ сервер ${domain} не принимает запросы (${status}): ${reason.replace(/\p{C}/gu, ' ')}`,
     );
   }
+
   /** Signs for one sending. What an older receiver will ask back about is noted under the body's `_vid`. */
   function sign(domain: string, path: string, body: object, as?: string, at?: number): Fields {
-    const signed = signFed(domain, path, body, as, at);
-    if (FED_DIALBACK.has(path) && signed._vid)
-      store.fedPendingPut(String(signed._vid), path, fedHash(signed));
+    if (!FED_DIALBACK.has(path)) return signFed(domain, path, body, as, at);
+    const signed = signFed(domain, path, { _vid: randomHex(12), ...body }, as, at);
+    store.fedPendingPut(String(signed._vid), path, fedHash(signed));
     return signed;
   }
 

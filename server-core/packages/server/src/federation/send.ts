@@ -1,7 +1,6 @@
 /** Sending to other homeservers: straight, else into the outbox, from where it may take the second road. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage, within } from '@tarvesk/basics';
-import { randomHex } from '@tarvesk/crypto/bytes';
 import type { Envelope } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
 import { isServiceEnvelope } from '../delivery/service-envelope.ts';
@@ -157,8 +156,8 @@ export function createSending(needs: SendingNeeds) {
     body: object,
     options: FederationPostOptions = {},
   ): Promise<FederationResult> {
-    const { queue = true, verify = false, isAfterthought = false, as } = options;
-    const request = { domain, path, body: { ...body, ...(verify && { _vid: randomHex(12) }) } };
+    const { queue = true, isAfterthought = false, as } = options;
+    const request = { domain, path, body: { ...body } };
     const writtenAt = now();
     let sealed: ChatSetting | undefined;
     const signed: Signed = () =>

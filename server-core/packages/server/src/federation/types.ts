@@ -31,8 +31,6 @@ export interface PeerAnswer {
 export interface FederationPostOptions {
   /** Keep the request in the outbox when it cannot be delivered now (default true). */
   queue?: boolean;
-  /** Old receivers confirm a destructive request by asking back; adds what they need for it. */
-  verify?: boolean;
   /** Its cause is settled already, and nobody would ask for it again: it is written down before the first attempt. */
   isAfterthought?: boolean;
   /** The acting user, where the body does not name one: the request is signed as this user's domain. */

@@ -61,7 +61,7 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
   async function routeDeletion(userId: string, deletion: Deletion): Promise<void> {
     const { peer } = deletion;
     // Other servers believe the home of the room, or of the other side.
-    const options = { verify: true, isAfterthought: true, ...(peer && { as: peer }) };
+    const options = { isAfterthought: true, ...(peer && { as: peer }) };
     const { peer: from, ...message } = deletion;
     const body = { to: userId, ...message, ...(from && { from }) };
     if (!(await routeAway(userId, 'delete', body, options))) keepDeletion(userId, deletion)();
@@ -170,7 +170,7 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
     /** Asks the peer's server to delete a direct message, of which it may hold the only copy. */
     askToDelete(peer: string, msgId: string, requester: string) {
       const body = { msgId, from: requester, to: peer };
-      return routeAway(peer, 'delete-request', body, { verify: true, isAfterthought: true });
+      return routeAway(peer, 'delete-request', body, { isAfterthought: true });
     },
     /**
      * Several messages may bear the id: `chat` is the room or the other person whose message is meant. Without it all go that

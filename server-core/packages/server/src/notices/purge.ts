@@ -164,14 +164,14 @@ export function createPurge({
         mediaIds: toldOf(mediaIds),
         waitedMs: now() - writtenAt,
       };
-      const sent = await routeAway(to, 'conv-purge', body, { verify: true });
+      const sent = await routeAway(to, 'conv-purge', body);
       if (sent) assertNotLost(sent);
       else await purgeLocal(to, from, msgIds, mediaIds, { writtenAt });
     },
     routeMediaPurge,
     async routeDmRetention(to: string, from: string, { ttl, at }: { ttl: string; at: number }) {
       const change = { ttl, owner: from, at };
-      const sent = await routeAway(to, 'dm-retention', { to, from, ...change }, { verify: true });
+      const sent = await routeAway(to, 'dm-retention', { to, from, ...change });
       if (sent) assertNotLost(sent);
       else if (!delivery.recipientGone(to)) store.setDmRetention(to, from, change);
     },

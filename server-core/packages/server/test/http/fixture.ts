@@ -9,6 +9,7 @@ import { hashPassword, newToken } from '../../src/accounts/index.ts';
 import { createIntake } from '../../src/accounts/intake.ts';
 import { type Config, loadConfig } from '../../src/config/index.ts';
 import { createAskHome } from '../../src/federation/ask-home.ts';
+import { createCallerLimit } from '../../src/federation/caller-limit.ts';
 import type { Federation, PeerAnswer } from '../../src/federation/index.ts';
 import { createHandler } from '../../src/http/handler.ts';
 import type { Route } from '../../src/http/route.ts';
@@ -63,7 +64,7 @@ function openServices(folder: string, { cfg: settings, peer = () => null, replac
       body: (await readBody()) as Record<string, unknown>,
     }),
     federationGet: async (domain, path) => peer(domain, path),
-    askHome: createAskHome(rules, async (domain, path) => peer(domain, path)),
+    askHome: createAskHome(rules, async (domain, path) => peer(domain, path), createCallerLimit()),
     federationAsk: async (domain, path, body) => peer(domain, path, body),
     federationPost: async (domain, path, body) => {
       const answer = peer(domain, path, body);

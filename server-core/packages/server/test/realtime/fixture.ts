@@ -15,6 +15,7 @@ import { createRelayTickets } from '../../src/calls/relay-ticket.ts';
 import { createRelayHub } from '../../src/calls/web-relay.ts';
 import { createDelivery } from '../../src/delivery/index.ts';
 import { createAskHome } from '../../src/federation/ask-home.ts';
+import { createCallerLimit } from '../../src/federation/caller-limit.ts';
 import type { Federation, FederationResult } from '../../src/federation/index.ts';
 import { createPresence } from '../../src/presence/index.ts';
 import { createClientHub } from '../../src/realtime/client-hub.ts';
@@ -51,7 +52,7 @@ export async function startLiveServer(t: TestContext, { joinWithinMs = 10_000 } 
   };
   const federation = {
     federateSend: (envelope: Envelope) => elsewhere.send(envelope),
-    askHome: createAskHome(rules, (domain, path) => elsewhere.get(domain, path)),
+    askHome: createAskHome(rules, (domain, path) => elsewhere.get(domain, path), createCallerLimit()),
     federationAsk: (domain: string, path: string, body: object) => elsewhere.ask(domain, path, body),
   };
   const presence = createPresence({ store, live, rules, federation, now });
