@@ -2,10 +2,10 @@
 
 import { errorMessage, OwnerTree } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { FEDERATION } from '@tarvesk/wire';
 import { type Intake, peerPays, userPays } from '../accounts/intake.ts';
 import {
   type ChatSetting,
+  causerOf,
   type FederationStore,
   isLasting,
   lineOf,
@@ -18,7 +18,6 @@ import {
 import { LATEST_COUNTS, SEND, writtenAt } from './attempt.ts';
 import { withoutContent } from './room-event-now.ts';
 
-const RECEIPT = `${FEDERATION}receipt`;
 /** Attempts at one server that nobody waits for any more. */
 const MAX_OVERDUE = 80;
 
@@ -113,14 +112,13 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
       const item: OutboxItem = { id: randomHex(8), ...kept, at: now(), attempts: 1 };
       const message = item.kind !== 'media' && item.path === SEND ? String(item.body.to) : null;
       if (item.kind !== 'media') {
-        const line = lineOf(item);
-        // What strangers cause is no user's, and there is far less room for it.
-        // Whoever has filled his part can still take back what waits.
+        const user = causerOf(item);
+        // Whoever has filled his part can still take back what waits. For what is no user's there is far less room.
         intake[isLasting(item.path) ? 'needful' : 'records'].take(
-          line && item.path !== RECEIPT ? userPays(line) : peerPays(item.domain),
+          user ? userPays(user) : peerPays(item.domain),
           item.body,
         );
-        if (settled) underway.set(item.id, { domain: item.domain, line, message, isOverdue });
+        if (settled) underway.set(item.id, { domain: item.domain, line: lineOf(item), message, isOverdue });
       }
       const stored = store._together(() => {
         if (item.kind !== 'media') removeOvertaken(item);

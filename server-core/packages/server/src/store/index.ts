@@ -62,7 +62,7 @@ export { endOfWait, noteTime } from './database/time-on.ts';
 export { toDoAgain } from './database/undone.ts';
 export type { QueuedRecord } from './events/queues.ts';
 export type { ChatSetting, MediaItem, OutboxItem, PostItem, QueuedPost } from './federation/outbox.ts';
-export { lineOf } from './federation/outbox.ts';
+export { causerOf, lineOf } from './federation/outbox.ts';
 export type { PlacedItem } from './federation/placed.ts';
 export type { ChunkList } from './media/cold-chunks.ts';
 export type { PackPlace } from './media/cold-packs.ts';

@@ -39,13 +39,13 @@ const SEND = `${FEDERATION}send`;
 const RECEIPT = `${FEDERATION}receipt`;
 const ITEM = 'place, id, domain, path, at, attempts, staleSent, body';
 
-/**
- * Who has caused an item. Strangers cause receipts in a user's name, and notices name no sender: these are not his.
- */
+/** The user who has caused a request. Strangers cause receipts in a user's name, and notices name no sender: these are not his. */
+export const causerOf = ({ path, body }: ChatSetting): string | null =>
+  path === RECEIPT ? null : nonEmpty(body.from);
+
 function payerOf(item: ChatSetting | MediaItem): string {
   if (!('body' in item)) return `>${item.domain}`;
-  const from = nonEmpty(item.body.from);
-  return from && item.path !== RECEIPT ? from : `${from ?? ''}>${item.domain}${item.path}`;
+  return causerOf(item) ?? `${nonEmpty(item.body.from) ?? ''}>${item.domain}${item.path}`;
 }
 
 /** Requests of one user go out in their order, and so do the notices that name none. */
