@@ -36,6 +36,8 @@ interface Message {
   changedAt?: number;
   /** Of the user's own: one of `UNDERWAY`, or why it did not arrive. */
   state?: string;
+  /** Its sending has not ended. The other person may have read it, and the user's other devices not have it. */
+  isLeaving?: boolean;
 }
 
 /** In the order in which a message passes them; "server": the other person's homeserver has it. */
@@ -249,7 +251,7 @@ function messenger(
 
   /** Also once more, under the same id: the other side shows it once. */
   async function send(message: Message): Promise<void> {
-    message.state = 'sending';
+    Object.assign(message, { state: 'sending', isLeaving: true });
     draw();
     try {
       // The page may be closed before the answer comes.
@@ -261,6 +263,7 @@ function messenger(
     } catch (error) {
       message.state = say(errorCode(error));
     }
+    message.isLeaving = false;
     draw();
     await save();
   }
@@ -532,7 +535,9 @@ function messenger(
   phrase.onclick = () => attempt(() => renewPhrase(prompt('Your password') ?? ''));
   out.onclick = () => {
     // Nobody else has these.
-    const isLost = messages.some(({ edited, state = 'read' }) => edited || UNDERWAY.indexOf(state) < 1);
+    const isLost = messages.some(
+      ({ edited, isLeaving, state = 'read' }) => edited || isLeaving || UNDERWAY.indexOf(state) < 1,
+    );
     if (isLost && !confirm('Something was not sent. Sign out all the same?')) return;
     attempt(() => leave(true, () => client.revokeDevice()));
   };
@@ -570,8 +575,8 @@ function messenger(
     draw();
   }
   for (const message of messages)
-    if (message.state === 'sending')
-      message.state = message.file === null ? '(perhaps not sent: choose it again)' : say('offline');
+    if (message.file !== null && message.isLeaving) message.state = say('offline');
+    else if (message.state === 'sending') message.state = '(perhaps not sent: choose it again)';
   draw();
   warnings.forEach(warn);
   attempt(resume);

@@ -307,6 +307,18 @@ test('the guide’s messenger works in a browser', {
   await tab.getByText('anna:localhost').click();
   await line(tab, 'mended').waitFor();
 
+  // Or a text: his other devices get it from the next page.
+  await tab.route('**/client/v1/send*', (route) =>
+    route.request().postData()?.includes('selfsync') ? undefined : route.continue(),
+  );
+  await tab.fill('[name=text]', 'A short note');
+  await tab.press('[name=text]', 'Enter');
+  await tab.locator('li', { hasText: /A short note (received|read)/ }).waitFor();
+  await tab.unroute('**/client/v1/send*');
+  await tab.reload();
+  await line(phone, 'A short note').waitFor();
+  await tab.getByText('anna:localhost').click();
+
   const back = 'http://localhost:1/back';
   const site = await caller.oauthSites('create', { name: 'Shop', domain: 'localhost', redirect_uris: back });
   const query = { client_id: String(site.client_id), redirect_uri: back, response_type: 'code' };
