@@ -339,18 +339,28 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
 
   test('who comes after a section was opened gets its older texts also from who has never written there', async (t) => {
     const { owner, ann, bob } = await people(t);
-    const { id } = await owner.client.createGroup('Дом', { gk: true });
-    await owner.client.invite(id, bob.userId);
-    await owner.client.setRoomRole(id, bob.userId, 'admin');
-    await owner.client.setSectionsOn(id, true);
-    const { id: sec } = await owner.client.secCreate(id, { name: 'Совет', rule: { minRole: 'admin' } });
-    await say(owner, id, 'прежде', { sec: String(sec) });
-    await owner.client.secUpdate(id, String(sec), { rule: { minRole: 'member' } });
-    owner.kill();
-    // It was done when nobody lacked anything.
-    bob.client.gkHealAll = async () => {};
-    await bob.client.invite(id, ann.userId);
-    await readsAll(ann, id, ['прежде']);
+    // That was done when nobody lacked anything.
+    owner.client.gkHealAll = async () => {};
+    for (const hasLeft of [true, false]) {
+      const { id } = await owner.client.createGroup('Дом', { gk: true });
+      await owner.client.setSectionsOn(id, true);
+      await owner.client.invite(id, bob.userId);
+      await owner.client.setRoomRole(id, bob.userId, 'admin');
+      const created = await bob.client.secCreate(id, { name: 'Совет', rule: { minRole: 'admin' } });
+      const sec = String(created.id);
+      await say(bob, id, 'прежде', { sec });
+      await eventually(
+        async () => owner.client.rooms.keys.proven(`${id}/${sec}`),
+        ({ length }) => length > 0,
+      );
+      await bob.client.secUpdate(id, sec, { rule: { minRole: 'member' } });
+      if (hasLeft) await bob.client.leave(id);
+      else bob.kill();
+      // As after a change of his keys.
+      if (!hasLeft) owner.client.rooms.keys.doubtMaker(bob.userId);
+      await owner.client.invite(id, ann.userId);
+      await readsAll(ann, id, ['прежде']);
+    }
   });
 
   test('a room keeps what was written, whoever owns it and wherever its texts are moved', async (t) => {

@@ -2,9 +2,11 @@
 import { joinedAfreshByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { canReadSec, secList, secOpen } from '../../../room-rights/index.ts';
+import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
 import { isStale, secKeyRoom } from '../keys/circle.ts';
 import type { Rotation } from '../keys/hand-out.ts';
+import { unprovenWrapper } from '../keys/held-key.ts';
 import type { EpochKeys } from '../keys/key-store.ts';
 import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
 
@@ -34,7 +36,12 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
     const keyRoom = secKeyRoom(roomId, sec);
     const { keys } = await c.rooms.sectionRequest(roomId, 'sec-keys', { id: sec }).catch((): Fields => ({}));
     await c.rooms.takeWraps(keyRoom, fieldsOf(keys));
-    return c.rooms.keys.of(keyRoom);
+    const held = c.rooms.keys.of(keyRoom);
+    const newest = c.rooms.keys.held(keyRoom, Number(Object.keys(held).at(-1)));
+    // Once he has left, nobody can tell any more who has given it.
+    if (unprovenWrapper(newest) !== null && newest?.state !== 'refused')
+      void attempt(async () => c.rooms.sendingKey(await c.getRoom(roomId), { sec }));
+    return held;
   }
 
   const isReader = (room: RoomView, section: SectionView, userId = c.userId): boolean =>
