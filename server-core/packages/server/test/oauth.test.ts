@@ -361,7 +361,7 @@ test('the code of a stranger’s page leads to no login that waits at another pr
   // What it answers is kept, and read with all that the user has.
   clock.now += 120_001;
   await scan();
-  event = { ...event, scopes: ['x'.repeat(600)] };
+  event = { ...event, client: { owner: 'x'.repeat(600) } };
   assert.equal((await scan()).status, 400);
   assert.equal(store.oauthList('pend', anna.userId).length, 1);
 });

@@ -1,6 +1,6 @@
 /** What every post from another homeserver passes before a route sees it. */
 import type { IncomingMessage } from 'node:http';
-import { AppError, errorMessage, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
+import { errorMessage, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
 import { FEDERATION, type Fields, isFields } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
@@ -64,8 +64,7 @@ export function createGate({ rules, fedCheck, now }: GateNeeds) {
       try {
         body = await readBody();
       } catch (error) {
-        const { status = 413 } = error instanceof AppError ? error : {};
-        return { ok: false, code: status, error: errorMessage(error) };
+        return { ok: false, code: 413, error: errorMessage(error) };
       }
       if (!isFields(body)) return { ok: false, code: 400, error: 'нужен JSON-объект' };
       const viaDeaddrop = textEqual(String(request.headers['x-tarvesk-dd'] ?? ''), ddSecret);

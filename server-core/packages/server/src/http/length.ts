@@ -16,15 +16,22 @@ const MAY_BE_LONG: ReadonlySet<string> = new Set(
   ].flatMap((names) => names.split(' ')),
 );
 
-/** Names, ids and all else are noted in many places, also where nobody looks for what they name. */
+const isTooLong = (value: unknown, name: string): boolean =>
+  typeof value === 'string' && value.length > MAX_ID && !MAY_BE_LONG.has(name);
+
+/**
+ * Names, ids and all else are noted in many places, also where nobody looks for what they name. From a list those that are too
+ * long are taken out: devices list what others have named, and one odd name would keep a whole chat from being erased.
+ */
 export function assertShortTexts(value: unknown, name = ''): void {
-  if (typeof value === 'string') {
-    if (value.length <= MAX_ID || MAY_BE_LONG.has(name)) return;
+  if (isTooLong(value, name))
     throw new AppError(`Слишком длинное поле ${name.slice(0, MAX_ID)}`, { status: 400 });
-  }
   if (typeof value !== 'object' || value === null) return;
-  if (Array.isArray(value)) for (const item of value) assertShortTexts(item, name);
-  else if (!MAY_BE_LONG.has(name))
+  if (Array.isArray(value)) {
+    for (let at = 0; at < value.length; at++)
+      if (isTooLong(value[at], name)) value[at] = null;
+      else assertShortTexts(value[at], name);
+  } else if (!MAY_BE_LONG.has(name))
     for (const key in value) {
       assertShortTexts(key, name);
       assertShortTexts((value as Fields)[key], key);

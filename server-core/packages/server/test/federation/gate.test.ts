@@ -71,11 +71,7 @@ test('the gate answers each wrong signature with its own refusal', async (t) => 
     ],
     ['no signature', { to: bob, from: 'eve:peer.test' }, UNSIGNED],
     ['no object', [], [400, 'нужен JSON-объект']],
-    [
-      'a name that fills records',
-      { to: bob, from: `${'e'.repeat(600)}:x` },
-      [400, 'Слишком длинное поле from'],
-    ],
+    ['an id that fills records', letter(peer, 'b'.repeat(600)), [400, 'Слишком длинное поле to']],
   ];
   for (const [name, body, expected, at = START, headers] of cases) {
     clock.now = at;

@@ -189,7 +189,9 @@ test('a purge erases the chat on both sides, and its follow-up only what is list
   for (const msgId of ['m1', 'm2']) await ok(ann, 'send', { to: bob.userId, msgId });
   await ok(bob, 'send', { to: ann.userId, msgId: 'r1' });
 
-  const leftovers = { peer: bob.userId, msgIds: ['r1'], mediaIds: ['f1'], more: true };
+  // Whoever has sent a file names it.
+  const mediaIds = ['x'.repeat(600), 'f1'];
+  const leftovers = { peer: bob.userId, msgIds: ['r1'], mediaIds, more: true };
   assert.deepEqual(await ok(ann, 'conversation/delete', leftovers), { ok: true, removed: 1, media: 1 });
   assert.deepEqual([held(bob.userId).length, store.purgeMarks(ann.userId).length], [2, 0]);
 
