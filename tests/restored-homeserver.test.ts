@@ -43,6 +43,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   const rule = (...allow: string[]) => ({ minRole: 'owner' as const, allow });
   const board = String((await laptop.client.secCreate(id, { name: 'board', rule: rule(bob.userId) })).id);
   const { id: deleted } = await laptop.client.secCreate(id, { name: 'deleted' });
+  const used = String((await laptop.client.secCreate(id, { name: 'used' })).id);
   const { id: news } = await laptop.client.createChannel('news');
   await laptop.client.setRoomSettings(news, { privacy: 'public' });
   await laptop.client.setRoomRetention(news, '1d');
@@ -102,7 +103,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.setPrivacy({ ...(await laptop.client.getPrivacy()), blocked: [mal.userId] });
   await laptop.client.setRoomRole(id, bob.userId, 'member');
   await laptop.client.secUpdate(id, board, { rule: rule() });
-  await laptop.client.secDelete(id, String(deleted));
+  for (const section of [deleted, used]) await laptop.client.secDelete(id, String(section));
   await laptop.client.setRoomSettings(news, { privacy: 'private' });
   await laptop.client.setRoomRetention(news, '1y');
   await laptop.client.deleteMessage(unwanted, bob.userId);
@@ -151,6 +152,11 @@ test('after a restore nothing comes back that users have taken back, who was let
   await eventually(
     async () => ted.events.flatMap((event) => (event.kind === 'account' ? event.deleteAt : [])),
     (told) => told.includes(Number(anew)),
+  );
+
+  await eventually(
+    () => bob.client.sendToRoom(id, 'written since', null, { sec: used }).catch(() => null),
+    Boolean,
   );
 
   // The thief is faster.
@@ -205,7 +211,7 @@ test('after a restore nothing comes back that users have taken back, who was let
     ({ members = [], admins = [], sections = [] }) =>
       members.length === 2 &&
       !admins.includes(bob.userId) &&
-      sections.length === 1 &&
+      sections.map((section) => section.id).join() === [board, used].join() &&
       sections[0]?.rule?.allow?.length === 0,
   );
   assert.deepEqual((await room()).banned, [mal.userId]);

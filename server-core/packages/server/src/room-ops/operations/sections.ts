@@ -1,5 +1,5 @@
 /** Making, changing and deleting sections. */
-import { asText, type Fields } from '@tarvesk/wire';
+import { asText, CHANGED_MEANWHILE, type Fields } from '@tarvesk/wire';
 import { canManage, isBanned } from '../../rooms/index.ts';
 import {
   canReadSec,
@@ -75,6 +75,9 @@ export const sectionOps: RoomOps = (needs) => {
     'sec-delete': change((context) => {
       const { room, me, params } = context;
       if (!canManage(room, me)) return NOT_ALLOWED;
+      // After a restore its members may have gone on for weeks before the device says this again.
+      if (params.madeAt && store.hasPostsSince(room.id, asText(params.id), Number(params.madeAt)))
+        return refuse(409, 'С тех пор в подпапке писали', CHANGED_MEANWHILE);
       return removed(
         context,
         fromModel(400, () => deleteSection(room, params.id)),
