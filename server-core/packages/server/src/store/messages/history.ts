@@ -168,17 +168,27 @@ export function historyOps(core: StoreCore) {
         FROM history INDEXED BY idx_hist_chats
         WHERE userId = ${userId} AND seq > ${after} AND seq <= ${core.safeSeq} ORDER BY seq LIMIT ${AHEAD_ROWS} + 0`;
       const waiting = new Set<unknown>([userId]);
-      let room = AHEAD_BYTES;
-      const isAhead = ({ chat, bytes }: Row): boolean => {
+      const turns = new Map<unknown, number>();
+      const short = next.flatMap(({ seq, chat, bytes }) => {
         if (num(bytes) > SHORT_BYTES) waiting.add(chat);
-        if (bytes === null || waiting.has(chat)) return false;
-        room -= num(bytes);
-        return room >= 0;
-      };
-      return next.filter(isAhead).flatMap(({ seq }) => {
-        const row = core._get`SELECT ${toEntry.names} FROM history WHERE seq = ${num(seq)}`;
-        return row ? [toEntry(row)] : [];
+        if (bytes === null || waiting.has(chat)) return [];
+        const turn = (turns.get(chat) ?? 0) + 1;
+        turns.set(chat, turn);
+        return [{ seq: num(seq), turn, size: num(bytes) }];
       });
+      // The first of each chat, then the second: whoever writes many would take all the room.
+      short.sort((a, b) => a.turn - b.turn);
+      let room = AHEAD_BYTES;
+      const ahead = short.filter(({ size }) => {
+        room -= size;
+        return room >= 0;
+      });
+      return ahead
+        .sort((a, b) => a.seq - b.seq)
+        .flatMap(({ seq }) => {
+          const row = core._get`SELECT ${toEntry.names} FROM history WHERE seq = ${seq}`;
+          return row ? [toEntry(row)] : [];
+        });
     },
 
     historyHead: (userId: string): number =>
