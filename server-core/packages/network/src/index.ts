@@ -4,6 +4,7 @@ export * from './bootstrap.ts';
 export * from './bootstrap-bundle.ts';
 export * from './bootstrap-channels.ts';
 export * from './drive-address.ts';
+export * from './drive-chunk.ts';
 export * from './drive-owner.ts';
 export * from './drive-place.ts';
 export * from './endpoint.ts';

@@ -1,7 +1,7 @@
 /** Moves chunks over a list of addresses: nodes of the drive, and homeservers that pass requests on to them. */
 import { AppError, firstOf } from '@tarvesk/basics';
-import { blake3 } from '@tarvesk/crypto/blake3';
-import { bytesToHex, isHex64 } from '@tarvesk/crypto/bytes';
+import { isHex64 } from '@tarvesk/crypto/bytes';
+import { chunkIdOf, MAX_CHUNK_BYTES } from '@tarvesk/network';
 import { type Fields, nonEmpty } from '@tarvesk/wire';
 import { readBody, readJson, within } from '../client/net/body.ts';
 import { withoutSlashes } from '../util/addresses.ts';
@@ -20,8 +20,6 @@ const HAVE_MS = 6000;
 const KNOCK_MS = 10_000;
 /** Bytes per second of the slowest link on which uploads succeed. */
 const SLOWEST = 8192;
-/** What nodes take. */
-const MAX_CHUNK_BYTES = 8 * 1024 * 1024 + 4096;
 const MAX_REPLY = 64 * 1024;
 
 export type ChunkFetch = (url: string, options?: RequestInit) => Promise<Response>;
@@ -54,7 +52,6 @@ export interface ChunkTransport {
   haveChunk(id: string): Promise<boolean | null>;
 }
 
-const idOf = (bytes: Uint8Array): string => bytesToHex(blake3(bytes));
 const dismiss = (response: Response): void => void response.body?.cancel().catch(() => {});
 
 /** A node that sends a byte now and then is as good as silent. */
@@ -160,7 +157,7 @@ export function chunkTransport(
 
   return {
     async putChunk(ciphertext) {
-      const id = idOf(ciphertext);
+      const id = chunkIdOf(ciphertext);
       const order = silent.inOrder(all);
       for (const [index, base] of order.entries()) {
         const stat = await putAt(base, ciphertext, index < order.length - 1).catch((): Fields => ({}));
@@ -192,7 +189,7 @@ export function chunkTransport(
         if (!found) break;
         left = left.filter((base) => base !== found.base && !refused.has(base));
         const bytes = await readChunk(found.response).catch(() => null);
-        if (bytes && idOf(bytes) === id) return bytes;
+        if (bytes && chunkIdOf(bytes) === id) return bytes;
         if (bytes) other ??= bytes;
         else silent.add(found.base);
       }

@@ -35,8 +35,6 @@ export const TIMING = {
 export type Timing = typeof TIMING;
 
 export const HEAL_BATCH = 500;
-/** A chunk and what surrounds it on the wire. */
-export const MAX_CHUNK_BYTES = 8 * MIB + 4096;
 export const MAX_GOSSIP_BYTES = 512 * 1024;
 /** A full chunk in base64, with room. */
 export const MAX_FRAME_BYTES = 16 * MIB;

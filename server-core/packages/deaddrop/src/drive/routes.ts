@@ -2,9 +2,10 @@
 
 import { AppError, type Fields, isFields, listOf, textOr } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
+import { MAX_CHUNK_BYTES } from '@tarvesk/network';
 import { type Answer, type Part, Reply, type ServiceRequest } from '@tarvesk/service';
 import { type Access, open, senderOf } from '../http/request.ts';
-import { MAX_CHUNK_BYTES, MAX_GOSSIP_BYTES } from './constants.ts';
+import { MAX_GOSSIP_BYTES } from './constants.ts';
 import type { DriveHub } from './hub.ts';
 import { underKey } from './owners/owner-proof.ts';
 import { chunkOf, isChunkId } from './types.ts';

@@ -1,6 +1,5 @@
 /** Names and checks that the parts of the drive hub share. */
-import { blake3 } from '@tarvesk/crypto/blake3';
-import { bytesToHex } from '@tarvesk/crypto/bytes';
+import { chunkIdOf } from '@tarvesk/network';
 import type { Candidate } from './fleet/pickers.ts';
 
 export type Log = (line: string) => void;
@@ -17,7 +16,7 @@ export interface Chunk {
   readonly bytes: Buffer;
 }
 
-export const chunkOf = (bytes: Buffer): Chunk => ({ id: bytesToHex(blake3(bytes)), bytes });
+export const chunkOf = (bytes: Buffer): Chunk => ({ id: chunkIdOf(bytes), bytes });
 
 /** Nothing for bytes that are not those of the id. */
 export function checkedChunk(id: string, bytes: Buffer): Chunk | undefined {

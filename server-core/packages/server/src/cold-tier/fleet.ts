@@ -1,9 +1,10 @@
 /** The server's own chunks on the drive fleet. */
 
 import { AppError, inParallel } from '@tarvesk/basics';
+import { chunkIdOf } from '@tarvesk/network';
 import { fieldsIn } from '@tarvesk/platform';
 import { asText } from '@tarvesk/wire';
-import { chunkIdOf, type DriveNodes } from '../drive-directory/index.ts';
+import type { DriveNodes } from '../drive-directory/index.ts';
 import type { ColdChunk } from '../storage/index.ts';
 import { openChunk } from './seal.ts';
 

@@ -1,24 +1,20 @@
 /** Chunks on the nodes of the drive fleet: whichever node has one, or takes one. */
 
 import { AppError, errorMessage, firstOf } from '@tarvesk/basics';
-import { blake3 } from '@tarvesk/crypto/blake3';
-import { bytesToHex, isHex64 } from '@tarvesk/crypto/bytes';
-import { DRIVE_TARGET } from '@tarvesk/network';
+import { isHex64 } from '@tarvesk/crypto/bytes';
+import { chunkIdOf, DRIVE_TARGET, MAX_CHUNK_BYTES } from '@tarvesk/network';
 import { type HttpReply, isSuccess, jsonPost } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { NodeRequests } from './node-requests.ts';
 import type { ResolvedPin } from './pins.ts';
 
-/** What a node takes and gives. */
-export const MAX_CHUNK_BYTES = 8 * 1024 * 1024 + 4096;
 /** One copy on somebody's disk is too little to delete the own one for. */
 export const ENOUGH_COPIES = 2;
 /** After so long without an answer the next node is asked as well. */
 const PATIENCE_MS = 3000;
 
 export const isChunkId = isHex64;
-export const chunkIdOf = (bytes: Uint8Array): string => bytesToHex(blake3(bytes));
 
 const noAnswer = () => new AppError('узлы недоступны', { status: 503 });
 

@@ -14,7 +14,7 @@ import { createPins } from './pins.ts';
 import { createChunkRelay } from './relay.ts';
 import { createTariff } from './tariff.ts';
 
-export { chunkIdOf, ENOUGH_COPIES, isChunkId, MAX_CHUNK_BYTES } from './chunks.ts';
+export { ENOUGH_COPIES, isChunkId } from './chunks.ts';
 export type { ResolvedPin } from './pins.ts';
 
 const ANSWER_MS = 3000;

@@ -4,7 +4,7 @@ import { open, opendir, readFile, rename, rm, stat, statfs, utimes, writeFile } 
 import { join } from 'node:path';
 import { inTurnByName, joinedAfresh } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { MAX_CHUNK_BYTES } from '../constants.ts';
+import { MAX_CHUNK_BYTES } from '@tarvesk/network';
 import { type Chunk, checkedChunk, type Log } from '../types.ts';
 
 const FILE = /^([0-9a-f]{64})\.bin$/;

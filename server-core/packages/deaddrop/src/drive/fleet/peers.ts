@@ -1,7 +1,7 @@
 /** Requests to the drive hubs of other nodes: bounded, and only to addresses that this node may reach. */
 import { BlockList, isIP } from 'node:net';
 import { AppError, BoundedMap, type Fields } from '@tarvesk/basics';
-import { webEndpoint } from '@tarvesk/network';
+import { MAX_CHUNK_BYTES, webEndpoint } from '@tarvesk/network';
 import {
   createHostLookup,
   createHttpClient,
@@ -14,7 +14,7 @@ import {
   type PeerClientOptions,
   type PeerRequest,
 } from '@tarvesk/platform';
-import { MAX_CHUNK_BYTES, MAX_GOSSIP_ANSWER, type Timing } from '../constants.ts';
+import { MAX_GOSSIP_ANSWER, type Timing } from '../constants.ts';
 import { type Chunk, checkedChunk, isDriveId } from '../types.ts';
 
 const REPLY_BYTES = 64 * 1024;

@@ -1,5 +1,6 @@
 /** The distributed drive at the homeserver's own address. */
-import { type DriveDirectory, isChunkId, MAX_CHUNK_BYTES } from '../../drive-directory/index.ts';
+import { MAX_CHUNK_BYTES } from '@tarvesk/network';
+import { type DriveDirectory, isChunkId } from '../../drive-directory/index.ts';
 import { deed, fedGet, fedPost, get, put, Reply, type Route, refuse } from '../route.ts';
 
 const UNKNOWN = refuse(404, 'Неизвестный маршрут');
