@@ -311,11 +311,15 @@ test('the guide’s messenger works in a browser', {
   await tab.route('**/client/v1/send*', (route) =>
     route.request().postData()?.includes('selfsync') ? undefined : route.continue(),
   );
-  await tab.fill('[name=text]', 'A short note');
-  await tab.press('[name=text]', 'Enter');
-  await tab.locator('li', { hasText: /A short note (received|read)/ }).waitFor();
-  await tab.unroute('**/client/v1/send*');
+  // The second one stores what became of the first.
+  for (const note of ['A short note', 'Another one']) {
+    await tab.fill('[name=text]', note);
+    await tab.press('[name=text]', 'Enter');
+    await tab.locator('li', { hasText: new RegExp(`${note} (received|read)`) }).waitFor();
+  }
   await tab.reload();
+  // Whatever is held back goes out when that ends.
+  await tab.unroute('**/client/v1/send*');
   await line(phone, 'A short note').waitFor();
   await tab.getByText('anna:localhost').click();
 
