@@ -2,7 +2,6 @@
 export * from '@tarvesk/basics/json';
 export * from './changed.ts';
 export * from './device-info.ts';
-export * from './edit-window.ts';
 export * from './envelope.ts';
 export * from './frames.ts';
 export * from './gone.ts';
@@ -13,3 +12,4 @@ export * from './paths.ts';
 export * from './queues.ts';
 export * from './restores.ts';
 export * from './retention.ts';
+export * from './times.ts';

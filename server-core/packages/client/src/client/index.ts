@@ -1,6 +1,6 @@
 /** `TarveskClient`: one account on one device, composed of the features of the folders beside this file. */
 import { BLOB_SEG, groupLockCheck, groupLockRecord } from '@tarvesk/crypto';
-import { isRoomId, userIdOf } from '@tarvesk/wire';
+import { isRoomId, LONGEST_OFF_MS, userIdOf } from '@tarvesk/wire';
 import { openBackupBlob } from './account/backup-file.ts';
 import { provide } from './area.ts';
 import { cleanChatBg } from './chats/background-record.ts';
@@ -9,7 +9,6 @@ import { devManText } from './devices/manifest.ts';
 import { favNorm } from './drive/favourites/document.ts';
 import { favMerge } from './drive/favourites/merge.ts';
 import { mirrorsInUse, setMirrors } from './drive/favourites/mirrors.ts';
-import { EK_KEEP_MS } from './epoch/keyring.ts';
 import { EK_ACTIVE_MS, EK_ROTATE_MS } from './epoch/rotation.ts';
 import { features } from './features.ts';
 import { attMediaKind, mediaKindWordRu } from './media/kind.ts';
@@ -42,7 +41,7 @@ export class TarveskClient {
   static readonly SEEN_MAX = SEEN_MAX;
   static readonly EK_ROTATE_MS = EK_ROTATE_MS;
   static readonly EK_ACTIVE_MS = EK_ACTIVE_MS;
-  static readonly EK_KEEP_MS = EK_KEEP_MS;
+  static readonly EK_KEEP_MS = LONGEST_OFF_MS;
   static readonly _devManText = devManText;
   /** Describes this device when the object has no `deviceInfo` of its own. */
   static defaultDeviceInfo: DeviceInfo | undefined;

@@ -1,8 +1,6 @@
 /** Timers that do not keep the host's process alive unless asked to. */
 import { attempt } from './attempt.ts';
 
-export { DAY_MS } from '@tarvesk/basics';
-
 export interface Timer {
   stop(): void;
 }

@@ -1,8 +1,8 @@
 /** Trying again what could not be handed to another homeserver, and telling senders what became of it. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { BoundedMap, DAY_MS, errorMessage, MINUTE_MS, within } from '@tarvesk/basics';
+import { BoundedMap, errorMessage, MINUTE_MS, within } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
-import type { Envelope } from '@tarvesk/wire';
+import { type Envelope, LONGEST_OFF_MS } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { retentionSeconds } from '../retention.ts';
@@ -21,8 +21,6 @@ const SILENT_TIMEOUT_MS = 5000;
 /** While somebody writes to a blocked server, this often it is seen whether it is back. */
 const LOOK_AGAIN_MS = 3000;
 const MAX_PEERS = 10_000;
-/** As long as a sleeping device's queue keeps them: deletions and the like, which nobody tells the other server later. */
-const LASTING_MS = 180 * DAY_MS;
 /** For servers that may be gone for good: ten minutes after their start they delete by age, as they were last told to. */
 const LOOK_RARELY_MS = 5 * MINUTE_MS;
 /** So many requests are dropped before other work gets its turn. */
@@ -172,7 +170,8 @@ export function createOutbox(needs: OutboxNeeds) {
     if (!Number.isFinite(keepMs)) return;
     const ends = [
       [now() - keepMs, false],
-      [now() - Math.max(keepMs, LASTING_MS), true],
+      // Deletions and the like: nobody tells the other server later, and its devices may be off for as long.
+      [now() - Math.max(keepMs, LONGEST_OFF_MS), true],
     ] as const;
     let dropped = 0;
     for (;;) {

@@ -1,7 +1,7 @@
 /** Messages that a user leaves here, already encrypted, to go out later. */
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { asText, type Fields, numberOr } from '@tarvesk/wire';
+import { asText, type Fields, LONGEST_LOCK_MS, numberOr } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
 import { assertRoutable, isEnvelope } from '../delivery/routing-fields.ts';
 import type { MessagesNeeds } from './needs.ts';
@@ -12,7 +12,6 @@ const MAX_WAITING = 500;
 /** Of one user; a text with a preview for 64 devices has about a hundredth of it. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 const HORIZON_MS = 400 * DAY_MS;
-const TIMELOCK_HORIZON_MS = 15 * 365 * DAY_MS;
 /** For clients whose clock is slow, or whose request was. */
 const LATE_MS = 60_000;
 
@@ -22,7 +21,7 @@ const scheduledId = (id: unknown): string =>
     .slice(0, 40) || randomHex(8);
 
 function sendTime({ at, mode, timelock, madeAt }: Fields, now: number): number | null {
-  const latest = now + (timelock ? TIMELOCK_HORIZON_MS : HORIZON_MS);
+  const latest = now + (timelock ? LONGEST_LOCK_MS : HORIZON_MS);
   const wanted = Number(at) || 0;
   if (mode === 'online') return wanted || latest;
   // Its time may have come before a restore. Who has got the text knows it by its id.

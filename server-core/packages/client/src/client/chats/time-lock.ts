@@ -1,7 +1,7 @@
 /** Messages that nobody can open before their time: until then the text lies sealed at the sender's homeserver. */
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { DAY_MS } from '../../util/timers.ts';
+import { LONGEST_LOCK_MS } from '@tarvesk/wire';
 import { sendOrRaise } from '../messages/send.ts';
 import type { Client } from '../types/client.ts';
 import type { Inner, LinkPreviewCard } from '../types/inner.ts';
@@ -20,7 +20,6 @@ export interface TimeLockMembers {
 }
 
 const SOONEST_MS = 30_000;
-const LATEST_MS = 15 * 365 * DAY_MS;
 
 const scheduleId = (msgId: string): string => `tl_${msgId}`;
 
@@ -30,7 +29,7 @@ export function timeLocks(c: Client): TimeLockMembers {
       const when = Number(unlockAt) || 0;
       const wait = when - c.nowMs();
       if (wait <= SOONEST_MS) throw new AppError('дата открытия должна быть в будущем', { code: 'bad-time' });
-      if (wait > LATEST_MS) throw new AppError('максимальный срок — 15 лет', { code: 'bad-time' });
+      if (wait > LONGEST_LOCK_MS) throw new AppError('максимальный срок — 15 лет', { code: 'bad-time' });
 
       const msgId = randomHex(8);
       const createdAt = c.nowMs();

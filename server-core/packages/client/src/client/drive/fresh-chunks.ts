@@ -1,7 +1,7 @@
 /**
  * Chunks that this client has put lately. Nothing may name them yet, so a clean-up could not know that they are needed.
  */
-import { DAY_MS } from '../../util/timers.ts';
+import { DAY_MS } from '@tarvesk/basics';
 
 export class FreshChunks {
   readonly #putAt = new Map<string, number>();

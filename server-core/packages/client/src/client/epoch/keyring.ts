@@ -1,6 +1,7 @@
 /** The store of epoch keys: own ones, those received from peers, and what is kept of them. */
-import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
-import { DAY_MS } from '../../util/timers.ts';
+
+import { DAY_MS } from '@tarvesk/basics';
+import { type Fields, fieldsOf, isFields, LONGEST_OFF_MS, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { mayStillCount } from '../devices/contacts/record.ts';
 import { sameNoteId } from '../sync/same-note.ts';
 import type { Client } from '../types/client.ts';
@@ -10,8 +11,6 @@ import { derivedAs } from './derived.ts';
 import type { EpochKeys } from './types.ts';
 import { addWaiting } from './waiting-list.ts';
 
-/** How long own old keys answer requests. */
-export const EK_KEEP_MS = 180 * DAY_MS;
 /** In place of the time when a device was given a key: it has to get it still. */
 export const OWED = 0;
 const NEWEST = 3;
@@ -136,7 +135,7 @@ export function keyring(c: Client) {
       }
       if (known.size === ek.mine.length) return;
 
-      const since = now - EK_KEEP_MS;
+      const since = now - LONGEST_OFF_MS;
       ek.mine = newestAnd(
         [...known.values()].sort(byAge),
         NEWEST,

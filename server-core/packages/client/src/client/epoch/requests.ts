@@ -2,7 +2,7 @@
 
 import { inParallel, within } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto';
-import { fieldsOf, textsOf } from '@tarvesk/wire';
+import { fieldsOf, LONGEST_OFF_MS, textsOf } from '@tarvesk/wire';
 import { mayRun } from '../../util/throttle.ts';
 import { after } from '../../util/timers.ts';
 import { storedRows } from '../chats/history.ts';
@@ -11,7 +11,7 @@ import { addressed, postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 import { allDerivedFor, derivedFor } from './derived.ts';
-import { EK_KEEP_MS, keyNoteId } from './keyring.ts';
+import { keyNoteId } from './keyring.ts';
 import type { EpochKeys } from './types.ts';
 
 const ASK_EVERY_MS = 30_000;
@@ -109,7 +109,7 @@ export function keyRequests(c: Client) {
 
   return {
     async findKeys(rows) {
-      const since = c.nowMs() - EK_KEEP_MS;
+      const since = c.nowMs() - LONGEST_OFF_MS;
       const notes = rows.flatMap(({ at, envelope: { from, ek } }) =>
         ek?.id && from !== c.userId && Number(at) > since && !c.ek.peers[from]?.[ek.id]
           ? [keyNoteId(from, ek.id, c.devices.rootOf(from))]

@@ -1,7 +1,8 @@
 /** Which own epoch key is used for sending, and when the next one is made. */
+
+import { DAY_MS } from '@tarvesk/basics';
 import { ekNewKey } from '@tarvesk/crypto';
 import { mayRun } from '../../util/throttle.ts';
-import { DAY_MS } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 import type { EpochKeys } from './types.ts';

@@ -2,9 +2,8 @@
  * Messages to members of a group whose keys nobody could tell when it was written to: their homeserver was down, and this
  * device had never asked it before. They are sealed and sent once it answers.
  */
-import { inParallel } from '@tarvesk/basics';
+import { DAY_MS, inParallel } from '@tarvesk/basics';
 import { isGoneCode } from '@tarvesk/wire';
-import { DAY_MS } from '../../util/timers.ts';
 import { mayHave } from '../messages/resending.ts';
 import { EDIT_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';

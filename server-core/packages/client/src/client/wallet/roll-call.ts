@@ -1,5 +1,5 @@
 /** When an account has to show itself to the wallet service again. Pure: the host keeps the record. */
-import { DAY_MS } from '../../util/timers.ts';
+import { DAY_MS } from '@tarvesk/basics';
 
 export const BANK_CHECK_RETRY_MS = DAY_MS;
 export const BANK_CHECK_CONFIRM_MS = 30 * DAY_MS;

@@ -1,5 +1,6 @@
 /** Login tokens, kept only as hashes. */
 import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
+import { LONGEST_OFF_MS } from '@tarvesk/wire';
 import { num, readList, type StoreCore, textOrNull } from '../database/core.ts';
 import { SHUT_OUT } from '../database/record-fields.ts';
 import { remembering } from '../database/remembering.ts';
@@ -52,7 +53,6 @@ const MAX_KNOWN = 20_000;
 /** Whoever signs in each day in a private window has hundreds that are older than that of his new phone. */
 const MAX_THROWN_OUT = 1000;
 const WEEK_MS = 7 * DAY_MS;
-const UNUSED_MS = 180 * DAY_MS;
 const OUT_OF_USE = `coalesce(signedInAt, createdAt) < ? AND deviceId IS NOT NULL
   AND NOT EXISTS (SELECT 1 FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId)
   AND NOT EXISTS (
@@ -213,7 +213,7 @@ export const loginOps = (core: StoreCore) => {
 
     /** Of private windows and lost phones, which their user doesn't see among his devices any more. */
     pruneLogins: (): Generator<number> => {
-      const long = core.now() - UNUSED_MS;
+      const long = core.now() - LONGEST_OFF_MS;
       return sweep(core, 'tokens', OUT_OF_USE, long, long);
     },
 

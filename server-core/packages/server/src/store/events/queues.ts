@@ -7,6 +7,7 @@ import {
   type Fields,
   fieldsOf,
   homeOf,
+  LONGEST_OFF_MS,
   QUEUE_KINDS,
   type QueueKind,
 } from '@tarvesk/wire';
@@ -20,7 +21,7 @@ import { heardBy, moveCursor, noteHeard, readCursor } from './cursor-row.ts';
 interface QueueRule {
   /** The newest records that a user keeps. */
   readonly cap: number;
-  /** Half a year: nothing else tells a device that slept for months that what it holds has changed. */
+  /** For `LONGEST_OFF_MS`: nothing else tells a device that slept for months that what it holds has changed. */
   readonly isKeptLong?: true;
   /**
    * Who caused the record, where none may be lost by others: beyond the cap the oldest goes of whoever has caused most. Of
@@ -258,7 +259,7 @@ export function queueOps(core: StoreCore) {
     pruneQueues(): Generator<number> {
       const now = core.now();
       const isOld = `at < CASE WHEN kind IN (${KEPT_LONG}) OR (kind = 'edit' AND ${IS_STORED}) THEN ? ELSE ? END`;
-      return sweep(core, 'queues', isOld, now - 180 * DAY_MS, now - 14 * DAY_MS);
+      return sweep(core, 'queues', isOld, now - LONGEST_OFF_MS, now - 14 * DAY_MS);
     },
   };
 }

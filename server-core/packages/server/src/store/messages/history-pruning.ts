@@ -1,6 +1,5 @@
 /** Deleting the copies that are past the period which the people of their chat or room chose, some at each step. */
-import { DAY_MS } from '@tarvesk/basics';
-import { ownCopyOfPost } from '@tarvesk/wire';
+import { LONGEST_OFF_MS, ownCopyOfPost } from '@tarvesk/wire';
 import { num, type StoreCore, textOrNull } from '../database/core.ts';
 import { raw } from '../database/sql.ts';
 import { IS_KEY_REQUEST, IS_KEY_SHARE } from './copies.ts';
@@ -26,8 +25,6 @@ const ROWS_A_STEP = 500;
 /** Each deletion changes pages all over the indexes; requests wait while a step runs. */
 const DELETIONS_A_STEP = 50;
 const ROOMS_A_STEP = 100;
-/** As long as clients answer requests for their old keys. */
-const KEYS_MS = 180 * DAY_MS;
 
 /**
  * Each operation gives the number of copies that a step deleted, and reads anew after each step what users have
@@ -144,7 +141,7 @@ export function historyPruningOps(core: StoreCore) {
           ORDER BY seq LIMIT ${ROWS_A_STEP} + 0`;
         const spent: Copy[] = [];
         for (const { seq, at, msgId } of rows) {
-          const isRecent = num(at) > now - KEYS_MS && num(at) <= now;
+          const isRecent = num(at) > now - LONGEST_OFF_MS && num(at) <= now;
           if (isRecent || spent.length === DELETIONS_A_STEP) break;
           reached = num(seq);
           // Clients begin the ids of all that carries keys so; large envelopes need not be read.

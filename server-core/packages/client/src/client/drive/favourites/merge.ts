@@ -1,9 +1,6 @@
 /** Joins the Favourites of two devices: nothing that one has added is lost, nothing that one has deleted comes back. */
-import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
-import { DAY_MS } from '../../../util/timers.ts';
+import { type Fields, fieldsOf, isFields, LONGEST_OFF_MS, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { type FavBackupV2, type FavDocument, type FavEntry, favNorm } from './document.ts';
-
-const FAV_TOMB_MS = 180 * DAY_MS;
 
 export interface MergedFavourites extends FavBackupV2 {
   readonly remoteChanged: boolean;
@@ -99,7 +96,7 @@ function signatureOf({ msgs, favFolders, deleted, deletedFolders }: FavDocument)
 }
 
 export function favMerge(local: FavDocument, remote: FavDocument | null, now = Date.now()): MergedFavourites {
-  const cut = now - FAV_TOMB_MS;
+  const cut = now - LONGEST_OFF_MS;
   const deleted = joinTombstones(cut, local?.deleted, remote?.deleted);
   const deletedFolders = joinTombstones(cut, local?.deletedFolders, remote?.deletedFolders);
   // The remote copy comes first: of equal age, it wins.
