@@ -84,6 +84,8 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
       if (!peer || peer === userId) throw new AppError('Нужен peer', { status: 400 });
       if (ttl !== '' && !isValidRetention(ttl)) throw new AppError('Недопустимый срок', { status: 400 });
       const change = { ttl, owner: userId, at: numberOr(madeAt, now()) };
+      // It stays, whoever the peer is.
+      intake.needful.take(userPays(userId), { peer, ...change });
       const { ok, current } = store.setDmRetention(userId, peer, change);
       // The change names its maker also when it switches the period off: only the owner may do that.
       if (ok) await notices.routeDmRetention(peer, userId, change);

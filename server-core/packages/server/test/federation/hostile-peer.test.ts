@@ -302,12 +302,21 @@ test('one homeserver, one user or one network full of new users leaves the disk 
   network.clock.now += 86_400_001;
   assert.equal(await bring(evil), 200);
 
-  const forbid = () =>
-    home.messages.deleteMessage(eve, { msgId: 'm'.repeat(600_000), peer: ann, roomId: '' }).then(
-      () => 200,
-      ({ status }) => status,
-    );
-  assert.ok((await until503(forbid)) > 1, 'what never came is noted as well');
+  const long = 'm'.repeat(600_000);
+  for (const [name, note] of [
+    ['what never came', () => home.messages.deleteMessage(eve, { msgId: long, peer: ann, roomId: '' })],
+    [
+      'whom nobody knows',
+      () => home.messages.setChatRetention(bob, { peer: `${long}:home.test`, ttl: '1d' }),
+    ],
+  ] as const) {
+    const status = () =>
+      note().then(
+        () => 200,
+        (error) => error.status,
+      );
+    assert.ok((await until503(status)) > 1, `${name} is noted as well`);
+  }
 });
 
 test('long receipts, invitations and purges count towards the room on the disk', async (t) => {
