@@ -1,5 +1,6 @@
 /** Keeps envelopes that their session doesn't open yet: most are only early, and a shown error would stay for good. */
 import { repeat } from '../../util/timers.ts';
+import { addressOf } from '../messages/sessions.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -34,7 +35,7 @@ export function undecrypted(c: Client) {
   function end(entry: Undecrypted, event: ClientEvent): void {
     const { env, seq } = entry;
     if (event.error && seq > 0) c.envelopes.markSeen(rowOf(env, seq));
-    if (event.error) unreadable.set(c.messages.addressOf(env.from, env.fromDevice), env);
+    if (event.error) unreadable.set(addressOf(env.from, env.fromDevice), env);
     register(entry, showLate(c, event, entry));
   }
 
@@ -111,7 +112,7 @@ export function undecrypted(c: Client) {
     },
 
     sessionMark(env) {
-      const session = c.sessions.get(c.messages.addressOf(env.from, env.fromDevice));
+      const session = c.sessions.get(addressOf(env.from, env.fromDevice));
       if (!session) return 'none';
       const { Nr, Ns, DHr, skipped } = session;
       const [high = 0, low = 0] = DHr ?? [];

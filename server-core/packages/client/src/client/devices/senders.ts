@@ -3,7 +3,7 @@ import { joinedByName } from '@tarvesk/basics';
 import { hasSignedIdentity } from '@tarvesk/crypto';
 import { setNewest } from '../../util/newest.ts';
 import { mayRun } from '../../util/throttle.ts';
-import { claimOf, NOBODYS } from '../messages/sessions.ts';
+import { claimOf, NOBODYS, userAt } from '../messages/sessions.ts';
 import { RequestError } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { PublicBundle } from '../types/keys.ts';
@@ -22,8 +22,7 @@ export function forgetSenders(c: Client, from: string): void {
     identityKeySignature ? [identityKey, claimOf(identityKey)] : [],
   );
   for (const addr of [...c.sessions.keys()])
-    if (`${addr}|`.startsWith(`${from}|`) && !signed.includes(c._peerIdk[addr] ?? ''))
-      c._peerIdk[addr] = NOBODYS;
+    if (userAt(addr) === from && !signed.includes(c._peerIdk[addr] ?? '')) c._peerIdk[addr] = NOBODYS;
 }
 
 export function handshakeSenders(c: Client): Pick<Devices, 'isSender' | 'lookUp' | 'checkHandshakeSender'> {

@@ -1,5 +1,4 @@
 /** The store of epoch keys: own ones, those received from peers, and what is kept of them. */
-
 import { DAY_MS } from '@tarvesk/basics';
 import { type Fields, fieldsOf, isFields, LONGEST_OFF_MS, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { mayStillCount } from '../devices/contacts/record.ts';

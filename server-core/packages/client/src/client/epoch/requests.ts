@@ -7,6 +7,7 @@ import { mayRun } from '../../util/throttle.ts';
 import { after } from '../../util/timers.ts';
 import { storedRows } from '../chats/history.ts';
 import { wordsOf } from '../devices/contacts/words.ts';
+import { userAt } from '../messages/sessions.ts';
 import { addressed, postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
@@ -42,7 +43,7 @@ export function keyRequests(c: Client) {
   /** A peer that once held the key itself may get it again as it is; nobody else ever does. */
   function heldRaw(peer: string, { id, createdAt }: EpochKey): boolean {
     if (createdAt >= c.ek.v2At) return false;
-    return Object.entries(c.ek.sharedTo).some(([device, ids]) => device.startsWith(`${peer}|`) && ids[id]);
+    return Object.entries(c.ek.sharedTo).some(([device, ids]) => userAt(device) === peer && ids[id]);
   }
 
   /** Only the user can tell whether a contact has lost his devices, or somebody asks in his place. */

@@ -1,8 +1,8 @@
 /** Which own epoch key is used for sending, and when the next one is made. */
-
 import { DAY_MS } from '@tarvesk/basics';
 import { ekNewKey } from '@tarvesk/crypto';
 import { mayRun } from '../../util/throttle.ts';
+import { userAt } from '../messages/sessions.ts';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
 import type { EpochKeys } from './types.ts';
@@ -63,7 +63,7 @@ export function rotation(c: Client) {
     startAnew(peer, isAtOnce = false) {
       const now = c.epoch.now();
       for (const device of Object.keys(c.ek.sharedTo))
-        if (device.startsWith(`${peer}|`)) delete c.ek.sharedTo[device];
+        if (userAt(device) === peer) delete c.ek.sharedTo[device];
       const isDue = isAtOnce || mayRun(renewedAt, peer, ANEW_EVERY_MS, now);
       // Whoever was there until now has the present key: the peer gets none before the next one.
       return (isDue ? c.epoch.rotate(true)?.createdAt : null) ?? afterOthers(now);

@@ -5,7 +5,7 @@ import { isFields, listOf } from '@tarvesk/wire';
 import { mayRun } from '../../util/throttle.ts';
 import type { Device } from '../devices/types.ts';
 import { boundTo, misplaced } from '../inbound/binding.ts';
-import { userAt } from '../messages/sessions.ts';
+import { addressOf, userAt } from '../messages/sessions.ts';
 import { addressed, postEnvelope } from '../net/post-envelope.ts';
 import type { Client } from '../types/client.ts';
 import type { DhPair, EpochKey, PublicBundle } from '../types/keys.ts';
@@ -55,7 +55,8 @@ export function sharing(c: Client) {
     const content = boundTo({ owner: c.userId, keys }, { to: peer });
     const share = ekSeal(own.priv, own.pub, bundle.identityKey, content);
     // Before the request, which may fail while the text goes through: who asks for a key then is known to lack it.
-    note(`${peer}|${deviceId}`, keys, OWED);
+    const addr = addressOf(peer, deviceId);
+    note(addr, keys, OWED);
     try {
       await postEnvelope(c, {
         ...addressed(c, peer),
@@ -70,7 +71,7 @@ export function sharing(c: Client) {
       await c.delivery.commits.saved();
       return false;
     }
-    note(`${peer}|${deviceId}`, keys, c.epoch.now());
+    note(addr, keys, c.epoch.now());
     return true;
   }
 
@@ -122,11 +123,11 @@ export function sharing(c: Client) {
       const own = (c.deviceIdentity ?? c.identity)?.identityKey;
       if (keys.length === 0 || !own) return 0;
       // The other own devices have to learn whose keys these are.
-      if (!devices.some(({ deviceId }) => c.ek.sharedTo[`${peer}|${deviceId}`])) c.epoch.backupSoon();
+      if (!devices.some(({ deviceId }) => c.ek.sharedTo[addressOf(peer, deviceId)])) c.epoch.backupSoon();
 
       const served = await Promise.all(
         devices.map((device) => {
-          const shared = c.ek.sharedTo[`${peer}|${device.deviceId}`] ?? {};
+          const shared = c.ek.sharedTo[addressOf(peer, device.deviceId)] ?? {};
           const missing = force ? keys : keys.filter(({ id }) => !shared[id]);
           if (missing.length === 0 || !device.deviceId || !device.bundle?.identityKey) return false;
           return shareWith(peer, device, missing, own);
@@ -141,10 +142,10 @@ export function sharing(c: Client) {
         const isOwed = ({ id }: EpochKey) => owed.some((device) => c.ek.sharedTo[device]?.[id] === OWED);
         const keys = c.ek.mine.flatMap((key) => allDerivedFor(c, key, peer)).filter(isOwed);
         const listed = await c.deviceList(peer);
-        const known = new Set(listed.map(({ deviceId }) => `${peer}|${deviceId}`));
+        const known = new Set(listed.map(({ deviceId }) => addressOf(peer, deviceId)));
         await c.epoch.shareTo(
           peer,
-          listed.filter(({ deviceId }) => owed.includes(`${peer}|${deviceId}`)),
+          listed.filter(({ deviceId }) => owed.includes(addressOf(peer, deviceId))),
           { only: keys },
         );
         // Whoever lacks them all the same may ask.

@@ -5,7 +5,7 @@ import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { isFields, parseSealed } from '@tarvesk/wire';
 import { mayStillCount } from '../devices/contacts/record.ts';
 import { askAgain } from '../devices/known.ts';
-import { claimOf, NOBODYS } from '../messages/sessions.ts';
+import { addressOf, claimOf, NOBODYS } from '../messages/sessions.ts';
 import { dropSession } from '../repair/rebuild.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
@@ -71,7 +71,7 @@ export function decodeRatchet(
   const { from, handshake } = env;
   const fromDevice = env.fromDevice ?? null;
   if (fromDevice && from !== c.userId) askAgain(c, from, fromDevice);
-  const addr = c.messages.addressOf(from, fromDevice);
+  const addr = addressOf(from, fromDevice);
   const isAuthorAt = (time: number): boolean =>
     c._peerIdk[addr] !== NOBODYS || mayStillCount(c.devices.known(from), NOBODYS, time);
   if (!isAuthorAt(storedAt)) dropSession(c, addr);

@@ -11,6 +11,7 @@ import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
 import { mayHave } from './resending.ts';
+import { addressOf } from './sessions.ts';
 import type { Messages, SendTarget } from './types.ts';
 
 /** Receivers show these with their send time. */
@@ -50,7 +51,7 @@ export function fanOut(c: Client) {
     const { plaintext, ...outside } = letter;
     const { to } = outside;
     await c.messages.ensureSession(to, deviceId, bundle);
-    const sealed = c.messages.encrypt(c.messages.addressOf(to, deviceId), plaintext);
+    const sealed = c.messages.encrypt(addressOf(to, deviceId), plaintext);
     return { ...sealed, ...outside, ...(deviceId && { toDevice: deviceId }) };
   }
 

@@ -10,7 +10,10 @@ const CLAIM = 'claimed:';
 export const claimOf = (identityKey: string): string => CLAIM + identityKey;
 /** Of a session that the user's word about the peer has ended. It opens what was stored before, and sends nothing. */
 export const NOBODYS = claimOf('');
-/** Whose device or account it is, by the address of its session. */
+/** Of a device, or of an account without any: under it stand its session and the keys that it was given. */
+export const addressOf = (userId: string, deviceId?: string | null): string =>
+  deviceId ? `${userId}|${deviceId}` : userId;
+/** Whose device or account it is. */
 export const userAt = (addr: string): string => addr.split('|')[0] ?? '';
 export const isClaim = (known: string | undefined): boolean => known?.startsWith(CLAIM) ?? false;
 
@@ -18,7 +21,7 @@ export function sessions(c: Client) {
   const bundleOf = (userId: string): Promise<PublicBundle | null> => c.fetchBundle(userId).catch(() => null);
 
   /** A session of this client with itself cannot read what it wrote, so each own copy starts a new one. */
-  const isOwnAddress = (addr: string): boolean => addr === c.messages.addressOf(c.userId, c.deviceId);
+  const isOwnAddress = (addr: string): boolean => addr === addressOf(c.userId, c.deviceId);
 
   const canSend = (addr: string): boolean => Boolean(c.sessions.get(addr)?.CKs) && !isOwnAddress(addr);
 
@@ -41,10 +44,8 @@ export function sessions(c: Client) {
   }
 
   return {
-    addressOf: (userId, deviceId) => (deviceId ? `${userId}|${deviceId}` : userId),
-
     async ensureSession(userId, deviceId, given) {
-      const addr = c.messages.addressOf(userId, deviceId);
+      const addr = addressOf(userId, deviceId);
       const bundle = given ?? (await bundleOf(userId));
       if (!bundle) {
         if (isClaim(c._peerIdk[addr]))

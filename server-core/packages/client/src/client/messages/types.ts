@@ -73,7 +73,6 @@ export interface Messages {
   readonly stamps: Stamps;
   peerCache: Map<string, PeerState & { _at: number }>;
 
-  addressOf(userId: string, deviceId?: string | null): string;
   targetsFor(userId: string, maxAgeMs?: number): Promise<SendTarget[]>;
   ensureSession(userId: string, deviceId: string | null, bundle: SendTarget['bundle']): Promise<void>;
   encrypt(addr: string, plaintext: string): Pick<Envelope, 'type' | 'payload' | 'handshake'>;

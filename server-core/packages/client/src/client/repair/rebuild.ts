@@ -1,6 +1,7 @@
 /** Rebuilds broken sessions with as few handshakes as possible. */
 import { mayRun } from '../../util/throttle.ts';
 import type { Device } from '../devices/types.ts';
+import { addressOf } from '../messages/sessions.ts';
 import type { Client } from '../types/client.ts';
 import type { RepairMembers, SessionRepair } from './types.ts';
 
@@ -14,8 +15,7 @@ export function dropSession(c: Client, addr: string): void {
 
 /** The next message to the peer then starts a new session with each of its devices. */
 export function dropPeerSessions(c: Client, peer: string, devices: readonly Device[]): void {
-  const addrs =
-    devices.length > 0 ? devices.map(({ deviceId }) => c.messages.addressOf(peer, deviceId)) : [peer];
+  const addrs = devices.length > 0 ? devices.map(({ deviceId }) => addressOf(peer, deviceId)) : [peer];
   for (const addr of addrs) {
     dropSession(c, addr);
     c.repair.renewedAt.delete(addr);
@@ -61,7 +61,7 @@ export function sessionRepair(c: Client) {
       },
 
       renewNow(peer, deviceId) {
-        const addr = c.messages.addressOf(peer, deviceId);
+        const addr = addressOf(peer, deviceId);
         if (!mayRun(c.repair.renewedAt, addr, REPAIR_EVERY_MS)) return;
         dropSession(c, addr);
         // The next unreadable envelope tries again.
