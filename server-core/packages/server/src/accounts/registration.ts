@@ -67,12 +67,14 @@ export function createRegistration(needs: AccountNeeds) {
     }
     const expected = cfg.registrationInviteCode;
     if (!expected) return;
-    const guess = guessFrom(ip, 'invite', userId);
-    assertUnlocked(guess);
-    if (!(typeof inviteCode === 'string' && textEqual(inviteCode, expected))) {
+    // Hosts ask for a new account first, also where somebody signs in: without a code nobody has guessed.
+    if (typeof inviteCode === 'string' && inviteCode) {
+      const guess = guessFrom(ip, 'invite', userId);
+      assertUnlocked(guess);
+      if (textEqual(inviteCode, expected)) return;
       lockout.fail(guess);
-      throw new AppError('Требуется корректный инвайт-код', { status: 403, code: 'invite-needed' });
     }
+    throw new AppError('Требуется корректный инвайт-код', { status: 403, code: 'invite-needed' });
   }
 
   function assertFree(userId: string): void {

@@ -349,8 +349,10 @@ test('the tries of one login leave another one of the account its own', async ()
 test('invite codes can’t be tried out', async (t) => {
   t.mock.property(server.cfg, 'registrationInviteCode', '4711');
   const names = Array.from({ length: 400 }, (_, n) => `guest${n}:${DOMAIN}`);
-  const signUp = (userId: string, inviteCode: string) =>
+  const signUp = (userId: string, inviteCode?: string) =>
     outcome(post('register', { userId, password: PASSWORD, inviteCode }));
+  const unasked = await inParallel(names, 50, (userId) => signUp(userId));
+  assert.deepEqual(new Set(unasked), new Set(['403 invite-needed']), 'a crowd that signs in tries none');
   const tries = await inParallel(names, 50, (userId) => signUp(userId, '0000'));
   assert.equal(tries.filter((status) => status === '403 invite-needed').length, 300);
   assert.equal(await signUp(`guest:${DOMAIN}`, '4711'), 429);
