@@ -2,7 +2,7 @@
 import { bytesToHex, hexToBytes, randomBytes, randomHex } from '@tarvesk/crypto/bytes';
 import { REFLECTOR_PORT } from '@tarvesk/transport';
 import { after } from '../../util/timers.ts';
-import { notSent } from '../messages/send.ts';
+import { isOut, notSent } from '../messages/send.ts';
 import type { SendResult } from '../messages/types.ts';
 import type { Client } from '../types/client.ts';
 import { callBook, callOver } from './call-book.ts';
@@ -11,7 +11,7 @@ import { Call } from './leg/call.ts';
 import type { CallOptions, UdpSettings } from './leg/types.ts';
 import { readOffer, writeOffer } from './offer.ts';
 import { callRelays } from './relays.ts';
-import { isOut, sendSurely } from './sure-sending.ts';
+import { sendSurely } from './sure-sending.ts';
 import type { CallMembers, CallSetup, Calls } from './types.ts';
 
 export function calls(c: Client): CallMembers & { calls: Calls } {

@@ -1,11 +1,10 @@
 /** Sends a signal that must not get lost: nobody else repeats it, and the other side would go on ringing or listening. */
 import { pause } from '../../util/timers.ts';
+import { isOut } from '../messages/send.ts';
 import type { SendResult } from '../messages/types.ts';
 
 const LONGEST_MS = 60_000;
 const LONGEST_PAUSE_MS = 8000;
-
-export const isOut = ({ delivered, queued }: SendResult): boolean => delivered || queued;
 
 /**
  * `send` repeats the same message id, also while an attempt still waits: after a change of network the old connection takes

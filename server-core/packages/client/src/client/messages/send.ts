@@ -23,6 +23,9 @@ const UNSENT_MAX = 1000;
 /** Of no use when they come late. */
 const PASSING: ReadonlySet<string> = new Set(['hs', 'call']);
 
+/** The homeserver has it, or the peer's: nobody need send it again. */
+export const isOut = ({ delivered, queued }: Partial<SendResult>): boolean => Boolean(delivered || queued);
+
 /** The host keeps the message queued and repeats it with the same id, unless the peer is gone. */
 export function notSent(result: Partial<SendResult>): Error {
   const { gone, reason = 'offline' } = result;
@@ -49,14 +52,14 @@ export async function whySilent(c: Client, peerId: string): Promise<Partial<Send
 export async function sendToBoth(c: Client, peerId: string, inner: Inner): Promise<SendResult> {
   const result = await c.messages.sendObject(peerId, inner);
   // One that was not sent is still the host's: repeated, it would stand there twice.
-  if (result.delivered || result.queued) await c.sync.copySent(peerId, inner);
+  if (isOut(result)) await c.sync.copySent(peerId, inner);
   return result;
 }
 
 /** Raises when it did not leave. */
 export async function sendOrRaise(c: Client, peerId: string, inner: Inner): Promise<SendResult> {
   const result = await sendToBoth(c, peerId, inner);
-  if (result.gone || (!result.delivered && !result.queued)) throw notSent(result);
+  if (result.gone || !isOut(result)) throw notSent(result);
   return result;
 }
 
@@ -101,7 +104,7 @@ export function sending(c: Client) {
       whileSending(msgId, work) {
         const sending = work();
         const sent = sending.then((result) => {
-          if (!result.delivered && !result.queued) throw notSent(result);
+          if (!isOut(result)) throw notSent(result);
           unsent.delete(msgId);
         });
         sent.catch(() => {});
@@ -118,12 +121,12 @@ export function sending(c: Client) {
         const result: SendResult = { msgId, delivered: false, queued: false };
         const marked = options?.redeliver ? envs.map((env) => ({ ...env, redeliver: true as const })) : envs;
         const failed = await postEach(marked, result);
-        const isOut = result.delivered || result.queued;
-        if (isOut) {
+        const hasLeft = isOut(result);
+        if (hasLeft) {
           delete result.reason;
           delete result.error;
         }
-        if (isOut && wasReadable) {
+        if (hasLeft && wasReadable) {
           const again = () => c.messages.sendObject(peerId, obj, { redeliver: true, mustArrive: true });
           const sentAgain = wasReadable.then((isFine) => (isFine ? null : again())).catch(() => null);
           // Another homeserver that took the message answers soon; one that is away says nothing for long.
@@ -131,7 +134,7 @@ export function sending(c: Client) {
           if (other) return other;
         }
         // Nobody else repeats these: to the sender the message is gone.
-        if ((isOut || options?.mustArrive) && !PASSING.has(obj.t))
+        if ((hasLeft || options?.mustArrive) && !PASSING.has(obj.t))
           await c.net.outbox.add(...failed.map((body) => ({ path: SEND_PATH, body })));
         if (envs.length === 0 && peerId !== c.userId && obj.t !== 'hs') {
           Object.assign(result, await whySilent(c, peerId).catch(() => null));

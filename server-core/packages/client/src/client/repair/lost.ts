@@ -2,6 +2,7 @@
 import { inParallel } from '@tarvesk/basics';
 import { attempt } from '../../util/attempt.ts';
 import { isRecent } from '../../util/throttle.ts';
+import { isOut } from '../messages/send.ts';
 import type { Client } from '../types/client.ts';
 import type { SessionRepair } from './types.ts';
 
@@ -28,8 +29,7 @@ export function lostMessages(c: Client) {
 
   async function greet(peer: string, want: readonly string[]): Promise<boolean> {
     const greeting = { t: 'hs', ...(want.length > 0 && { want }) } as const;
-    const { delivered, queued } = await c.messages.sendObject(peer, greeting);
-    return delivered || queued;
+    return isOut(await c.messages.sendObject(peer, greeting));
   }
 
   function noteAsked(ids: Map<string, Asked>, want: readonly string[]): void {
