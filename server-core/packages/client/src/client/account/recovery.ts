@@ -12,6 +12,7 @@ import {
 } from '@tarvesk/crypto';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { CLIENT, mayPassLater, textOr } from '@tarvesk/wire';
+import { PHRASE_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys, KEY_BACKUP, meetKeys, openSecret, ownKeys, replaceBackup } from './key-backup.ts';
@@ -20,21 +21,24 @@ import { withoutLink } from './only-login.ts';
 import { askAuthV, assertNewPassword, inEitherForm, inOneForm, keysFor } from './password.ts';
 import type { Account, AccountMembers } from './types.ts';
 
-const PHRASE = `${CLIENT}seed-backup`;
-
 export function recovery(c: Client) {
   /** Without an answer nobody knows which phrase holds: the user has to see the new one, and the request goes on. */
   async function storePhrase(body: object, isSecret: boolean): Promise<void> {
     const madeAt = c.nowMs();
-    const refusal = await c._post(PHRASE, body).then(
+    const refusal = await c._post(PHRASE_PATH, body).then(
       () => null,
       (error: unknown) => error,
     );
     if (refusal && (!mayPassLater(refusal) || codeOf(refusal) === 'too-many')) throw refusal;
-    c.net.outbox.forgetPath(PHRASE);
+    c.net.outbox.forgetPath(PHRASE_PATH);
     if (!refusal) return;
     const secret = isSecret && ({ secret: true } as const);
-    await c.net.outbox.add({ path: PHRASE, body: { ...body, madeAt }, orTell: 'phrase-refused', ...secret });
+    await c.net.outbox.add({
+      path: PHRASE_PATH,
+      body: { ...body, madeAt },
+      orTell: 'phrase-refused',
+      ...secret,
+    });
   }
 
   return {

@@ -14,16 +14,19 @@ import {
 import { withoutToken } from '../links.ts';
 import type { Client } from '../types/client.ts';
 import type { UnsentRequest } from './outbox.ts';
-import { CHAT_PERIOD_PATH, DELETE_CHAT_PATH, SCHEDULE_PATH, UNSCHEDULE_PATH } from './paths.ts';
+import {
+  CHAT_PERIOD_PATH,
+  DELETE_CHAT_PATH,
+  DELETE_PATH,
+  END_OTHERS_PATH,
+  PHRASE_PATH,
+  SCHEDULE_PATH,
+  UNSCHEDULE_PATH,
+} from './paths.ts';
 import type { Net } from './types.ts';
 
 /** Once more, they change nothing. */
-const REPEATED: ReadonlySet<string> = new Set([
-  SCHEDULE_PATH,
-  UNSCHEDULE_PATH,
-  `${CLIENT}messages/delete`,
-  `${CLIENT}devices/end-others`,
-]);
+const REPEATED: ReadonlySet<string> = new Set([SCHEDULE_PATH, UNSCHEDULE_PATH, DELETE_PATH, END_OTHERS_PATH]);
 /** In a room of the restored homeserver. */
 const ROOM_WORDS = new Set([
   'join',
@@ -39,7 +42,6 @@ const ROOM_WORDS = new Set([
 const ROOMS = `${CLIENT}rooms/`;
 /** Who is in a room: the last word counts, also a removal, which `rooms/removals` says again. */
 const MEMBERSHIP = new Set(['join', 'invite', 'leave', 'kick', 'ban'].map((word) => ROOMS + word));
-const PHRASE = `${CLIENT}seed-backup`;
 /** Of every saved state. A scheduled text takes some 2000. */
 const MAX_CHARS = 64 * 1024;
 
@@ -51,7 +53,7 @@ function partOf(c: Client, path: string, sent: Fields): object | null {
   const { roomId, op, rule, settings, peer, everyone, more, madeAt = c.net.serverNow() } = sent;
   if (REPEATED.has(path)) return sent;
   // It is refused, and so the user hears that his new phrase is void.
-  if (path === PHRASE) return {};
+  if (path === PHRASE_PATH) return {};
   // To an older homeserver, which would erase what was written since as well, `more` names nothing.
   if (path === DELETE_CHAT_PATH)
     return peer && (sent.madeAt || !more) ? { peer, everyone, more: true, madeAt } : null;
@@ -106,7 +108,7 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       const again = [...c.said, ...periods, ...bans].filter(isUndone).map(({ path, body, at }) => ({
         path,
         body: { madeAt: at, ...body },
-        ...(path === PHRASE && { orTell: 'phrase-refused' }),
+        ...(path === PHRASE_PATH && { orTell: 'phrase-refused' }),
       }));
       // They are noted anew when they are answered.
       c.said = c.said.filter((request) => !isUndone(request));
