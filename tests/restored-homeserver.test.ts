@@ -4,6 +4,7 @@ import { execFile } from 'node:child_process';
 import { cpSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { clientDevice, textsOf } from './client-device.ts';
@@ -75,6 +76,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   const { id: unsaid } = await tablet.client.scheduleText(bob.userId, 'I quit', {
     at: Date.now() + 3_600_000,
   });
+  await laptop.client.transferRoom(lent, bob.userId);
   await tablet.client.setRoomRole(id, bob.userId, 'admin');
   await tablet.client.setRoomRetention(news, '1w');
   await laptop.say(mal.userId, 'erased, and never copied');
@@ -92,8 +94,6 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.transferRoom(given, bob.userId);
   await laptop.client.leave(given);
   await bob.client.banMember(given, mal.userId);
-  await laptop.client.transferRoom(lent, bob.userId);
-  await bob.client.transferRoom(lent, laptop.userId);
   await bob.client.adminDeleteUser(zoe.userId);
   await bob.client.changePassword('correct horse', 'another horse', { revokeOthers: false });
   await laptop.client.enableSeedRecovery('correct horse');
@@ -113,6 +113,9 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.cancelScheduled(cancelled);
   await laptop.client.cancelScheduled(unsaid);
   const { id: kept } = await laptop.client.scheduleText(bob.userId, 'later', { at: Date.now() + 3_600_000 });
+  // Devices know the homeserver's clock to the second.
+  await pause(1000);
+  await bob.client.transferRoom(lent, laptop.userId);
   await laptop.client.kickMember(id, ted.userId);
   await laptop.client.kickMember(id, bob.userId);
   const removed = (count: number) =>
