@@ -218,7 +218,7 @@ test('a homeserver that names many senders takes no place from texts of others',
   const invented = Array.from({ length: 8000 }, (_, n) => waiting(`u${n}:evil.org`, 'e'));
   const boris = await person('boris');
   boris.ek.pending = [...friends, ...invented];
-  assert.deepEqual(takeExcess(boris), invented.slice(0, 405));
+  assert.deepEqual(takeExcess(boris), invented.slice(0, 805));
   assert.deepEqual(takeExcess(boris), [], 'the next ones cost little');
 });
 

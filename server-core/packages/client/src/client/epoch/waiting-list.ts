@@ -1,9 +1,12 @@
 /** Envelopes whose key has not arrived yet: saved with the state, so the homeserver may forget them. */
-import { excessOf, KEPT, PLACES, placesOf } from '../state/excess.ts';
+import { excessOf, PLACES, placesOf } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
+
+/** Of the places, where strangers' texts fill them all: fewer would be gone through with each new one. */
+const KEPT = 0.9;
 
 type Waiting = Pick<EkStore, 'pending'>;
 

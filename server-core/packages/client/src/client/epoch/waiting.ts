@@ -18,12 +18,15 @@ const LATE_MS = 120_000;
 /** How long reading stops for the keys of a contact, until they come: one who never gives any must hold up nobody else. */
 const PAUSE_MS = 20_000;
 /** Rows that are read between two questions. */
-const MARGIN = 50;
+const MARGIN = 25;
 
 /** Contacts, to when reading stopped for them first. */
 const newPauses = () => new Map<string, number>();
 
 export function waitingEnvelopes(c: Client) {
+  /** Places that are free at least: counting thousands with each new one would take longer than opening it. */
+  let free = 0;
+
   /** Shown as unreadable, and the sender is asked to send it again. */
   function giveUp(
     entry: PendingEnvelope,
@@ -59,6 +62,7 @@ export function waitingEnvelopes(c: Client) {
     opened: new Set(),
 
     mustPause() {
+      if (free > MARGIN) return false;
       // What waited when the app was opened has had its time.
       const recent = c.ek.pending.filter(({ at }) => isRecent(at, PAUSE_MS));
       if (placesTaken(recent) + MARGIN < PLACES) return false;
@@ -74,7 +78,11 @@ export function waitingEnvelopes(c: Client) {
     park(env, seq, srvAt = null) {
       const isMissed = c.delivery.isMissed(srvAt) && { isMissed: true as const };
       addWaiting(c.ek, { env, seq, at: c.epoch.now(), srvAt, ...isMissed });
-      for (const entry of takeExcess(c)) giveUp(entry);
+      free -= placesTaken(c.ek.pending.slice(-1));
+      if (free < 0) {
+        for (const entry of takeExcess(c)) giveUp(entry);
+        free = PLACES - placesTaken(c.ek.pending);
+      }
       c.duties.doSoon('epochKeys');
     },
 
