@@ -386,7 +386,7 @@ test('the home server takes requests from the provider that they name, within li
       reqId: 'r',
       user: anna.userId,
       options: [1, 2, 3, 4],
-      expiresAt: clock.now * 2,
+      expiresAt: clock.now - 180_000,
       client: { name: 'n'.repeat(9999), logo: 'https://evil.example/track.png', _owner: 'x', extra: 'x' },
       ...changes,
     });

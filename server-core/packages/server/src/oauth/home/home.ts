@@ -24,15 +24,14 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
     assertShortTexts(event);
     const listOf = (value: unknown, max: number): unknown[] =>
       Array.isArray(value) ? value.slice(0, max) : [];
-    const latest = now() + OAUTH_REQ_TTL;
     return {
       reqId: asText(event.reqId),
       provider: asText(event.provider),
       client: readCard(event.client),
       scopes: listOf(event.scopes, MAX_SCOPES).map(asText),
       options: listOf(event.options, MAX_OPTIONS).map(Number),
-      // A provider whose clock is ahead must not leave requests behind that never end.
-      expiresAt: Math.min(Number(event.expiresAt) || latest, latest),
+      // By this server's clock: by that of the provider it might be over already, or never end.
+      expiresAt: now() + OAUTH_REQ_TTL,
       qr: Boolean(event.qr),
     };
   }
