@@ -6,7 +6,7 @@ import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { asEdit, correctTime, PARKED } from './rows.ts';
 import type { Delivery, Late } from './types.ts';
-import { shownId } from './waiting.ts';
+import { SHOWING, shownId } from './waiting.ts';
 
 const MESSAGE_KINDS = new Set<string | undefined>([
   'text',
@@ -18,16 +18,7 @@ const MESSAGE_KINDS = new Set<string | undefined>([
 ]);
 
 /** What comes again once the host had failed on it. Of the rest a later event may have replaced it. */
-const REPEATED = new Set<string | undefined>([
-  'text',
-  'attachment',
-  'gift',
-  'edit',
-  'delete',
-  'conv-purge',
-  'sync-sent',
-  'sync-edit',
-]);
+const REPEATED = new Set<unknown>([...SHOWING, 'delete', 'conv-purge']);
 
 /** Calls are none: whether one still rings is said by its `late`. */
 const isMessageLike = (event: ClientEvent): boolean =>

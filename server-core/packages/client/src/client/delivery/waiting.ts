@@ -26,7 +26,8 @@ export interface Waiting extends Place {
 
 const UNDATED = { seq: 0, at: Number.POSITIVE_INFINITY };
 
-const SHOWING: ReadonlySet<unknown> = new Set([
+/** What puts a message into a chat, or changes it. */
+export const SHOWING: ReadonlySet<unknown> = new Set([
   'text',
   'attachment',
   'gift',

@@ -1,5 +1,6 @@
 /** The store of epoch keys: own ones, those received from peers, and what is kept of them. */
 import { DAY_MS } from '@tarvesk/basics';
+import { isHex64 } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, isFields, LONGEST_OFF_MS, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { mayStillCount } from '../devices/contacts/record.ts';
 import { sameNoteId } from '../sync/same-note.ts';
@@ -22,14 +23,9 @@ const HOLD_AFTER_MS = 30 * DAY_MS;
 type PeerKeys = EkStore['peers'][string];
 
 const ID = /^[0-9a-f]{8,32}$/;
-const KEY = /^[0-9a-f]{64}$/;
 
 export const ekKeyOk = (value: unknown): value is Fields & { id: string; key: string } =>
-  isFields(value) &&
-  typeof value.id === 'string' &&
-  typeof value.key === 'string' &&
-  ID.test(value.id) &&
-  KEY.test(value.key);
+  isFields(value) && typeof value.id === 'string' && ID.test(value.id) && isHex64(value.key);
 
 function readKey(value: Fields & { id: string; key: string }, now: number): EpochKey {
   const createdAt = numberOr(value.createdAt, 0) || now;

@@ -7,6 +7,7 @@ import {
   decryptBlobV2Async,
   decryptSegments,
   decryptSegmentsInto,
+  SEALED_SEG,
   segCount,
   v2CipherSize,
   v2Range,
@@ -170,10 +171,9 @@ export function downloads(c: Client) {
   ): Promise<Uint8Array> {
     const [key, nonce] = [hexToBytes(att.key), hexToBytes(att.nonce)];
     const bytes = new Uint8Array(size);
-    const sealedSegment = BLOB_SEG + BLOB_TAG;
-    const parts = splitParts(total, (partSizeFor(total) / BLOB_SEG) * sealedSegment);
+    const parts = splitParts(total, (partSizeFor(total) / BLOB_SEG) * SEALED_SEG);
     const openPart = (sealed: Uint8Array, { off }: Part) =>
-      decryptSegmentsInto(bytes, key, nonce, sealed, off / sealedSegment);
+      decryptSegmentsInto(bytes, key, nonce, sealed, off / SEALED_SEG);
     await fetchParts(att, parts, openPart, options);
     return bytes;
   }
