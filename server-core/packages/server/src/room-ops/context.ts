@@ -130,6 +130,8 @@ export const refuse = (status: number, error: string, code?: AnyCode, extra?: ob
   data: { error, ...(code !== undefined && { code }), ...extra },
 });
 export const NOT_IN = refuse(403, 'Вы не участник', 'not-member');
+export const NO_SECTION = refuse(404, 'Подпапка не найдена', 'sec-gone');
+export const SEC_DENIED = refuse(403, 'Нет доступа к подпапке', 'sec-denied');
 
 /** Comes before anything is changed: then whatever shares the transaction needn't be done again. */
 export class Refusal extends AppError {}

@@ -11,7 +11,18 @@ import {
   secOpen,
 } from '../../sections/index.ts';
 import type { CommentFields, CommentRecord } from '../../store/index.ts';
-import { change, content, ok, Refusal, type RoomOpContext, type RoomOps, read, refuse } from '../context.ts';
+import {
+  change,
+  content,
+  NOT_IN,
+  ok,
+  Refusal,
+  type RoomOpContext,
+  type RoomOps,
+  read,
+  refuse,
+  SEC_DENIED,
+} from '../context.ts';
 import { seenPosts } from '../seen-posts.ts';
 import { tellHomes } from './deletion-notice.ts';
 import { notThere, wasDeleted } from './journal-delete.ts';
@@ -21,7 +32,6 @@ const THREADS_MAX = 500;
 const TOO_LARGE = 'Слишком большой комментарий';
 const NO_COMMENT = 'Комментарий не найден';
 const NOT_FOUND = refuse(404, NO_COMMENT);
-const SEC_DENIED = refuse(403, 'Нет доступа к подпапке', 'sec-denied');
 
 function assertMayComment({ room, me, isPart }: RoomOpContext): void {
   if (!isPart) throw new Refusal('Комментировать могут участники', { status: 403, code: 'not-member' });
@@ -124,7 +134,7 @@ export const commentOps: RoomOps = (needs) => {
     }),
 
     'comment-list': read((context) => {
-      if (!context.isPart) return refuse(403, 'Вы не участник', 'not-member');
+      if (!context.isPart) return NOT_IN;
       const { room, me, params } = context;
       // An author edits on any of his devices, some of which don't know where he has written.
       const named = params.thread ? null : store.commentGet(room.id, asText(params.msgId));
@@ -153,7 +163,7 @@ export const commentOps: RoomOps = (needs) => {
     }),
 
     'comment-counts': read((context) => {
-      if (!context.isPart) return refuse(403, 'Вы не участник', 'not-member');
+      if (!context.isPart) return NOT_IN;
       const { room, me, params } = context;
       const threads = seenPosts(store, room, me, textsOf(params.threads, THREADS_MAX));
       const counts = store.commentCounts(room.id, threads);

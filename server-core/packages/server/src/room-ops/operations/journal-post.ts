@@ -12,12 +12,14 @@ import {
 import { authorOf, type PostFields } from '../../store/index.ts';
 import {
   content,
+  NO_SECTION,
   ok,
   Refusal,
   type RoomOpContext,
   type RoomOpResult,
   type RoomOps,
   refuse,
+  SEC_DENIED,
 } from '../context.ts';
 import { wasDeleted } from './journal-delete.ts';
 import { ID_MAX, readSealed, type Sealed } from './sealed.ts';
@@ -51,8 +53,8 @@ function postBarred({ type, readOnly }: RoomRecord): RoomOpResult {
 function sectionRefusal(room: RoomRecord, me: string, { sec, sk, epoch }: NewPost): RoomOpResult | null {
   if (!sec) return null;
   const section = secById(room, sec);
-  if (!section || !sectionsOn(room)) return refuse(404, 'Подпапка не найдена', 'sec-gone');
-  if (!canReadSec(room, sec, me)) return refuse(403, 'Нет доступа к подпапке', 'sec-denied');
+  if (!section || !sectionsOn(room)) return NO_SECTION;
+  if (!canReadSec(room, sec, me)) return SEC_DENIED;
   if (secPostAllowed(room, sec, me) === false) {
     return refuse(403, 'В этой подпапке пишут только её владельцы', 'sec-owners');
   }

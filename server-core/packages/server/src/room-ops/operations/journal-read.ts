@@ -3,7 +3,7 @@ import { asText } from '@tarvesk/wire';
 import { isSecOff, type RoomRecord } from '../../rooms/index.ts';
 import { floorOf, type PostPlace, sightOf } from '../../sections/index.ts';
 import { type ChannelPost, PAGE_BYTES } from '../../store/index.ts';
-import { ok, type RoomOpContext, type RoomOpResult, type RoomOps, read, refuse } from '../context.ts';
+import { NOT_IN, ok, type RoomOpContext, type RoomOpResult, type RoomOps, read } from '../context.ts';
 
 const MAX_POSTS = 1000;
 const MAX_NUMBERS = 5000;
@@ -113,7 +113,7 @@ export const journalRead: RoomOps = ({ store }) => {
 
   return {
     'channel-history': read(({ room, me, isPart, params }) => {
-      if (!isPart) return refuse(403, 'Вы не участник', 'not-member');
+      if (!isPart) return NOT_IN;
       const sees = sightOf(room, me);
       const canRead = (post: PostPlace): boolean => sees(post) && !isSecOff(room, post.sec, me);
       return modeOf(params)({ room, params, floor: floorOf(room, me), canRead });

@@ -2,7 +2,7 @@
 import { atRandom } from '@tarvesk/basics';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { canReadSec, secOpen } from '../../sections/index.ts';
-import { change, ok, type RoomOps, refuse } from '../context.ts';
+import { change, NOT_IN, ok, type RoomOps } from '../context.ts';
 
 const ONLINE_ASKED = 10;
 /** Of members elsewhere nobody here knows whether they are online. */
@@ -27,7 +27,7 @@ function markRenewed(room: RoomRecord, me: string, now: number): boolean {
 
 export const keyRequestOps: RoomOps = ({ store, rules, live, events, now }) => ({
   'request-keys': change(({ room, me, isPart, params, after }) => {
-    if (!isPart) return refuse(403, 'Вы не участник', 'not-member');
+    if (!isPart) return NOT_IN;
     store.releaseChannelKeys(room.id, me);
     if (params.renewed === true && markRenewed(room, me, now())) store.saveRoom(room);
     const asked = new Set([room.owner, ...room.admins]);

@@ -2,7 +2,7 @@
 import { asText } from '@tarvesk/wire';
 import { canManage, entryOf, type RoomRecord, takesPart, withEntry } from '../../rooms/index.ts';
 import { type LockRequest, lockOn } from '../../sections/index.ts';
-import { change, ok, type RoomOpContext, type RoomOps, refuse } from '../context.ts';
+import { change, NOT_IN, ok, type RoomOpContext, type RoomOps, refuse } from '../context.ts';
 
 const LOCK_REQ_MAX = 50;
 const LOCK_OFF = refuse(400, 'Пароль на группу не включён');
@@ -21,7 +21,7 @@ export const lockOps: RoomOps = ({ events, now }) => {
     'lock-req': change((context) => {
       const { room, me, isPart, params } = context;
       if (!lockOn(room)) return LOCK_OFF;
-      if (!isPart) return refuse(403, 'Вы не участник', 'not-member');
+      if (!isPart) return NOT_IN;
       const appPw = Boolean(params.appPw);
       room.lockReqs = [...requestsOfOthers(room, me), { userId: me, at: now(), appPw }].slice(-LOCK_REQ_MAX);
       const managers = new Set([room.owner, ...room.admins]);

@@ -4,11 +4,11 @@ import { keepMessage, pinMessage, type RoomRecord, setSecOff } from '../../rooms
 import {
   change,
   fromModel,
+  NOT_IN,
   ok,
   type RoomOpContext,
   type RoomOperation,
   type RoomOps,
-  refuse,
 } from '../context.ts';
 
 export const markOps: RoomOps = ({ store, now }) => {
@@ -23,7 +23,7 @@ export const markOps: RoomOps = ({ store, now }) => {
       keepMessage(room, me, msgId, { off, mediaIds, now: now() }),
     ),
     'sec-off': change(({ room, me, isPart, params }) => {
-      if (!isPart) return refuse(403, 'Вы не участник', 'not-member');
+      if (!isPart) return NOT_IN;
       const secOff = fromModel(400, () => setSecOff(room, me, params.secId, params.off));
       store.saveRoom(room);
       return ok({ ok: true, secOff });

@@ -3,7 +3,7 @@ import { asText, type Fields, isFields, listOf } from '@tarvesk/wire';
 import { canManage, type RoomRecord } from '../../rooms/index.ts';
 import { canReadSec, postReaders, secById } from '../../sections/index.ts';
 import type { CommentFields } from '../../store/index.ts';
-import { content, ok, type RoomOps, refuse } from '../context.ts';
+import { content, NO_SECTION, ok, type RoomOps, refuse, SEC_DENIED } from '../context.ts';
 import { tellDeleted } from './deletion-notice.ts';
 import { keyPlace, readSealed } from './sealed.ts';
 
@@ -41,10 +41,10 @@ export const movePostOps: RoomOps = (needs) => {
       const found = store.getChannelPost(room.id, msgId);
       if (!found) return NOT_FOUND;
       const sec = asText(params.sec) || null;
-      if (sec && !secById(room, sec)) return refuse(404, 'Подпапка не найдена', 'sec-gone');
+      if (sec && !secById(room, sec)) return NO_SECTION;
       const { sec: oldSec, sk: _oldKey, sigEp: _oldSignature, ...kept } = found.post;
       if (!canReadSec(room, oldSec, me) || !canReadSec(room, sec, me)) {
-        return refuse(403, 'Нет доступа к подпапке', 'sec-denied');
+        return SEC_DENIED;
       }
       const comments = listOf(params.comments).slice(0, MAX_COMMENTS).filter(isFields);
       const commentOf = ({ msgId }: Fields) => store.commentGet(room.id, asText(msgId)) ?? undefined;

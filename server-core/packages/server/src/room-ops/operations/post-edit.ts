@@ -4,7 +4,7 @@ import { assertEditable } from '../../notices/index.ts';
 import { canEditAny, isBanned } from '../../rooms/index.ts';
 import { canReadSec, secOpen } from '../../sections/index.ts';
 import { authorOf } from '../../store/index.ts';
-import { content, ok, type RoomOps, refuse } from '../context.ts';
+import { content, ok, type RoomOps, refuse, SEC_DENIED } from '../context.ts';
 import { keyPlace, readSealed } from './sealed.ts';
 
 /** How far ahead a device's clock may be: readers compare this time with the one inside the text. */
@@ -22,7 +22,7 @@ export const postEditOps: RoomOps = ({ store, fanout, now }) => ({
     if (!isPart || isBanned(room, me) || (author !== me && !canEditAny(room, me))) {
       return refuse(403, 'Править пост может автор, админ или назначенный редактор');
     }
-    if (sec && !canReadSec(room, sec, me)) return refuse(403, 'Нет доступа к подпапке', 'sec-denied');
+    if (sec && !canReadSec(room, sec, me)) return SEC_DENIED;
     if (author === me && found.at) assertEditable(found.at, now());
     const sealed = readSealed(room, params, 'Слишком большое сообщение');
     const place = keyPlace(room, sec, params, {
