@@ -65,8 +65,10 @@ export function createDeviceRegistry(needs: AccountNeeds) {
   }
 
   /** True when the device was active. Its logins, sockets and wake-ups end in any case. */
-  function end(userId: string, deviceId: string): boolean {
+  function end(userId: string, token: string, deviceId: string): boolean {
+    const isOwn = store.getToken(token)?.deviceId === deviceId;
     const revoked = store.revokeDevice(userId, deviceId);
+    if (revoked && !isOwn) leaveSites(needs, userId);
     closeDeadLogins(userId, { type: 'account', event: 'session-revoked', deviceId, at: now() }, deviceId);
     forgetPush(userId, deviceId);
     return revoked;
@@ -77,7 +79,7 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     for (const [deviceId, at] of Object.entries(fieldsOf(signedOut)).slice(0, MAX_SIGNED_OUT)) {
       const isMeant = deviceId !== except && wasUndone(store, at);
       if (!isMeant || store.hasSignedInSince(userId, deviceId, Number(at))) continue;
-      if (!throwOut(userId, token, { deviceId })) end(userId, deviceId);
+      if (!throwOut(userId, token, { deviceId })) end(userId, token, deviceId);
     }
   }
 
@@ -90,8 +92,7 @@ export function createDeviceRegistry(needs: AccountNeeds) {
           code: 'password-required',
         });
       }
-      if (store.getToken(token)?.deviceId !== deviceId) leaveSites(needs, userId);
-      return end(userId, deviceId);
+      return end(userId, token, deviceId);
     },
 
     /**
@@ -125,7 +126,7 @@ export function createDeviceRegistry(needs: AccountNeeds) {
       for (const { deviceId, bundle } of store.getDevices(userId)) {
         if (deviceId === own || rootOf(bundle) === root) continue;
         throwOut(userId, token, { deviceId });
-        end(userId, deviceId);
+        end(userId, token, deviceId);
       }
     },
 

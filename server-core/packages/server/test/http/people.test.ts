@@ -193,8 +193,10 @@ for (const isRight of [false, true])
     const { store, clock } = server;
     const copiedAt = clock.now;
     t.after(() => Object.assign(clock, { now: copiedAt }) && store._meta('restored', ''));
-    const [laptop, thief] = [server.user('robbed').token, server.user('robbed').token];
+    const { userId, token: laptop } = server.user('robbed');
+    const thief = server.user('robbed').token;
     await post('devices/publish', { deviceId: 'stolen', bundle: {} }, thief);
+    store.oauthPut('rtok', 'shop', {}, userId);
     noteTime(store, copiedAt);
     clock.now -= 300 * DAY;
     prepareRestored(store);
@@ -203,6 +205,7 @@ for (const isRight of [false, true])
     const signedOut = { stolen: copiedAt + 2 * DAY };
     await post('devices/publish', { deviceId: 'laptop', bundle: {}, signedOut }, laptop);
     assert.equal(store.getToken(thief), null);
+    assert.equal(store.oauthGet('rtok', 'shop'), null, 'also at the websites where he was');
     assert.equal(wasUndone(store, copiedAt + 4 * DAY), !isRight);
   });
 
