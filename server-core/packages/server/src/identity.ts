@@ -1,6 +1,6 @@
 /** The server's long-term keys: other servers, cluster peers and the group registry know it by them. */
 import { mkdirSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { bytesToHex, hexToBytesStrict, utf8 } from '@tarvesk/crypto/bytes';
 import {
@@ -24,6 +24,8 @@ export interface ServerIdentity {
 /** In the order in which the file holds them. */
 const MEMBERS = ['edPriv', 'edPub', 'xPriv', 'xPub'] as const;
 type IdentityFile = Record<(typeof MEMBERS)[number], string>;
+
+export const identityFileIn = (folder: string): string => join(folder, 'server-identity.json');
 
 function readIdentityFile(path: string): IdentityFile | null {
   const text = readIfPresent(path);

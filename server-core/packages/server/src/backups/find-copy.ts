@@ -1,5 +1,4 @@
 /** Finds a copy on the drive fleet when nothing is left of the server but its settings and the backup key. */
-import { join } from 'node:path';
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import {
@@ -13,11 +12,11 @@ import { type Fields, fieldsOf, isFields, listOf, withQuery } from '@tarvesk/wir
 import { createOwnChunks, type OwnChunks, readChunk } from '../cold-tier/index.ts';
 import { baseAddressOf } from '../config/base-address.ts';
 import type { Config } from '../config/index.ts';
-import { nodeCache } from '../deaddrop-fed/cache-file.ts';
+import { knownNodesIn } from '../deaddrop-fed/cache-file.ts';
 import { createNodeApi } from '../deaddrop-fed/node-api.ts';
 import { createNodeSet } from '../deaddrop-fed/nodes.ts';
 import { bootstrapOf, seedsOf } from '../deaddrop-fed/settings.ts';
-import { openDriveNodes } from '../drive-directory/index.ts';
+import { MIRROR_PATH, openDriveNodes } from '../drive-directory/index.ts';
 import type { BackupManifest } from './drive-copy.ts';
 import { mirrorSlot, mirrorToken, mirrorUser } from './key.ts';
 
@@ -37,9 +36,10 @@ export interface FindNeeds {
 }
 
 /** All nodes that can be found: the copy's chunks are spread over them. */
-export async function findNodes({ cfg, http, folder, log }: FindNeeds): Promise<OwnChunks> {
+export async function findNodes(needs: FindNeeds): Promise<OwnChunks> {
+  const { cfg, http, folder, log } = needs;
   const seeds = seedsOf(cfg);
-  const bootstrap = bootstrapOf({ cfg, http, path: join(folder, 'deaddrop-bootstrap.json'), log });
+  const bootstrap = bootstrapOf(needs);
   seeds.push(...((await bootstrap?.resolve(Date.now())) ?? []));
   const ownUrl = baseAddressOf(cfg.resolver, cfg.domain);
   const peers = createPeerClient({ http, named: () => seeds, ownUrl });
@@ -48,7 +48,7 @@ export async function findNodes({ cfg, http, folder, log }: FindNeeds): Promise<
     lookup: createHostLookup(),
     seeds,
     bridges: new Map(),
-    cache: nodeCache(join(folder, 'deaddrop-peers.json')),
+    cache: knownNodesIn(folder),
     now: Date.now,
   });
   await known.refresh();
@@ -68,7 +68,7 @@ export async function askForHandles(
   const found: string[][] = [];
   for (const other of others) {
     const question = { user: mirrorUser(domain), slot: mirrorSlot(key), token: mirrorToken(key) };
-    const path = withQuery('/_tarvesk/federation/v1/drive-manifest-mirror', question);
+    const path = withQuery(MIRROR_PATH, question);
     const request = {
       url: baseAddressOf(cfg.resolver, other) + path,
       timeoutMs: ANSWER_MS,

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { DAY_MS, errorMessage, every, HOUR_MS, type PeriodicJob } from '@tarvesk/basics';
 import { isFields, listOf } from '@tarvesk/wire';
 import type { ColdTier } from '../cold-tier/index.ts';
-import { ENOUGH_COPIES } from '../drive-directory/index.ts';
+import { ENOUGH_COPIES, MIRROR_PATH } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
 import { type BackupDriveEntry, type CopyTier, copyToDrive } from './drive-copy.ts';
 import { backupKey, keepIdentity, mirrorSlot, mirrorToken, mirrorUser } from './key.ts';
@@ -16,7 +16,6 @@ export { bringBackList } from './media-list.ts';
 const CATCH_UP_MS = 60_000;
 const DRIVE_KEEP = 7;
 const MAX_MIRRORS = 20;
-const MIRROR_PATH = '/_tarvesk/federation/v1/drive-manifest-mirror';
 
 interface BackupNeeds
   extends Pick<Services, 'cfg' | 'rules' | 'store' | 'storage' | 'federation' | 'now' | 'log'> {

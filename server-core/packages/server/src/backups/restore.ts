@@ -10,6 +10,7 @@ import { createHttpClient, lockDataFolder, readIfPresent } from '@tarvesk/platfo
 import { fieldsOf, isFields, listOf } from '@tarvesk/wire';
 import { BOTS_FILE, unpackBots } from '../bots/copy.ts';
 import type { Config } from '../config/index.ts';
+import { identityFileIn } from '../identity.ts';
 import { mediaFolders } from '../runtime/settings.ts';
 import { assertWholeCopy, dbPathFor, prepareRestored, Store, toDoAgain } from '../store/index.ts';
 import { splitBackup } from './container.ts';
@@ -99,7 +100,7 @@ const edKeyIn = (identity: string): unknown => fieldsOf(JSON.parse(identity)).ed
 function finish(database: string, folder: string, copy: BackupDriveEntry | null, log: RestoreOptions['log']) {
   const store = new Store(database);
   try {
-    const identityFile = join(folder, 'server-identity.json');
+    const identityFile = identityFileIn(folder);
     if (!bringBackIdentity(store, identityFile, log)) {
       const kept = keptIdentity(store, backupKey(store));
       const present = readIfPresent(identityFile);

@@ -1,4 +1,5 @@
 /** A list that only saves the next start some time: whatever is wrong with its file, the list begins empty. */
+import { join } from 'node:path';
 import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import { isFields, listOf, parseJson } from '@tarvesk/wire';
 import type { DropNode } from './nodes.ts';
@@ -40,3 +41,5 @@ export function nodeCache(path: string): CacheFile {
     },
   };
 }
+
+export const knownNodesIn = (folder: string): CacheFile => nodeCache(join(folder, 'deaddrop-peers.json'));

@@ -10,7 +10,7 @@ import type { Fields } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { ServerIdentity } from '../identity.ts';
 import { addBridges } from './bridges.ts';
-import { nodeCache } from './cache-file.ts';
+import { knownNodesIn, nodeCache } from './cache-file.ts';
 import { createDirectory, type DirectoryNeeds, type PublicKeys } from './directory.ts';
 import { createHandOver, type HandOverNeeds } from './hand-over.ts';
 import { createNodeApi } from './node-api.ts';
@@ -67,7 +67,7 @@ export function createDeaddropFed(needs: DeaddropNeeds) {
     log,
   } = needs;
   const seeds = seedsOf(cfg);
-  const bootstrap = bootstrapOf({ cfg, http, path: join(folder, 'deaddrop-bootstrap.json'), log });
+  const bootstrap = bootstrapOf(needs);
   if (seeds.length === 0 && !bootstrap) return null;
 
   const bridgeFile = nodeCache(join(folder, 'deaddrop-bridges.json'));
@@ -78,7 +78,7 @@ export function createDeaddropFed(needs: DeaddropNeeds) {
   }
   const named = () => [...seeds, ...[...bridges.values()].map(({ endpoint }) => endpoint)];
   const api = createNodeApi(createPeerClient({ http, named, ownUrl, now }));
-  const cache = nodeCache(join(folder, 'deaddrop-peers.json'));
+  const cache = knownNodesIn(folder);
   const set = createNodeSet({ api, lookup, seeds, bridges, cache, now });
   const copies = Math.max(1, Math.trunc(cfg.deaddropRF));
   const spreading = createSpreading({ api, set, copies, powBits: cfg.deaddropPowBits });

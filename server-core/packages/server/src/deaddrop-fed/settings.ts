@@ -1,4 +1,5 @@
 /** What the operator's settings say about dead-drop nodes. */
+import { join } from 'node:path';
 import { Bootstrap, channelsFromConfig } from '@tarvesk/network';
 import { fileCache, type HttpClient, jsonFetcher } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
@@ -19,20 +20,20 @@ export function seedsOf(
 interface BootstrapNeeds {
   cfg: Pick<Config, 'deaddropBootstrap'>;
   http: Pick<HttpClient, 'request'>;
-  /** Keeps the last signed list. */
-  path: string;
+  /** Where the last signed list is kept. */
+  folder: string;
   log: (line: string) => void;
 }
 
 /** The maintainer's signed list of first nodes, where the settings name its key. */
-export function bootstrapOf({ cfg, http, path, log }: BootstrapNeeds): Bootstrap | null {
+export function bootstrapOf({ cfg, http, folder, log }: BootstrapNeeds): Bootstrap | null {
   const settings = cfg.deaddropBootstrap;
   if (!settings?.maintainerPub) return null;
   const channels = channelsFromConfig(settings, jsonFetcher(http));
   return new Bootstrap({
     maintainerPubHex: settings.maintainerPub,
     channels,
-    cache: fileCache(path),
+    cache: fileCache(join(folder, 'deaddrop-bootstrap.json')),
     log,
   });
 }

@@ -5,6 +5,7 @@ import { textEqual } from '@tarvesk/crypto/bytes';
 import {
   asText,
   CHANGED_MEANWHILE,
+  FEDERATION,
   type Fields,
   fieldsOf,
   isFields,
@@ -15,6 +16,9 @@ import { peerPays } from '../accounts/intake.ts';
 import { assertWeight } from '../accounts/weight.ts';
 import type { HomeAsker } from '../federation/index.ts';
 import type { DirectoryNeeds } from './index.ts';
+
+const MIRROR = 'drive-manifest-mirror';
+export const MIRROR_PATH = FEDERATION + MIRROR;
 
 interface Mirror {
   readonly slot: string;
@@ -67,9 +71,8 @@ export function createBackupPointers({ cfg, rules, store, intake, federation, no
       };
       keepMirror(userId, copy);
       for (const domain of others()) {
-        const path = '/_tarvesk/federation/v1/drive-manifest-mirror';
         // Waits in the outbox when the other one is down.
-        void federation.federationPost(domain, path, { user: userId, ...copy });
+        void federation.federationPost(domain, MIRROR_PATH, { user: userId, ...copy });
       }
     },
 
@@ -108,7 +111,7 @@ export function createBackupPointers({ cfg, rules, store, intake, federation, no
       const { pointer, at } = mirror;
       if (rules.isLocal(user)) return { knownAt: at };
       const question = { query: { user, slot, token }, timeoutMs: HOME_MS, asker };
-      const home = await within(HOME_MS, federation.askHome(user, 'drive-manifest-mirror', question));
+      const home = await within(HOME_MS, federation.askHome(user, MIRROR, question));
       const knownAt = numberOr(home?.data.at, 0);
       return knownAt >= at ? { knownAt } : { pointer, at };
     },

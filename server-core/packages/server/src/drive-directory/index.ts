@@ -14,6 +14,7 @@ import { createPins } from './pins.ts';
 import { createChunkRelay } from './relay.ts';
 import { createTariff } from './tariff.ts';
 
+export { MIRROR_PATH } from './backup-pointers.ts';
 export { ENOUGH_COPIES, isChunkId } from './chunks.ts';
 export type { ResolvedPin } from './pins.ts';
 

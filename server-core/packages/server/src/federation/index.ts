@@ -31,6 +31,7 @@ import { createSigning } from './signing.ts';
 import { createWaitingList } from './waiting-list.ts';
 
 export type { HomeAsker } from './ask-home.ts';
+export { CHANNEL_EVENT } from './attempt.ts';
 export { roomDomainOf } from './binding.ts';
 export { isPassingRefusal } from './check.ts';
 export { MAX_JOINED } from './joined-messages.ts';

@@ -1,10 +1,8 @@
 /** Room events for users of other homeservers: one request for each, a few at a time to every server. */
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { turnOf } from '@tarvesk/service/shared-loop';
-import { FEDERATION } from '@tarvesk/wire';
-import type { Federation } from '../federation/index.ts';
+import { CHANNEL_EVENT, type Federation } from '../federation/index.ts';
 
-const CHANNEL_EVENT = `${FEDERATION}channel-evt`;
 const AT_ONCE = 8;
 /** Of events that wait here for a slow server. What comes beyond is dropped: devices read the room again. */
 const MAX_WAITING_BYTES = 32 * 1024 * 1024;

@@ -20,7 +20,7 @@ import { createUdpFleet } from '../calls/index.ts';
 import { createClusterManager } from '../cluster/index.ts';
 import type { Config } from '../config/index.ts';
 import type { DeaddropFed } from '../deaddrop-fed/index.ts';
-import { loadServerIdentity } from '../identity.ts';
+import { identityFileIn, loadServerIdentity } from '../identity.ts';
 import { createRules } from '../rules.ts';
 import { StorageManager } from '../storage/index.ts';
 import { dbPathFor, isCopy, prepareRestored, Store, toDoAgain } from '../store/index.ts';
@@ -75,7 +75,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   const closing = (close: () => void) => void opened.push({ close });
 
   closing(lockDataFolder(folder, !cfg.storePath));
-  const identityFile = join(folder, 'server-identity.json');
+  const identityFile = identityFileIn(folder);
   assertNotLost(cfg.storePath, identityFile);
   const store = duringLongWork(() => new Store(cfg.storePath, { now, log: print, version }));
   closing(() => store.close());
