@@ -1,6 +1,7 @@
 /** At which node a personal drive, or a node named by its id, can be reached now. */
 
 import { BoundedMap, joined } from '@tarvesk/basics';
+import { isHex64 } from '@tarvesk/crypto/bytes';
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { type DriveHome, homeAfter, placeSignedAt, webEndpoint } from '@tarvesk/network';
 import { isLocalUrl, jsonPost } from '@tarvesk/platform';
@@ -58,7 +59,7 @@ export function createPins({ fleet, known, requests, now }: PinNeeds) {
     try {
       const health = await requests.askJson(endpoint, { path: '/dd/health', timeoutMs: HEALTH_MS });
       const nodeId = asText(health.nodeId).toLowerCase();
-      if (!nodeId) return undefined;
+      if (!isHex64(nodeId)) return undefined;
       nodes.set(nodeId, { endpoint, at: now() });
       return nodeId;
     } catch {
@@ -85,8 +86,9 @@ export function createPins({ fleet, known, requests, now }: PinNeeds) {
       const endpoint = placeOf(answer.endpoint, asked);
       for (const [at, drive] of listOf(answer.drives).entries()) {
         if (at % DRIVES_A_TURN === DRIVES_A_TURN - 1) await nextTurn();
-        if (!isFields(drive) || typeof drive.driveId !== 'string' || !drive.driveId) continue;
-        const driveId = drive.driveId.toLowerCase();
+        if (!isFields(drive)) continue;
+        const driveId = asText(drive.driveId).toLowerCase();
+        if (!isHex64(driveId)) continue;
         const place = { driveId, nodeId: nodeId ?? asked, zone: asText(drive.zone) };
         const signedAt = placeSignedAt(place, drive.place);
         const claim = { nodeId: place.nodeId, signedAt, seen: now() };

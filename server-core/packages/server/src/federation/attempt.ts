@@ -1,5 +1,5 @@
 /** One try to hand a signed request to another homeserver, and what its answer means. */
-import { BoundedMap, errorMessage, HOUR_MS } from '@tarvesk/basics';
+import { errorMessage } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { canonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { fedHash } from '@tarvesk/network';
@@ -98,18 +98,13 @@ interface AttemptNeeds {
   log: (line: string) => void;
 }
 
-const MAX_PEERS = 10_000;
 const MAX_REASON = 200;
 
 export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds) {
-  const told = new BoundedMap<string, unknown>({ max: MAX_PEERS, ttlMs: HOUR_MS, now });
-
   /** Such as a wrong clock, which only an operator can set right, or a proxy before a server that is off: everything waits. */
   function tellRefusal(domain: string, { status, data }: PeerAnswer): void {
     const { error = 'ответил не homeserver' } = fieldsOf(data);
-    if (told.get(domain) === error) return;
-    told.set(domain, error);
-    const reason = String(error).slice(0, MAX_REASON);
+    const reason = asText(error).slice(0, MAX_REASON);
     log(
       `[federation] ⚠ сервер ${domain} не принимает запросы (${status}): ${reason.replace(/\p{C}/gu, ' ')}`,
     );

@@ -32,7 +32,7 @@ function ownDisk() {
   } as unknown as NodeRequests;
   const fleet = { all: () => nodes.map(({ endpoint }) => endpoint) } as Fleet;
   const pins = createPins({ fleet, known: { nodes }, requests, now: () => clock.now });
-  const found = async () => (await pins.resolvePin(driveId))?.endpoint;
+  const found = async (id = driveId) => (await pins.resolvePin(id))?.endpoint;
   return { clock, home, other, liar, drives, claim, found };
 }
 
@@ -46,6 +46,13 @@ test('an own disk is where it says itself, whatever another node claims', async 
   assert.equal(await found(), home.endpoint, 'it is away, and nowhere else');
   claim(other, true);
   assert.equal(await found(), other.endpoint);
+});
+
+test('a node can’t have a million letters remembered as the name of a disk', async () => {
+  const { liar, drives, found } = ownDisk();
+  const driveId = 'x'.repeat(1e6);
+  drives.set(liar.endpoint, { driveId });
+  assert.equal(await found(driveId), undefined);
 });
 
 test('an own disk that doesn’t sign is found at another node some minutes after it has left', async () => {
