@@ -3,7 +3,7 @@ import { bytesToB64 } from '@tarvesk/crypto/base64';
 import { readBody } from '../client/net/body.ts';
 import { timeoutSignal } from '../util/timeout-signal.ts';
 import { firstUrl, isOutsideLink } from './first-url.ts';
-import { parseHtmlMeta } from './page-meta.ts';
+import { type PageMeta, parseHtmlMeta } from './page-meta.ts';
 
 const FETCH_MS = 6000;
 const MAX_HTML = 512 * 1024;
@@ -19,11 +19,7 @@ export interface CardImage {
   data: string;
 }
 
-export interface PageCard {
-  url: string;
-  site: string;
-  title: string;
-  desc: string;
+export interface PageCard extends Omit<PageMeta, 'imageUrl'> {
   image?: CardImage;
 }
 

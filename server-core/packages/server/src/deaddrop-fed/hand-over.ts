@@ -4,17 +4,16 @@
  */
 import { errorMessage, inTurnByName, within } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
+import type { PeerAnswer } from '../federation/index.ts';
 import type { DeaddropPacket } from './seal.ts';
-
-/** What the routes answered; null when they did not. */
-export type Answered = { status: number; data: unknown } | null;
 
 /** "refused": as it stands, for want of its sender's key above all. "failed": through no fault of the packet. */
 export type PacketFate = 'done' | 'refused' | 'failed';
 
 export interface HandOverNeeds {
-  receive: (packet: DeaddropPacket, signer: string) => Promise<Answered>;
-  fateOf: (path: string, answer: Answered) => PacketFate;
+  /** Gives what the routes answered; null when they did not. */
+  receive: (packet: DeaddropPacket, signer: string) => Promise<PeerAnswer | null>;
+  fateOf: (path: string, answer: PeerAnswer | null) => PacketFate;
   log: (line: string) => void;
 }
 

@@ -2,16 +2,13 @@
 import type { inTurn } from '@tarvesk/basics';
 import type { PasswordKeys } from '@tarvesk/crypto';
 import type { Fields } from '@tarvesk/wire';
-import type { HexPair, PgpKeyPair, PublicBundle } from '../types/keys.ts';
-import type { ClientState, SavedPrivateState } from '../types/state.ts';
+import type { PgpKeyPair } from '../types/keys.ts';
+import type { ClientState, SavedDevice } from '../types/state.ts';
 
 /** The account's identity as backups carry it. Device keys are never part of it. */
-export interface AccountSecret {
+export interface AccountSecret extends SavedDevice {
   pgp: PgpKeyPair;
   fingerprint: string;
-  identityKey: HexPair;
-  publicBundle: PublicBundle;
-  privateState: SavedPrivateState;
 }
 
 export interface AccountBackupFile {

@@ -1,11 +1,11 @@
 /** The saved state: one JSON object that holds the account's private keys and its token. Never log it. */
-
 import type { Fields } from '@tarvesk/wire';
+import type { AccountSecret } from '../account/types.ts';
 import type { SavedPosition } from '../delivery/storing/reading-position.ts';
 import type { SavedContacts } from '../devices/contacts/saved.ts';
 import type { SavedFieldsState } from '../state/saved-fields.ts';
 import type { ReceivedEnvelope } from './envelope.ts';
-import type { EpochKey, HexPair, PgpKeyPair, PublicBundle } from './keys.ts';
+import type { EpochKey, HexPair, PublicBundle } from './keys.ts';
 
 export interface DeviceManifest {
   ts: number;
@@ -72,6 +72,7 @@ export interface SavedPrivateState {
   oneTimePreKeys: (HexPair & { id: string })[];
 }
 
+/** The keys that an account and each of its devices have alike. */
 export interface SavedDevice {
   identityKey: HexPair;
   publicBundle: PublicBundle;
@@ -90,14 +91,14 @@ export interface SavedRoomKeys {
   newRootKeys?: Record<string, number>;
 }
 
-export interface ClientState extends SavedFieldsState, SavedContacts, SavedPosition, SavedRoomKeys {
+export interface ClientState
+  extends AccountSecret,
+    SavedFieldsState,
+    SavedContacts,
+    SavedPosition,
+    SavedRoomKeys {
   v: 1;
   ek: EkStore;
-  pgp: PgpKeyPair;
-  fingerprint: string;
-  identityKey: HexPair;
-  publicBundle: PublicBundle;
-  privateState: SavedPrivateState;
   deviceId: string | null;
   device: SavedDevice | null;
 }

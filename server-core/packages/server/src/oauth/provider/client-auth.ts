@@ -5,7 +5,10 @@ import type { Kept, Site, Tables } from '../records.ts';
 import { sha } from '../secrets.ts';
 import type { Form } from './form.ts';
 
-export type ClientAuth = { id: string; site: Kept<Site> } | { refused: string };
+export interface Caller {
+  id: string;
+  site: Kept<Site>;
+}
 
 const WRONG = { refused: 'Неверный client_id или секрет' };
 const BASIC = 'Basic ';
@@ -29,7 +32,7 @@ export function clientAuth(
   request: IncomingMessage,
   form: Form,
   { sites }: Pick<Tables, 'sites'>,
-): ClientAuth {
+): Caller | { refused: string } {
   const [id, secret] = credentials(request, form);
   const site = sites.get(id);
   if (!site) return WRONG;

@@ -2,17 +2,12 @@
 import { textEqual } from '@tarvesk/crypto/bytes';
 import { Reply, type RouteRequest } from '../../http/route.ts';
 import type { OAuthParts } from '../needs.ts';
-import type { Kept, Site } from '../records.ts';
+import type { Site } from '../records.ts';
 import { b64u, sha, sha256 } from '../secrets.ts';
-import { clientAuth } from './client-auth.ts';
+import { type Caller, clientAuth } from './client-auth.ts';
 import { type Form, readForm } from './form.ts';
 import { grantId } from './grants.ts';
 import type { TokenFor } from './tokens.ts';
-
-interface Caller {
-  id: string;
-  site: Kept<Site>;
-}
 
 /** Neither a browser nor a proxy may keep what the endpoint answers. */
 const NOT_KEPT = { 'cache-control': 'no-store', pragma: 'no-cache' };
