@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { emptyFolder } from '../../../../../tests/folder.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
-import { prepareRestored, Store } from '../../src/store/index.ts';
+import { noteTime, prepareRestored, Store, toDoAgain } from '../../src/store/index.ts';
 import { historyOf } from './reading.ts';
 
 const ROOT = fileURLToPath(new URL('../../../../../', import.meta.url));
@@ -61,6 +61,15 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   prepareRestored(second);
   assert.ok(Number(second.appendChannelPost('room', { msgId: 'p4' }).rseq) > Number(newPost.rseq));
   assert.ok(Number(second.getRoom(group.id)?.keyEpoch) > Number(keyEpoch));
+});
+
+test('what an earlier restore has put aside is not taken for the database that was lost', (t) => {
+  const file = join(emptyFolder(t), 'store.sqlite');
+  const former = new Store(file);
+  t.after(() => former.close());
+  noteTime(former, 2000);
+  const isRead = (copiedAt: number) => !/сменит ещё раз/.test(toDoAgain(new Store(), copiedAt, file));
+  assert.deepEqual([isRead(1000), isRead(3000)], [true, false]);
 });
 
 test('a copy that was never finished is refused: the server would start on it without accounts', (t) => {

@@ -1,10 +1,11 @@
 /** What a restore has undone and no device can say again, by name if the former database can still be read. */
 import { basename, dirname, join } from 'node:path';
+import { AppError } from '@tarvesk/basics';
 import { openSqlite } from '@tarvesk/platform';
 import type { Store } from '../index.ts';
 import type { StoreCore } from './core.ts';
 
-function findUndone(core: StoreCore, formerFile: string) {
+function findUndone(core: StoreCore, formerFile: string, copiedAt: number) {
   const former = openSqlite(formerFile, { readOnly: true });
   const named = (rows: readonly Record<string, unknown>[]) => rows.map(({ userId }) => String(userId));
   const withOld = (secret: '$.hash' | '$.seedCred.hash') =>
@@ -18,6 +19,8 @@ function findUndone(core: StoreCore, formerFile: string) {
         ),
     );
   try {
+    const checkedAt = former.prepare("SELECT v FROM meta WHERE k = 'checked-at'").get()?.v;
+    if (Number(checkedAt) < copiedAt) throw new AppError('left there by an earlier restore');
     const isHere = (userId: string) =>
       core._has`SELECT 1 FROM accounts WHERE userId = ${userId} AND userId NOT IN (SELECT userId FROM tombstones)`;
     return {
@@ -37,7 +40,7 @@ const formerOf = (file: string): string => join(`${dirname(file)}.old`, basename
 export function toDoAgain(store: Store, copiedAt: number, formerFile = formerOf(store.dbPath)): string {
   const undone = `Отменено всё, что было после копии (${new Date(copiedAt).toISOString()}).`;
   try {
-    const { deleted, withOldPassword, withOldPhrase } = findUndone(store, formerFile);
+    const { deleted, withOldPassword, withOldPhrase } = findUndone(store, formerFile, copiedAt);
     for (const userId of withOldPhrase)
       store.pushWarning(userId, { event: 'phrase-refused', at: store.now() });
     const toDo = Object.entries({
