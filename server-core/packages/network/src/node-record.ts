@@ -1,6 +1,6 @@
 /** How a node describes itself to everybody else, signed with its own key. */
 import { groupOf } from './endpoint.ts';
-import { isSignedText, signText } from './signature.ts';
+import { isShortRecord, isSignedText, signText } from './signature.ts';
 
 export interface NodeRecord {
   /** The node's public key, 64 hex digits. */
@@ -43,7 +43,7 @@ export function makeRecord(
 
 /** Says who wrote the record, not whether its addresses are usable. Never fails. */
 export function verifyRecord(value: unknown): value is NodeRecord {
-  if (typeof value !== 'object' || value === null) return false;
+  if (!isShortRecord(value)) return false;
   const { relayId, endpoints, addedAt, group, sig } = value as Partial<Record<keyof NodeRecord, unknown>>;
   if (typeof relayId !== 'string' || !Array.isArray(endpoints) || typeof addedAt !== 'number') return false;
   if (typeof sig !== 'string' || (group !== undefined && typeof group !== 'string')) return false;

@@ -1,5 +1,5 @@
 /** How a homeserver describes itself to the others, signed with its own key. */
-import { isSignedText, signText } from './signature.ts';
+import { isShortRecord, isSignedText, signText } from './signature.ts';
 
 export interface ServerRecord {
   domain: string;
@@ -33,7 +33,7 @@ export function makeServerRecord(
 
 /** Says that the record's maker holds the key it names, and nothing more. Never fails. */
 export function verifyServerRecord(value: unknown): value is ServerRecord {
-  if (typeof value !== 'object' || value === null) return false;
+  if (!isShortRecord(value)) return false;
   const { domain, keys, endpoints, addedAt, sig } = value as Partial<Record<keyof ServerRecord, unknown>>;
   if (typeof domain !== 'string' || !Array.isArray(endpoints) || typeof addedAt !== 'number') return false;
   if (typeof sig !== 'string' || !isKeys(keys)) return false;

@@ -13,3 +13,10 @@ export function isSignedText(publicHex: string, sigHex: string, text: string): b
     return false;
   }
 }
+
+/** Twice what an honest record has. Fifty thousand of the longest must leave a small machine room for its work. */
+const MAX_RECORD = 1024;
+
+/** What may be a node's or server's record of itself: whoever knows the network keeps those of all. */
+export const isShortRecord = (value: unknown): value is object =>
+  typeof value === 'object' && value !== null && JSON.stringify(value).length <= MAX_RECORD;

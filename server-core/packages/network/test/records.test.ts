@@ -35,6 +35,10 @@ test('a node record holds only as it was signed', () => {
     assert.ok(!verifyRecord({ ...record, ...changed }), JSON.stringify(changed));
   }
   for (const none of [null, undefined, 'text', [], { relayId: pub }]) assert.ok(!verifyRecord(none));
+  assert.ok(
+    !verifyRecord(makeRecord(keys, ['http://n.example.org'], 5, 'x'.repeat(1024))),
+    'too long to keep',
+  );
 });
 
 test('the keys of a server record count in the order in which they were signed', () => {

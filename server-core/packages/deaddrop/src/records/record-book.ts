@@ -27,8 +27,6 @@ export interface RecordBookOptions {
   log: (line: string) => void;
 }
 
-/** Twice what an honest record has. Fifty thousand of the longest must leave a small machine room for its work. */
-const MAX_CHARS = 1024;
 /** Signatures checked in one go. */
 const CHECKED_A_TURN = 32;
 /** When the book is full, so many go at once: looking for them costs a pass over all. */
@@ -127,8 +125,6 @@ export class RecordBook<Record extends { addedAt: number }> {
   #heldFor = (value: unknown) => this.#entries.get(String(this.#kind.idOf(Object(value))));
 
   #acceptable(value: unknown): string | undefined {
-    if (typeof value !== 'object' || value === null || JSON.stringify(value).length > MAX_CHARS)
-      return undefined;
     if (!this.#kind.verify(value) || isFromFuture(value, this.now())) return undefined;
     return String(this.#kind.idOf(value));
   }
