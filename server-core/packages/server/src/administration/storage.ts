@@ -55,14 +55,14 @@ export const usableFolders = (saved: readonly unknown[] = [], log: (line: string
 
 export function createStorageAdministration(needs: AdministrationNeeds) {
   const { cfg, settings, storage, pruning, store, now } = needs;
-  const shorter = () => parseJson(store._meta('admin:shorter') ?? '') as ShorterRetention | null;
+  /** The maximum that a new login has chosen, and from when on it holds. */
+  const shorter = () => {
+    const chosen = parseJson(store._meta('admin:shorter') ?? '') as ShorterRetention | undefined;
+    return chosen && { retention: chosen.retention, at: endOfWait(store, chosen.at - DAY_MS) };
+  };
   const view = () => {
-    const { retention, at = 0 } = shorter() ?? {};
-    return {
-      retention: cfg.historyRetention,
-      ...(retention && { next: { retention, at: endOfWait(store, at - DAY_MS) } }),
-      storage: storage.stats(),
-    };
+    const next = shorter();
+    return { retention: cfg.historyRetention, ...(next && { next }), storage: storage.stats() };
   };
 
   function keepFor(retention: string): void {
@@ -76,10 +76,9 @@ export function createStorageAdministration(needs: AdministrationNeeds) {
   return {
     view,
 
-    /** The maximum that a new login has chosen a day ago. */
     shorten(): void {
-      const { retention, at = 0 } = shorter() ?? {};
-      if (retention && endOfWait(store, at - DAY_MS) <= now()) keepFor(retention);
+      const next = shorter();
+      if (next && next.at <= now()) keepFor(next.retention);
     },
 
     async change({ retention, addPath, maxBytes }: Fields, admin: string, token: string) {
