@@ -18,5 +18,11 @@ export function isSignedText(publicHex: string, sigHex: string, text: string): b
 const MAX_RECORD = 1024;
 
 /** What may be a node's or server's record of itself: whoever knows the network keeps those of all. */
-export const isShortRecord = (value: unknown): value is object =>
-  typeof value === 'object' && value !== null && JSON.stringify(value).length <= MAX_RECORD;
+export function isShortRecord(value: unknown): value is object {
+  try {
+    return typeof value === 'object' && value !== null && JSON.stringify(value).length <= MAX_RECORD;
+  } catch {
+    // Nested too deeply to be written.
+    return false;
+  }
+}

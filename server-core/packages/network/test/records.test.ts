@@ -39,6 +39,8 @@ test('a node record holds only as it was signed', () => {
     !verifyRecord(makeRecord(keys, ['http://n.example.org'], 5, 'x'.repeat(1024))),
     'too long to keep',
   );
+  const endpoints = JSON.parse('['.repeat(8000) + ']'.repeat(8000));
+  assert.ok(!verifyRecord({ ...record, endpoints }), 'nested too deeply to be written');
 });
 
 test('the keys of a server record count in the order in which they were signed', () => {

@@ -2,6 +2,7 @@
 
 import { joined } from '@tarvesk/basics';
 import { collectDriveHealth, type NodeHealthRecord } from '@tarvesk/client/drive-health';
+import { fieldsIn } from '@tarvesk/platform';
 import type { DirectoryNeeds } from './index.ts';
 
 const FRESH_MS = 10_000;
@@ -15,8 +16,8 @@ export function createFleetHealth({ nodes: { fleet, requests }, now }: Directory
   /** The poll's own requests, under the rules that hold for all requests to nodes. */
   async function fetchImpl(url: string): Promise<Response> {
     const { origin, pathname, search } = new URL(url);
-    const { status, body } = await requests.ask(origin, { path: pathname + search, timeoutMs: POLL_MS });
-    return new Response(new Uint8Array(body), { status });
+    const reply = await requests.ask(origin, { path: pathname + search, timeoutMs: POLL_MS });
+    return Response.json(fieldsIn(reply), { status: reply.status });
   }
 
   const poll = joined(async () => {

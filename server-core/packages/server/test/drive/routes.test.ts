@@ -133,6 +133,21 @@ test('a node that answers any bytes hides no chunk', async (t) => {
   assert.equal((await server.drive.relay.get('1.2.3.4', id))?.length, 1000);
 });
 
+test('a node whose answer nobody could pass on doesn’t hide how the others are', async (t) => {
+  const deep = '['.repeat(50_000) + ']'.repeat(50_000);
+  const [odd, node] = await Promise.all(
+    [deep, '1'].map((more) =>
+      serve(t, (_, response) => response.end(`{"ok":true,"chunks":{},"more":${more}}`)),
+    ),
+  );
+  const server = await startWithDrive(t, [odd ?? '', node ?? '']);
+  const { body } = await server.request('GET', 'drive/health', { token: server.user('alice').token });
+  assert.deepEqual(
+    body.nodes?.map(({ up }: { up: boolean }) => up),
+    [true],
+  );
+});
+
 test('a silent node holds up nobody, and is no proof that a chunk is gone', async (t) => {
   const node = await startHubNode(t);
   const silent = createServer();
