@@ -1,7 +1,6 @@
 /** What signing in to websites uses of the homeserver. */
 import type { Config } from '../config/index.ts';
 import type { Services } from '../services.ts';
-import type { Store } from '../store/index.ts';
 import type { NotifyLogin } from './notify-login.ts';
 import type { LoginPaces } from './paces.ts';
 import type { Tables } from './records.ts';
@@ -9,20 +8,7 @@ import type { Tables } from './records.ts';
 export interface OAuthNeeds {
   readonly cfg: Pick<Config, 'oauthProvider' | 'oauthIssuer' | 'oauthProviderDomain'>;
   readonly rules: Pick<Services['rules'], 'domain' | 'isLocal' | 'domainOf'>;
-  readonly store: Pick<
-    Store,
-    | 'oauthPut'
-    | 'oauthGet'
-    | 'oauthDel'
-    | 'oauthList'
-    | 'oauthPrune'
-    | 'oauthDelOfClient'
-    | 'endSiteLogins'
-    | 'getProfile'
-    | 'getPrivacy'
-    | 'forgetLogin'
-    | 'pushLoginEv'
-  >;
+  readonly store: Services['store'];
   readonly federation: Pick<Services['federation'], 'signFed' | 'fedFromOk' | 'federationAsk'>;
   readonly delivery: Pick<Services['delivery'], 'recipientGone'>;
   readonly intake: Pick<Services['intake'], 'records'>;
