@@ -146,7 +146,7 @@ export function createOutbox(needs: OutboxNeeds) {
     }
     if (!up) {
       // A server that is gone for good is not looked for once nobody writes to it.
-      if (store.waitsFor(domain)) road.block(domain);
+      if (store.newestWaiting(domain) > 0) road.block(domain);
       await road.carry(domain);
     }
     await tellStale(domain, end);

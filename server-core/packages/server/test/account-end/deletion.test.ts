@@ -77,7 +77,7 @@ test('a user leaves for good after a week, and nothing of the account comes back
   store.addPeer(bob.userId, ann.userId);
   store.setProfile(ann.userId, { displayName: 'Ann', bio: 'here' });
   server.pushWake.registerPush(ann.userId, 'phone', 'https://push.test/a');
-  store._walletApply(ann.userId, 5);
+  store.credit(ann.userId, 5);
   const wished = roomOf(ann.userId, { admins: [bob.userId], members: [eve.userId] });
   const kept = roomOf(ann.userId, { members: [kim.userId, eve.userId] });
   const empty = roomOf(ann.userId, { members: [eve.userId], banned: [eve.userId] });

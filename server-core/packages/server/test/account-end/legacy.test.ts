@@ -95,7 +95,7 @@ test('an owner who stays silent is warned, asked for, and becomes a memorial', a
   const { store, clock } = server;
   const room = { ...makeRoom({ type: 'group', name: 'r', creator: owner.userId, domain: DOMAIN, now: 1 }) };
   store.saveRoom(room);
-  store._walletApply(owner.userId, 7);
+  store.credit(owner.userId, 7);
   store.appendHistory(owner.userId, { envelope: { to: owner.userId, from: FAR } });
   events(owner.userId);
 

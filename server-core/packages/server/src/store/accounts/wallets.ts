@@ -31,30 +31,27 @@ export const walletOps = (core: StoreCore) => {
     return { balance: num(row?.balance), tx: readList(row?.tx) };
   }
 
-  const _walletApply = (userId: string, delta: number, note?: WalletNote | null): number =>
+  /** Gives what the wallet holds then. */
+  const credit = (userId: string, amount: number, note?: WalletNote): number =>
     core._tx(() => {
       const { balance, tx } = wallet(userId);
-      const changed = balance + delta;
+      const changed = balance + amount;
       // Beyond this range a stored balance could not be read back.
-      if (!Number.isSafeInteger(delta) || !Number.isSafeInteger(changed)) {
+      if (!Number.isSafeInteger(amount) || !Number.isSafeInteger(changed)) {
         throw new AppError('Некорректная сумма', { status: 400 });
       }
       if (changed < 0) throw new AppError('Недостаточно 🪙 на балансе');
 
-      const entries = note ? [{ ...note, amount: delta, at: core.now() }, ...tx].slice(0, ENTRIES_MAX) : tx;
+      const entries = note ? [{ ...note, amount, at: core.now() }, ...tx].slice(0, ENTRIES_MAX) : tx;
       core._run`UPDATE wallets SET balance = ${changed}, tx = ${JSON.stringify(entries)}
         WHERE userId = ${userId}`;
       return changed;
     });
 
-  const credit = (userId: string, amount: number, note?: WalletNote | null): number =>
-    _walletApply(userId, amount, note);
-  const debit = (userId: string, amount: number, note?: WalletNote | null): number =>
-    _walletApply(userId, -amount, note);
+  const debit = (userId: string, amount: number, note?: WalletNote): number => credit(userId, -amount, note);
 
   return {
     wallet,
-    _walletApply,
     credit,
     debit,
 

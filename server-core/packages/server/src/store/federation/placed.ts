@@ -87,12 +87,6 @@ export const placedOps = (core: StoreCore) => ({
         AND body ->> '$._fsig.ts' <= ${until}`.flatMap(({ msgId }) => nonEmpty(msgId) ?? []),
     ),
 
-  /** Whether any request for this server waits, here or on nodes. */
-  waitsFor: (domain: string): boolean =>
-    (['outbox', 'placed'] as const).some(
-      (table) => core._has`SELECT 1 FROM ${raw(table)} WHERE domain = ${domain} AND path IS NOT NULL LIMIT 1`,
-    ),
-
   countPlaced: (): number =>
     core._number`SELECT count(*) FROM placed WHERE checkAt < ${Number.MAX_SAFE_INTEGER}`,
 
