@@ -27,6 +27,10 @@ export async function servedBundle(c: Client, userId: string): Promise<PublicBun
   return bundle;
 }
 
+/** The fingerprint of the account's root, as users compare it. */
+export const servedRoot = async (c: Client, userId: string): Promise<string> =>
+  fingerprintOf((await servedBundle(c, userId)).pgpPublicKey);
+
 const SIGNED = [
   'pgpPublicKey',
   'identityKey',

@@ -2,7 +2,7 @@
 import { type Fields, fieldsOf, numberOr, QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { Delivery } from '../types.ts';
-import { below, highest, type Positions } from './positions.ts';
+import { below, ceilings, highest, type Positions } from './positions.ts';
 
 export interface PositionFields {
   /** Highest feed position read. */
@@ -81,7 +81,6 @@ export const LEAP = 1_000_000;
 
 /** The homeserver sends no more of one queue at once, and an older one does not say when there is more. */
 const PUSH_MAX = 300;
-const NO_CEILING: Positions = { seq: Number.POSITIVE_INFINITY, q: {} };
 
 export function readingPosition(client: Client): PositionFields & { delivery: Pick<Delivery, 'position'> } {
   const c: Client & Own = client;
@@ -169,7 +168,7 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
       if ((c.ackSeq ?? 0) < head) c.ackSeq = c.delivery.acknowledges() ? null : head;
     },
 
-    confirm(batch, ceiling = NO_CEILING) {
+    confirm(batch, ceiling = ceilings([])) {
       const { ackSeq, qack } = c;
       const before = stored;
       stored = highest(stored, batch);

@@ -4,7 +4,7 @@ import { fingerprintOf } from '@tarvesk/crypto';
 import { attempt } from '../../../util/attempt.ts';
 import { EK_ACTIVE_MS } from '../../epoch/rotation.ts';
 import type { Client } from '../../types/client.ts';
-import { servedBundle } from '../registry.ts';
+import { servedRoot } from '../registry.ts';
 import { forgetSenders } from '../senders.ts';
 import type { Devices, DevicesMembers } from '../types.ts';
 import {
@@ -95,7 +95,7 @@ export function contacts(c: Client) {
 
   return {
     async acceptKeyChange(userId, newFp) {
-      const served = fingerprintOf((await servedBundle(c, userId)).pgpPublicKey);
+      const served = await servedRoot(c, userId);
       const { root, refused } = contactOf(userId);
       // Of several that were refused the user has to name one.
       const shown = refused.length === 1 ? refused : [];
