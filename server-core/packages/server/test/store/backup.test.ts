@@ -63,12 +63,20 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   assert.ok(Number(second.getRoom(group.id)?.keyEpoch) > Number(keyEpoch));
 });
 
-test('what an earlier restore has put aside is not taken for the database that was lost', (t) => {
+test('the lost database tells whose rights were taken, unless it was put aside by an earlier restore', (t) => {
   const file = join(emptyFolder(t), 'store.sqlite');
   const former = new Store(file);
   t.after(() => former.close());
   noteTime(former, 2000);
-  const isRead = (copiedAt: number) => !/сменит ещё раз/.test(toDoAgain(new Store(), copiedAt, file));
+  const restored = new Store();
+  for (const [store, isAdmin] of [
+    [former, false],
+    [restored, true],
+  ] as const) {
+    store.createAccount('root:x', { salt: '', hash: '', isAdmin: true });
+    store.createAccount('fired:x', { salt: '', hash: '', isAdmin });
+  }
+  const isRead = (copiedAt: number) => /: fired:x$/.test(toDoAgain(restored, copiedAt, file));
   assert.deepEqual([isRead(1000), isRead(3000)], [true, false]);
 });
 

@@ -25,6 +25,9 @@ function findUndone(core: StoreCore, formerFile: string, copiedAt: number) {
       core._has`SELECT 1 FROM accounts WHERE userId = ${userId} AND userId NOT IN (SELECT userId FROM tombstones)`;
     return {
       deleted: named(former.prepare('SELECT userId FROM tombstones').all()).filter(isHere),
+      deposed: named(core._all`SELECT userId FROM accounts WHERE isAdmin = 1`).filter((userId) =>
+        former.prepare('SELECT 1 FROM accounts WHERE userId = ? AND isAdmin = 0').get(userId),
+      ),
       withOldPassword: withOld('$.hash'),
       withOldPhrase: withOld('$.seedCred.hash'),
     };
@@ -40,11 +43,12 @@ const formerOf = (file: string): string => join(`${dirname(file)}.old`, basename
 export function toDoAgain(store: Store, copiedAt: number, formerFile = formerOf(store.dbPath)): string {
   const undone = `Отменено всё, что было после копии (${new Date(copiedAt).toISOString()}).`;
   try {
-    const { deleted, withOldPassword, withOldPhrase } = findUndone(store, formerFile, copiedAt);
+    const { deleted, deposed, withOldPassword, withOldPhrase } = findUndone(store, formerFile, copiedAt);
     for (const userId of withOldPhrase)
       store.pushWarning(userId, { event: 'phrase-refused', at: store.now() });
     const toDo = Object.entries({
       'Снова есть удалённые аккаунты, удалите их': deleted,
+      'Снова администраторы, отзовите их права': deposed,
       'Снова действует прежний пароль, пусть сменят его': withOldPassword,
       'Новая фраза восстановления не действует, пусть сделают другую': withOldPhrase,
     }).filter(([, users]) => users.length > 0);
@@ -53,6 +57,7 @@ export function toDoAgain(store: Store, copiedAt: number, formerFile = formerOf(
     // Lost or damaged, which is why there was a restore.
     return `${undone}
 Снова есть аккаунты, удалённые с тех пор: удалите их ещё раз.
+Снова администраторы те, у кого права с тех пор отозваны: отзовите их ещё раз.
 Снова действуют прежние пароли и фразы восстановления: кто сменил свои, пусть сменит ещё раз.`;
   }
 }
