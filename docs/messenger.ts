@@ -574,9 +574,12 @@ function messenger(
     for (const { peer: chat } of await client.listChats()) known.add(chat);
     draw();
   }
-  for (const message of messages)
-    if (message.file !== null && message.isLeaving) message.state = say('offline');
-    else if (message.state === 'sending') message.state = '(perhaps not sent: choose it again)';
+  for (const message of messages) {
+    const { file, isLeaving, state = '' } = message;
+    if (file !== null && isLeaving) message.state = say('offline');
+    if (file === null && ['sending', ...WAITS].includes(state))
+      message.state = '(perhaps not sent: choose it again)';
+  }
   draw();
   warnings.forEach(warn);
   attempt(resume);

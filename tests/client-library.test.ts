@@ -213,6 +213,8 @@ test('the guide’s messenger works in a browser', {
           })
         : route.fulfill({ contentType: 'text/javascript', body });
     });
+    // The line breaks once while the page fetches what it needs only later.
+    await page.route('**/chat/openpgp*', (route) => route.abort(), { times: 1 });
     await page.goto(`${server.base}/chat/page`);
   };
   const [anna, boris] = await Promise.all([open('anna', 'boris'), open('boris', 'anna')]);

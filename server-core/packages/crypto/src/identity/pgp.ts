@@ -8,7 +8,17 @@ export interface PgpKeyPair {
   readonly publicKey: string;
 }
 
-const openpgp = () => import('openpgp');
+const LOAD_RETRY_MS = 2000;
+
+/** A page fetches it over the user's line: while that is down, nobody's signature may count as wrong. */
+async function openpgp(): Promise<typeof import('openpgp')> {
+  for (;;)
+    try {
+      return await import('openpgp');
+    } catch {
+      await new Promise((resolve) => setTimeout(resolve, LOAD_RETRY_MS));
+    }
+}
 
 /** Far more than a key or a letter needs. Packed, some hundred kilobytes of a stranger could fill the memory. */
 const MAX_UNPACKED_BYTES = 2 * 1024 * 1024;
