@@ -63,7 +63,7 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   assert.ok(Number(second.getRoom(group.id)?.keyEpoch) > Number(keyEpoch));
 });
 
-test('the lost database tells whose rights were taken, unless it was put aside by an earlier restore', (t) => {
+test('the lost database tells what has changed since the copy, unless it was put aside by an earlier restore', (t) => {
   const file = join(emptyFolder(t), 'store.sqlite');
   const former = new Store(file);
   t.after(() => former.close());
@@ -75,9 +75,11 @@ test('the lost database tells whose rights were taken, unless it was put aside b
   ] as const) {
     store.createAccount('root:x', { salt: '', hash: '', isAdmin: true });
     store.createAccount('fired:x', { salt: '', hash: '', isAdmin });
+    store.createAccount('wed:x', { salt: '', hash: '', legacy: { setAt: isAdmin ? 1 : 2 } });
   }
-  const isRead = (copiedAt: number) => /: fired:x$/.test(toDoAgain(restored, copiedAt, file));
+  const isRead = (copiedAt: number) => /: fired:x\n.*: wed:x$/.test(toDoAgain(restored, copiedAt, file));
   assert.deepEqual([isRead(1000), isRead(3000)], [true, false]);
+  assert.equal(restored.drainQueues('wed:x').account[0]?.event, 'trustees-changed');
 });
 
 test('a copy that was never finished is refused: the server would start on it without accounts', (t) => {

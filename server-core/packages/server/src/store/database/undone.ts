@@ -8,7 +8,7 @@ import type { StoreCore } from './core.ts';
 function findUndone(core: StoreCore, formerFile: string, copiedAt: number) {
   const former = openSqlite(formerFile, { readOnly: true });
   const named = (rows: readonly Record<string, unknown>[]) => rows.map(({ userId }) => String(userId));
-  const withOld = (secret: '$.hash' | '$.seedCred.hash') =>
+  const withOld = (secret: '$.hash' | '$.seedCred.hash' | '$.legacy.setAt') =>
     named(
       former
         .prepare('SELECT userId, data ->> ? AS hash FROM accounts')
@@ -30,6 +30,7 @@ function findUndone(core: StoreCore, formerFile: string, copiedAt: number) {
       ),
       withOldPassword: withOld('$.hash'),
       withOldPhrase: withOld('$.seedCred.hash'),
+      withOldTrustees: withOld('$.legacy.setAt'),
     };
   } finally {
     former.close();
@@ -39,18 +40,22 @@ function findUndone(core: StoreCore, formerFile: string, copiedAt: number) {
 /** Where the guide has it put aside. */
 const formerOf = (file: string): string => join(`${dirname(file)}.old`, basename(file));
 
-/** For the operator. Who has written down a phrase that is void again hears of it from his devices as well. */
+/** For the operator. Of phrases and trustees their owners hear from their devices as well. */
 export function toDoAgain(store: Store, copiedAt: number, formerFile = formerOf(store.dbPath)): string {
   const undone = `Отменено всё, что было после копии (${new Date(copiedAt).toISOString()}).`;
   try {
-    const { deleted, deposed, withOldPassword, withOldPhrase } = findUndone(store, formerFile, copiedAt);
-    for (const userId of withOldPhrase)
-      store.pushWarning(userId, { event: 'phrase-refused', at: store.now() });
+    const found = findUndone(store, formerFile, copiedAt);
+    for (const [event, users] of [
+      ['phrase-refused', found.withOldPhrase],
+      ['trustees-changed', found.withOldTrustees],
+    ] as const)
+      for (const userId of users) store.pushWarning(userId, { event, at: store.now() });
     const toDo = Object.entries({
-      'Снова есть удалённые аккаунты, удалите их': deleted,
-      'Снова администраторы, отзовите их права': deposed,
-      'Снова действует прежний пароль, пусть сменят его': withOldPassword,
-      'Новая фраза восстановления не действует, пусть сделают другую': withOldPhrase,
+      'Снова есть удалённые аккаунты, удалите их': found.deleted,
+      'Снова администраторы, отзовите их права': found.deposed,
+      'Снова действует прежний пароль, пусть сменят его': found.withOldPassword,
+      'Новая фраза восстановления не действует, пусть сделают другую': found.withOldPhrase,
+      'Снова прежние доверенные лица, пусть проверят их': found.withOldTrustees,
     }).filter(([, users]) => users.length > 0);
     return [undone, ...toDo.map(([what, users]) => `${what}: ${users.join(', ')}`)].join('\n');
   } catch {
@@ -58,6 +63,6 @@ export function toDoAgain(store: Store, copiedAt: number, formerFile = formerOf(
     return `${undone}
 Снова есть аккаунты, удалённые с тех пор: удалите их ещё раз.
 Снова администраторы те, у кого права с тех пор отозваны: отзовите их ещё раз.
-Снова действуют прежние пароли и фразы восстановления: кто сменил свои, пусть сменит ещё раз.`;
+Снова действуют прежние пароли, фразы восстановления и доверенные лица: кто сменил свои, пусть сменит ещё раз.`;
   }
 }
