@@ -363,6 +363,19 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     }
   });
 
+  test('whoever is invited to a channel gets the older texts of an opened section from who invites him', async (t) => {
+    const { owner, bob } = await people(t);
+    const { id } = await owner.client.createChannel('Вести');
+    await owner.client.setSectionsOn(id, true);
+    const created = await owner.client.secCreate(id, { name: 'Совет', rule: { minRole: 'admin' } });
+    const sec = String(created.id);
+    await say(owner, id, 'прежде', { sec });
+    await owner.client.secUpdate(id, sec, { rule: { minRole: 'member' } });
+    await owner.client.invite(id, bob.userId);
+    owner.kill();
+    await readsAll(bob, id, ['прежде']);
+  });
+
   test('a room keeps what was written, whoever owns it and wherever its texts are moved', async (t) => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createGroup('Дом', { gk: true });

@@ -98,7 +98,8 @@ export function membership(c: Client): MembershipMembers {
       c.rooms.forgetRemoved(roomId, userId);
       const room = await c.rooms.change('invite', { roomId, userId });
       if (room.type !== 'channel' && !isSharedKeyGroup(room)) return room;
-      // Whoever gets no key now asks for it later.
+      // Whoever gets no key now asks for it later, and in a channel only managers hear that.
+      void attempt(() => c.secHeal(roomId, room, userId));
       return { ...room, _keysGranted: await c.grantKeysTo(roomId, userId, room).catch(() => 0) };
     },
 
