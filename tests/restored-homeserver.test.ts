@@ -4,7 +4,6 @@ import { execFile } from 'node:child_process';
 import { cpSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { clientDevice, textsOf } from './client-device.ts';
@@ -77,6 +76,7 @@ test('after a restore nothing comes back that users have taken back, who was let
     at: Date.now() + 3_600_000,
   });
   await laptop.client.transferRoom(lent, bob.userId);
+  await bob.client.transferRoom(lent, laptop.userId);
   await tablet.client.setRoomRole(id, bob.userId, 'admin');
   await tablet.client.setRoomRetention(news, '1w');
   await laptop.say(mal.userId, 'erased, and never copied');
@@ -113,9 +113,6 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.cancelScheduled(cancelled);
   await laptop.client.cancelScheduled(unsaid);
   const { id: kept } = await laptop.client.scheduleText(bob.userId, 'later', { at: Date.now() + 3_600_000 });
-  // Devices know the homeserver's clock to the second.
-  await pause(1000);
-  await bob.client.transferRoom(lent, laptop.userId);
   await laptop.client.kickMember(id, ted.userId);
   await laptop.client.kickMember(id, bob.userId);
   const removed = (count: number) =>

@@ -73,12 +73,14 @@ function subjectOf({ path, body }: Pick<Said, 'path' | 'body'>): string {
 
 export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
   return {
-    noteDone(path, sent) {
+    noteDone(path, sent, reply) {
       const body = partOf(c, path, fieldsOf(sent));
       // A text with a large picture would push out all others.
       const isKept = body !== null && JSON.stringify(body).length <= MAX_CHARS / 4;
       if (!isKept && !MEMBERSHIP.has(path)) return;
-      const said = { path, body: body ?? sent, at: c.net.serverNow() };
+      // The clock is known to the second: who hands a room on at once would seem to have done so before he had it.
+      const handedOverAt = path === `${ROOMS}transfer` && reply.transferredAt;
+      const said = { path, body: body ?? sent, at: numberOr(handedOverAt, c.net.serverNow()) };
       const others = c.said.filter((earlier) => subjectOf(earlier) !== subjectOf(said));
       c.said = isKept ? [...others, said] : others;
       while (JSON.stringify(c.said).length > MAX_CHARS) c.said = c.said.slice(1);

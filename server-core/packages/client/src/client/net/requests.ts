@@ -68,7 +68,7 @@ export function requests(c: Client) {
       const body = JSON.stringify(payload);
       const options = { method: 'POST', body };
       const reply = await send({ path, options, auth, cat, bytes: body.length + moved });
-      c.net.noteDone(path, payload);
+      c.net.noteDone(path, payload, reply);
       return reply;
     },
 

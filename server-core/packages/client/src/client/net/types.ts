@@ -32,7 +32,7 @@ export interface Question<Answer> {
 export interface Net {
   readonly outbox: Outbox;
   /** The homeserver has done what the request asks. */
-  noteDone(path: string, body: object): void;
+  noteDone(path: string, body: object, reply: Fields): void;
   /** `restores`: from when until when each of them has undone what users did. */
   sayAgain(restores: unknown): Promise<void>;
   /** Smoothed round-trip time, ms. */
