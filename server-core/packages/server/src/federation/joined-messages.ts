@@ -2,18 +2,18 @@
  * Messages that leave for one homeserver in the same turn of the event loop share a request: each would cost an
  * exchange, a signature here and a check there. What becomes of one changes nothing for the others.
  */
-import { BoundedMap, HOUR_MS } from '@tarvesk/basics';
+import { HOUR_MS } from '@tarvesk/basics';
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { isSuccess } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, homeOf } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import { type Attempt, type Outcome, POST_TIMEOUT_MS, SEND, SEND_MANY, VERDICT } from './attempt.ts';
+import { peerNotes } from './peer-notes.ts';
 
 /** Their receiver stores them in one piece. */
 export const MAX_JOINED = 64;
 /** Larger bodies wait in their receiver's line for heavy ones. */
 const MAX_BYTES = 60 * 1024;
-const MAX_PEERS = 10_000;
 
 interface Leaving {
   readonly envelope: Fields;
@@ -33,7 +33,7 @@ export function createJoinedMessages(
 ): (domain: string, envelope: Fields, alone: () => Promise<Outcome>) => Promise<Outcome> {
   const batches = new Map<string, Batch>();
   /** Servers that take messages one by one only: older releases. */
-  const single = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: HOUR_MS, now });
+  const single = peerNotes(HOUR_MS, now);
 
   /** The outcomes in the order of the messages; null when each has to go by itself. */
   async function send(

@@ -1,6 +1,6 @@
 /** Trying again what could not be handed to another homeserver, and telling senders what became of it. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { BoundedMap, errorMessage, MINUTE_MS, within } from '@tarvesk/basics';
+import { errorMessage, MINUTE_MS, within } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { type Envelope, LONGEST_OFF_MS } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
@@ -9,6 +9,7 @@ import { retentionSeconds } from '../retention.ts';
 import type { FederationStore, MediaItem } from '../store/index.ts';
 import { type Attempt, POST_TIMEOUT_MS, SEND, userOf } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
+import { peerNotes } from './peer-notes.ts';
 import { type RoomsNow, roomEventNow } from './room-event-now.ts';
 import type { SecondRoad } from './second-road.ts';
 import type { Request, WaitingList } from './waiting-list.ts';
@@ -20,7 +21,6 @@ const PASS_MS = 20_000;
 const SILENT_TIMEOUT_MS = 5000;
 /** While somebody writes to a blocked server, this often it is seen whether it is back. */
 const LOOK_AGAIN_MS = 3000;
-const MAX_PEERS = 10_000;
 /** For servers that may be gone for good: ten minutes after their start they delete by age, as they were last told to. */
 const LOOK_RARELY_MS = 5 * MINUTE_MS;
 /** So many requests are dropped before other work gets its turn. */
@@ -46,7 +46,7 @@ interface OutboxNeeds {
 export function createOutbox(needs: OutboxNeeds) {
   const { cfg, store, list, peers, road, attempt, dlvNotify, staleMs, log, now } = needs;
   const walking = new Set<string>();
-  const lookedAt = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: LOOK_AGAIN_MS, now });
+  const lookedAt = peerNotes(LOOK_AGAIN_MS, now);
   const report = (error: unknown): void =>
     log(`[federation ${cfg.domain}] ⚠ очередь исходящих: ${errorMessage(error)}`);
 

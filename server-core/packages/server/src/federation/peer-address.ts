@@ -1,6 +1,6 @@
 /** Where another homeserver is reached. A domain comes from a user id, so only public addresses are tried. */
 
-import { AppError, BoundedMap, createTurns, joinedByName, within } from '@tarvesk/basics';
+import { AppError, createTurns, joinedByName, within } from '@tarvesk/basics';
 import {
   createHostLookup,
   type HostLookup,
@@ -13,6 +13,7 @@ import {
 import { CLIENT, HOMESERVER_PORTS } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Store } from '../store/index.ts';
+import { peerNotes } from './peer-notes.ts';
 import type { PeerAnswer } from './types.ts';
 
 const PROBE = `${CLIENT}config`;
@@ -28,7 +29,6 @@ const BRIEF_MS = 3000;
 const SILENT_MS = 60_000;
 /** In place of an address. */
 const NOWHERE = '';
-const MAX_PEERS = 10_000;
 /** Each takes up to ten connections, and one user can write to any number of servers that don't exist. */
 const SEARCHES = { places: 200, isLong: true };
 /** Whoever waits for a turn holds his request meanwhile. */
@@ -57,10 +57,10 @@ interface PeerAddressNeeds {
 }
 
 export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(), now }: PeerAddressNeeds) {
-  const hostVerdicts = new BoundedMap<string, boolean>({ max: MAX_PEERS, ttlMs: 10 * 60_000, now });
-  const bases = new BoundedMap<string, string>({ max: MAX_PEERS, ttlMs: 5 * 60_000, now });
+  const hostVerdicts = peerNotes<boolean>(10 * 60_000, now);
+  const bases = peerNotes<string>(5 * 60_000, now);
   /** Until when nobody else waits for an answer: as long as the last one was waited for in vain. */
-  const silent = new BoundedMap<string, number>({ max: MAX_PEERS, ttlMs: SILENT_MS, now });
+  const silent = peerNotes<number>(SILENT_MS, now);
   const once = joinedByName<string>();
   /** By searcher and domain: nobody waits for the turn of another. */
   const onceInTurn = joinedByName<string>();

@@ -1,5 +1,5 @@
 /** The long-term keys of other homeservers: learned from them, remembered, and never taken over a weaker road. */
-import { BoundedMap, errorMessage, HOUR_MS, joinedByName, MINUTE_MS } from '@tarvesk/basics';
+import { errorMessage, HOUR_MS, joinedByName, MINUTE_MS } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { isSuccess } from '@tarvesk/platform';
 import { DISCOVERY_PATH, type Fields, fieldsOf } from '@tarvesk/wire';
@@ -9,10 +9,10 @@ import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 import type { CallerLimit } from './caller-limit.ts';
 import type { PeerAddress } from './peer-address.ts';
+import { peerNotes } from './peer-notes.ts';
 
 /** A server that could not be asked may be back at once, and until then all that it sends is refused. */
 const FAILURE_MS = 5000;
-const MAX_PEERS = 10_000;
 
 interface ServerDocument {
   names: unknown[];
@@ -74,11 +74,7 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
     log = () => {},
     now,
   } = needs;
-  const keys = new BoundedMap<string, Known>({
-    max: MAX_PEERS,
-    ttlMs: HOUR_MS,
-    now,
-  });
+  const keys = peerNotes<Known>(HOUR_MS, now);
   const once = joinedByName<string | null>();
 
   async function readDocument(domain: string, timeoutMs: number): Promise<ServerDocument | null> {

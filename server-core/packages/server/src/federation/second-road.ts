@@ -1,13 +1,13 @@
 /** While a server can't be reached, what waits for it in the outbox goes through dead drops, in its order. */
 import { isDeepStrictEqual } from 'node:util';
-import { BoundedMap, errorMessage } from '@tarvesk/basics';
+import { errorMessage } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import type { DeadDrops } from '../deaddrop-fed/index.ts';
 import type { FederationStore, QueuedPost } from '../store/index.ts';
 import { type Attempt, signedAt } from './attempt.ts';
+import { peerNotes } from './peer-notes.ts';
 import { type RoomsNow, roomEventNow } from './room-event-now.ts';
 
-const MAX_PEERS = 10_000;
 /** A server that nobody has written to since is tried directly again. */
 const BLOCKED_MS = 600_000;
 /** When the nodes refuse, they are left alone until the next pass of the outbox. */
@@ -38,12 +38,12 @@ const isTooLarge = ({ body }: QueuedPost): boolean => JSON.stringify(body).lengt
 const laneOf = ({ body }: QueuedPost): string => String(body.to ?? body.userId ?? '');
 
 export function createSecondRoad({ deadDrops, store, attempt, log, now }: SecondRoadNeeds) {
-  const blocked = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: BLOCKED_MS, now });
+  const blocked = peerNotes(BLOCKED_MS, now);
   // Since before the start: what is written now must not pass it.
   for (const domain of [...store.placedDomains(), ...store.outboxDomains()]) blocked.set(domain, true);
-  const refused = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: REFUSED_MS, now });
+  const refused = peerNotes(REFUSED_MS, now);
   /** Servers to which this road does not lead: nobody knows their keys, or they look into no mailbox. */
-  const unreachable = new BoundedMap<string, true>({ max: MAX_PEERS, ttlMs: UNREACHABLE_MS, now });
+  const unreachable = peerNotes(UNREACHABLE_MS, now);
   const held = new Set<string>();
   const runs = new Map<string, Promise<void>>();
   const waiting = new Map<string, (replicas: number | null) => void>();
