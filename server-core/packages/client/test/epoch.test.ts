@@ -71,10 +71,10 @@ test('a message that came before its key is kept, asked for once and shown when 
   for (const env of [message, message]) bob.epoch.park(env, 7, 1000);
   // The homeserver also repeats the row, by now in its new form.
   for (const seq of [0, 7]) bob.epoch.park(edit, seq, 1000);
-  assert.equal(bob.ek.pending.length, 2, 'the edit waits beside its message');
+  assert.equal([...bob.epoch.waiting].length, 2, 'the edit waits beside its message');
 
   const restarted = TarveskClient.fromState(JSON.parse(JSON.stringify(bob.serializeState())));
-  assert.deepEqual(restarted.ek.pending, bob.ek.pending);
+  assert.deepEqual([...restarted.epoch.waiting], [...bob.epoch.waiting]);
 
   assert.equal(await share(), 1);
   assert.equal(await share(), 0, 'a served device is left alone');
@@ -87,7 +87,7 @@ test('a message that came before its key is kept, asked for once and shown when 
     { kind: 'text', text: 'привет', seq: 7, at: 1000 },
     { kind: 'edit', text: 'привет' },
   ]);
-  assert.deepEqual(bob.ek.pending, []);
+  assert.equal([...bob.epoch.waiting].length, 0);
 
   const forged = { ...message, msgId: 'other' };
   assert.match(bob.epoch.decodeMessage(forged).error ?? '', /^EK: ./);
@@ -155,7 +155,7 @@ test('long messages whose keys never come leave room for the rest of the saved s
   const payload = { nonce: '', ct: 'x'.repeat(900_000) };
   for (let i = 0; i < 100; i++) bob.epoch.park({ ...message, msgId: `${i}`, payload }, i, 1000);
   assert.ok(JSON.stringify(bob.serializeState()).length < 2 ** 25 + 2 ** 20);
-  assert.equal(bob.ek.pending.at(-1)?.env.msgId, '99');
+  assert.equal(bob.epoch.waiting.of(ANNA).at(-1)?.env.msgId, '99');
 });
 
 test('a message that was edited before its key came is shown as a message', async () => {
@@ -351,7 +351,7 @@ test('a waiting envelope with more keys than are kept is opened once', async () 
   await bob.deviceList(ANNA);
   bob.epoch.park(envelope, 1, 1000);
   bob.epoch.retryParked();
-  assert.deepEqual([bob.ek.pending.length, Object.keys(bob.ek.peers[ANNA] ?? {}).length], [0, 60]);
+  assert.deepEqual([[...bob.epoch.waiting].length, Object.keys(bob.ek.peers[ANNA] ?? {}).length], [0, 60]);
 });
 
 test('a peer gets the keys it asks for, derived, and a raw one only when it had it', async (t) => {

@@ -164,7 +164,7 @@ test('what waits for its key is forgotten with the chat, unless it was written l
     anna.epoch.park(env, seq, seq);
   };
   const waiting = () =>
-    [...anna.delivery.undecrypted.values(), ...anna.ek.pending].map(({ env }) => env.msgId);
+    [...anna.delivery.undecrypted.values(), ...anna.epoch.waiting].map(({ env }) => env.msgId);
   wait('old', 5);
   wait('new', 6);
   anna.repair.noteLost(BORIS, 'old');

@@ -3,7 +3,6 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import type { TarveskClient } from '@tarvesk/client/inside';
 import { fieldsOf } from '@tarvesk/wire';
-import { takeExcess } from '../src/client/epoch/waiting-list.ts';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
 import type { ClientEvent } from '../src/client/types/events.ts';
 import { pass } from './support/clock.ts';
@@ -27,7 +26,7 @@ async function backlog(texts: number) {
   const boris = await office.device(BORIS);
   // He has written to a device that she no longer has.
   boris.ek.sharedTo[`${ANNA}|former`] = { key: Date.now() };
-  for (let i = 0; i < texts; i++) await anna.sendTextWithId(BORIS, `m${i}`, `${i}`);
+  for (let i = 0; i < texts; i++) await anna.sendTextWithId(BORIS, `m${i}`, `${i}`.padEnd(3000));
 
   const feed = (): ReceivedEnvelope[] => office.accounts.get(BORIS)?.feed ?? [];
   const row = (i: number) => ({ envelope: structuredClone(feed()[i]), seq: i + 1, at: Date.now() });
@@ -53,7 +52,7 @@ async function backlog(texts: number) {
   };
   boris.link.onEvent = (event) => {
     if (event.from === ANNA && event.msgId)
-      shown.set(event.msgId, event.kind === 'text' ? event.text : 'error');
+      shown.set(event.msgId, event.kind === 'text' ? event.text.trim() : 'error');
   };
   boris.persistHook = {
     saveMessages: () => {
@@ -61,7 +60,7 @@ async function backlog(texts: number) {
     },
     saveState: () => {
       const lost = boris._lost.get(ANNA)?.keys() ?? [];
-      known = new Set([...boris.ek.pending.map(({ env }) => env.msgId), ...lost]);
+      known = new Set([...[...boris.epoch.waiting].map(({ env }) => env.msgId), ...lost]);
     },
   };
   function connect(): void {
@@ -78,6 +77,28 @@ async function backlog(texts: number) {
   }
   return { office, anna, tablet, boris, feed, row, shown, readable, faults, pass: passUntil };
 }
+
+test('a text that waits for its key when it is deleted is not shown any more', async () => {
+  const { office, boris, shown, readable, pass } = await backlog(3);
+  let isSilent = true;
+  office.intercept = (path) => {
+    if (isSilent && path === 'devices') throw refused();
+    return undefined;
+  };
+  await pass(15_000, () => false);
+  assert.equal(shown.size, 0);
+  push(boris, { type: 'delete', msgId: 'm1', roomId: null });
+  isSilent = false;
+  await pass(600_000, () => readable() === 2);
+  await pass(15_000, () => false);
+  assert.deepEqual(
+    [...shown],
+    [
+      ['m0', '0'],
+      ['m2', '2'],
+    ],
+  );
+});
 
 test('many first texts of a new contact are shown in their order', async () => {
   const { shown, readable, pass } = await backlog(500);
@@ -105,9 +126,9 @@ test('a device list that fails for some seconds costs none of many texts', async
 
   const clara = await office.device('clara:x.org');
   boris.ek.sharedTo[`${clara.userId}|former`] = { key: Date.now() };
-  for (let i = 0; i < 1400; i++) await clara.sendTextWithId(BORIS, `c${i}`, `${i}`);
+  for (let i = 0; i < 1400; i++) await clara.sendTextWithId(BORIS, `c${i}`, `${i}`.padEnd(3000));
   const later: string[] = [];
-  boris.link.onEvent = (event) => void later.push(event.kind === 'text' ? event.text : 'error');
+  boris.link.onEvent = (event) => void later.push(event.kind === 'text' ? event.text.trim() : 'error');
   end = Date.now() + 8000;
   boris.link.leaveToInbox();
   await pass(60_000, () => later.length === 1400);
@@ -147,13 +168,13 @@ test('texts whose key never comes are shown as unreadable, and hold up nobody fo
   await clara.sendTextWithId(BORIS, 'clara', 'привет');
   await pass(25_000, () => shown.has('привет'));
   assert.equal(readable(), 1);
-  const known = () => shown.size + boris.ek.pending.filter(({ env }) => env.ek).length;
+  const known = () => shown.size + [...boris.epoch.waiting].filter(({ env }) => env.ek).length;
   await pass(30_000, () => known() === 1301);
   assert.equal(known(), 1301, 'none is dropped without a word');
   assert.equal(faults.length, 0);
 
   // As when the sender erases the chat, to begin anew.
-  boris.ek.pending = [];
+  for (const entry of boris.epoch.waiting) boris.epoch.waiting.take(entry);
   for (let i = 0; i < 1300; i++) await anna.sendTextWithId(BORIS, `again${i}`, 'again');
   await clara.sendTextWithId(BORIS, 'clara2', 'ещё раз');
   boris.link.leaveToInbox();
@@ -200,7 +221,7 @@ test('strangers who give a key now and then hold up nobody else for long', async
       ? ({ kind: 'text', text: given, from: env.from, msgId: given } as ClientEvent)
       : decode(env, ...options);
   for (let n = 0; n < 12; n++) {
-    given = boris.ek.pending.find(({ env }) => env.from === eve.userId)?.env.msgId;
+    given = boris.epoch.waiting.of(eve.userId)[0]?.env.msgId;
     boris.epoch.retryParked(eve.userId);
     await pass(2500, () => shown.has('привет'));
   }
@@ -208,38 +229,11 @@ test('strangers who give a key now and then hold up nobody else for long', async
 });
 
 test('a homeserver that names many senders takes no place from texts of others', async () => {
-  const waiting = (from: string, msgId: string) => ({
-    env: { type: 'message' as const, from, msgId, to: BORIS },
-    seq: 1,
-    at: 1,
-    srvAt: null,
-  });
-  const friends = Array.from({ length: 5 }, (_, n) => waiting(ANNA, `a${n}`));
-  const invented = Array.from({ length: 8000 }, (_, n) => waiting(`u${n}:evil.org`, 'e'));
   const boris = await person('boris');
-  boris.ek.pending = [...friends, ...invented];
-  assert.deepEqual(takeExcess(boris), invented.slice(0, 805));
-  assert.deepEqual(takeExcess(boris), [], 'the next ones cost little');
-});
-
-test('a text that waits for its key when it is deleted is not shown any more', async () => {
-  const { office, boris, shown, readable, pass } = await backlog(3);
-  let isSilent = true;
-  office.intercept = (path) => {
-    if (isSilent && path === 'devices') throw refused();
-    return undefined;
-  };
-  await pass(15_000, () => false);
-  assert.equal(shown.size, 0);
-  push(boris, { type: 'delete', msgId: 'm1', roomId: null });
-  isSilent = false;
-  await pass(600_000, () => readable() === 2);
-  await pass(15_000, () => false);
-  assert.deepEqual(
-    [...shown],
-    [
-      ['m0', '0'],
-      ['m2', '2'],
-    ],
-  );
+  const names = [...Array(5).fill(ANNA), ...Array.from({ length: 9000 }, (_, n) => `u${n}:evil.org`)];
+  for (const [n, from] of names.entries())
+    boris.epoch.park({ type: 'message', from, msgId: `m${n}`, to: BORIS, ek: { id: 'k' } }, n);
+  const size = [...boris.epoch.waiting].length;
+  assert.ok(size > 7000 && size <= 8000, `${size}`);
+  assert.equal(boris.epoch.waiting.of(ANNA).length, 5);
 });

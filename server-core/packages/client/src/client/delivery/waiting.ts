@@ -69,7 +69,7 @@ export function forgetWaiting(
     isNamed(env.msgId) &&
     isMeant({ ...addressOf(c, { ...env }), seq, at: srvAt || UNDATED.at });
 
-  c.ek.pending = c.ek.pending.filter((entry) => !isUnopened(entry));
+  for (const entry of c.epoch.waiting) if (isUnopened(entry)) c.epoch.waiting.take(entry);
   // The host may not have stored it yet: a restart would open it again.
   for (const entry of c.epoch.opened) if (isUnopened(entry)) c.epoch.opened.delete(entry);
   for (const entry of c.delivery.undecrypted.values()) if (isUnopened(entry)) c.delivery.passOver(entry);

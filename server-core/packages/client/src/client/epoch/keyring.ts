@@ -9,7 +9,6 @@ import type { EpochKey } from '../types/keys.ts';
 import type { EkStore, PeerKey, PendingEnvelope } from '../types/state.ts';
 import { derivedAs } from './derived.ts';
 import type { EpochKeys } from './types.ts';
-import { addWaiting } from './waiting-list.ts';
 
 /** In place of the time when a device was given a key: it has to get it still. */
 export const OWED = 0;
@@ -102,18 +101,18 @@ export function keyring(c: Client) {
         ek.sharedTo[device] = { ...ids, ...ek.sharedTo[device] };
       }
       for (const entry of listOf(saved.pending)) {
-        if (isFields(entry) && isFields(entry.env)) addWaiting(ek, entry as unknown as PendingEnvelope);
+        if (isFields(entry) && isFields(entry.env)) c.epoch.waiting.add(entry as unknown as PendingEnvelope);
       }
     },
 
     serialize() {
       const now = c.epoch.now();
-      const { mine, peers, sharedTo, pending, v2At } = c.ek;
+      const { mine, peers, sharedTo, v2At } = c.ek;
       return {
         mine: newestAnd(mine, SAVED_MINE, ({ heldUntil = 0 }) => heldUntil > now),
         peers,
         sharedTo,
-        pending: [...c.epoch.opened, ...pending],
+        pending: [...c.epoch.opened, ...c.epoch.waiting],
         v2At,
       };
     },
@@ -167,7 +166,7 @@ export function keyring(c: Client) {
       if (from !== 'state' && !peers[owner] && !c.epoch.isStranger(owner)) c.epoch.backupSoon();
       peers[owner] = kept;
       const isWaitedFor = ({ id }: EpochKey): boolean =>
-        c.ek.pending.some(({ env }) => env.from === owner && env.ek?.id === id);
+        c.epoch.waiting.of(owner).some(({ env }) => env.ek?.id === id);
       // A contact gives two, and what he is asked for; anybody may give sixty with each message.
       for (const key of from === 'here' ? newestAnd(added, NEWEST, isWaitedFor) : []) {
         const msgId = keyNoteId(owner, key.id, key.root);

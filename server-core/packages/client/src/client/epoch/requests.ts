@@ -126,7 +126,7 @@ export function keyRequests(c: Client) {
       const isAll = id === 'all';
       if (!isAll && !mayRun(askedAt, owner, ASK_MORE_MS, now)) return;
       // One question for all: a sender may name a key that there isn't with each message.
-      const missing = c.ek.pending.flatMap(({ env }) => (env.from === owner && env.ek ? [env.ek.id] : []));
+      const missing = c.epoch.waiting.of(owner).flatMap(({ env }) => env.ek?.id ?? []);
       const ids = isAll ? [] : [...new Set([...missing, id])].slice(-ASKED_MAX);
       const key = `${owner}|${ids}`;
       if (!isAll && !mayRun(askedAt, key, ASK_EVERY_MS, now)) return;

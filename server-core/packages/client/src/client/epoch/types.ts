@@ -7,9 +7,11 @@ import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { EpochKey } from '../types/keys.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
+import type { WaitingList } from './waiting-list.ts';
 
 /** What only areas use: hosts don't see it. */
 export interface EpochKeys {
+  waiting: WaitingList;
   /** Waited for their key, are open now, and not yet stored by the host. */
   opened: Set<PendingEnvelope>;
   /** The clock of key rotation. */

@@ -1,14 +1,8 @@
-/** Envelopes whose key has not arrived yet: saved with the state, so the homeserver may forget them. */
-import { excessOf, PLACES, placesOf } from '../state/excess.ts';
-import type { Client } from '../types/client.ts';
+/** Envelopes whose key has not arrived yet, by sender: saved with the state, so the homeserver may forget them. */
+import { placesOf } from '../state/excess.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
-import type { EkStore, PendingEnvelope } from '../types/state.ts';
-
-/** Of the places, where strangers' texts fill them all: fewer would be gone through with each new one. */
-const KEPT = 0.9;
-
-type Waiting = Pick<EkStore, 'pending'>;
+import type { PendingEnvelope } from '../types/state.ts';
 
 /** Nothing but a key, or the word whose key it is, can open the envelope. */
 export const lacksKey = ({ _ek }: ClientEvent, { ek, kind }: ReceivedEnvelope): boolean =>
@@ -17,33 +11,47 @@ export const lacksKey = ({ _ek }: ClientEvent, { ek, kind }: ReceivedEnvelope): 
 /** Only rows of the feed have a position. A row that was edited before this device read it is still a message. */
 export const isEditOnly = ({ env, seq }: PendingEnvelope): boolean => Boolean(env.edit) && !seq;
 
-/** Message ids are the sender's choice, and an edit carries the id of its message. */
-const sameItem = (a: ReceivedEnvelope, b: ReceivedEnvelope): boolean =>
-  a.msgId === b.msgId && a.from === b.from && Boolean(a.edit) === Boolean(b.edit);
+/** Its sender chooses the id, and an edit carries that of its message. */
+type Item = Pick<ClientEvent, 'from' | 'msgId'> & { edit?: boolean };
 
-export function addWaiting(ek: Waiting, entry: PendingEnvelope): void {
-  const known = ek.pending.find(({ env }) => sameItem(env, entry.env));
-  if (!known) ek.pending.push(entry);
-  // The last edit of a message is the one that counts.
-  else if (entry.env.edit) Object.assign(known, { env: entry.env, seq: Math.max(known.seq, entry.seq) });
-}
+const nameOf = ({ msgId, edit = false }: Item): string => `${edit}|${msgId}`;
 
-const weightOf = ({ env }: PendingEnvelope): number => placesOf(env);
+export class WaitingList {
+  readonly #bySender = new Map<string, Map<string, PendingEnvelope>>();
+  /** That they take in the saved state. */
+  places = 0;
 
-export const placesTaken = (entries: readonly PendingEnvelope[]): number =>
-  entries.reduce((sum, entry) => sum + weightOf(entry), 0);
+  *[Symbol.iterator](): Generator<PendingEnvelope> {
+    for (const own of this.#bySender.values()) yield* own.values();
+  }
 
-const excess = (c: Client, entries: readonly PendingEnvelope[], max: number): PendingEnvelope[] =>
-  excessOf(c, entries, max, ({ env }) => env.from, weightOf);
+  /** As they are now. */
+  of(sender: string): PendingEnvelope[] {
+    return [...(this.#bySender.get(sender)?.values() ?? [])];
+  }
 
-export const firstToGo = (c: Client, entries: readonly PendingEnvelope[]): PendingEnvelope | undefined =>
-  excess(c, entries, placesTaken(entries) - 1)[0];
+  find(item: Item): PendingEnvelope | undefined {
+    return this.#bySender.get(item.from ?? '')?.get(nameOf(item));
+  }
 
-/** Takes out what is too much. */
-export function takeExcess(c: Client): PendingEnvelope[] {
-  const { ek } = c;
-  if (placesTaken(ek.pending) <= PLACES) return [];
-  const gone = new Set(excess(c, ek.pending, PLACES * KEPT));
-  ek.pending = ek.pending.filter((entry) => !gone.has(entry));
-  return [...gone];
+  add(entry: PendingEnvelope): void {
+    const { env, seq } = entry;
+    const known = this.find(env);
+    // The last edit of a message is the one that counts.
+    if (known && (!env.edit || !this.take(known))) return;
+    const own = this.#bySender.get(env.from) ?? new Map<string, PendingEnvelope>();
+    this.#bySender.set(env.from, own);
+    own.set(nameOf(env), { ...entry, ...known, env, seq: Math.max(known?.seq ?? 0, seq) });
+    this.places += placesOf(env);
+  }
+
+  /** False when it is gone already. */
+  take(entry: PendingEnvelope): boolean {
+    const { env } = entry;
+    const own = this.#bySender.get(env.from);
+    if (this.find(env) !== entry || !own?.delete(nameOf(env))) return false;
+    if (own.size === 0) this.#bySender.delete(env.from);
+    this.places -= placesOf(env);
+    return true;
+  }
 }

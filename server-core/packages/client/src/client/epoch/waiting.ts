@@ -3,13 +3,12 @@ import { DAY_MS } from '@tarvesk/basics';
 import { isRecent } from '../../util/throttle.ts';
 import { showLate } from '../delivery/emit.ts';
 import { unreadable } from '../inbound/ratchet.ts';
-import { PLACES } from '../state/excess.ts';
+import { excessOf, KEPT, PLACES, placesOf } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
-import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
 import type { EpochKeys } from './types.ts';
-import { addWaiting, firstToGo, isEditOnly, lacksKey, placesTaken, takeExcess } from './waiting-list.ts';
+import { isEditOnly, lacksKey, WaitingList } from './waiting-list.ts';
 
 /** By then the owner of the key no longer answers. */
 const GIVE_UP_MS = 30 * DAY_MS;
@@ -17,15 +16,12 @@ const GIVE_UP_MS = 30 * DAY_MS;
 const LATE_MS = 120_000;
 /** How long reading stops for the keys of a contact, until they come: one who never gives any must hold up nobody else. */
 const PAUSE_MS = 20_000;
-/** Rows that are read between two questions. */
-const MARGIN = 25;
 
 /** Contacts, to when reading stopped for them first. */
 const newPauses = () => new Map<string, number>();
 
 export function waitingEnvelopes(c: Client) {
-  /** Places that are free at least: counting thousands with each new one would take longer than opening it. */
-  let free = 0;
+  const waiting = new WaitingList();
 
   /** Shown as unreadable, and the sender is asked to send it again. */
   function giveUp(
@@ -40,7 +36,6 @@ export function waitingEnvelopes(c: Client) {
 
   function show(event: ClientEvent, entry: PendingEnvelope): void {
     const { env, seq, at, isMissed = c.epoch.now() - at > LATE_MS } = entry;
-    c.link.connection.own(newPauses).delete(env.from);
     const isEdit = isEditOnly(entry) || Boolean(env.edit && c.envelopes.isSeen(env));
     // The homeserver has forgotten it, so the state keeps it until the host has stored the text.
     c.epoch.opened.add(entry);
@@ -51,38 +46,38 @@ export function waitingEnvelopes(c: Client) {
     c.delivery.track({ seq, p: showLate(c, event, { ...entry, isMissed, isEdit }), stored });
   }
 
-  /** False when the entry is gone already. */
-  function take(entry: PendingEnvelope): boolean {
-    const place = c.ek.pending.indexOf(entry);
-    if (place >= 0) c.ek.pending.splice(place, 1);
-    return place >= 0;
+  /** Strangers give way to each other: they may never give their keys. What waited when the app was opened has had its time. */
+  function mayStillOpen({ env: { from }, at }: PendingEnvelope): boolean {
+    if (!isRecent(at, PAUSE_MS) || c.epoch.isStranger(from)) return false;
+    const pauses = c.link.connection.own(newPauses);
+    const since = pauses.get(from) ?? Date.now();
+    pauses.set(from, since);
+    return isRecent(since, PAUSE_MS);
+  }
+
+  /** Where there is too much, strangers give way first, then whoever has most. */
+  function makeRoom(): void {
+    if (waiting.places <= PLACES) return;
+    const sender = ({ env }: PendingEnvelope): string => env.from;
+    const gone = excessOf(c, waiting, PLACES * KEPT, sender, ({ env }) => placesOf(env));
+    const last = gone.at(-1);
+    if (last && mayStillOpen(last)) return;
+    for (const entry of gone) if (waiting.take(entry)) giveUp(entry);
   }
 
   return {
+    waiting,
     opened: new Set(),
 
     mustPause() {
-      if (free > MARGIN) return false;
-      // What waited when the app was opened has had its time.
-      const recent = c.ek.pending.filter(({ at }) => isRecent(at, PAUSE_MS));
-      if (placesTaken(recent) + MARGIN < PLACES) return false;
-      const from = firstToGo(c, recent)?.env.from ?? '';
-      // Strangers give way to each other: they may never give any.
-      if (c.epoch.isStranger(from)) return false;
-      const pauses = c.link.connection.own(newPauses);
-      const since = pauses.get(from) ?? Date.now();
-      pauses.set(from, since);
-      return isRecent(since, PAUSE_MS);
+      makeRoom();
+      return waiting.places > PLACES;
     },
 
     park(env, seq, srvAt = null) {
       const isMissed = c.delivery.isMissed(srvAt) && { isMissed: true as const };
-      addWaiting(c.ek, { env, seq, at: c.epoch.now(), srvAt, ...isMissed });
-      free -= placesTaken(c.ek.pending.slice(-1));
-      if (free < 0) {
-        for (const entry of takeExcess(c)) giveUp(entry);
-        free = PLACES - placesTaken(c.ek.pending);
-      }
+      waiting.add({ env, seq, at: c.epoch.now(), srvAt, ...isMissed });
+      makeRoom();
       c.duties.doSoon('epochKeys');
     },
 
@@ -90,12 +85,12 @@ export function waitingEnvelopes(c: Client) {
       // Opened before the host takes it, a text would be shown to nobody.
       if (!c.link.onEvent) return;
       const now = c.epoch.now();
-      for (const entry of [...c.ek.pending]) {
+      for (const entry of owner === null ? [...waiting] : waiting.of(owner)) {
         // A share that opens retries the list itself, and the key of a ratchet message opens it once.
-        if ((owner && entry.env.from !== owner) || !c.ek.pending.includes(entry)) continue;
+        if (waiting.find(entry.env) !== entry) continue;
         const event = c.inbound.decode(entry.env, true, { at: entry.srvAt });
         const mayOpenLater = lacksKey(event, entry.env) && now - entry.at < GIVE_UP_MS;
-        if ((event.error && mayOpenLater) || !take(entry) || event._ignore) continue;
+        if ((event.error && mayOpenLater) || !waiting.take(entry) || event._ignore) continue;
         if (event.error) giveUp(entry, event);
         else show(event, entry);
       }
@@ -103,16 +98,14 @@ export function waitingEnvelopes(c: Client) {
 
     requestMissing(owner = null) {
       // Where the sender's keys are still to be read, his key may be here already, and he is asked after that.
-      const isDue = ({ from, fromDevice }: ReceivedEnvelope): boolean =>
-        owner ? owner === from : Boolean(c.epoch.senderKey(from, fromDevice));
-      for (const { env } of c.ek.pending) if (env.ek && isDue(env)) void c.epoch.request(env.from, env.ek.id);
+      for (const { env } of owner ? waiting.of(owner) : waiting)
+        if (env.ek && (owner || c.epoch.senderKey(env.from, env.fromDevice)))
+          void c.epoch.request(env.from, env.ek.id);
     },
 
     takeMessage({ msgId, from }) {
-      const entry = c.ek.pending.find(
-        (waiting) => waiting.env.msgId === msgId && waiting.env.from === from && !isEditOnly(waiting),
-      );
-      return entry && take(entry) ? entry : undefined;
+      const entry = waiting.find({ from, msgId }) ?? waiting.find({ from, msgId, edit: true });
+      return entry && !isEditOnly(entry) && waiting.take(entry) ? entry : undefined;
     },
 
     async start() {
@@ -122,7 +115,7 @@ export function waitingEnvelopes(c: Client) {
       c.epoch.requestMissing();
       // Last, since it may have to wait for silent homeservers.
       await c.epoch.compareRoots();
-      return c.ek.pending.length + Number(!c.epoch.isBackupKnown);
+      return [...waiting].length + Number(!c.epoch.isBackupKnown);
     },
   } satisfies Partial<EpochKeys>;
 }

@@ -17,5 +17,5 @@ export const unsavedFields = (options: ClientOptions): UnsavedFields => ({
   coverName: options.coverName,
   commitDelayMs: 200,
   commitMinIntervalMs: 2000,
-  ek: { mine: [], peers: {}, sharedTo: {}, pending: [], v2At: Date.now() },
+  ek: { mine: [], peers: {}, sharedTo: {}, v2At: Date.now() },
 });

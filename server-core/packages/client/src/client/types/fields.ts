@@ -22,7 +22,7 @@ export interface UnsavedFields extends NativeDecryption {
   preKeys: PreKeys | null;
   deviceIdentity: DeviceIdentity | null;
   devicePreKeys: PreKeys | null;
-  ek: EkStore;
+  ek: Omit<EkStore, 'pending'>;
   /** By user id, the own account with what is known of its devices. Written by `devices/contacts` only. */
   contacts: Map<string, Contact>;
 
