@@ -8,14 +8,15 @@ export const PIN_MAX = 50;
 const KEEP_MAX = 500;
 /** A file and its preview, with room for more. */
 const KEPT_FILES_MAX = 10;
-const MSG_ID_MAX = 128;
+/** Of a post, a comment or what else stands in a room. */
+export const ID_MAX = 128;
 const AUTHOR_MAX = 199;
 
 const entriesOf = <Entry>(list: readonly Entry[] | undefined): Entry[] =>
   Array.isArray(list) ? list.filter(Boolean) : [];
 
 function msgIdOf(value: unknown): string {
-  if (typeof value === 'string' && value && value.length <= MSG_ID_MAX) return value;
+  if (typeof value === 'string' && value && value.length <= ID_MAX) return value;
   throw new AppError('Неверное сообщение');
 }
 
@@ -59,7 +60,7 @@ export function keepMessage(
   if (!canManage(room, actor)) throw new AppError('Помечать «не удалять» могут владелец и админы');
   const msgId = msgIdOf(message);
   const media = textsOf(mediaIds)
-    .filter((id) => id.length <= MSG_ID_MAX)
+    .filter((id) => id.length <= ID_MAX)
     .slice(0, KEPT_FILES_MAX);
   const kept = { msgId, by: actor, at: now, ...(media.length > 0 && { media }) };
   room.keep = remark(room.keep, msgId, off ? null : kept, KEEP_MAX);

@@ -1,7 +1,7 @@
 /** Comments on the posts of a room's journal. */
 import { asText, type RealtimeFrame, textsOf } from '@tarvesk/wire';
 import { assertEditable } from '../../notices/index.ts';
-import { canModerate, commentsOn, isBanned, memberCan, type RoomRecord } from '../../rooms/index.ts';
+import { canModerate, commentsOn, ID_MAX, isBanned, memberCan, type RoomRecord } from '../../rooms/index.ts';
 import {
   BEFORE_JOURNAL,
   canReadSec,
@@ -26,7 +26,7 @@ import {
 import { seenPosts } from '../seen-posts.ts';
 import { tellHomes } from './deletion-notice.ts';
 import { notThere, wasDeleted } from './journal-delete.ts';
-import { ID_MAX, keyPlace, readSealed } from './sealed.ts';
+import { keyPlace, readSealed } from './sealed.ts';
 
 const THREADS_MAX = 500;
 const TOO_LARGE = 'Слишком большой комментарий';

@@ -1,6 +1,6 @@
 /** A new post in a room's journal: one ciphertext for all participants. */
 import { asText } from '@tarvesk/wire';
-import { canPost, isBanned, type RoomRecord } from '../../rooms/index.ts';
+import { canPost, ID_MAX, isBanned, type RoomRecord } from '../../rooms/index.ts';
 import {
   canReadSec,
   isSecOwner,
@@ -22,7 +22,7 @@ import {
   SEC_DENIED,
 } from '../context.ts';
 import { wasDeleted } from './journal-delete.ts';
-import { ID_MAX, readSealed, type Sealed } from './sealed.ts';
+import { readSealed, type Sealed } from './sealed.ts';
 
 /** What the client asked to store, before any rule has looked at it. */
 interface NewPost extends Sealed {

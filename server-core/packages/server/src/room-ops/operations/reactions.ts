@@ -1,7 +1,14 @@
 /** Reactions to posts, free and paid, and which of them the room offers. */
 
 import { asText } from '@tarvesk/wire';
-import { isReaction, MAX_REACTIONS, type RoomRecord, setRoomReactions, viewFor } from '../../rooms/index.ts';
+import {
+  ID_MAX,
+  isReaction,
+  MAX_REACTIONS,
+  type RoomRecord,
+  setRoomReactions,
+  viewFor,
+} from '../../rooms/index.ts';
 import {
   change,
   content,
@@ -15,7 +22,6 @@ import {
   refuse,
 } from '../context.ts';
 import { seenPosts } from '../seen-posts.ts';
-import { ID_MAX } from './sealed.ts';
 
 const NO_POST = refuse(404, 'Публикация не найдена', 'post-gone');
 

@@ -1,11 +1,10 @@
 /** Ciphertexts as clients send them, and the key that a closed section asks for. */
 import { asText, type Fields } from '@tarvesk/wire';
-import type { RoomRecord } from '../../rooms/index.ts';
+import { ID_MAX, type RoomRecord } from '../../rooms/index.ts';
 import { secById, secOpen } from '../../sections/index.ts';
 import { Refusal } from '../context.ts';
 
 const CT_MAX = 2 * 1024 * 1024;
-export const ID_MAX = 128;
 
 export interface Sealed {
   readonly epoch: number;
