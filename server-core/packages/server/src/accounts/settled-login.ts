@@ -3,7 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import type { Services } from '../services.ts';
 import { endOfWait } from '../store/index.ts';
 
-type Endangers =
+export type Endangers =
   | 'Смена пароля'
   | 'Замена копии ключей'
   | 'Замена ключа кошелька'

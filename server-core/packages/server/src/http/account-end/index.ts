@@ -1,9 +1,8 @@
 /** The end of an account, and what its owner settles for the time after. */
 import { FEDERATION } from '@tarvesk/wire';
 import { createCredentials } from '../../accounts/credentials.ts';
-import { assertSettled } from '../../accounts/settled-login.ts';
 import { warnDevices } from '../../accounts/warn-devices.ts';
-import { deed, get, post, type Routes } from '../route.ts';
+import { deed, get, post, type Routes, settled } from '../route.ts';
 
 const TEXTS = { passwordNeeded: 'Нужен пароль', wrong: 'Неверный пароль' };
 
@@ -12,10 +11,9 @@ export const accountEndRoutes: Routes = (services) => {
   const credentials = createCredentials(services);
   return [
     get('account/delete-status', 'user', ({ userId }) => accountEnd.status(userId)),
-    deed('account/delete', 'user', async ({ userId, token, body }) => {
+    deed('account/delete', settled('Заявка на удаление аккаунта'), async ({ userId, token, body }) => {
       const sent = await body();
       await credentials.proveOwner(userId, token, sent, TEXTS);
-      assertSettled(services, userId, token, 'Заявка на удаление аккаунта');
       return accountEnd.request(userId, token, sent);
     }),
     deed('account/delete-cancel', 'user', ({ userId }) => ({ cancelled: accountEnd.cancel(userId) })),
@@ -24,19 +22,15 @@ export const accountEndRoutes: Routes = (services) => {
     ),
 
     get('legacy', 'user', ({ userId }) => legacy.view(userId)),
-    deed('legacy', 'user', async ({ userId, token, body }) => {
-      const sent = await body();
-      assertSettled(services, userId, token, 'Смена доверенных лиц');
-      const settled = legacy.configure(userId, sent);
+    deed('legacy', settled('Смена доверенных лиц'), async ({ userId, body }) => {
+      const configured = legacy.configure(userId, await body());
       warnDevices(services, userId, { event: 'trustees-changed' });
-      return settled;
+      return configured;
     }),
     deed('legacy/away', 'user', async ({ userId, body }) => legacy.setAway(userId, (await body()).until)),
-    deed('legacy/sealed', 'user', async ({ userId, token, body }) => {
-      const sent = await body();
-      assertSettled(services, userId, token, 'Замена письма наследнику');
-      return legacy.setLetter(userId, sent);
-    }),
+    deed('legacy/sealed', settled('Замена письма наследнику'), async ({ userId, body }) =>
+      legacy.setLetter(userId, await body()),
+    ),
     get('legacy/duties', 'user', ({ userId }) => ({ duties: legacy.listDuties(userId) })),
     deed('legacy/respond', 'user', async ({ userId, body }) => legacy.answer(userId, await body())),
     deed('admin/legacy-veto', 'admin', async ({ userId: admin, body }) =>

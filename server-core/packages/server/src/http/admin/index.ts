@@ -1,6 +1,6 @@
 /** The administrator's panel. Each route reads its request and asks the administration. */
 import type { Administration } from '../../administration/index.ts';
-import { deed, get, grouped, post, type Route } from '../route.ts';
+import { deed, get, grouped, post, type Route, settled } from '../route.ts';
 
 /** Replies of changes that hold from the next start on. */
 const restartRequired = true;
@@ -17,8 +17,9 @@ export const adminRoutes = ({
   udp,
   updates,
 }: Administration): Route[] => [
-  deed('admin/grant-admin', 'admin', async ({ userId, token, body }) =>
-    administrators.grant((await body()).userId, userId, token),
+  // Whoever has stolen his password could have the new one delete his account.
+  deed('admin/grant-admin', settled('Выдача прав администратора', 'admin'), async ({ body }) =>
+    administrators.grant((await body()).userId),
   ),
   deed('admin/revoke-admin', 'admin', async ({ body }) => administrators.revoke((await body()).userId)),
   get('admin/admins', 'admin', () => ({ ok: true, ...administrators.list() })),

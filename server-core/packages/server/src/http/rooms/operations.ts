@@ -1,7 +1,6 @@
 /** Routes that hand one room operation on, and answer with what it answers. */
-import { assertSettled } from '../../accounts/settled-login.ts';
 import type { RoomDispatcher } from '../../room-ops/index.ts';
-import { get, post, type Reply, type Routes, toReply } from '../route.ts';
+import { get, post, type Reply, type Routes, settled, toReply } from '../route.ts';
 
 /** Paths under "rooms/". Their operations have a "-" in place of the "/". */
 const READS = ['get', 'gk-missing', 'channel/keys', 'channel/secret', 'channel/reactions', 'channel/history'];
@@ -15,8 +14,7 @@ const OTHER_NAMES = { edit: 'channel-edit', 'channel/request-keys': 'request-key
 
 const named = (path: string) => [path, path.replace('/', '-')] as const;
 
-export const operationRoutes: Routes = (services) => {
-  const { rooms } = services;
+export const operationRoutes: Routes = ({ rooms }) => {
   const run = async (...operation: Parameters<RoomDispatcher['clientRoomOp']>): Promise<Reply> =>
     toReply(await rooms.clientRoomOp(...operation));
 
@@ -27,10 +25,9 @@ export const operationRoutes: Routes = (services) => {
     ...[...CHANGES.map(named), ...Object.entries(OTHER_NAMES)].map(([path, op]) =>
       post(`rooms/${path}`, 'user', async ({ userId, body }) => run(op, userId, await body())),
     ),
-    post('rooms/transfer', 'user', async ({ userId, token, body }) => {
-      assertSettled(services, userId, token, 'Передача группы или канала');
-      return run('transfer', userId, await body());
-    }),
+    post('rooms/transfer', settled('Передача группы или канала'), async ({ userId, body }) =>
+      run('transfer', userId, await body()),
+    ),
     post('rooms/tag', 'user', async ({ userId: me, body }) => {
       const { roomId, userId, tag } = await body();
       return run('tag', me, { roomId, userId: userId || me, tag });
