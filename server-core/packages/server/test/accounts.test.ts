@@ -10,6 +10,7 @@ import {
   verifyPassword,
   verifyPasswordAsync,
 } from '../src/accounts/index.ts';
+import { createIntake, userPays } from '../src/accounts/intake.ts';
 
 const FORM = /^userId должен быть вида user:domain \(например \S+:\S+\)$/;
 const NAME = /^Недопустимое имя: разрешены a-z, 0-9, точка, дефис, подчёркивание$/;
@@ -71,4 +72,15 @@ test('a token is stored as its hash', () => {
   assert.match(newToken(), /^[0-9a-f]{64}$/);
   assert.notEqual(newToken(), newToken());
   assert.equal(tokHash('abc'), 'h:ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad');
+});
+
+test('on a full disk a chat can be erased, but nobody has countless short ids noted', () => {
+  const { needful } = createIntake({ now: () => 0, disk: () => ({ free: 0, total: 1 }) });
+  const erase = () =>
+    needful.take(
+      userPays('ann:x.org'),
+      Array.from({ length: 20_000 }, (_, n) => `m${n}`),
+    );
+  erase();
+  assert.throws(erase, { code: 'not-stored' });
 });

@@ -1,13 +1,20 @@
 /** How much each user and each homeserver brings in a day, so that nobody takes the room that the others need. */
 import { AppError, BoundedMap, DAY_MS, type Owner, OwnerTree, type Room, senderOf } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
+import { fieldsOf, listOf } from '@tarvesk/wire';
 
 const MAX_PAYERS = 100_000;
 /** For all other homeservers together: the rest is for the users here. */
 const FOR_PEERS = 1 / 2;
 const MEASURE_MS = 10_000;
-/** Of what is needful, also on a disk without room: the ids of fifty thousand erased messages, or two thousand keys. */
-const ALWAYS_NEEDFUL = 1024 * 1024;
+/** Of what is needful, also on a disk without room: the ids of ten thousand erased messages, or three thousand keys. */
+const ALWAYS_NEEDFUL = 1.5 * 1024 * 1024;
+/** What the database takes for a row beside its text. */
+export const ROW_BYTES = 100;
+
+/** In such notes each item of a list gets a row of its own. */
+const rowsIn = (value: unknown): number =>
+  [value, ...Object.values(fieldsOf(value))].reduce<number>((rows, part) => rows + listOf(part).length, 1);
 
 /** Who brings something: a user of this server, or a user of another one. */
 export interface Payer {
@@ -70,7 +77,7 @@ export function createIntake({ now, disk }: IntakeOptions) {
     return measured;
   }
 
-  function createRecords(always?: number) {
+  function createRecords(always = 0, weigh = (_: unknown): number => 0) {
     const book = createBook(always);
     const records = {
       /** Throws when the payer has had his share; the same request may succeed later. */
@@ -92,7 +99,7 @@ export function createIntake({ now, disk }: IntakeOptions) {
       /** Both, for a value that is about to be stored. */
       take(payer: Payer, value: unknown): void {
         records.assertRoom(payer);
-        records.add(payer, JSON.stringify(value)?.length ?? 0);
+        records.add(payer, (JSON.stringify(value)?.length ?? 0) + weigh(value));
       },
     };
     return records;
@@ -106,7 +113,7 @@ export function createIntake({ now, disk }: IntakeOptions) {
      * What is noted of erased messages, and the keys of rooms. Apart, or who has filled his part could not make room again,
      * and would leave a group unreadable.
      */
-    needful: createRecords(ALWAYS_NEEDFUL),
+    needful: createRecords(ALWAYS_NEEDFUL, (notes) => ROW_BYTES * rowsIn(notes)),
     /** New accounts of one network share one part: else it would grow with each of them. */
     joins: (userId: string, address: string): void => void newcomers.set(userId, networkOf(address)),
   };

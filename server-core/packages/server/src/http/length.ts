@@ -1,4 +1,7 @@
-/** How long the texts of a request may be: judged once, where its body is read, whatever a route does with them. */
+/**
+ * How long the texts of a request may be: judged once, where its body is read, whatever a route does with them. What other
+ * homeservers answer goes on to clients under any name, such as the number of a key: whoever keeps a part of it judges that.
+ */
 import { AppError } from '@tarvesk/basics';
 import { type Fields, MAX_ID } from '@tarvesk/wire';
 

@@ -3,7 +3,7 @@
 import { AppError, BoundedMap, inChunks } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { isFields, textsOf } from '@tarvesk/wire';
-import { userPays } from '../accounts/intake.ts';
+import { ROW_BYTES, userPays } from '../accounts/intake.ts';
 import { numberFromEnv } from '../config/sources.ts';
 import type { Services } from '../services.ts';
 import type { NewArchiveCopy } from '../store/index.ts';
@@ -65,7 +65,7 @@ export function createArchive({
       intake.records.assertRoom(userPays(userId));
       const { n: stored, bytes: added } = store.archivePut(userId, copies);
       sizes.set(userId, bytes + added);
-      intake.records.add(userPays(userId), added);
+      intake.records.add(userPays(userId), added + stored * ROW_BYTES);
       return { stored, bytes: bytes + added };
     },
 

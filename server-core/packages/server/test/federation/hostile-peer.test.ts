@@ -378,7 +378,7 @@ test('what a homeserver or a user writes into a room here counts towards the roo
 });
 
 test('whatever a user leaves in the database counts towards his part of the disk', async (t) => {
-  const home = await startHomeserver(t, createNetwork(), 'home.test', { freeDisk: 4_000_000 });
+  const home = await startHomeserver(t, createNetwork(), 'home.test', { freeDisk: 6_000_000 });
   const ids = Array.from({ length: 4000 }, (_, n) => `${n}`.padEnd(120, 'x'));
   const data = 'x'.repeat(500_000);
   const grants = ids
