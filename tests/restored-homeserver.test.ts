@@ -84,6 +84,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   await mal.client.delivery.commits.saved();
   mal.kill();
   const eve = await device('eve', 'eve', true);
+  await laptop.client.invite(lent, eve.userId);
   await ted.client.cancelAccountDeletion();
   await ted.client.leave(news);
   await laptop.client.banMember(mild, mal.userId);
@@ -221,7 +222,8 @@ test('after a restore nothing comes back that users have taken back, who was let
   );
   await eventually(
     () => bob.client.getRoom(lent),
-    ({ owner }) => owner === laptop.userId && bob.client.unsent.length === 0,
+    ({ owner, members = [] }) =>
+      owner === laptop.userId && members.includes(eve.userId) && bob.client.unsent.length === 0,
   );
   const pardoned = await eventually(
     () => laptop.client.getRoom(mild),

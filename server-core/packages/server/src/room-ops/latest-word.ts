@@ -47,8 +47,8 @@ export const saidAt = (store: RoomOpNeeds['store'], { id, rolesAt }: RoomRecord,
   entryOf(rolesAt, subject) ?? store.memberSince(id, subject.split(' ')[1] ?? '');
 
 /**
- * When somebody is to say once more that he has handed a room on: whoever had given it to him may say so later. Ever more
- * seldom, and devices forget it in the end.
+ * When somebody is to say once more that he has handed a room on, or invited a newcomer: whoever had given it to him may say so
+ * later, and the newcomer sign up again. Ever more seldom, and devices forget it in the end.
  */
 export function askAgainAt(store: RoomOpNeeds['store'], now: number): number {
   const restoredMs = now - restoredAt(store);
