@@ -145,7 +145,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   ]);
   assert.match(
     stdout,
-    /удалите их: zoe:one\.test\n.+сменят его: bob:one\.test\n.+сделают другую: ann:one\.test\n/,
+    /заново: eve:one\.test\n.+удалите их: zoe:one\.test\n.+сменят его: bob:one\.test\n.+сделают другую: ann:one\.test\n/,
   );
   await server.start(port);
   const anew = (await ted.client.accountDeletionStatus()).deleteAt;

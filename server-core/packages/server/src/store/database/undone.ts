@@ -23,7 +23,13 @@ function findUndone(core: StoreCore, formerFile: string, copiedAt: number) {
     if (Number(checkedAt) < copiedAt) throw new AppError('left there by an earlier restore');
     const isHere = (userId: string) =>
       core._has`SELECT 1 FROM accounts WHERE userId = ${userId} AND userId NOT IN (SELECT userId FROM tombstones)`;
+    const alive = former.prepare(
+      'SELECT userId FROM accounts WHERE userId NOT IN (SELECT userId FROM tombstones)',
+    );
     return {
+      newer: named(alive.all()).filter(
+        (userId) => !core._has`SELECT 1 FROM accounts WHERE userId = ${userId}`,
+      ),
       deleted: named(former.prepare('SELECT userId FROM tombstones').all()).filter(isHere),
       deposed: named(core._all`SELECT userId FROM accounts WHERE isAdmin = 1`).filter((userId) =>
         former.prepare('SELECT 1 FROM accounts WHERE userId = ? AND isAdmin = 0').get(userId),
@@ -51,6 +57,7 @@ export function toDoAgain(store: Store, copiedAt: number, formerFile = formerOf(
     ] as const)
       for (const userId of users) store.pushWarning(userId, { event, at: store.now() });
     const toDo = Object.entries({
+      'Этих аккаунтов снова нет, пусть сразу заведут их заново': found.newer,
       'Снова есть удалённые аккаунты, удалите их': found.deleted,
       'Снова администраторы, отзовите их права': found.deposed,
       'Снова действует прежний пароль, пусть сменят его': found.withOldPassword,
@@ -61,6 +68,7 @@ export function toDoAgain(store: Store, copiedAt: number, formerFile = formerOf(
   } catch {
     // Lost or damaged, which is why there was a restore.
     return `${undone}
+Снова нет аккаунтов, заведённых с тех пор: пусть их сразу заведут заново.
 Снова есть аккаунты, удалённые с тех пор: удалите их ещё раз.
 Снова администраторы те, у кого права с тех пор отозваны: отзовите их ещё раз.
 Снова действуют прежние пароли, фразы восстановления и доверенные лица: кто сменил свои, пусть сменит ещё раз.`;
