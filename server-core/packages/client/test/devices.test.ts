@@ -361,8 +361,9 @@ test('a handshake from a key that no device has is reported', async () => {
   assert.deepEqual(events, []);
   const forged = 'ab'.repeat(32);
   const expected = { kind: 'key-unverified', newFp: `ik:${'ab'.repeat(16)}` };
-  await bob.devices.checkHandshakeSender(ANNA, 'a1', forged);
+  for (const one of [forged, 'cd'.repeat(32)]) await bob.devices.checkHandshakeSender(ANNA, 'a1', one);
   assert.partialDeepStrictEqual(events, [expected]);
+  assert.equal(events.length, 1, 'each message may name another one');
 
   bob.devices.learnt(ANNA).told.clear();
   server.lie = (path, reply) => {

@@ -165,8 +165,10 @@ export function contacts(c: Client) {
 
       reportKey(event) {
         const { told } = c.devices.learnt(event.userId);
-        if (told.has(event.newFp)) return;
-        told.add(event.newFp);
+        // Anybody can send a new unsigned key with each message.
+        const what = event.kind === 'key-unverified' ? `unsigned|${event.blocked}` : event.newFp;
+        if (told.has(what)) return;
+        told.add(what);
         waiting.push(event);
         c.devices.flushKeyEvents();
       },
