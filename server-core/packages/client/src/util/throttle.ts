@@ -3,11 +3,9 @@
 export const isRecent = (at: number, spanMs: number, now = Date.now()): boolean =>
   Math.abs(now - at) < spanMs;
 
-const PRUNE_ABOVE = 500;
-
 /**
  * At most one action for each key in a span: true when it may run now, which is then remembered. Keys may come from
- * outside: old ones are dropped.
+ * outside by the thousand: old ones are dropped, and stand first, as a map has one span.
  */
 export function mayRun(
   lastRuns: Map<string, number>,
@@ -16,8 +14,10 @@ export function mayRun(
   now = Date.now(),
 ): boolean {
   if (isRecent(lastRuns.get(key) ?? Number.NEGATIVE_INFINITY, everyMs, now)) return false;
-  if (lastRuns.size > PRUNE_ABOVE)
-    for (const [old, at] of lastRuns) if (!isRecent(at, everyMs, now)) lastRuns.delete(old);
+  for (const [old, at] of lastRuns) {
+    if (isRecent(at, everyMs, now)) break;
+    lastRuns.delete(old);
+  }
   lastRuns.set(key, now);
   return true;
 }

@@ -38,6 +38,7 @@ const nothingAsked = (): Asked => ({ devices: new Set(), ids: new Set() });
 
 export function keyRequests(c: Client) {
   const askedAt = new Map<string, number>();
+  const ownersAt = new Map<string, number>();
   const waiting = new Map<string, Asked>();
 
   /** A peer that once held the key itself may get it again as it is; nobody else ever does. */
@@ -124,7 +125,7 @@ export function keyRequests(c: Client) {
     async request(owner, id) {
       const now = c.epoch.now();
       const isAll = id === 'all';
-      if (!isAll && !mayRun(askedAt, owner, ASK_MORE_MS, now)) return;
+      if (!isAll && !mayRun(ownersAt, owner, ASK_MORE_MS, now)) return;
       // One question for all: a sender may name a key that there isn't with each message.
       const missing = c.epoch.waiting.of(owner).flatMap(({ env }) => env.ek?.id ?? []);
       const ids = isAll ? [] : [...new Set([...missing, id])].slice(-ASKED_MAX);
