@@ -35,11 +35,11 @@ test('a node counts for an hour after it was heard of itself, and its newest rec
   const keys = newKeys();
   const open = () => new Registry({ path, ownId: 'own', now: () => now, log });
   const registry = open();
-  const endpointsOf = ({ endpoints }: LiveNode) => endpoints;
+  const endpointOf = ({ endpoint }: LiveNode) => endpoint;
   assert.ok(registry.upsert(makeRecord(keys, ['http://new.example.org/', 'http://x/admin'], now)));
   assert.ok(registry.upsert(makeRecord(keys, ['http://old.example.org'], now - 5)));
   assert.ok(!registry.upsert(makeRecord(newKeys(), ['http://ahead.example.org'], now + DAY_MS + 1)));
-  assert.deepEqual(registry.nodes().map(endpointsOf), [['http://new.example.org']]);
+  assert.deepEqual(registry.nodes().map(endpointOf), ['http://new.example.org']);
 
   // Two living nodes that hand each other the record of a dead one.
   now += 3_599_999;
@@ -52,7 +52,7 @@ test('a node counts for an hour after it was heard of itself, and its newest rec
 
   await registry.close();
   assert.equal(JSON.parse(readFileSync(path, 'utf8')).length, 1);
-  assert.deepEqual(open().nodes().map(endpointsOf), [['http://back.example.org']]);
+  assert.deepEqual(open().nodes().map(endpointOf), ['http://back.example.org']);
 });
 
 test('invented nodes get nothing: each must answer at its address, and four at one count', async () => {

@@ -13,11 +13,6 @@ export function webEndpoint(value: unknown): string | null {
   return plain && (protocol === 'http:' || protocol === 'https:') ? origin : null;
 }
 
-/** What of a record's endpoints can be asked. */
-export function webEndpoints(endpoints: readonly unknown[]): string[] {
-  return [...new Set(endpoints.map(webEndpoint).filter((endpoint) => endpoint !== null))];
-}
-
 /** The failure group of an address without a label: what lies in one domain is likely to fail together. */
 export function groupOf(endpoint: unknown, otherwise = String(endpoint)): string {
   if (typeof endpoint !== 'string' || !URL.canParse(endpoint)) return otherwise;

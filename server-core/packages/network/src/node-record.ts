@@ -5,7 +5,7 @@ import { isShortRecord, isSignedText, signText } from './signature.ts';
 export interface NodeRecord {
   /** The node's public key, 64 hex digits. */
   relayId: string;
-  /** Whatever the node wrote there; `webEndpoints` gives the usable ones. */
+  /** Whatever the node wrote there; `webEndpoint` says whether it can be asked. */
   endpoints: readonly unknown[];
   addedAt: number;
   /** The operator's label for nodes that fail together. */

@@ -5,7 +5,7 @@ export interface ServerRecord {
   domain: string;
   /** Public keys as hex: for signatures, and for sealing what is sent to the server. */
   keys: { ed: string; x: string };
-  /** Whatever the server wrote there; `webEndpoints` gives the usable ones. */
+  /** Whatever the server wrote there; `webEndpoint` says whether it can be asked. */
   endpoints: readonly unknown[];
   addedAt: number;
   sig: string;

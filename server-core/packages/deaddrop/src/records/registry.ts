@@ -1,12 +1,10 @@
 /** The nodes that this one knows, and those of them that count as the network's members. */
-import { groupOfNode, type NodeProofs, type NodeRecord, verifyRecord, webEndpoints } from '@tarvesk/network';
+import { groupOfNode, type NodeProofs, type NodeRecord, verifyRecord, webEndpoint } from '@tarvesk/network';
 import { RecordBook, type RecordBookOptions, type RecordEntry } from './record-book.ts';
 
 export interface LiveNode {
   relayId: string;
-  /** The first is the one that is used. */
   endpoint: string;
-  endpoints: string[];
   /** What fails together. */
   group: string;
 }
@@ -44,9 +42,11 @@ export class Registry extends RecordBook<NodeRecord> {
 
   /** The members, in the order in which they became known. */
   nodes(): LiveNode[] {
-    const heard = this.#heardOf();
-    if (!this.#proofs) return heard;
-    const proven = new Set(this.#proofs.proven(heard.filter(({ relayId }) => relayId !== this.#ownId)));
+    const proofs = this.#proofs;
+    if (!proofs) return this.#heardOf();
+    // Strangers have this asked on and on: of thousands that are invented no address is read.
+    const heard = this.#heardOf((relayId) => relayId === this.#ownId || proofs.has(relayId));
+    const proven = new Set(proofs.proven(heard.filter(({ relayId }) => relayId !== this.#ownId)));
     return heard.filter((node) => node.relayId === this.#ownId || proven.has(node));
   }
 
@@ -58,16 +58,17 @@ export class Registry extends RecordBook<NodeRecord> {
   /** The network where the node has answered: it can't be invented, as all that its record says. */
   siteOf = (relayId: string): string | undefined => this.#proofs?.placeOf(relayId);
 
-  #heardOf(): LiveNode[] {
+  #heardOf(isMeant = (_relayId: string) => true): LiveNode[] {
     const now = this.now();
-    return [...this.entries()].filter(({ lastSeen }) => now - lastSeen < this.#maxAgeMs).flatMap(liveNode);
+    return [...this.entries()]
+      .filter(({ record, lastSeen }) => now - lastSeen < this.#maxAgeMs && isMeant(record.relayId))
+      .flatMap(liveNode);
   }
 }
 
 function liveNode({ record }: RecordEntry<NodeRecord>): LiveNode[] {
-  const endpoints = webEndpoints(record.endpoints);
-  const [endpoint] = endpoints;
-  return endpoint === undefined
-    ? []
-    : [{ relayId: record.relayId, endpoint, endpoints, group: groupOfNode(record) }];
+  const { relayId, endpoints } = record;
+  // An honest node has one.
+  const endpoint = webEndpoint(endpoints[0]);
+  return endpoint === null ? [] : [{ relayId, endpoint, group: groupOfNode(record) }];
 }
