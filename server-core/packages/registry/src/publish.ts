@@ -96,10 +96,11 @@ export function createPublisher({ database, assertKey, now }: PublishNeeds) {
   ): Promise<object> => {
     if (!verifyGroupRecord(record, sig)) throw refused(403, 'Подпись не прошла проверку');
     const { domain, ed, roomId, updatedAt } = record;
-    if (roomId.length > MAX_ROOM_ID) throw refused(400, 'roomId не принадлежит домену');
+    // Before the domain is asked and noted: its length is bounded by that of the id.
+    if (roomId.length > MAX_ROOM_ID || !roomId.endsWith(`:${domain}`))
+      throw refused(400, 'roomId не принадлежит домену');
     await assertKey(domain, ed, caller);
     if (record.del !== del) throw refused(400, 'Флаг del не соответствует эндпоинту');
-    if (!roomId.endsWith(`:${domain}`)) throw refused(400, 'roomId не принадлежит домену');
     if (typeof updatedAt !== 'number' || !(Math.abs(updatedAt - now()) <= DAY_MS))
       throw refused(400, 'Слишком старая метка времени');
     const dated = { ...record, updatedAt };

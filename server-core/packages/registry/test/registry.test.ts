@@ -172,6 +172,8 @@ test('nobody fills the registry or keeps it busy', async (t) => {
   let invented = 0;
   while ((await publish(of(`x${invented}.org`), '2001:db8::1')).status === 200) invented++;
   assert.equal(invented, 125);
+  const longer = server.record({ domain: 'x'.repeat(60_000) });
+  assert.equal((await publish(longer, '2001:db8::1')).status, 400, 'refused before its domain is noted');
   assert.equal((await publish(of('y.org'), '2001:db8:1::1')).status, 200);
 
   for (let n = 1; n < 200; n++) await publish(of('x0.org', n));
