@@ -1,6 +1,7 @@
 /** What the rules of the network need of a machine: the web, a file, and the addresses behind names. */
-import { fieldsOf, textOr } from '@tarvesk/basics';
+import { fieldsOf } from '@tarvesk/basics';
 import { addressBlock } from '@tarvesk/basics/address-block';
+import { isHex64 } from '@tarvesk/crypto/bytes';
 import type { HostLookup } from '../addresses/host-lookup.ts';
 import { readIfPresent, writeFileAtomic } from '../files/atomic-file.ts';
 import type { HttpClient } from './client.ts';
@@ -65,7 +66,8 @@ export async function keyShownBy(
   try {
     const url = `${base}/.well-known/tarvesk/server`;
     const { keys } = fieldsIn(await http.request({ url, ...DOCUMENT }));
-    return textOr(fieldsOf(keys).ed, undefined);
+    const { ed } = fieldsOf(keys);
+    return isHex64(ed) ? ed : undefined;
   } catch {
     return undefined;
   }
