@@ -125,14 +125,18 @@ test('a device list that fails for some seconds costs none of many texts', async
   );
 
   const clara = await office.device('clara:x.org');
+  const laptop = await office.device(ANNA, { deviceId: 'laptop' });
   boris.ek.sharedTo[`${clara.userId}|former`] = { key: Date.now() };
-  for (let i = 0; i < 1400; i++) await clara.sendTextWithId(BORIS, `c${i}`, `${i}`.padEnd(3000));
-  const later: string[] = [];
-  boris.link.onEvent = (event) => void later.push(event.kind === 'text' ? event.text.trim() : 'error');
-  end = Date.now() + 8000;
-  boris.link.leaveToInbox();
-  await pass(60_000, () => later.length === 1400);
-  assert.deepEqual(later, [...shown.values()], 'nor does the next one');
+  for (const next of [clara, laptop]) {
+    for (let i = 0; i < 1400; i++)
+      await next.sendTextWithId(BORIS, `${next.deviceId}${i}`, `${i}`.padEnd(3000));
+    const later: string[] = [];
+    boris.link.onEvent = (event) => void later.push(event.kind === 'text' ? event.text.trim() : 'error');
+    end = Date.now() + 8000;
+    boris.link.leaveToInbox();
+    await pass(60_000, () => later.length === 1400);
+    assert.deepEqual(later, [...shown.values()], 'nor does the next one');
+  }
 });
 
 test('when the device that shared the key is gone, another one is asked in time', async () => {

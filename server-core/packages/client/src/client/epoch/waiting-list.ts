@@ -30,6 +30,10 @@ export class WaitingList {
     return [...(this.#bySender.get(sender)?.values() ?? [])];
   }
 
+  has(sender: string): boolean {
+    return this.#bySender.has(sender);
+  }
+
   find(item: Item): PendingEnvelope | undefined {
     return this.#bySender.get(item.from ?? '')?.get(nameOf(item));
   }

@@ -90,7 +90,11 @@ export function waitingEnvelopes(c: Client) {
         if (waiting.find(entry.env) !== entry) continue;
         const event = c.inbound.decode(entry.env, true, { at: entry.srvAt });
         const mayOpenLater = lacksKey(event, entry.env) && now - entry.at < GIVE_UP_MS;
-        if ((event.error && mayOpenLater) || !waiting.take(entry) || event._ignore) continue;
+        if ((event.error && mayOpenLater) || !waiting.take(entry)) continue;
+        const { from } = entry.env;
+        // Whoever has given all his keys may need a while for the next ones, too.
+        if (!event.error && !waiting.has(from)) c.link.connection.own(newPauses).delete(from);
+        if (event._ignore) continue;
         if (event.error) giveUp(entry, event);
         else show(event, entry);
       }
