@@ -91,8 +91,13 @@ test('a large file reaches a user of another homeserver over connections that br
     () => anna.client.sendUploadedAttachment(boris.userId, blob, SIZE, options).catch(() => null),
     (sent) => sent?.delivered || sent?.queued,
   );
-  const opened = await boris.client.fetchAttachmentProgress(await attachmentAt(boris));
-  assert.ok(Buffer.compare(opened, bytes) === 0);
+  const attachment = await attachmentAt(boris);
+  // Just when he asks, too.
+  const opened = await eventually(
+    () => boris.client.fetchAttachmentProgress(attachment).catch(() => null),
+    (file) => file,
+  );
+  assert.ok(opened && Buffer.compare(opened, bytes) === 0);
   for (const road of roads) assert.ok(road.faults() >= 4, `${road.faults()} faults`);
 });
 
