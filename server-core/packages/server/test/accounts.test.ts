@@ -74,13 +74,16 @@ test('a token is stored as its hash', () => {
   assert.equal(tokHash('abc'), 'h:ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad');
 });
 
-test('on a full disk a chat can be erased, but nobody has countless short ids noted', () => {
+test('on a full disk a long chat can be erased, but nobody has countless ids noted', () => {
   const { needful } = createIntake({ now: () => 0, disk: () => ({ free: 0, total: 1 }) });
-  const erase = () =>
-    needful.take(
-      userPays('ann:x.org'),
-      Array.from({ length: 20_000 }, (_, n) => `m${n}`),
-    );
-  erase();
-  assert.throws(erase, { code: 'not-stored' });
+  const ids = (count: number) => Array.from({ length: count }, (_, n) => `${n}`.padStart(32, '0'));
+  const take = (value: unknown) => needful.take(userPays('ann:x.org'), value);
+  const chat = { msgIds: ids(20_000), mediaIds: ids(5000) };
+  take(chat);
+  // The same for the peer, whose homeserver is off.
+  take(chat);
+  take({ msgId: 'another' });
+  const short = Array.from({ length: 20_000 }, (_, n) => `${n}`);
+  take(short);
+  assert.throws(() => take(short), { code: 'not-stored' });
 });

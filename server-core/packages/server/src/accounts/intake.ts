@@ -7,8 +7,8 @@ const MAX_PAYERS = 100_000;
 /** For all other homeservers together: the rest is for the users here. */
 const FOR_PEERS = 1 / 2;
 const MEASURE_MS = 10_000;
-/** Of what is needful, also on a disk without room: the ids of ten thousand erased messages, or three thousand keys. */
-const ALWAYS_NEEDFUL = 1.5 * 1024 * 1024;
+/** Of what is needful, also on a disk without room: a chat of 20,000 messages and 5,000 files that is erased here and elsewhere. */
+const ALWAYS_NEEDFUL = 8 * 1024 * 1024;
 /** What the database takes for a row beside its text. */
 export const ROW_BYTES = 100;
 

@@ -60,8 +60,8 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
       if (chat.peer === userId) {
         throw new AppError('Избранное нельзя стереть этим запросом', { status: 400 });
       }
-      // What must not come back is noted, also where nothing is held of it.
-      intake.needful.take(userPays(userId), chat);
+      // What must not come back is noted, also where nothing is held of it. Positions only name what goes.
+      intake.needful.take(userPays(userId), { ...chat, seqs: [] });
       // First: on a full disk the database needs the room that the files leave.
       const everyone = fields.everyone !== false;
       // Said again after a restore it takes nothing that was written since.

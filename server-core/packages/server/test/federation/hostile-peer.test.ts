@@ -335,7 +335,7 @@ test('long receipts, invitations and purges count towards the room on the disk',
     const room = { ...('room' in body && body.room), id: `!r:${evil.domain}` };
     const send = () => evil.postSigned('home.test', name, { ...body, from, by: from, room });
     const answers = [];
-    for (let n = 0; n < 12; n++) answers.push((await send()).status);
+    for (let n = 0; n < 30; n++) answers.push((await send()).status);
     assert.deepEqual([answers[0], answers.at(-1)], [200, 503], name);
   }
 });
@@ -378,7 +378,7 @@ test('what a homeserver or a user writes into a room here counts towards the roo
 });
 
 test('whatever a user leaves in the database counts towards his part of the disk', async (t) => {
-  const home = await startHomeserver(t, createNetwork(), 'home.test', { freeDisk: 6_000_000 });
+  const home = await startHomeserver(t, createNetwork(), 'home.test', { freeDisk: 40_000_000 });
   const ids = Array.from({ length: 4000 }, (_, n) => `${n}`.padEnd(120, 'x'));
   const data = 'x'.repeat(500_000);
   const grants = ids
@@ -404,7 +404,7 @@ test('whatever a user leaves in the database counts towards his part of the disk
         ({ status }) => status,
       );
     const statuses = [];
-    for (let n = 0; n < 5; n++) statuses.push(await statusOf());
+    for (let n = 0; n < 20; n++) statuses.push(await statusOf());
     assert.deepEqual([statuses[0], statuses.at(-1)], [200, 503], name);
   }
 });

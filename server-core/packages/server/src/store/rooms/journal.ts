@@ -151,11 +151,11 @@ export const journalOps = (core: StoreCore) => {
       return found !== null;
     },
 
-    /** The database finds them in the index and writes the stubs itself: a section may hold very many posts. */
     hasPostsSince: (roomId: string, section: string, at: number): boolean =>
       core._has`SELECT 1 FROM channel_posts WHERE roomId = ${roomId} AND rseq > 0 AND at > ${at}
         AND CAST(${raw(POST_HEAD)} ->> 2 AS TEXT) = ${section}`,
 
+    /** The database finds them in the index and writes the stubs itself: a section may hold very many posts. */
     deleteChannelPostsBySec: (roomId: string, sections: readonly (string | number)[]): RemovedPost[] =>
       core._all`UPDATE channel_posts SET data = json_patch('{}', json_object(
             'msgId', data ->> '$.msgId', 'from', coalesce(data ->> '$.author', data ->> '$.from'),
