@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { closeSync, openSync, readFileSync, statSync, writeFileSync, writeSync } from 'node:fs';
+import { closeSync, openSync, readdirSync, readFileSync, statSync, writeFileSync, writeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { chunkIdOf } from '@tarvesk/network';
@@ -41,6 +41,12 @@ test('snapshots go on while the disk has room for one, and old ones go only for 
   disk.free = 75 * MIB;
   await assert.rejects(snapshots.make(), { message: 'на диске мало места для снимка' });
   assert.deepEqual(kept(), made.slice(0, 2), 'nothing is given up for a snapshot that can’t be made');
+
+  disk.free = 91 * MIB;
+  const last = snapshots.make();
+  snapshots.stop();
+  await assert.rejects(last, { name: 'AbortError' });
+  assert.deepEqual(readdirSync(snapshots.dir), [`store-${made[0]}.db`], 'a server that ends leaves no half');
 });
 
 test('large databases are copied less often', () => {

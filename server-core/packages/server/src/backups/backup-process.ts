@@ -1,7 +1,6 @@
-/** A thread that copies the database while the server goes on writing to it. */
+/** A process that copies the database while the server goes on writing to it. */
 import { statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { parentPort, workerData } from 'node:worker_threads';
 import { errorMessage } from '@tarvesk/basics';
 import { copyDatabase } from '@tarvesk/platform';
 import { addBots, BOTS_FILE } from '../bots/copy.ts';
@@ -16,8 +15,10 @@ export interface CopyTask {
 /** Null after each piece; at last what the snapshot lacks, or why there is none. */
 export type CopyNews = null | { bytes: number; damage: string | null } | { error: string };
 
-const { src, dst, before } = workerData as CopyTask;
-const tell = (news: CopyNews) => parentPort?.postMessage(news);
+const { src, dst, before } = JSON.parse(process.argv[2] ?? '') as CopyTask;
+const tell = (news: CopyNews) => process.send?.(news);
+// The server was killed.
+process.once('disconnect', () => process.exit());
 
 try {
   await copyDatabase(src, dst, () => tell(null));
@@ -31,3 +32,4 @@ try {
 } catch (error) {
   tell({ error: errorMessage(error) });
 }
+process.disconnect();
