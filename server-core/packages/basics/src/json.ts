@@ -34,8 +34,11 @@ export function addressIn(value: unknown): string {
   return text.length > MAX_ADDRESS ? '' : text;
 }
 
-export const cutOr = <T>(value: unknown, max: number, fallback: T): string | T =>
-  typeof value === 'string' ? value.slice(0, max) : fallback;
+/** What is cut is written anew: a mere part of a text keeps the whole of it in memory for as long as it is held. */
+export function cutOr<T>(value: unknown, max: number, fallback: T): string | T {
+  if (typeof value !== 'string') return fallback;
+  return value.length > max ? JSON.parse(JSON.stringify(value.slice(0, max))) : value;
+}
 
 /** A larger one is no number either: the next is equal to it, and whoever counts on from there never ends. */
 export const numberOr = <T>(value: unknown, fallback: T): number | T =>

@@ -35,6 +35,3 @@ export interface FleetCandidate extends Candidate {
 /** Sizes and counts of others: a text would turn sums into texts, and nothing is larger than a number counts exactly. */
 export const sizeOf = (value: unknown): number =>
   typeof value === 'number' && value > 0 ? Math.min(value, Number.MAX_SAFE_INTEGER) : 0;
-
-export const textOf = (value: unknown, length: number): string =>
-  typeof value === 'string' ? value.slice(0, length) : '';

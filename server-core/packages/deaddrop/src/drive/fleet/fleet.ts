@@ -1,10 +1,10 @@
 /** The drives of all nodes: our own by their sockets, the others by what their nodes tell. */
-import { BoundedMap, DAY_MS, inParallel, within } from '@tarvesk/basics';
+import { BoundedMap, cutOr, DAY_MS, inParallel, within } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { placeSignedAt, webEndpoint } from '@tarvesk/network';
 import { MAX_FREE_BYTES, MAX_GOSSIP_DRIVES, type Timing } from '../constants.ts';
 import type { Catalog } from '../records/catalog.ts';
-import { type FleetCandidate, isDriveId, sizeOf, textOf } from '../types.ts';
+import { type FleetCandidate, isDriveId, sizeOf } from '../types.ts';
 import type { DriveWord, WorkerEntry, Workers } from '../workers/workers.ts';
 import { ipZone, networkPart } from './addresses.ts';
 import type { DriveClock } from './drive-clock.ts';
@@ -177,7 +177,7 @@ export class Fleet {
       const driveId = drive.driveId.toLowerCase();
       // What is connected here, we know better.
       if (workers.entries.has(driveId)) continue;
-      const zone = textOf(drive.zone, 48);
+      const zone = cutOr(drive.zone, 48, '');
       const known = this.#drives.get(driveId);
       const isSame = known && known.node.nodeId === node.nodeId && known.zone === zone;
       const isChecked = isSame && known.signedAt > 0 && known.signedAt === Object(drive.place).at;
@@ -195,7 +195,7 @@ export class Fleet {
         free: freeOf(sizeOf(drive.cap), sizeOf(drive.used)),
         lastSeen: now,
         zone,
-        addr: textOf(drive.addr, 64),
+        addr: cutOr(drive.addr, 64, ''),
       });
       clock.setMaintenance(driveId, drive.maintUntil, now);
       clock.see(driveId, now);

@@ -2,11 +2,11 @@
  * What a coordinator tells the holders of its chunks: who it is, for whom it keeps the chunk, and on which drives. With
  * that they can go on without it, and know whose word counts when a copy is to be deleted.
  */
-import { fieldsOf, listOf, OLD_RELEASES_UNTIL, parseJson } from '@tarvesk/basics';
+import { cutOr, fieldsOf, listOf, OLD_RELEASES_UNTIL, parseJson } from '@tarvesk/basics';
 import { isSignedText } from '@tarvesk/network';
 import type { Attribution } from '../records/attribution.ts';
 import type { DriveHubOptions } from '../state.ts';
-import { type FleetCandidate, isDriveId, textOf } from '../types.ts';
+import { type FleetCandidate, isDriveId } from '../types.ts';
 
 export interface Note {
   /** The coordinator's node id. */
@@ -83,7 +83,7 @@ export function readNote(text: unknown, purpose: Purpose, chunkId: string): Note
   if (typeof text !== 'string' || text.length > MAX_NOTE) return undefined;
   const [payload = '', signature = ''] = text.split('.');
   const note = fieldsOf(parseJson(Buffer.from(payload, 'base64url').toString()));
-  const node = textOf(note.node, 64);
+  const node = cutOr(note.node, 64, '');
   const at = Number(note.at);
   if (!(Math.abs(Date.now() - at) < VALID_MS)) return undefined;
   if (!isSignedText(node, signature, signedText(purpose, chunkId.toLowerCase(), payload))) return undefined;

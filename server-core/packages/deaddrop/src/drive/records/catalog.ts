@@ -1,9 +1,10 @@
 /** Where the copies of every chunk lie that this node coordinates. */
 
+import { cutOr } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import type { RecordTable } from '@tarvesk/platform';
 import { Shares } from '../chunks/shares.ts';
-import { isChunkId, isDriveId, textOf } from '../types.ts';
+import { isChunkId, isDriveId } from '../types.ts';
 import { openRecords } from './former-file.ts';
 
 export interface CatalogRecord {
@@ -162,7 +163,7 @@ export class Catalog {
       size: Number(size) || 0,
       targets: targets.filter(isDriveId),
       gone: new Map(Object.entries<number>(gone).filter(([id]) => isDriveId(id))),
-      from: textOf(from, 64),
+      from: cutOr(from, 64, ''),
     };
     this.#keep(chunkId, record, { isLeaving: isLeaving === true });
   };

@@ -1,7 +1,7 @@
 /** The storage workers that are connected to this node: who they are, whether they live, and requests to them. */
 import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
-import { BoundedMap, every, type PeriodicJob } from '@tarvesk/basics';
+import { BoundedMap, cutOr, every, type PeriodicJob } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { isSignedText, ownerHash, placeSignedAt, withoutMapping } from '@tarvesk/network';
 import { createClientIp } from '@tarvesk/service';
@@ -16,7 +16,7 @@ import type { Holders } from '../chunks/holders.ts';
 import { MAX_FRAME_BYTES, type Timing } from '../constants.ts';
 import type { DriveClock } from '../fleet/drive-clock.ts';
 import type { DriveHomes } from '../fleet/homes.ts';
-import { type Chunk, isDriveId, type Log, sizeOf, textOf } from '../types.ts';
+import { type Chunk, isDriveId, type Log, sizeOf } from '../types.ts';
 import { type Frame, readFrame, WorkerConnection } from './connection.ts';
 
 const GIB = 1024 ** 3;
@@ -221,7 +221,7 @@ export class Workers {
     const register = () => this.#register(connection, frame, { driveId: id, tarveskId, capacityBytes });
     // Any node that has once heard a hello can repeat it, but not give the drive's word for today.
     const isAwaited = this.#needs.homes.lastWord(id) > 0 && connection.driveId !== id;
-    connection.awaited = isAwaited ? { driveId: id, zone: textOf(frame.zone, 48), register } : undefined;
+    connection.awaited = isAwaited ? { driveId: id, zone: cutOr(frame.zone, 48, ''), register } : undefined;
     if (!isAwaited) register();
     const { nodeId, version, nodeStorage } = this.#needs;
     const storage = nodeStorage();
@@ -249,11 +249,11 @@ export class Workers {
       capacityBytes,
       usedBytes: sizeOf(frame.bytesStored),
       lastSeen: Date.now(),
-      version: textOf(frame.version, 32),
+      version: cutOr(frame.version, 32, ''),
       sharing: frame.sharing !== false,
       addr: connection.addr,
       oh: ownerHash(tarveskId),
-      zone: textOf(frame.zone, 48),
+      zone: cutOr(frame.zone, 48, ''),
       silentUntil: 0,
     };
     connection.known(driveId);
