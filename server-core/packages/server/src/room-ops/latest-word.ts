@@ -48,11 +48,11 @@ export const saidAt = (store: RoomOpNeeds['store'], { id, rolesAt }: RoomRecord,
 
 /**
  * When somebody is to say once more that he has handed a room on, or invited a newcomer: whoever had given it to him may say so
- * later, and the newcomer sign up again. Ever more seldom, and devices forget it in the end.
+ * later, and the newcomer sign up again. Ever more seldom, and at last 0: devices whose clocks are behind would wait for any time.
  */
 export function askAgainAt(store: RoomOpNeeds['store'], now: number): number {
   const restoredMs = now - restoredAt(store);
-  return restoredMs < MAX_WAIT_MS ? now + restoredMs / 4 : now;
+  return restoredMs < MAX_WAIT_MS ? now + restoredMs / 4 : 0;
 }
 
 /** Dates the word in the room's record, or refuses one that is said again and no longer holds. */
