@@ -1,5 +1,7 @@
 /** Envelopes whose key has not arrived yet, by sender: saved with the state, so the homeserver may forget them. */
-import { placesOf } from '../state/excess.ts';
+import { OwnerTree } from '@tarvesk/basics';
+import { ownerOf } from '../net/other-homes.ts';
+import { OF_STRANGERS, PLACES, placesOf } from '../state/excess.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
@@ -18,11 +20,21 @@ const nameOf = ({ msgId, edit = false }: Item): string => `${edit}|${msgId}`;
 
 export class WaitingList {
   readonly #bySender = new Map<string, Map<string, PendingEnvelope>>();
+  readonly #strangers = new OwnerTree();
+  /** Known as such, since too much waited, until nothing of theirs waits. */
+  readonly #friends = new OwnerTree();
+
   /** That they take in the saved state. */
-  places = 0;
+  get places(): number {
+    return this.#strangers.weight + this.#friends.weight;
+  }
 
   *[Symbol.iterator](): Generator<PendingEnvelope> {
     for (const own of this.#bySender.values()) yield* own.values();
+  }
+
+  senders(): Iterable<string> {
+    return this.#bySender.keys();
   }
 
   /** As they are now. */
@@ -46,7 +58,7 @@ export class WaitingList {
     const own = this.#bySender.get(env.from) ?? new Map<string, PendingEnvelope>();
     this.#bySender.set(env.from, own);
     own.set(nameOf(env), { ...entry, ...known, env, seq: Math.max(known?.seq ?? 0, seq) });
-    this.places += placesOf(env);
+    this.#treeOf(env.from).add(ownerOf(env.from), placesOf(env));
   }
 
   /** False when it is gone already. */
@@ -55,7 +67,24 @@ export class WaitingList {
     const own = this.#bySender.get(env.from);
     if (this.find(env) !== entry || !own?.delete(nameOf(env))) return false;
     if (own.size === 0) this.#bySender.delete(env.from);
-    this.places -= placesOf(env);
+    this.#treeOf(env.from).add(ownerOf(env.from), -placesOf(env));
     return true;
+  }
+
+  /** The oldest of whoever has most: of strangers, as long as they have more than their part. */
+  firstToGo(strangers: ReadonlySet<string>): PendingEnvelope | undefined {
+    while (this.#strangers.weight > PLACES * OF_STRANGERS) {
+      const owner = this.#strangers.heaviest();
+      const user = owner.at(-1) ?? '';
+      if (strangers.has(user)) return this.of(user)[0];
+      const weight = this.#strangers.weightOf(owner);
+      this.#strangers.add(owner, -weight);
+      this.#friends.add(owner, weight);
+    }
+    return this.of(this.#friends.heaviest().at(-1) ?? '')[0];
+  }
+
+  #treeOf(user: string): OwnerTree {
+    return this.#friends.weightOf(ownerOf(user)) > 0 ? this.#friends : this.#strangers;
   }
 }

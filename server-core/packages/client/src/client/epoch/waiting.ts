@@ -3,7 +3,7 @@ import { DAY_MS } from '@tarvesk/basics';
 import { isRecent } from '../../util/throttle.ts';
 import { showLate } from '../delivery/emit.ts';
 import { unreadable } from '../inbound/ratchet.ts';
-import { excessOf, KEPT, PLACES, placesOf } from '../state/excess.ts';
+import { KEPT, PLACES } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
@@ -46,23 +46,25 @@ export function waitingEnvelopes(c: Client) {
     c.delivery.track({ seq, p: showLate(c, event, { ...entry, isMissed, isEdit }), stored });
   }
 
-  /** Strangers give way to each other: they may never give their keys. What waited when the app was opened has had its time. */
+  /** What waited when the app was opened has had its time. */
   function mayStillOpen({ env: { from }, at }: PendingEnvelope): boolean {
-    if (!isRecent(at, PAUSE_MS) || c.epoch.isStranger(from)) return false;
+    if (!isRecent(at, PAUSE_MS)) return false;
     const pauses = c.link.connection.own(newPauses);
     const since = pauses.get(from) ?? Date.now();
     pauses.set(from, since);
     return isRecent(since, PAUSE_MS);
   }
 
-  /** Where there is too much, strangers give way first, then whoever has most. */
   function makeRoom(): void {
     if (waiting.places <= PLACES) return;
-    const sender = ({ env }: PendingEnvelope): string => env.from;
-    const gone = excessOf(c, waiting, PLACES * KEPT, sender, ({ env }) => placesOf(env));
-    const last = gone.at(-1);
-    if (last && mayStillOpen(last)) return;
-    for (const entry of gone) if (waiting.take(entry)) giveUp(entry);
+    const strangers = c.epoch.strangersAmong(waiting.senders());
+    while (waiting.places > PLACES * KEPT) {
+      const entry = waiting.firstToGo(strangers);
+      // Strangers may never give their keys.
+      const isFriend = entry && !strangers.has(entry.env.from);
+      if (!entry || (isFriend && mayStillOpen(entry)) || !waiting.take(entry)) return;
+      giveUp(entry);
+    }
   }
 
   return {

@@ -3,7 +3,7 @@ import { ownerOf } from '../net/other-homes.ts';
 import type { Client } from '../types/client.ts';
 
 /** What strangers may have of the room in any case: else nobody could write to a bot with thousands of users for the first time. */
-const OF_STRANGERS = 1 / 10;
+export const OF_STRANGERS = 1 / 10;
 
 /** How many places a collection has that the host writes with each state. */
 export const PLACES = 500;
