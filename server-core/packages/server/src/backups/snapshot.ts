@@ -48,7 +48,7 @@ function copyInProcess(
   return new Promise((done, fail) => {
     const script = fileURLToPath(new URL('backup-process.ts', import.meta.url));
     const copier = spawn(process.execPath, [script, JSON.stringify(task)], {
-      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
       windowsHide: true,
       signal,
       killSignal: 'SIGKILL',
