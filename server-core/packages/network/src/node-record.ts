@@ -41,14 +41,17 @@ export function makeRecord(
   return { ...record, sig: signText(priv, signedText(record)) };
 }
 
-/** Says who wrote the record, not whether its addresses are usable. Never fails. */
-export function verifyRecord(value: unknown): value is NodeRecord {
+/** Whether it can be read as a record, whoever wrote it. */
+export function isNodeRecord(value: unknown): value is NodeRecord {
   if (!isShortRecord(value)) return false;
   const { relayId, endpoints, addedAt, group, sig } = value as Partial<Record<keyof NodeRecord, unknown>>;
   if (typeof relayId !== 'string' || !Array.isArray(endpoints) || typeof addedAt !== 'number') return false;
-  if (typeof sig !== 'string' || (group !== undefined && typeof group !== 'string')) return false;
-  return isSignedText(relayId, sig, signedText({ relayId, endpoints, addedAt, ...(group && { group }) }));
+  return typeof sig === 'string' && (group === undefined || typeof group === 'string');
 }
+
+/** Says who wrote the record, not whether its addresses are usable. Never fails. */
+export const verifyRecord = (value: unknown): value is NodeRecord =>
+  isNodeRecord(value) && isSignedText(value.relayId, value.sig, signedText(value));
 
 /** The label that the operator signed; without one, the domain of the node's address. */
 export const groupOfNode = ({ relayId, endpoints, group }: NodeRecord): string =>

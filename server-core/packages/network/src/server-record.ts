@@ -31,14 +31,17 @@ export function makeServerRecord(
   return { ...record, sig: signText(edPriv, signedText(record)) };
 }
 
-/** Says that the record's maker holds the key it names, and nothing more. Never fails. */
-export function verifyServerRecord(value: unknown): value is ServerRecord {
+/** Whether it can be read as a record, whoever wrote it. */
+export function isServerRecord(value: unknown): value is ServerRecord {
   if (!isShortRecord(value)) return false;
   const { domain, keys, endpoints, addedAt, sig } = value as Partial<Record<keyof ServerRecord, unknown>>;
   if (typeof domain !== 'string' || !Array.isArray(endpoints) || typeof addedAt !== 'number') return false;
-  if (typeof sig !== 'string' || !isKeys(keys)) return false;
-  return isSignedText(keys.ed, sig, signedText({ domain, keys, endpoints, addedAt }));
+  return typeof sig === 'string' && isKeys(keys);
 }
+
+/** Says that the record's maker holds the key it names, and nothing more. Never fails. */
+export const verifyServerRecord = (value: unknown): value is ServerRecord =>
+  isServerRecord(value) && isSignedText(value.keys.ed, value.sig, signedText(value));
 
 const isKeys = (value: unknown): value is ServerRecord['keys'] =>
   typeof value === 'object' &&

@@ -1,6 +1,6 @@
 /** The homeservers that have announced themselves, so that others find them without any configuration. */
 import { BoundedMap } from '@tarvesk/basics';
-import { type ServerRecord, verifyServerRecord } from '@tarvesk/network';
+import { isServerRecord, type ServerRecord, verifyServerRecord } from '@tarvesk/network';
 import { RecordBook, type RecordBookOptions } from './record-book.ts';
 
 export interface DirectoryOptions extends RecordBookOptions {
@@ -30,6 +30,7 @@ export class Directory extends RecordBook<ServerRecord> {
     super(
       {
         idOf: ({ domain }) => domain,
+        isRecord: isServerRecord,
         verify: verifyServerRecord,
         // A domain keeps the key under which it first came, until it shows another one itself.
         mayFollow: (held, next) => {

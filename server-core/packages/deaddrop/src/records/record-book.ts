@@ -13,6 +13,8 @@ export interface RecordEntry<Record> {
 export interface RecordKind<Record> {
   /** The author's name in a value that is not checked yet. */
   idOf(value: Partial<Record>): unknown;
+  isRecord(value: unknown): value is Record;
+  /** Also whether its author has signed it. */
   verify(value: unknown): value is Record;
   /** Whether a newer record may take the place of the held one. */
   mayFollow?(held: Record, next: Record): boolean;
@@ -44,11 +46,11 @@ export class RecordBook<Record extends { addedAt: number }> {
     this.#file = new SavedList({ path, items: () => this.#entries.values(), log });
     for (const entry of savedEntries(path)) {
       const { record, firstSeen, lastSeen } = (entry ?? {}) as Partial<RecordEntry<unknown>>;
-      const id = this.#acceptable(record);
-      if (id === undefined) continue;
+      // Its signature was checked when it came: those of a full book would take a start half a minute.
+      if (!kind.isRecord(record) || isFromFuture(record, now())) continue;
       const seen = (at: unknown) => (typeof at === 'number' ? Math.min(at, now()) : 0);
-      this.#entries.set(id, {
-        record: record as Record,
+      this.#entries.set(String(kind.idOf(record)), {
+        record,
         firstSeen: seen(firstSeen),
         lastSeen: seen(lastSeen),
       });

@@ -1,6 +1,13 @@
 /** The nodes that this one knows, and those of them that count as the network's members. */
-import { groupOfNode, type NodeProofs, type NodeRecord, verifyRecord, webEndpoint } from '@tarvesk/network';
-import { RecordBook, type RecordBookOptions, type RecordEntry } from './record-book.ts';
+import {
+  groupOfNode,
+  isNodeRecord,
+  type NodeProofs,
+  type NodeRecord,
+  verifyRecord,
+  webEndpoint,
+} from '@tarvesk/network';
+import { RecordBook, type RecordBookOptions } from './record-book.ts';
 
 export interface LiveNode {
   relayId: string;
@@ -24,11 +31,14 @@ export class Registry extends RecordBook<NodeRecord> {
   readonly #ownId: string;
   readonly #proofs: NodeProofs | undefined;
   readonly #maxAgeMs: number;
+  /** Each record is read once: strangers have all of them looked through on and on. */
+  readonly #nodes = new WeakMap<NodeRecord, LiveNode[]>();
 
   constructor({ ownId, proofs, maxAgeMs = MAX_AGE_MS, ...options }: RegistryOptions) {
     super(
       {
         idOf: ({ relayId }) => relayId,
+        isRecord: isNodeRecord,
         verify: verifyRecord,
         isWanted: ({ relayId }) => relayId === ownId || proofs?.has(relayId) === true,
         max: MAX_NODES,
@@ -42,11 +52,9 @@ export class Registry extends RecordBook<NodeRecord> {
 
   /** The members, in the order in which they became known. */
   nodes(): LiveNode[] {
-    const proofs = this.#proofs;
-    if (!proofs) return this.#heardOf();
-    // Strangers have this asked on and on: of thousands that are invented no address is read.
-    const heard = this.#heardOf((relayId) => relayId === this.#ownId || proofs.has(relayId));
-    const proven = new Set(proofs.proven(heard.filter(({ relayId }) => relayId !== this.#ownId)));
+    const heard = this.#heardOf();
+    if (!this.#proofs) return heard;
+    const proven = new Set(this.#proofs.proven(heard.filter(({ relayId }) => relayId !== this.#ownId)));
     return heard.filter((node) => node.relayId === this.#ownId || proven.has(node));
   }
 
@@ -58,17 +66,21 @@ export class Registry extends RecordBook<NodeRecord> {
   /** The network where the node has answered: it can't be invented, as all that its record says. */
   siteOf = (relayId: string): string | undefined => this.#proofs?.placeOf(relayId);
 
-  #heardOf(isMeant = (_relayId: string) => true): LiveNode[] {
+  #heardOf(): LiveNode[] {
     const now = this.now();
     return [...this.entries()]
-      .filter(({ record, lastSeen }) => now - lastSeen < this.#maxAgeMs && isMeant(record.relayId))
-      .flatMap(liveNode);
+      .filter(({ lastSeen }) => now - lastSeen < this.#maxAgeMs)
+      .flatMap(({ record }) => this.#read(record));
   }
-}
 
-function liveNode({ record }: RecordEntry<NodeRecord>): LiveNode[] {
-  const { relayId, endpoints } = record;
-  // An honest node has one.
-  const endpoint = webEndpoint(endpoints[0]);
-  return endpoint === null ? [] : [{ relayId, endpoint, group: groupOfNode(record) }];
+  #read(record: NodeRecord): LiveNode[] {
+    const known = this.#nodes.get(record);
+    if (known) return known;
+    const { relayId, endpoints } = record;
+    // An honest node has one.
+    const endpoint = webEndpoint(endpoints[0]);
+    const read = endpoint === null ? [] : [{ relayId, endpoint, group: groupOfNode(record) }];
+    this.#nodes.set(record, read);
+    return read;
+  }
 }
