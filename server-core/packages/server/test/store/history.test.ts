@@ -417,7 +417,7 @@ test('short messages do not wait in the inbox behind large ones of other chats',
 test('nor behind the many short ones of another chat', () => {
   const store = open();
   for (const msgId of ['large', 'larger']) add(store, msgId, { from: EVE, text: 'x'.repeat(3_000_000) });
-  for (let n = 0; n < 100; n++) add(store, `s${n}`, { from: 'spam:x.org', text: 'x'.repeat(1000) });
+  for (let n = 0; n < 2000; n++) add(store, `s${n}`, { from: 'spam:x.org', text: 'x'.repeat(1000) });
   for (const msgId of ['m1', 'm2']) add(store, msgId);
   const ids = inboxFeed(store, ANN, { device: 'd1', ack: true }).ahead?.map(
     ({ envelope }) => envelope?.msgId,

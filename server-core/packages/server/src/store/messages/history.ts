@@ -47,7 +47,9 @@ const COPY_BYTES = 64 * 1024;
 const MAX_OF_ALL = 16 * MAX_COPIES;
 
 /** How far an inbox looks behind the large messages that fill a page of it, and how much it takes from there. */
-const AHEAD_ROWS = 1000;
+const AHEAD_ROWS = 5000;
+/** How many messages it looks at there: of one chat, and of all. */
+const [AHEAD_EACH, AHEAD_ALL] = [10, 300];
 const AHEAD_BYTES = 64 * 1024;
 const SHORT_BYTES = 16 * 1024;
 
@@ -161,20 +163,24 @@ export function historyOps(core: StoreCore) {
      * tell each other.
      */
     historyAhead(userId: string, after: number, deviceId: string | null): HistoryEntry[] {
-      // The chats are read from the index alone.
-      const next = core._all`SELECT seq, ${raw(CHAT)} AS chat,
-          (SELECT iif(msgId IS NULL, ${PAGE_BYTES}, octet_length(envelope)) FROM history AS copy
-            WHERE copy.seq = history.seq ${forDevice(deviceId)}) AS bytes
-        FROM history INDEXED BY idx_hist_chats
+      // From the index alone, which has the chats; the messages only of those that need not wait.
+      const next = core._all`SELECT seq, ${raw(CHAT)} AS chat FROM history INDEXED BY idx_hist_chats
         WHERE userId = ${userId} AND seq > ${after} AND seq <= ${core.safeSeq} ORDER BY seq LIMIT ${AHEAD_ROWS} + 0`;
       const waiting = new Set<unknown>([userId]);
       const turns = new Map<unknown, number>();
-      const short = next.flatMap(({ seq, chat, bytes }) => {
-        if (num(bytes) > SHORT_BYTES) waiting.add(chat);
-        if (bytes === null || waiting.has(chat)) return [];
+      let looks = AHEAD_ALL;
+      const short = next.flatMap(({ seq, chat }) => {
+        const row =
+          !waiting.has(chat) &&
+          looks-- > 0 &&
+          core._get`SELECT iif(msgId IS NULL, ${PAGE_BYTES}, octet_length(envelope)) AS bytes FROM history
+            WHERE seq = ${num(seq)} ${forDevice(deviceId)}`;
+        if (!row) return [];
+        const size = num(row.bytes);
         const turn = (turns.get(chat) ?? 0) + 1;
         turns.set(chat, turn);
-        return [{ seq: num(seq), turn, size: num(bytes) }];
+        if (size > SHORT_BYTES || turn === AHEAD_EACH) waiting.add(chat);
+        return size > SHORT_BYTES ? [] : [{ seq: num(seq), turn, size }];
       });
       // The first of each chat, then the second: whoever writes many would take all the room.
       short.sort((a, b) => a.turn - b.turn);
