@@ -220,8 +220,9 @@ test('after a restore nothing comes back that users have taken back, who was let
     () => bob.client.getRoom(given),
     ({ owner, members = [] }) => owner === bob.userId && members.length === 1,
   );
+  // Whoever gets an answer says at once what still waits.
   await eventually(
-    () => bob.client.getRoom(lent),
+    () => laptop.client.getRoom(lent).then(() => bob.client.getRoom(lent)),
     ({ owner, members = [] }) =>
       owner === laptop.userId && members.includes(eve.userId) && bob.client.unsent.length === 0,
   );
