@@ -390,6 +390,29 @@ test('the key of a closed section goes to its readers alone, and opens old texts
   }
 });
 
+test('who reads a section asks its managers alone whether they have given its key', async () => {
+  const [client, owner, member] = await Promise.all([person('ann'), person('owner'), person('member')]);
+  introduce(client, [owner, member]);
+  const section = { id: 's', rule: { minRole: 'member' as const, allow: [] }, keyEpoch: 2 };
+  const members = [client.userId, member.userId];
+  const room = { id: ROOM, type: 'group', gk: true, owner: owner.userId, members, sections: [section] };
+  client.getRoom = async () => room;
+  client._post = async () => ({});
+  const { fetchBundle } = client;
+  const asked: string[] = [];
+  client.fetchBundle = (userId) => {
+    asked.push(userId);
+    return fetchBundle(userId);
+  };
+  for (const [n, giver] of [member, owner].entries()) {
+    client.rooms.keys.put(`${ROOM}/s`, `${n + 1}`, KEY, { by: identityKeyOf(giver) });
+    await client.ensureSecKeys(ROOM, 's');
+    await settled();
+  }
+  assert.deepEqual(asked, [owner.userId, owner.userId]);
+  assert.deepEqual(client.rooms.keys.proven(`${ROOM}/s`), [{ epoch: 2, hex: KEY }]);
+});
+
 test('a room changes its owner only when the new one can be given its keys', async () => {
   const [owner, heir] = await Promise.all([person('owner'), person('heir')]);
   const room = { id: ROOM, type: 'channel', keyEpoch: 1, owner: owner.userId, subscribers: [heir.userId] };

@@ -4,7 +4,7 @@ import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { canReadSec, secList, secOpen } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
-import { isStale, secKeyRoom } from '../keys/circle.ts';
+import { isStale, managersOf, secKeyRoom } from '../keys/circle.ts';
 import type { Rotation } from '../keys/hand-out.ts';
 import { unprovenWrapper } from '../keys/held-key.ts';
 import type { EpochKeys } from '../keys/key-store.ts';
@@ -32,16 +32,28 @@ const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
 export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys } {
   const once = joinedAfreshByName<EpochKeys>();
 
+  /**
+   * Once a manager has left, nobody can tell any more that he has given a key. Whether one of the others has is looked up by who
+   * writes: if each reader did so, a thousand of them would take a million requests.
+   */
+  async function proveNewest(roomId: string, sec: string): Promise<void> {
+    const keyRoom = secKeyRoom(roomId, sec);
+    const epoch = Number(Object.keys(c.rooms.keys.of(keyRoom)).at(-1));
+    const newest = c.rooms.keys.held(keyRoom, epoch);
+    const wrapper = unprovenWrapper(newest);
+    if (!newest || !wrapper) return;
+    const room = await c.getRoom(roomId);
+    const readers = [...managersOf(room)].filter((user) => canReadSec(room, sec, user));
+    const maker = await c.rooms.makerAmong(readers, wrapper);
+    if (maker) c.rooms.keys.judge(keyRoom, epoch, newest, maker);
+  }
+
   async function load(roomId: string, sec: string): Promise<EpochKeys> {
     const keyRoom = secKeyRoom(roomId, sec);
     const { keys } = await c.rooms.sectionRequest(roomId, 'sec-keys', { id: sec }).catch((): Fields => ({}));
     await c.rooms.takeWraps(keyRoom, fieldsOf(keys));
-    const held = c.rooms.keys.of(keyRoom);
-    const newest = c.rooms.keys.held(keyRoom, Number(Object.keys(held).at(-1)));
-    // Once he has left, nobody can tell any more who has given it.
-    if (unprovenWrapper(newest) !== null && newest?.state !== 'refused')
-      void attempt(async () => c.rooms.sendingKey(await c.getRoom(roomId), { sec }));
-    return held;
+    void attempt(() => proveNewest(roomId, sec));
+    return c.rooms.keys.of(keyRoom);
   }
 
   const isReader = (room: RoomView, section: SectionView, userId = c.userId): boolean =>
