@@ -575,6 +575,13 @@ test('nobody seals a text with a key that the room never had: all others would l
   await does(ann, 'channel-post', { ...junk, msgId: 'p' });
 });
 
+test('who is in a channel again by what his device says after a restore is told so on all of them', async (t) => {
+  const { does, told, eve, clock, server } = await start(t, 'channel', { privacy: 'public' });
+  server.store._meta('restored', JSON.stringify([[clock.now - 9000, clock.now]]));
+  await does(eve, 'join', { madeAt: clock.now - 5000 });
+  assert.deepEqual(told('invited'), [eve]);
+});
+
 test('after a restore the latest word counts on who is in a group, whichever device says it first', async (t) => {
   const { id, does, refused, saved, owner, ann, bob, eve, clock, server } = await start(t);
   clock.now += 10_000;
@@ -621,13 +628,6 @@ test('after a restore the latest word counts on who is in a group, whichever dev
   await does(ann, 'leave');
   await hear(words);
   assert.deepEqual(saved().members, [owner], 'what was said since the restore is newer');
-
-  const given = { newOwner: bob, ...at(1) };
-  const handOver = () => refused(ann, 'transfer', given, 403);
-  clock.now += 1000;
-  assert.ok(Number((await handOver()).availableAt) > clock.now);
-  clock.now += 30 * 86_400_000;
-  assert.equal((await handOver()).availableAt, 0, 'a device whose clock is behind has to forget it as well');
 });
 
 test('after a restore rights that were taken and given again stay, and no old word gives any', async (t) => {

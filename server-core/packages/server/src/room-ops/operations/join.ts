@@ -28,6 +28,16 @@ function enter(store: Pick<Store, 'seq' | 'saveRoom'>, room: RoomRecord, user: s
   store.saveRoom(addParticipant(room, user));
 }
 
+/** A bot that was away reads on from here. */
+const cardOf = (
+  store: Parameters<typeof viewFor>[2] & Pick<Store, 'channelHead'>,
+  room: RoomRecord,
+  user: string,
+) => ({
+  ...viewFor(room, user, store),
+  headR: store.channelHead(room.id),
+});
+
 const roomFullRefusal = (advice: string) =>
   refuse(403, `Группа заполнена (${oldGroupMax()}). ${advice} — тогда потолка нет`, 'room-full');
 
@@ -38,7 +48,7 @@ export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => (
     return ok({ ...viewFor(room, me, store), online, secOffMine: secOffOf(room, me) });
   }),
 
-  join: change(({ room, me, isPart, joinToken, after }) => {
+  join: change(({ room, me, isPart, params, joinToken, after, beforeAnswer }) => {
     if (isBanned(room, me)) return refuse(403, 'Вы забанены в этой комнате', 'banned');
     const { joinSecret, privacy } = room;
     if (privacy !== 'public' && joinSecret && !isPart && !textEqual(joinToken ?? '', joinSecret)) {
@@ -50,6 +60,8 @@ export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => (
     enter(store, room, me);
     // Of a channel's readers only the owner's side needs to know, and it reads the room when it looks.
     if (!isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));
+    // Since the restore his devices have seen that he is out.
+    if (!isPart && params.madeAt) beforeAnswer(() => notices.routeInvite(me, cardOf(store, room, me), me));
     return ok(viewFor(room, me, store));
   }),
 
@@ -81,8 +93,7 @@ export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => (
 
     const isNew = !takesPart(room, invitee);
     enter(store, room, invitee);
-    // A bot that was away reads on from here.
-    const card = { ...viewFor(room, invitee, store), headR: store.channelHead(room.id) };
+    const card = cardOf(store, room, invitee);
     beforeAnswer(() => notices.routeInvite(invitee, card, me));
     if (isNew && room.type === 'group') after(() => events.broadcastRoomSettings(room, invitee));
     return ok(viewFor(room, me, store));
