@@ -49,10 +49,8 @@ export function recordRoutes({
       const { list: records, wanted, size: total } = book;
       if (total <= listPageMax) return { ok: true, records, total, partial: false };
       // Thousands of invented ones would else hide those that are there.
-      const first = atRandom(wanted, listPageMax);
-      const others = records.filter((record) => !first.includes(record));
-      const shown = [...first, ...atRandom(others, listPageMax - first.length)];
-      return { ok: true, records: shown, total, partial: true };
+      const shown = new Set([...atRandom(wanted, listPageMax), ...atRandom(records, listPageMax)]);
+      return { ok: true, records: [...shown].slice(0, listPageMax), total, partial: true };
     }
 
     return [open('POST', `${path}/announce`, announce), open('GET', `${path}/list`, list)];

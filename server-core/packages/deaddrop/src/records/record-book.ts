@@ -67,7 +67,8 @@ export class RecordBook<Record extends { addedAt: number }> {
 
   /** Those that are the last to go. */
   get wanted(): Record[] {
-    return this.list.filter((record) => this.#kind.isWanted?.(record));
+    const { isWanted } = this.#kind;
+    return isWanted ? this.list.filter(isWanted) : [];
   }
 
   entries = (): Iterable<RecordEntry<Record>> => this.#entries.values();

@@ -71,7 +71,7 @@ export class Fleet {
   readonly #drives = new Map<string, FleetDrive>();
   /** Nodes that are not counted on, by address, and own drives, by id. */
   readonly #leftOut = new BoundedMap<string, true>({ max: MAX_ASKED, ttlMs: DAY_MS });
-  #members = { at: 0, ids: new Set<string>() };
+  #members: { readonly at: number; readonly nodes: readonly FleetNode[] } = { at: 0, nodes: [] };
   /** Nodes that have just been asked: strangers could else have us do nothing but check what one of them invents. */
   readonly #asked: BoundedMap<string, true>;
 
@@ -92,12 +92,14 @@ export class Fleet {
     return drives;
   }
 
-  /** Whether the registry knows the node. Looked up at most once a second: that goes through all of them. */
-  isMember(nodeId: string, now = Date.now()): boolean {
-    if (!this.#members.ids.has(nodeId) && Math.abs(now - this.#members.at) > 1000)
-      this.#members = { at: now, ids: new Set(this.#needs.nodes().map((node) => node.nodeId)) };
-    return this.#members.ids.has(nodeId);
+  /** A node that the registry knows. Strangers ask on and on, and each look goes through all: one a second is enough. */
+  #member(isMeant: (node: FleetNode) => boolean): FleetNode | undefined {
+    const now = Date.now();
+    if (Math.abs(now - this.#members.at) > 1000) this.#members = { at: now, nodes: this.#needs.nodes() };
+    return this.#members.nodes.find(isMeant);
   }
+
+  isMember = (nodeId: string): boolean => this.#member((node) => node.nodeId === nodeId) !== undefined;
 
   /** A node that has told nothing for so long (some days, when `times` is more) will not come back for its chunks. */
   isLost = (nodeId: string, times = 1): boolean =>
@@ -211,7 +213,7 @@ export class Fleet {
   /** A stranger's message is only a hint: the node it names is asked itself, when the registry knows it. */
   hint(endpoint: unknown): Promise<void> {
     const url = webEndpoint(endpoint);
-    const node = this.#needs.nodes().find((known) => known.endpoint === url);
+    const node = this.#member(({ endpoint }) => endpoint === url);
     if (!node || this.#asked.has(node.nodeId)) return Promise.resolve();
     // One that we can't reach still wants our answer, and waits for it no longer than we for its.
     return within(this.#needs.timing.GOSSIP_TIMEOUT / 2, this.#ask(node, {}));
