@@ -628,6 +628,13 @@ test('after a restore the latest word counts on who is in a group, whichever dev
   await does(ann, 'leave');
   await hear(words);
   assert.deepEqual(saved().members, [owner], 'what was said since the restore is newer');
+
+  const given = { newOwner: bob, ...at(1) };
+  const handOver = () => refused(ann, 'transfer', given, 403);
+  clock.now += 1000;
+  assert.ok(Number((await handOver()).availableAt) > clock.now);
+  clock.now += 30 * 86_400_000;
+  assert.equal((await handOver()).availableAt, 0, 'a device whose clock is behind has to forget it as well');
 });
 
 test('after a restore rights that were taken and given again stay, and no old word gives any', async (t) => {
