@@ -43,16 +43,25 @@ const ROUTING = Object.entries({
   handshake: isHandshake,
 });
 
-const isShort = (value: Fields, max: number): boolean => JSON.stringify(value).length <= max;
+/** In about the characters of its JSON, which isn't written for each text of a long backlog. */
+function isShort(value: Fields, max: number, beside: readonly string[] = []): boolean {
+  let length = 0;
+  for (const name in value) {
+    const item = value[name];
+    length += name.length;
+    if (beside.includes(name)) continue;
+    if (isText(item)) length += item.length;
+    else if (typeof item === 'object') length += JSON.stringify(item).length;
+  }
+  return length <= max;
+}
 
+const SEALED = ['payload', 'selfsync'];
 /** All but the text itself. Two hundred epoch keys take half of it. */
 const MAX_ABOUT = 128 * 1024;
 
 const isEnvelope = (value: unknown): value is ReceivedEnvelope =>
-  isFields(value) &&
-  isUserId(value.from) &&
-  fits(value, ROUTING) &&
-  isShort({ ...value, payload: 0, selfsync: 0 }, MAX_ABOUT);
+  isFields(value) && isUserId(value.from) && fits(value, ROUTING) && isShort(value, MAX_ABOUT, SEALED);
 
 export const feedRows = (messages: unknown): FeedRow[] =>
   listOf(messages).flatMap((row) =>
@@ -76,7 +85,7 @@ export const readBundle = (value: unknown): PublicBundle | null =>
   isFields(value) &&
   KEYS.every((name) => isText(value[name]) && value[name]) &&
   fits(value, MORE_KEYS) &&
-  isShort({ ...value, oneTimePreKeys: [] }, MAX_SAVED)
+  isShort(value, MAX_SAVED, ['oneTimePreKeys'])
     ? (value as unknown as PublicBundle)
     : null;
 
