@@ -4,7 +4,7 @@
  */
 
 import { join } from 'node:path';
-import { errorMessage, type Fields, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
+import { DAY_MS, errorMessage, type Fields, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { DRIVE_TARGET, type OpenedRequest, openRequest } from '@tarvesk/network';
 import { RecordTable } from '@tarvesk/platform';
 import type { Log } from '../types.ts';
@@ -31,11 +31,17 @@ export interface OwnerProofNeeds {
 
 export function createOwnerProof(needs: OwnerProofNeeds) {
   const { serverKey, isOwner, stateDir, log, now = Date.now } = needs;
-  /** Each owner's last request. One that was signed earlier may be a repeat, and its sender makes it anew. */
+  /**
+   * Each owner's last request, the oldest first. One that was signed earlier may be a repeat, and its sender makes it anew.
+   * After a day no repeat is valid, even if the clock was wrong: anybody can make up owners, and they would fill the disk.
+   */
   const lastOf = new Map<string, Pick<OpenedRequest, 'signedAt' | 'signature'>>();
+  const isOver = ({ signedAt }: Pick<OpenedRequest, 'signedAt'>) => signedAt < now() - DAY_MS;
   const table = new RecordTable({
     path: join(stateDir, 'drive-requests.db'),
-    load: (name, last) => void lastOf.set(name, last as OpenedRequest),
+    load(name, last) {
+      if (!isOver(last as OpenedRequest)) lastOf.set(name, last as OpenedRequest);
+    },
     valueOf: (name) => lastOf.get(name),
     log,
     failure: '[drive] запросы владельцев не записаны: ',
@@ -50,8 +56,14 @@ export function createOwnerProof(needs: OwnerProofNeeds) {
     if (last && (signedAt < last.signedAt || signature === last.signature)) return true;
     // Whoever has nothing here loses nothing, and can't fill the table.
     if (!names.some(isOwner)) return false;
+    lastOf.delete(name);
     lastOf.set(name, { signedAt, signature });
     table.changed(name);
+    for (const [old, request] of lastOf) {
+      if (!isOver(request)) break;
+      lastOf.delete(old);
+      table.changed(old);
+    }
     // A full disk must not keep anybody from making room on it: until the next start the request is known all the same.
     await table.commit().catch((error) => log(`[drive] запрос владельца не записан: ${errorMessage(error)}`));
     return false;
