@@ -7,7 +7,9 @@ import { summed } from './media-proof.ts';
 
 /** A copy without a new piece for so long has ended unfinished. */
 const IDLE_MS = 3_600_000;
-const MAX_COPIES = 10_000;
+/** Of one server, which sends 50 at once: whoever begins more pushes out only his own. */
+const MAX_COPIES = 100;
+const MAX_SERVERS = 1000;
 /** Few files are sent to several chats. */
 const MAX_CHATS = 20;
 
@@ -41,11 +43,17 @@ interface ReceiveNeeds {
 
 /** `from` is the homeserver that signed: nobody else can write to its copy. */
 export function createMediaReceive({ storage, now }: ReceiveNeeds) {
-  const copies = new BoundedMap<string, Copy>({ max: MAX_COPIES, ttlMs: IDLE_MS, now });
+  type Copies = BoundedMap<string, Copy>;
+  const servers = new BoundedMap<string, Copies>({ max: MAX_SERVERS, ttlMs: IDLE_MS, now });
+  function copiesOf(from: string): Copies {
+    const copies: Copies = servers.get(from) ?? new BoundedMap({ max: MAX_COPIES, ttlMs: IDLE_MS, now });
+    servers.set(from, copies);
+    return copies;
+  }
 
   function drop(from: string, id: string): void {
     storage.dropUpload(id, serverOwner(from));
-    copies.delete(foreignId(id, from));
+    copiesOf(from).delete(id);
   }
 
   /** Its sender may hear of the deletion later than this server. */
@@ -58,7 +66,7 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
   return {
     /** How much of a file is here that `origin` sends. */
     recvProgress(id: string, origin: string): ReceiveProgress | undefined {
-      const copy = copies.get(foreignId(id, origin));
+      const copy = servers.get(origin)?.get(id);
       return copy && { received: copy.received, total: copy.total };
     },
 
@@ -69,7 +77,7 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
       if (storage.has(foreignId(id, from))) return true;
       // Known now, the refusal saves both sides the whole transfer.
       storage.requireRoomAhead(foreignId(id, from), total);
-      copies.set(foreignId(id, from), { received: 0, total, sum: createHash('sha256') });
+      copiesOf(from).set(id, { received: 0, total, sum: createHash('sha256') });
       return false;
     },
 
@@ -81,22 +89,22 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
       total: number | null,
     ): Promise<ReceiveProgress> {
       assertNotRemoved(from, id);
-      const key = foreignId(id, from);
-      const copy = copies.get(key);
+      const copies = copiesOf(from);
+      const copy = copies.get(id);
       try {
         await storage.appendChunk(id, summed(piece, copy?.sum), serverOwner(from));
       } catch (error) {
         // What is here may be what fills the disk. Its sender may have begun again long before this piece broke off.
-        if (copies.get(key) === copy) drop(from, id);
+        if (copies.get(id) === copy) drop(from, id);
         throw error;
       }
-      const begun = copies.get(key);
+      const begun = copies.get(id);
       const progress = {
         received: storage.tmpSize(id, serverOwner(from)),
         // What was signed at the beginning counts before what stands beside a piece.
         total: begun?.total || total || 0,
       };
-      copies.set(key, { ...progress, sum: begun?.sum });
+      copies.set(id, { ...progress, sum: begun?.sum });
       return progress;
     },
 
@@ -108,8 +116,9 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
         .filter(isFields);
       assertNotRemoved(from, id, tags);
       const key = foreignId(id, from);
-      const { total = 0, sum } = copies.get(key) ?? {};
-      copies.delete(key);
+      const copies = copiesOf(from);
+      const { total = 0, sum } = copies.get(id) ?? {};
+      copies.delete(id);
       // The blob that is here already may have moved to the drive, or been kept by somebody.
       if (storage.has(key)) {
         storage.addChats(key, [tags, ...others]);

@@ -182,6 +182,10 @@ test('a copy is refused when it is not whole, does not fit, or another server wr
   assert.equal(await step(three, 'chunk', 'id=ab', 'cd'), 200);
   assert.equal(await step(one, 'fin', 'id=ab'), 400);
   assert.equal(two.storage.has(foreignId('ab', 'one.test')), false);
+  // However many another server begins.
+  assert.equal(await step(one, 'init', 'id=ab&total=4'), 200);
+  for (let id = 0; id < 10_000; id++) two.startCopy('three.test', `${id}`, 1);
+  assert.deepEqual(two.recvProgress('ab', 'one.test'), { received: 0, total: 4 });
 
   two.storage.setMaxBytes(MIB);
   assert.equal(await step(one, 'init', `id=ab&total=${MIB}`), 413);
