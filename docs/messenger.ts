@@ -575,7 +575,8 @@ function messenger(
     draw();
   }
   for (const message of messages) {
-    const { file, isLeaving, state = '' } = message;
+    // Earlier pages have stored the state alone.
+    const { file, state = '', isLeaving = state === 'sending' } = message;
     if (file !== null && isLeaving) message.state = say('offline');
     if (file === null && ['sending', ...WAITS].includes(state))
       message.state = '(perhaps not sent: choose it again)';
