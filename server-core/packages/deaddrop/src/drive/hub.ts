@@ -32,7 +32,7 @@ export function createDriveHub(options: DriveHubOptions) {
   const takeOver = createInheritance(hub, access, ownersWord);
 
   function saveSightings(): void {
-    hub.silence.save();
+    hub.silence.save(hub.held.coordinators());
     hub.homes.save();
   }
 

@@ -159,8 +159,11 @@ test('the silence of a node is counted over our own restarts', (t) => {
   const hours = (count: number) => count * 3_600_000;
   const before = new Silence(path, () => {});
   before.heard(url, Date.now() - hours(20));
-  before.save();
-  const silent = new Silence(path, () => {}).of(url);
+  before.heard('made up', Date.now() - hours(20));
+  before.save(new Set([url]));
+  const after = new Silence(path, () => {});
+  const silent = after.of(url);
   assert.ok(silent >= hours(20) && silent < hours(21));
+  assert.equal(after.of('made up'), 0);
   assert.equal(new Silence(join(dir, 'none.json'), () => {}).of(url), 0);
 });

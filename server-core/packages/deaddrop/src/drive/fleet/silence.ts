@@ -2,9 +2,6 @@
 import { type SmallFile, smallFile } from '../records/small-file.ts';
 import type { Log } from '../types.ts';
 
-/** By then its chunks have been taken over. */
-const FORGET_MS = 60 * 24 * 60 * 60 * 1000;
-
 export class Silence {
   /** When each node was last heard, as if this one had never been off: its own absence is nobody's silence. */
   readonly #heard = new Map<string, number>();
@@ -27,8 +24,9 @@ export class Silence {
     return now - (heard ?? now);
   }
 
-  save(now = Date.now()): void {
-    for (const [nodeId, heard] of this.#heard) if (now - heard > FORGET_MS) this.#heard.delete(nodeId);
+  /** Of `coordinators` alone, whose chunks we hold: anybody can make up others. */
+  save(coordinators: ReadonlySet<string>, now = Date.now()): void {
+    for (const nodeId of this.#heard.keys()) if (!coordinators.has(nodeId)) this.#heard.delete(nodeId);
     this.#file.write(Object.fromEntries([...this.#heard].map(([nodeId, heard]) => [nodeId, now - heard])));
   }
 }

@@ -31,7 +31,7 @@ const MAX_OWNERS_AHEAD = 2;
 export class Attribution {
   readonly #chunks = new Map<string, AttributionRecord>();
   readonly #bytesOf = new Map<string, number>();
-  /** Owner names and single references, each once in memory. */
+  /** Names and single references of those who have something here, each once in memory. */
   readonly #single = new Map<string, Reference>();
   readonly #table: RecordTable;
   /** Chunks that have been claimed, and not put since. */
@@ -177,8 +177,12 @@ export class Attribution {
 
   #account(owner: string, bytes: number): void {
     const total = this.usage(owner) + bytes;
-    if (total > 0) this.#bytesOf.set(owner, total);
-    else this.#bytesOf.delete(owner);
+    if (total > 0) {
+      this.#bytesOf.set(owner, total);
+      return;
+    }
+    this.#bytesOf.delete(owner);
+    this.#single.delete(owner);
   }
 
   #load = (chunkId: string, value: unknown): void => {

@@ -45,6 +45,12 @@ export class HeldForOthers {
 
   of = (chunkId: string): readonly Note[] => this.#notes.get(chunkId) ?? [];
 
+  coordinators(): Set<string> {
+    const ids = new Set<string>();
+    for (const notes of this.#notes.values()) for (const { node } of notes) ids.add(node);
+    return ids;
+  }
+
   drives(): Set<string> {
     const ids = new Set<string>();
     for (const notes of this.#notes.values())
