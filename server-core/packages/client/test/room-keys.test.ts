@@ -390,10 +390,10 @@ test('the key of a closed section goes to its readers alone, and opens old texts
   }
 });
 
-test('who reads a section asks its managers alone whether they have given its key', async () => {
+test('a reader asks a section’s managers whether they have given its key, and once all others before he gives it', async () => {
   const [client, owner, member] = await Promise.all([person('ann'), person('owner'), person('member')]);
   introduce(client, [owner, member]);
-  const section = { id: 's', rule: { minRole: 'member' as const, allow: [] }, keyEpoch: 2 };
+  const section = { id: 's', rule: { minRole: 'member' as const, allow: [] }, keyEpoch: 3, keyStale: true };
   const members = [client.userId, member.userId];
   const room = { id: ROOM, type: 'group', gk: true, owner: owner.userId, members, sections: [section] };
   client.getRoom = async () => room;
@@ -411,6 +411,10 @@ test('who reads a section asks its managers alone whether they have given its ke
   }
   assert.deepEqual(asked, [owner.userId, owner.userId]);
   assert.deepEqual(client.rooms.keys.proven(`${ROOM}/s`), [{ epoch: 2, hex: KEY }]);
+
+  client.rooms.keys.put(`${ROOM}/s`, '3', KEY, { by: 'somebody who has left' });
+  for (let n = 0; n < 3; n++) await client.secHeal(ROOM, room);
+  assert.equal(asked.filter((userId) => userId === member.userId).length, 1);
 });
 
 test('a room changes its owner only when the new one can be given its keys', async () => {

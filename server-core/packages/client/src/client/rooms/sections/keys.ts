@@ -68,7 +68,9 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
       if (!isReader(room, section)) continue;
       // This device may never have read there.
       await c.ensureSecKeys(room.id, section.id);
-      await c.rooms.sendingKey(room, { sec: section.id });
+      const held = c.rooms.keys.held(secKeyRoom(room.id, section.id), epochOf(section));
+      // Whoever has given it may have left: all the others are asked about once.
+      if (held?.state !== 'refused') await c.rooms.sendingKey(room, { sec: section.id });
     }
     return countProven() > before ? c.getRoom(room.id) : room;
   }
