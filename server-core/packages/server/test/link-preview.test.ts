@@ -251,6 +251,16 @@ test('thumbnails are made beside the event loop, and of no picture that is too l
   assert.ok(small && 'data' in small && small.tw === 30);
   const grey = jpeg.decode(Buffer.from(small.data, 'base64')).data[0] ?? 0;
   assert.ok(Math.abs(grey - 127) < 3);
+
+  const photo = plainJpeg(30, 20);
+  const scan = photo.subarray(photo.indexOf(Buffer.from([0xff, 0xda])), -2);
+  for (const [more, isShown] of [
+    [10, true],
+    [50, false],
+  ] as const) {
+    const file = Buffer.concat([photo.subarray(0, -2), ...Array(more).fill(scan), photo.subarray(-2)]);
+    assert.equal((await safeThumb(file)) !== undefined, isShown);
+  }
 });
 
 test('a thread that cannot start costs one thumbnail, not all that follow', async () => {

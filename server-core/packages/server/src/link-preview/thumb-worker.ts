@@ -7,6 +7,8 @@ import { flatten, type Reduced, reduce, reduceFurther } from './pixels.ts';
 import { decodePng } from './png.ts';
 
 const JPEG_Q = 80;
+/** Each goes over the whole picture: photos have some ten, and thousands fit into a small file. */
+const MAX_SCANS = 50;
 
 export interface ThumbJob {
   bytes: Uint8Array;
@@ -27,8 +29,11 @@ export interface Thumb {
 }
 
 function decode({ bytes, kind, maxSide }: ThumbJob): Reduced | Promise<Reduced> {
-  if (kind === 'png') return decodePng(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length), maxSide);
-  const size = imageDims(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length), kind);
+  const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+  if (kind === 'png') return decodePng(file, maxSide);
+  if (file.toString('latin1').split('\xff\xda', MAX_SCANS + 1).length > MAX_SCANS)
+    throw new Error('too many scans');
+  const size = imageDims(file, kind);
   if (size && Math.max(size.width, size.height) >= 8 * maxSide)
     return reduceFurther(decodeEighth(bytes, size), size, maxSide);
   const picture = jpeg.decode(bytes, { useTArray: true, maxResolutionInMP: 40, maxMemoryUsageInMB: 320 });
