@@ -8,6 +8,8 @@ import type { createKeyCheck } from './domain-keys.ts';
 const TTL_MS = 7 * DAY_MS;
 /** Of a domain; far fewer while it has confirmed no key, since anybody can invent one. */
 const [MOST_GROUPS, MOST_UNCONFIRMED] = [5000, 200];
+/** For all, the newest. They only stop what is late by minutes, and anybody can withdraw groups that he has made up. */
+const MAX_WITHDRAWALS = 100_000;
 /** What a room id and a domain may measure together with the signs between them. */
 const MAX_ROOM_ID = 320;
 
@@ -39,6 +41,9 @@ export function createPublisher({ database, assertKey, now }: PublishNeeds) {
       database
         .prepare('INSERT OR REPLACE INTO withdrawals (roomId, updatedAt, expiresAt) VALUES (?, ?, ?)')
         .run(record.roomId, seenTime(record), now() + DAY_MS);
+      database
+        .prepare('DELETE FROM withdrawals WHERE rowid <= (SELECT max(rowid) FROM withdrawals) - ?')
+        .run(MAX_WITHDRAWALS);
     });
   }
 

@@ -192,6 +192,20 @@ test('nobody fills the registry or keeps it busy', async (t) => {
   assert.equal((await call('/nothing', undefined, '203.0.113.6')).status, 404);
 });
 
+test('withdrawals without end leave the newest only', async (t) => {
+  const { registry, unpublish } = await openRegistry(t);
+  const server = newServer();
+  const withdraw = (n: number) => unpublish(server.record({ roomId: `!${n}:a.org`, del: true }));
+  for (const n of [1, 2]) await withdraw(n);
+  registry.db.prepare('UPDATE withdrawals SET rowid = 100001 WHERE rowid = 2').run();
+  await withdraw(3);
+  const noted = registry.db.prepare('SELECT roomId FROM withdrawals ORDER BY rowid').all();
+  assert.deepEqual(
+    noted.map(({ roomId }) => roomId),
+    ['!2:a.org', '!3:a.org'],
+  );
+});
+
 test('texts that were made for it do not hold up a search for a rare letter', async (t) => {
   const { registry, find } = await openRegistry(t);
   const insert = registry.db.prepare(`
