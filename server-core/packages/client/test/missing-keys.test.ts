@@ -78,6 +78,32 @@ async function backlog(texts: number) {
   return { office, anna, tablet, boris, feed, row, shown, readable, faults, pass: passUntil };
 }
 
+test('long texts that gave way are read once their key is here, though their sender is away', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  const boris = await office.device(BORIS);
+  const COUNT = 60;
+  for (let n = 0; n < COUNT; n++) await anna.sendTextWithId(BORIS, `m${n}`, `${n}`.padEnd(100_000));
+  const shown = new Map<string, string>();
+  boris.link.onEvent = (event) => {
+    if (event.msgId) shown.set(event.msgId, event.kind === 'text' ? event.text.trim() : 'error');
+  };
+  let isSilent = true;
+  office.intercept = (path, body) => {
+    if (isSilent && path === 'devices') throw refused();
+    return body.to === ANNA ? { delivered: true } : undefined;
+  };
+  for (const [n, envelope] of office.accounts.get(BORIS)?.feed.entries() ?? [])
+    boris.delivery.takeRow({ envelope: structuredClone(envelope), seq: n + 1, at: Date.now() });
+  assert.ok([...shown.values()].includes('error'));
+  isSilent = false;
+  for (let n = 0; n < 600 && [...shown.values()].includes('error'); n++) await pass({ mock }, 250);
+  assert.deepEqual(
+    [...shown.values()].toSorted(),
+    Array.from({ length: COUNT }, (_, n) => `${n}`).toSorted(),
+  );
+});
+
 test('a text that waits for its key when it is deleted is not shown any more', async () => {
   const { office, boris, shown, readable, pass } = await backlog(3);
   let isSilent = true;

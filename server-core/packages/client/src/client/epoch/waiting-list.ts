@@ -76,12 +76,18 @@ export class WaitingList {
     while (this.#strangers.weight > PLACES * OF_STRANGERS) {
       const owner = this.#strangers.heaviest();
       const user = owner.at(-1) ?? '';
-      if (strangers.has(user)) return this.of(user)[0];
+      if (strangers.has(user)) return this.#oldestOf(user);
       const weight = this.#strangers.weightOf(owner);
       this.#strangers.add(owner, -weight);
       this.#friends.add(owner, weight);
     }
-    return this.of(this.#friends.heaviest().at(-1) ?? '')[0];
+    return this.#oldestOf(this.#friends.heaviest().at(-1) ?? '');
+  }
+
+  /** His keys go last: they are small, and open all the others. */
+  #oldestOf(user: string): PendingEnvelope | undefined {
+    const own = this.of(user);
+    return own.find(({ env }) => env.kind !== 'ek-share') ?? own[0];
   }
 
   #treeOf(user: string): OwnerTree {

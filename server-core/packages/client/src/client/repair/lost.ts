@@ -2,6 +2,7 @@
 import { inParallel } from '@tarvesk/basics';
 import { attempt } from '../../util/attempt.ts';
 import { isRecent } from '../../util/throttle.ts';
+import { storedRows } from '../chats/history.ts';
 import { isOut } from '../messages/send.ts';
 import type { Client } from '../types/client.ts';
 import type { SessionRepair } from './types.ts';
@@ -43,6 +44,22 @@ export function lostMessages(c: Client) {
     }
   }
 
+  /**
+   * What gave way before its key was here still stands in the history, and its sender may be away. Ends with the first one that
+   * can't be opened: whoever sends long ones would have them all read in vain.
+   */
+  async function readAgain(peer: string): Promise<void> {
+    if (!c.ek.peers[peer]) return;
+    for (const msgId of c.repair.takeLost(peer)) {
+      const rows = await storedRows(c, 0, { peer, around: msgId, lb: 1, la: 1 });
+      const row = rows.find(({ envelope: { from, ek, msgId: id }, at }) => {
+        const isMeant = from === peer && id === msgId;
+        return isMeant && ek && c.epoch.peerKey(peer, ek.id, null, at ?? undefined);
+      });
+      if (!row || c.delivery.takeRow(row, { inOrder: false }).error) return;
+    }
+  }
+
   return {
     async ask(peer, mayStart = c.userId < peer) {
       const want = c.repair.takeLost(peer);
@@ -72,7 +89,9 @@ export function lostMessages(c: Client) {
       const peers = c.delivery.isCaughtUp === false ? [] : [...c._lost.keys()];
       await inParallel(peers, WORKERS, async (peer) => {
         const isAnswering = [...lostOf(peer).values()].some(({ at }) => isRecent(at, ASK_FOR_REST_MS));
-        if (!isAnswering && c.repair.takeLost(peer).length > 0) await attempt(() => c.repair.ask(peer));
+        if (isAnswering) return;
+        await attempt(() => readAgain(peer));
+        if (c.repair.takeLost(peer).length > 0) await attempt(() => c.repair.ask(peer));
       });
       const left = [...c._lost.values()].flatMap((ids) => [...ids.values()]);
       return left.reduce((questions, { times }) => questions + MAX_ASKS - times, 0);
