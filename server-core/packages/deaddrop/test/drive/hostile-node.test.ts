@@ -14,6 +14,7 @@ import { listen, serve } from '../../../../../tests/ports.ts';
 import type { FleetNode } from '../../src/drive/fleet/fleet.ts';
 import { DriveHomes } from '../../src/drive/fleet/homes.ts';
 import { createNotary, readNote } from '../../src/drive/inheritance/notes.ts';
+import { Catalog } from '../../src/drive/records/catalog.ts';
 import { HeldForOthers } from '../../src/drive/records/held-for-others.ts';
 import { ask, asPeer, idOf, put, startHubNode, until } from './hub-node.ts';
 
@@ -55,6 +56,16 @@ test('an order to delete one copy deletes no other, whoever passes it on', async
   assert.deepEqual(await hub.deleteReplica(id, driveId), { ok: false }, 'its note still stands');
   await hub.deleteReplica(id, driveId, drop(id, driveId));
   await until(() => !chunks.get(id));
+});
+
+test('a node that names other drives on and on makes no record grow without end', async (t) => {
+  const catalog = new Catalog(join(emptyFolder(t), 'catalog.db'), assert.fail);
+  const [id, ...drives] = Array.from({ length: 100 }, () => randomHex(32));
+  catalog.set(String(id), { size: 1, targets: [] });
+  for (const drive of drives) catalog.move(String(id), [], [drive], Date.now());
+  const gone = [...(catalog.get(String(id))?.gone?.keys() ?? [])];
+  await catalog.close();
+  assert.deepEqual(gone, drives.slice(-64));
 });
 
 test('owners with long names leave a chunk its note, and can’t give it up for all', () => {

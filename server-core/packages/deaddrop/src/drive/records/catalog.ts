@@ -22,6 +22,8 @@ export interface CatalogRecord {
 }
 
 const RECORDS_A_STEP = 2000;
+/** Of a chunk, the newest: a node can name other drives each time its former ones have been replaced. */
+const MAX_GONE = 64;
 
 export class Catalog {
   readonly #records = new Map<string, CatalogRecord>();
@@ -139,7 +141,9 @@ export class Catalog {
     const own = targets.map(this.#driveId);
     const record: CatalogRecord = {
       ...{ size, targets: own },
-      ...(gone?.size && { gone: new Map([...gone].map(([id, at]) => [this.#driveId(id), at])) }),
+      ...(gone?.size && {
+        gone: new Map([...gone].slice(-MAX_GONE).map(([id, at]) => [this.#driveId(id), at])),
+      }),
       ...(from && { from }),
     };
     const [map, other] = isLeaving ? [this.#leaving, this.#records] : [this.#records, this.#leaving];
