@@ -51,7 +51,7 @@ export function lostMessages(c: Client) {
   async function readAgain(peer: string): Promise<void> {
     if (!c.ek.peers[peer]) return;
     for (const msgId of c.repair.takeLost(peer)) {
-      const rows = await storedRows(c, 0, { peer, around: msgId, lb: 1, la: 1 });
+      const rows = await storedRows(c, 0, { around: msgId, lb: 1, la: 1 });
       const row = rows.find(({ envelope: { from, ek, msgId: id }, at }) => {
         const isMeant = from === peer && id === msgId;
         return isMeant && ek && c.epoch.peerKey(peer, ek.id, null, at ?? undefined);
