@@ -81,9 +81,12 @@ async function backlog(texts: number) {
 test('long texts that gave way are read once their key is here, though their sender is away', async () => {
   const office = new PostOffice();
   const anna = await office.device(ANNA);
+  const tablet = await office.device(ANNA, { deviceId: 'tablet' });
   const boris = await office.device(BORIS);
   const COUNT = 60;
-  for (let n = 0; n < COUNT; n++) await anna.sendTextWithId(BORIS, `m${n}`, `${n}`.padEnd(100_000));
+  // The tablet's key never comes.
+  await tablet.sendTextWithId(BORIS, 'm0', '0'.padEnd(100_000));
+  for (let n = 1; n < COUNT; n++) await anna.sendTextWithId(BORIS, `m${n}`, `${n}`.padEnd(100_000));
   const shown = new Map<string, string>();
   boris.link.onEvent = (event) => {
     if (event.msgId) shown.set(event.msgId, event.kind === 'text' ? event.text.trim() : 'error');
@@ -93,15 +96,16 @@ test('long texts that gave way are read once their key is here, though their sen
     if (isSilent && path === 'devices') throw refused();
     return body.to === ANNA ? { delivered: true } : undefined;
   };
-  for (const [n, envelope] of office.accounts.get(BORIS)?.feed.entries() ?? [])
+  const feed = office.accounts.get(BORIS)?.feed ?? [];
+  const isMissing = ({ kind, fromDevice }: ReceivedEnvelope) =>
+    kind === 'ek-share' && fromDevice === 'tablet';
+  for (const [n, envelope] of feed.filter((envelope) => !isMissing(envelope)).entries())
     boris.delivery.takeRow({ envelope: structuredClone(envelope), seq: n + 1, at: Date.now() });
   assert.ok([...shown.values()].includes('error'));
   isSilent = false;
-  for (let n = 0; n < 600 && [...shown.values()].includes('error'); n++) await pass({ mock }, 250);
-  assert.deepEqual(
-    [...shown.values()].toSorted(),
-    Array.from({ length: COUNT }, (_, n) => `${n}`).toSorted(),
-  );
+  const unread = () => [...shown].filter(([, text]) => text === 'error').map(([msgId]) => msgId);
+  for (let n = 0; n < 600 && unread().length > 1; n++) await pass({ mock }, 250);
+  assert.deepEqual([unread(), shown.size], [['m0'], COUNT]);
 });
 
 test('a text that waits for its key when it is deleted is not shown any more', async () => {

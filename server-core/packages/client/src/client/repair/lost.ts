@@ -14,6 +14,8 @@ const MAX_ASKS = 5;
 /** A peer answers a hundred in 15 seconds. */
 const ASK_FOR_REST_MS = 30_000;
 const WORKERS = 6;
+/** Whoever sends long ones that nothing opens would have them all read in vain. */
+const MAX_MISSES = 10;
 
 /** When a message was asked for last, and how often. */
 export interface Asked {
@@ -44,19 +46,18 @@ export function lostMessages(c: Client) {
     }
   }
 
-  /**
-   * What gave way before its key was here still stands in the history, and its sender may be away. Ends with the first one that
-   * can't be opened: whoever sends long ones would have them all read in vain.
-   */
+  /** What gave way before its key was here still stands in the history, and its sender may be away. */
   async function readAgain(peer: string): Promise<void> {
     if (!c.ek.peers[peer]) return;
+    let misses = 0;
     for (const msgId of c.repair.takeLost(peer)) {
       const rows = await storedRows(c, 0, { around: msgId, lb: 1, la: 1 });
       const row = rows.find(({ envelope: { from, ek, msgId: id }, at }) => {
         const isMeant = from === peer && id === msgId;
         return isMeant && ek && c.epoch.peerKey(peer, ek.id, null, at ?? undefined);
       });
-      if (!row || c.delivery.takeRow(row, { inOrder: false }).error) return;
+      const isRead = row && !c.delivery.takeRow(row, { inOrder: false }).error;
+      if (!isRead && ++misses === MAX_MISSES) return;
     }
   }
 
