@@ -116,6 +116,8 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       c.said = c.said.filter((request) => !isUndone(request));
       await c.net.outbox.add(...again);
       for (const [peer, mark] of c.purged) if (isUndone(mark)) await c.scanPurgeLeftovers(peer);
+      // New devices find no contact's key in a history that has lost it.
+      c.epoch.backupSoon();
       c.restoredAt = last;
       c.delivery.track({});
     },
