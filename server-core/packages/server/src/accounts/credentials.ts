@@ -84,10 +84,12 @@ export function createCredentials({
   const fits = async (secret: unknown, account: () => AccountRecord | null, guess: Guess): Promise<boolean> =>
     (await fitting(secret, () => [account()].filter((record) => record !== null), guess)) !== null;
 
-  /** Whether the caller knows the credential of the account's own scheme. */
-  const ownerKnows = (userId: string, token: string, secrets: Secrets): Promise<boolean> => {
+  /** Whether the caller knows the credential of the account's own scheme. Throws when his login has ended meanwhile. */
+  const ownerKnows = async (userId: string, token: string, secrets: Secrets): Promise<boolean> => {
     const account = () => store.getAccount(userId);
-    return fits(secretOf(account(), secrets), account, ownGuess(userId, token));
+    const isKnown = await fits(secretOf(account(), secrets), account, ownGuess(userId, token));
+    if (isKnown) assertLoginAlive({ store }, token);
+    return isKnown;
   };
 
   return {
@@ -101,7 +103,6 @@ export function createCredentials({
       assertScheme(store.getAccount(userId), secrets, passwordNeeded);
       if (!(await ownerKnows(userId, token, secrets)))
         throw new AppError(wrong, { status: 401, code: 'wrong-password' });
-      assertLoginAlive({ store }, token);
     },
   };
 }

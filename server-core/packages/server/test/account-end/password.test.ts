@@ -68,6 +68,27 @@ test('a login does nothing that takes the account or a group from its owner befo
   assert.deepEqual(told.slice(-3), ['trustees-changed', 'deleting', 'password-changed']);
 });
 
+test('a new login that ends while its password is checked does not pass for an old one', async (t) => {
+  const owner = server.user('hurried');
+  await post('tovel-key', owner.token, { tovelPub: KEY });
+  server.clock.now += 30 * DAY;
+  const before = server.store.getAccount(owner.userId);
+  const { getAccount } = server.store;
+  for (const [path, body] of [
+    ['key-backup', { keyBackup: 'spoiled', publicBundle: { pgpPublicKey: 'a thief’s' } }],
+    ['tovel-key', { tovelPub: 'b'.repeat(64) }],
+  ] as const) {
+    const thief = server.user('hurried');
+    const reading = t.mock.method(server.store, 'getAccount', (userId: string) => {
+      server.store.deleteToken(thief.token);
+      return getAccount(userId);
+    });
+    assert.equal((await post(path, thief.token, { ...body, password: PASSWORD })).status, 401, path);
+    reading.mock.restore();
+  }
+  assert.deepEqual(server.store.getAccount(owner.userId), before);
+});
+
 test('what nobody can be warned of on a full disk does not happen', async (t) => {
   const { userId, token } = server.user('unlucky');
   const account = server.store.getAccount(userId);
