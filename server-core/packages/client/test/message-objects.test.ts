@@ -6,6 +6,7 @@ import { fwdRef, replyRef, syncInnerFwd } from '../src/client/messages/reference
 const ANNA = 'anna:x.org';
 const BORIS = 'boris:y.org';
 const ROOM = '!12345678:x.org';
+const LONG = 'x'.repeat(1_000_000);
 
 const anna = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x' });
 anna.mediaRefused = (from) => from !== ANNA;
@@ -85,6 +86,13 @@ for (const [name, obj, env, wanted] of [
     undefined,
     { kind: 'unknown', data: { t: 'session-revoked' } },
   ],
+  ['an opened time lock with an endless id', { t: 'tl-open', ref: LONG }, undefined, { ref: null }],
+  [
+    'a call with an endless id',
+    { t: 'call', event: 'hangup', callId: LONG },
+    undefined,
+    { call: { t: 'call', event: 'hangup', callId: '', media: 'audio' } },
+  ],
   ['a forged attachment event', { t: 'attachment' }, undefined, { kind: 'unknown' }],
   ['a tag from the prototype', { t: 'constructor' }, undefined, { kind: 'constructor' }],
   ['no tag', { msgId: 'm' }, undefined, { kind: 'unknown', msgId: 'm', from: BORIS, roomId: null }],
@@ -111,13 +119,12 @@ test('only a direct notice changes the period of a chat', () => {
 });
 
 test('what a peer calls his messages does not fill the saved state', () => {
-  const long = 'x'.repeat(1_000_000);
   notes.length = 0;
   for (const obj of [
-    { t: 'reaction', target: long, emoji: 'x', on: true, at: 5 },
-    { t: 'reaction', target: 'm', emoji: long, on: true, at: 5 },
-    { t: 'text', msgId: long, editedAt: 5 },
-    { t: 'sys', sys: 'retention', ttl: long, at: 5 },
+    { t: 'reaction', target: LONG, emoji: 'x', on: true, at: 5 },
+    { t: 'reaction', target: 'm', emoji: LONG, on: true, at: 5 },
+    { t: 'text', msgId: LONG, editedAt: 5 },
+    { t: 'sys', sys: 'retention', ttl: LONG, at: 5 },
   ])
     read(obj);
   assert.ok(JSON.stringify([...anna.editedAt, notes]).length < 1000);

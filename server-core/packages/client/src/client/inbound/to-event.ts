@@ -75,7 +75,7 @@ const READERS = readers({
   text: readText,
   'tl-open': (obj) => ({
     kind: 'tl-open',
-    ref: nonEmpty(obj.ref),
+    ref: idIn(obj.ref),
     text: textOr(obj.body, ''),
     preview: cardOf(obj.preview),
   }),
@@ -87,7 +87,7 @@ const READERS = readers({
     call: {
       ...obj,
       event: textOr(obj.event, ''),
-      callId: textOr(obj.callId, ''),
+      callId: idIn(obj.callId) ?? '',
       media: obj.media === 'video' ? 'video' : 'audio',
     },
   }),
