@@ -47,7 +47,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   const { id: news } = await laptop.client.createChannel('news');
   await laptop.client.setRoomSettings(news, { privacy: 'public' });
   await laptop.client.setRoomRetention(news, '1d');
-  await ted.client.join(news);
+  for (const { client } of [ted, mal]) await client.join(news);
   const { id: given } = await laptop.client.createGroup('given', { gk: true });
   for (const { userId } of [bob, mal]) await laptop.client.invite(given, userId);
   const { id: lent } = await laptop.client.createGroup('lent', { gk: true });
@@ -87,6 +87,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.invite(lent, eve.userId);
   await ted.client.cancelAccountDeletion();
   await ted.client.leave(news);
+  await laptop.client.kickMember(news, mal.userId);
   await laptop.client.banMember(mild, mal.userId);
   for (const { userId } of [mal, ted]) await laptop.client.unbanMember(mild, userId);
   await laptop.client.invite(mild, ted.userId);

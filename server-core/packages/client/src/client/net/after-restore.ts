@@ -32,6 +32,7 @@ const ROOM_WORDS = new Set([
   'join',
   'invite',
   'leave',
+  'kick',
   'unban',
   'role',
   'transfer',
@@ -61,6 +62,8 @@ function partOf(c: Client, path: string, sent: Fields): object | null {
   const { privacy } = fieldsOf(settings);
   if (privacy) return { roomId, settings: { privacy } };
   const word = textOr(op, path.slice(ROOMS.length));
+  // A group's keys change with it, so `rooms/removals` says it again.
+  if (word === 'kick' && c._groups.has(textOr(roomId, ''))) return null;
   return ROOM_WORDS.has(word) && (rule || word !== 'sec-update') ? sent : null;
 }
 
