@@ -101,8 +101,8 @@ export function createRecovery(needs: AccountNeeds) {
       const guess = guessFrom(ip, 'phrase', userId);
       credentials.assertUnlocked(guess);
       assertNotEnded(userId);
-      const former = store.formerLogin(userId, formerToken);
-      const opening = () => phrases.opening(userId, former?.createdAt);
+      const former = () => store.formerLogin(userId, formerToken);
+      const opening = () => phrases.opening(userId, former()?.createdAt);
       const phrase = await credentials.fitting(seedAuth, opening, guess);
       if (!phrase) throw wrongPhrase();
       const { backup: seedBackup } = phrase;
@@ -115,7 +115,7 @@ export function createRecovery(needs: AccountNeeds) {
       const undone = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         store._updateAccount(userId, { isKeyBackupStale: true });
-        store.putToken(token, userId, former);
+        store.putToken(token, userId, former());
         store.throwOut(userId, token, { keepAge: true, isForGood: true });
         const taken = undoOthers(needs, userId, phrase.hash);
         phrases.noteOpened(userId, token);

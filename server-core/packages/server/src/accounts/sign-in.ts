@@ -81,10 +81,11 @@ export function createSignIn(needs: AccountNeeds) {
       if (typeof userId !== 'string' || !hasSecret(fields)) {
         throw new AppError('Нужны userId и пароль', { status: 400 });
       }
-      const former = store.formerLogin(userId, formerToken);
       // At a new place, too, strangers' tries don't keep out who has been here before.
-      if (former) noteUse(userId, ip);
+      if (store.formerLogin(userId, formerToken)) noteUse(userId, ip);
       const { isAdmin = false, authV = 1, deletion } = await prove(userId, ip, fields);
+      // As it is by now: it may have been thrown out meanwhile.
+      const former = store.formerLogin(userId, formerToken);
       const token = newToken();
       const keyBackup = store.getKeyBackup(userId) || null;
       store._tx(() => {

@@ -89,6 +89,23 @@ test('a new login that ends while its password is checked does not pass for an o
   assert.deepEqual(server.store.getAccount(owner.userId), before);
 });
 
+test('whoever signs in again just as he is thrown out begins his day anew, and is told of', async (t) => {
+  const owner = server.user('followed');
+  server.clock.now += 30 * DAY;
+  const thief = server.user('followed');
+  await publish(thief.token, 'x');
+  server.clock.now += DAY / 2;
+  const { getAccount } = server.store;
+  t.mock.method(server.store, 'getAccount', (userId: string) => {
+    server.store.throwOut(userId, owner.token, { keepAge: false });
+    return getAccount(userId);
+  });
+  const again = { userId: owner.userId, password: PASSWORD, formerToken: thief.token };
+  const { token } = (await post('login', '', again)).body;
+  assert.equal(server.store.getToken(token)?.createdAt, server.clock.now);
+  assert.equal(server.store.drainQueues(owner.userId).account.at(-1)?.event, 'signed-in');
+});
+
 test('what nobody can be warned of on a full disk does not happen', async (t) => {
   const { userId, token } = server.user('unlucky');
   const account = server.store.getAccount(userId);
