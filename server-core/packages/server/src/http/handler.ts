@@ -2,6 +2,7 @@
 import { AppError, errorMessage, within } from '@tarvesk/basics';
 import { createHandler as createServiceHandler, type Handler, READING, roadOf } from '@tarvesk/service';
 import { FEDERATION } from '@tarvesk/wire';
+import { assertLoginAlive } from '../accounts/index.ts';
 import { assertSettled } from '../accounts/settled-login.ts';
 import type { Services } from '../services.ts';
 import { Frame } from './frame.ts';
@@ -29,12 +30,17 @@ export function createHandler(
     const userId = frame.auth();
     if (!userId) return refuse(401, 'Нужен токен');
     const { by, endangers }: Settled = typeof access === 'string' ? { by: access } : access;
-    if (by === 'admin' && !rules.isAdminUser(userId)) return refuse(403, 'Только для администратора');
+    frame.assertMayCall = () => {
+      assertLoginAlive({ store }, frame.token);
+      if (by === 'admin' && !rules.isAdminUser(userId))
+        throw new AppError('Только для администратора', { status: 403 });
+      if (endangers) assertSettled({ store, now }, userId, frame.token, endangers);
+    };
+    frame.assertMayCall();
     frame.userId = userId;
     lockout.noteUse(userId, frame.address);
     // Reading alone may be a device that fetches by itself.
     if (frame.req.method === 'POST') presence.noteAlive(userId);
-    if (endangers) assertSettled({ store, now }, userId, frame.token, endangers);
     return null;
   }
 
