@@ -45,9 +45,11 @@ test('after a restore nothing comes back that users have taken back, who was let
   const { id: deleted } = await laptop.client.secCreate(id, { name: 'deleted' });
   const used = String((await laptop.client.secCreate(id, { name: 'used' })).id);
   const { id: news } = await laptop.client.createChannel('news');
-  await laptop.client.setRoomSettings(news, { privacy: 'public' });
+  await laptop.client.setRoomSettings(news, { privacy: 'public', comments: true });
   await laptop.client.setRoomRetention(news, '1d');
   for (const { client } of [ted, mal]) await client.join(news);
+  await laptop.client.sendRoomWithId(news, 'post', 'news');
+  const remark = await ted.client.postComment(news, 'post', 'rash');
   const { id: given } = await laptop.client.createGroup('given', { gk: true });
   for (const { userId } of [bob, mal]) await laptop.client.invite(given, userId);
   const { id: lent } = await laptop.client.createGroup('lent', { gk: true });
@@ -88,6 +90,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   await ted.client.cancelAccountDeletion();
   await ted.client.leave(news);
   await laptop.client.kickMember(news, mal.userId);
+  await laptop.client.deleteComment(news, String(remark.msgId));
   await laptop.client.banMember(mild, mal.userId);
   for (const { userId } of [mal, ted]) await laptop.client.unbanMember(mild, userId);
   await laptop.client.invite(mild, ted.userId);
@@ -265,5 +268,6 @@ test('after a restore nothing comes back that users have taken back, who was let
     ({ subscribers = [] }) => subscribers.length === 0,
   );
   assert.partialDeepStrictEqual(channel, { privacy: 'private', retention: '1y' });
+  assert.equal((await client.getComments(news, 'post')).count, 0);
   assert.ok(!client.rooms.removedFrom(id).includes(bob.userId), 'he was let in again');
 });

@@ -39,6 +39,7 @@ const ROOM_WORDS = new Set([
   'retention',
   'sec-update',
   'sec-delete',
+  'comments/delete',
 ]);
 const ROOMS = `${CLIENT}rooms/`;
 /** Who is in a room: the last word counts, also a removal, which `rooms/removals` says again. */
