@@ -2,6 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
+import { payerOf } from '../delivery/index.ts';
 import { assertNotLost, type DeleteOutcome } from '../notices/index.ts';
 import { NO_MESSAGE, type RoomOpResult } from '../room-ops/index.ts';
 import type { MessagesNeeds } from './needs.ts';
@@ -57,6 +58,8 @@ export const createDeleteMessage = ({ intake, rooms, store, storage, rules, noti
     const outcome = notices.performDelete(msgId, me, roomId);
     if (isGone && !outcome.ok) throw notAllowed();
     const affected = logged(me, msgId, roomId, outcome);
+    // It is noted for him all the same, also when he is a stranger to the room.
+    if (affected === 0 && isGone) intake.needful.take(payerOf(rules, me), { msgId, roomId });
     store.takeAway(me, msgId, roomId, me);
     return isGone && affected > 0 ? { affected } : { affected, post };
   }

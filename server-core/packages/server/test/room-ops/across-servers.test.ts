@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { sendJson } from '@tarvesk/platform';
 import { fieldsOf } from '@tarvesk/wire';
 import { listen } from '../../../../../tests/ports.ts';
+import { peerPays } from '../../src/accounts/intake.ts';
 import { SIGNATURE_REFUSALS } from '../../src/federation/check.ts';
 import { createAwayMembers } from '../../src/room-ops/away-members.ts';
 import { createForwarding } from '../../src/room-ops/forward.ts';
@@ -43,6 +44,17 @@ test('a server acts in a room for its own users only', async (t) => {
   assert.deepEqual(
     answers.map((answer) => answer.ok ?? answer),
     [true, true, '400 Неверный запрос: объект вместо текста'],
+  );
+});
+
+test('a stranger to the room pays for what is noted of his deletions', async (t) => {
+  const { home, members, roomId } = await startRoom(t, [CID], { type: 'group' });
+  const take = t.mock.method(home.intake.needful, 'take');
+  const deletion = { op: 'channel-delete', roomId, me: 'dan:far.test', msgId: 'nowhere' };
+  assert.equal((await members[0].server.postSigned('home.test', 'room-op', deletion)).status, 404);
+  assert.deepEqual(
+    take.mock.calls.map(({ arguments: [payer] }) => payer),
+    [peerPays('far.test', 'dan:far.test')],
   );
 });
 
