@@ -56,6 +56,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.invite(lent, bob.userId);
   const { id: mild } = await laptop.client.createGroup('mild', { gk: true });
   for (const { userId } of [mal, ted]) await laptop.client.invite(mild, userId);
+  await laptop.client.sendRoomWithId(mild, 'rules', 'rules');
   await laptop.client.banMember(mild, ted.userId);
   const unwanted = await laptop.say(bob.userId, 'unwanted');
   await laptop.say(mal.userId, 'erased');
@@ -91,6 +92,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   await ted.client.leave(news);
   await laptop.client.kickMember(news, mal.userId);
   await laptop.client.deleteComment(news, String(remark.msgId));
+  await laptop.client.keepRoomMessage(mild, 'rules');
   await laptop.client.banMember(mild, mal.userId);
   for (const { userId } of [mal, ted]) await laptop.client.unbanMember(mild, userId);
   await laptop.client.invite(mild, ted.userId);
@@ -236,6 +238,10 @@ test('after a restore nothing comes back that users have taken back, who was let
       members.includes(ted.userId) && !members.includes(mal.userId) && banned.includes(eve.userId),
   );
   assert.deepEqual(pardoned.banned, [eve.userId]);
+  assert.deepEqual(
+    pardoned.keep?.map(({ msgId }) => msgId),
+    ['rules'],
+  );
 
   await laptop.client.invite(id, ted.userId);
   await tablet.restart();

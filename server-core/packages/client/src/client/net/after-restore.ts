@@ -37,6 +37,7 @@ const ROOM_WORDS = new Set([
   'role',
   'transfer',
   'retention',
+  'keep',
   'sec-update',
   'sec-delete',
   'comments/delete',
