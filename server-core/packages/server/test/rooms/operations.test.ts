@@ -468,6 +468,15 @@ test('what an old device says again after a restore takes no rights that were gi
       { minRole: 'member', allow: [] },
     ],
   );
+
+  const { id: below } = await does(owner, 'sec-create', { meta, parentId: id });
+  server.store.appendChannelPost(String(saved().id), {
+    msgId: 'since',
+    from: bob,
+    ...sealed,
+    sec: String(below),
+  });
+  await refused(owner, 'sec-delete', { id, ...again }, 409, 'changed-meanwhile');
 });
 
 test('a forgotten group password is asked for once and reset by an admin', async (t) => {

@@ -75,13 +75,11 @@ export const sectionOps: RoomOps = (needs) => {
     'sec-delete': change((context) => {
       const { room, me, params } = context;
       if (!canManage(room, me)) return NOT_ALLOWED;
+      const gone = fromModel(400, () => deleteSection(room, params.id));
       // After a restore its members may have gone on for weeks before the device says this again.
-      if (params.madeAt && store.hasPostsSince(room.id, asText(params.id), Number(params.madeAt)))
+      if (params.madeAt && gone.some((id) => store.hasPostsSince(room.id, id, Number(params.madeAt))))
         return refuse(409, 'С тех пор в подпапке писали', CHANGED_MEANWHILE);
-      return removed(
-        context,
-        fromModel(400, () => deleteSection(room, params.id)),
-      );
+      return removed(context, gone);
     }),
 
     'sec-delete-all': change((context) => {
