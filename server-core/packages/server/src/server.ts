@@ -95,7 +95,7 @@ export async function createServer(overrides: Overrides = {}) {
     /** Ends the accounts whose time has come. */
     runAccountDeletions: home.accountEnd.runAccountDeletions,
     /** Ends one account at once, as an administrator does; refuses for the last of these. */
-    performAccountDeletion: (userId: string) => home.accountEnd.deleteNow(userId, ''),
+    performAccountDeletion: (userId: string) => home.accountEnd.deleteNow(userId),
     /** One pass over everybody's digital legacy. */
     runLegacy: home.legacy.runLegacy,
     /** Answers a post of another homeserver that came by another road, through the same checks. */

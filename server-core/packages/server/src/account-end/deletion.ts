@@ -140,17 +140,16 @@ export function createDeletion(needs: DeletionNeeds) {
 
     /**
      * An administrator removes a user, who is shut out at once. A new login may be a thief's: then all is kept for another day,
-     * and comes back when that login is thrown out. Without a token the program itself has decided.
+     * and comes back when that login is thrown out. Without an administrator the program itself has decided.
      */
     async deleteNow(
       target: unknown,
-      admin: string,
-      token = '',
+      admin?: { readonly userId: string; readonly token: string },
     ): Promise<EndResult & { readonly cfgAdmin?: true }> {
       const userId = asText(target);
       const refuse = (text: string, status = 400, code?: ErrorCode) => new AppError(text, { status, code });
       if (!rules.isLocal(userId)) throw refuse('Нужен адрес пользователя этого сервера');
-      if (userId === admin) {
+      if (userId === admin?.userId) {
         throw refuse('Свой аккаунт удаляется в Настройки → Аккаунт → «Удалить аккаунт»');
       }
       if (store.getTombstone(userId)) return { ok: true, already: true };
@@ -159,16 +158,16 @@ export function createDeletion(needs: DeletionNeeds) {
       if (admins.isLastAdmin(userId)) {
         throw refuse('Это последний администратор сервера — его удалить нельзя', 409, 'last-admin');
       }
-      const isSure = isSettled(needs, admin, token);
+      const unsure = admin && !isSettled(needs, admin.userId, admin.token) ? admin.userId : null;
       const requestedAt = now();
-      const dueAt = isSure ? requestedAt : requestedAt + DAY_MS;
+      const dueAt = unsure ? requestedAt + DAY_MS : requestedAt;
       const deletion: PendingDeletion = {
         ...account?.deletion,
         requestedAt,
-        by: store.getToken(token)?.id,
+        by: store.getToken(admin?.token)?.id,
         // Asked once more, it comes no later.
         at: Math.min(dueAt, account?.deletion?.at ?? dueAt),
-        byAdmin: isSure || admin,
+        byAdmin: unsure ?? true,
       };
       // Written first, so that a crash only delays it. What his rooms elsewhere take must not leave him time to go on.
       store._updateAccount(userId, { deletion });

@@ -3,8 +3,9 @@ import { AppError } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
-import { type Guess, ownGuess } from './lockout.ts';
+import { type Guess, loginPath, ownGuess } from './lockout.ts';
 import { type CredentialRecord, isLongEnough, verifyPasswordAsync } from './password.ts';
+import { aliveLogin } from './settled-login.ts';
 
 /** Either the password or the key that newer apps derive from it; both as they were sent. */
 export interface Secrets {
@@ -18,7 +19,12 @@ export const upgradeRequired = () =>
     code: 'upgrade-required',
   });
 
+export const wrongPassword = (text = 'Неверный пароль') =>
+  new AppError(text, { status: 401, code: 'wrong-password' });
+
 export const isKey64 = isHex64;
+
+type InTurn = <T>(work: () => Promise<T>) => Promise<T>;
 
 interface ProofTexts {
   passwordNeeded: string;
@@ -61,13 +67,29 @@ export function createCredentials({
     if (isLocked(guess)) throw new AppError('Слишком много попыток. Подождите 15 минут', { status: 429 });
   }
 
+  /**
+   * A login's turn at the work with secrets. Throws when it has ended meanwhile, or the credential was replaced: whoever did that
+   * must not be undone.
+   */
+  const turnOf =
+    (userId: string, token: string): InTurn =>
+    async (work) => {
+      const hash = () => store.getAccount(userId)?.hash;
+      const before = hash();
+      const done = await inTurn(loginPath(userId, token), work);
+      aliveLogin({ store }, token);
+      if (hash() !== before) throw wrongPassword();
+      return done;
+    };
+
   /** Which of the records that `read` finds `secret` fits. */
   async function fitting<T extends Partial<CredentialRecord>>(
     secret: unknown,
     read: () => readonly T[],
     guess: Guess,
+    inItsTurn: InTurn = (work) => inTurn(guess.by, work),
   ): Promise<T | null> {
-    const found = await inTurn(guess.by, async () => {
+    const found = await inItsTurn(async () => {
       // Guesses sent all at once have waited here together; only the first ten get an answer.
       assertUnlocked(guess);
       for (const record of read()) if (await verifyPasswordAsync(secret, record)) return record;
@@ -81,28 +103,28 @@ export function createCredentials({
     return null;
   }
 
-  const fits = async (secret: unknown, account: () => AccountRecord | null, guess: Guess): Promise<boolean> =>
-    (await fitting(secret, () => [account()].filter((record) => record !== null), guess)) !== null;
+  /** Whether it is the credential of the account's own scheme. */
+  async function fits(userId: string, secrets: Secrets, guess: Guess, inItsTurn?: InTurn): Promise<boolean> {
+    const accounts = () => [store.getAccount(userId)].filter((account) => account !== null);
+    return (await fitting(secretOf(store.getAccount(userId), secrets), accounts, guess, inItsTurn)) !== null;
+  }
 
-  /** Whether the caller knows the credential of the account's own scheme. Throws when his login has ended meanwhile. */
-  const ownerKnows = async (userId: string, token: string, secrets: Secrets): Promise<boolean> => {
-    const account = () => store.getAccount(userId);
-    const isKnown = await fits(secretOf(account(), secrets), account, ownGuess(userId, token));
-    if (isKnown) assertLoginAlive({ store }, token);
-    return isKnown;
-  };
+  /** Before what a stolen login alone must not do. */
+  async function assertOwner(userId: string, token: string, secrets: Secrets, refusal = wrongPassword()) {
+    if (!(await fits(userId, secrets, ownGuess(userId, token), turnOf(userId, token)))) throw refusal;
+  }
 
   return {
     assertUnlocked,
     fits,
     fitting,
-    ownerKnows,
-    /** Before what a stolen login alone must not do. Throws when the caller does not know the credential. */
+    assertOwner,
+    turnOf,
+    /** The same, of the account's own scheme. */
     async proveOwner(userId: string, token: string, secrets: Secrets, { passwordNeeded, wrong }: ProofTexts) {
       assertUnlocked(ownGuess(userId, token));
       assertScheme(store.getAccount(userId), secrets, passwordNeeded);
-      if (!(await ownerKnows(userId, token, secrets)))
-        throw new AppError(wrong, { status: 401, code: 'wrong-password' });
+      await assertOwner(userId, token, secrets, wrongPassword(wrong));
     },
   };
 }
@@ -111,19 +133,4 @@ export function createCredentials({
 export function assertNotShutOut({ store }: Pick<Services, 'store'>, userId: string): void {
   if (store.getAccount(userId)?.deletion?.byAdmin)
     throw new AppError('Администратор удаляет этот аккаунт', { status: 403, code: 'being-deleted' });
-}
-
-/** The login may have been ended while its request waited: by a recovery, or by the revocation of its device. */
-export function assertLoginAlive({ store }: Pick<Services, 'store'>, token: string): void {
-  if (!store.getToken(token)) throw new AppError('Нужен токен', { status: 401 });
-}
-
-/** The same, and the credential that was proven may have been replaced: whoever did that must not be undone. */
-export function assertStillOwner(
-  needs: Pick<Services, 'store'>,
-  { userId, token, hash, wrong }: { userId: string; token: string; hash: string | undefined; wrong: string },
-): void {
-  assertLoginAlive(needs, token);
-  if (needs.store.getAccount(userId)?.hash !== hash)
-    throw new AppError(wrong, { status: 401, code: 'wrong-password' });
 }

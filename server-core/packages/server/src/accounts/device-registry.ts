@@ -2,7 +2,6 @@
 import { AppError, textOr } from '@tarvesk/basics';
 import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf, MAX_DEVICE_ID, numberOr } from '@tarvesk/wire';
 import { restoredAt, restoresOf, wasUndone } from '../store/index.ts';
-import { assertLoginAlive } from './credentials.ts';
 import { leaveSites, tellEnded } from './end-others.ts';
 import type { AccountNeeds } from './needs.ts';
 import { createPhrases } from './phrases.ts';
@@ -135,8 +134,6 @@ export function createDeviceRegistry(needs: AccountNeeds) {
       if (!deviceId || !fields.bundle) throw new AppError('Нужны deviceId и bundle', { status: 400 });
       if (deviceId.length > MAX_DEVICE_ID) throw new AppError('Слишком длинный deviceId', { status: 400 });
       assertWeight(fields.bundle, 'bundle');
-      // A device revoked while it was sending this must not become active again.
-      assertLoginAlive(needs, token);
       revokeAgain(userId, token, fields.signedOut, deviceId);
 
       const isNew = !store.deviceIdsOf(userId).includes(deviceId);

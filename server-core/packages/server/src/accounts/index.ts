@@ -1,5 +1,4 @@
 /** Who has an account here, and how they prove it. */
-export { assertLoginAlive } from './credentials.ts';
 export * from './lockout.ts';
 export * from './password.ts';
 export * from './tokens.ts';

@@ -1,17 +1,8 @@
 /** Changes the credential of an account from one of its devices. */
 import { AppError } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
-import {
-  assertLoginAlive,
-  assertStillOwner,
-  createCredentials,
-  isKey64,
-  readNewSecret,
-  secretOf,
-  upgradeRequired,
-} from './credentials.ts';
+import { createCredentials, isKey64, readNewSecret, secretOf, upgradeRequired } from './credentials.ts';
 import { tellEnded } from './end-others.ts';
-import { loginPath } from './lockout.ts';
 import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { assertSettled } from './settled-login.ts';
@@ -26,7 +17,7 @@ const TEXTS = {
 };
 
 export function createPasswordChange(needs: AccountNeeds) {
-  const { store, lockout } = needs;
+  const { store } = needs;
   const credentials = createCredentials(needs);
 
   /** The same request once more, since its answer was lost: the old password is wrong by now, and the new one in force. */
@@ -37,7 +28,7 @@ export function createPasswordChange(needs: AccountNeeds) {
   ): Promise<boolean> {
     const account = store.getAccount(userId);
     const secret = secretOf(account, { password: newPassword, authKey: newAuthKey });
-    return lockout.inTurn(loginPath(userId, token), () => verifyPasswordAsync(secret, account));
+    return credentials.turnOf(userId, token)(() => verifyPasswordAsync(secret, account));
   }
 
   /** Whether the password is the new one already. Throws when the caller knows neither. */
@@ -60,7 +51,6 @@ export function createPasswordChange(needs: AccountNeeds) {
      */
     async renewToken(userId: string, token: string, sent: Fields): Promise<string> {
       await isChanged(userId, token, sent);
-      assertLoginAlive(needs, token);
       const renewed = newToken();
       store.renewToken(token, renewed);
       return renewed;
@@ -70,13 +60,11 @@ export function createPasswordChange(needs: AccountNeeds) {
     async change(userId: string, token: string, sent: Fields): Promise<Undone[]> {
       assertWeight(sent.keyBackup, 'ownCopy');
       if (await isChanged(userId, token, sent)) return store.getAccount(userId)?.undone ?? [];
-      const { authV: scheme, hash } = store.getAccount(userId) ?? {};
-      if (scheme === 2 && !isKey64(sent.newAuthKey)) throw upgradeRequired();
+      if (store.getAccount(userId)?.authV === 2 && !isKey64(sent.newAuthKey)) throw upgradeRequired();
       const { secret, authV } = readNewSecret(sent);
       assertSettled(needs, userId, token, 'Смена пароля');
 
-      const credential = await lockout.inTurn(loginPath(userId, token), () => hashPasswordAsync(secret));
-      assertStillOwner(needs, { userId, token, hash, wrong: TEXTS.wrong });
+      const credential = await credentials.turnOf(userId, token)(() => hashPasswordAsync(secret));
       const isAlone = sent.revokeOthers === true;
       const { deviceId = null, id = 0 } = store.getToken(token) ?? {};
       const { undone, tell } = store._tx(() => {

@@ -1,15 +1,9 @@
 /** The copies of an account's keys that only its owner can open, and the way back in with the recovery phrase. */
 import { AppError } from '@tarvesk/basics';
-import {
-  assertLoginAlive,
-  assertNotShutOut,
-  createCredentials,
-  readNewSecret,
-  type Secrets,
-} from './credentials.ts';
+import { assertNotShutOut, createCredentials, readNewSecret, type Secrets } from './credentials.ts';
 import { createDeviceRegistry } from './device-registry.ts';
 import { tellEnded } from './end-others.ts';
-import { guessFrom, loginPath } from './lockout.ts';
+import { guessFrom } from './lockout.ts';
 import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { createPhrases } from './phrases.ts';
@@ -42,7 +36,6 @@ interface PhraseRecovery {
 
 const wrongPhrase = () =>
   new AppError('Неверная фраза восстановления', { status: 401, code: 'wrong-phrase' });
-const wrongPassword = () => new AppError('Неверный пароль', { status: 401, code: 'wrong-password' });
 
 export function createRecovery(needs: AccountNeeds) {
   const {
@@ -73,17 +66,16 @@ export function createRecovery(needs: AccountNeeds) {
           code: 'password-required',
         });
       }
-      if (!(await credentials.ownerKnows(userId, token, { password, authKey: password })))
-        throw wrongPassword();
+      await credentials.assertOwner(userId, token, { password, authKey: password });
 
+      const inOwnTurn = credentials.turnOf(userId, token);
       const present = store.getSeedCred(userId);
       if (typeof madeAt === 'number' && (present?.at ?? 0) > madeAt) {
-        if (await inTurn(loginPath(userId, token), () => verifyPasswordAsync(seedAuth, present))) return;
+        if (await inOwnTurn(() => verifyPasswordAsync(seedAuth, present))) return;
         throw new AppError('Фразу уже заменили более новой', { status: 409, code: 'changed-meanwhile' });
       }
 
-      const credential = await inTurn(loginPath(userId, token), () => hashPasswordAsync(seedAuth));
-      assertLoginAlive(needs, token);
+      const credential = await inOwnTurn(() => hashPasswordAsync(seedAuth));
       const tell = store._tx(() => {
         const formerUntil = phrases.set(userId, token, { ...credential, backup: seedBackup });
         return noteWarning(needs, userId, { event: 'phrase-changed', ...(formerUntil && { formerUntil }) });
@@ -137,7 +129,7 @@ export function createRecovery(needs: AccountNeeds) {
       }
       assertWeight(keyBackup, 'ownCopy');
       assertWeight(publicBundle, 'bundle');
-      if (!(await credentials.ownerKnows(userId, token, secrets))) throw wrongPassword();
+      await credentials.assertOwner(userId, token, secrets);
       // The same request once more, since its answer was lost.
       if (store.getKeyBackup(userId) === keyBackup) return;
       // Whoever spoils it and ends the other logins leaves nobody with the account's keys.

@@ -4,13 +4,12 @@ import type { AccountRecord } from '../store/index.ts';
 import {
   assertNotShutOut,
   assertScheme,
-  assertStillOwner,
   createCredentials,
   isKey64,
   type Secrets,
-  secretOf,
+  wrongPassword,
 } from './credentials.ts';
-import { guessFrom, loginPath } from './lockout.ts';
+import { guessFrom } from './lockout.ts';
 import type { AccountNeeds } from './needs.ts';
 import { authKeyOf, hashPasswordAsync } from './password.ts';
 import { type PublishedKeys, storeKeys } from './registration.ts';
@@ -54,9 +53,8 @@ export function createCredentialSignIn(needs: AccountNeeds, texts: SignInTexts) 
     const account = store.getAccount(userId);
     assertScheme(account, secrets, texts.passwordNeeded);
     assertNotEnded(userId);
-    const known = await credentials.fits(secretOf(account, secrets), () => store.getAccount(userId), guess);
-    if (!account || !known)
-      throw new AppError('Неверные логин или пароль', { status: 401, code: 'wrong-password' });
+    const known = await credentials.fits(userId, secrets, guess);
+    if (!account || !known) throw wrongPassword('Неверные логин или пароль');
     // The account may have ended while the credential was checked.
     assertNotEnded(userId);
     needs.presence.noteAlive(userId);
@@ -65,11 +63,7 @@ export function createCredentialSignIn(needs: AccountNeeds, texts: SignInTexts) 
 }
 
 export function createSignIn(needs: AccountNeeds) {
-  const {
-    store,
-    now,
-    lockout: { inTurn, noteUse },
-  } = needs;
+  const { store, now, lockout } = needs;
   const credentials = createCredentials(needs);
   const prove = createCredentialSignIn(needs, {
     passwordNeeded: 'Нужен вход паролем для перехода на новую защиту',
@@ -82,7 +76,7 @@ export function createSignIn(needs: AccountNeeds) {
         throw new AppError('Нужны userId и пароль', { status: 400 });
       }
       // At a new place, too, strangers' tries don't keep out who has been here before.
-      if (store.formerLogin(userId, formerToken)) noteUse(userId, ip);
+      if (store.formerLogin(userId, formerToken)) lockout.noteUse(userId, ip);
       const { isAdmin = false, authV = 1, deletion } = await prove(userId, ip, fields);
       // As it is by now: it may have been thrown out meanwhile.
       const former = store.formerLogin(userId, formerToken);
@@ -116,18 +110,15 @@ export function createSignIn(needs: AccountNeeds) {
         throw new AppError('Нужны authKey и keyBackup', { status: 400 });
       }
       assertWeight(keyBackup, 'ownCopy');
-      const wrong = 'Неверный пароль';
-      if (!(await credentials.ownerKnows(userId, token, { password })))
-        throw new AppError(wrong, { status: 401, code: 'wrong-password' });
+      await credentials.assertOwner(userId, token, { password });
+      const inOwnTurn = credentials.turnOf(userId, token);
       // The scheme changes and the password stays: a thief who knows it could otherwise put his own in its place at once.
       const isOfPassword =
-        typeof password === 'string' &&
-        (await inTurn(loginPath(userId, token), () => authKeyOf(password, userId))) === authKey;
+        typeof password === 'string' && (await inOwnTurn(() => authKeyOf(password, userId))) === authKey;
       if (!isOfPassword) {
         throw new AppError('authKey получен не из этого пароля', { status: 400, code: 'auth-key-mismatch' });
       }
-      const credential = await inTurn(loginPath(userId, token), () => hashPasswordAsync(authKey));
-      assertStillOwner(needs, { userId, token, hash: account.hash, wrong });
+      const credential = await inOwnTurn(() => hashPasswordAsync(authKey));
       store._tx(() => {
         store.setPassword(userId, { ...credential, authV: 2 });
         // A thief's would open for nobody. The one of the older scheme opens with the password as well.

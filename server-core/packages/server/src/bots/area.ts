@@ -115,7 +115,7 @@ export function botsArea(
           return;
         }
         void accountEnd
-          .deleteNow(deleted, father)
+          .deleteNow(deleted)
           .catch((error) => log(`⚠ аккаунт бота ${deleted}: ${errorMessage(error)}`));
       } else {
         isResting = true;

@@ -2,8 +2,7 @@
 import { AppError, errorMessage, within } from '@tarvesk/basics';
 import { createHandler as createServiceHandler, type Handler, READING, roadOf } from '@tarvesk/service';
 import { FEDERATION } from '@tarvesk/wire';
-import { assertLoginAlive } from '../accounts/index.ts';
-import { assertSettled } from '../accounts/settled-login.ts';
+import { aliveLogin, assertSettled } from '../accounts/settled-login.ts';
 import type { Services } from '../services.ts';
 import { Frame } from './frame.ts';
 import { type Access, type Reply, type Route, refuse, type Settled } from './route.ts';
@@ -31,7 +30,7 @@ export function createHandler(
     if (!userId) return refuse(401, 'Нужен токен');
     const { by, endangers }: Settled = typeof access === 'string' ? { by: access } : access;
     frame.assertMayCall = () => {
-      assertLoginAlive({ store }, frame.token);
+      aliveLogin({ store }, frame.token);
       if (by === 'admin' && !rules.isAdminUser(userId))
         throw new AppError('Только для администратора', { status: 403 });
       if (endangers) assertSettled({ store, now }, userId, frame.token, endangers);

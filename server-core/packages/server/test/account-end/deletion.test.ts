@@ -204,7 +204,7 @@ test('a deletion that a crash interrupted anywhere goes on to its end', async (t
 
   const never = { ...server.services.rooms, clientRoomOp: () => new Promise<never>(() => {}) };
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  void reborn({ rooms: never }).deleteNow(lost.userId, root.userId);
+  void reborn({ rooms: never }).deleteNow(lost.userId);
   t.mock.timers.reset();
   assert.equal(store.hasAccount(lost.userId), true);
   assert.equal(store.getToken(lost.token), null, 'he cannot take back what an administrator decided');
@@ -219,7 +219,7 @@ test('a deletion that a crash interrupted anywhere goes on to its end', async (t
 
 test('whom an administrator removes is out at once, and silent servers get a minute for all his rooms', async (t) => {
   const { store, services } = server;
-  const [root, busy] = [server.user('root'), server.user('busy')];
+  const busy = server.user('busy');
   const silent = Array.from({ length: 499 }, (_, n) => `!abcd${n}:silent.test`);
   const remoteRooms = [...silent, '!abcd1234:far.test'];
   const left: unknown[] = [];
@@ -235,7 +235,7 @@ test('whom an administrator removes is out at once, and silent servers get a min
     deletion: { requestedAt: 1, at: server.clock.now + WEEK, remoteRooms },
   });
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const ending = createAccountEnd({ ...services, rooms }).deleteNow(busy.userId, root.userId);
+  const ending = createAccountEnd({ ...services, rooms }).deleteNow(busy.userId);
   assert.equal(store.getToken(busy.token), null);
   await until(() => left.length === 2, 'the room of another server, which is not held up');
   assert.deepEqual(left, ['get', 'leave']);
@@ -246,13 +246,12 @@ test('whom an administrator removes is out at once, and silent servers get a min
 
 test('a group finds an owner who stays, however many end at once', async () => {
   const { store, accountEnd } = server;
-  const root = server.user('root').userId;
   const ending = ['end1', 'end2', 'end3'].map((name) => server.user(name).userId);
   const stays = server.user('stays').userId;
   const groups = Array.from({ length: 5 }, () =>
     roomOf(ending[0] ?? '', { admins: ending.slice(1), members: [stays] }),
   );
-  await Promise.all(ending.map((userId) => accountEnd.deleteNow(userId, root)));
+  await Promise.all(ending.map((userId) => accountEnd.deleteNow(userId)));
   assert.deepEqual(
     groups.map((id) => store.getRoom(id)?.owner),
     groups.map(() => stays),
@@ -261,14 +260,13 @@ test('a group finds an owner who stays, however many end at once', async () => {
 
 test('an heir who is deleted while a group comes to him hands it on', async () => {
   const { store, accountEnd } = server;
-  const root = server.user('root').userId;
   const stays = server.user('stays').userId;
   for (let turns = 0; turns < 12; turns++) {
     const [owner, heir] = ['owner', 'heir'].map((name) => server.user(`${name}${turns}`).userId);
     const group = roomOf(owner ?? '', { admins: [heir ?? ''], members: [stays] });
-    const first = accountEnd.deleteNow(owner, root);
+    const first = accountEnd.deleteNow(owner);
     for (let turn = 0; turn < turns; turn++) await Promise.resolve();
-    await Promise.all([first, accountEnd.deleteNow(heir, root)]);
+    await Promise.all([first, accountEnd.deleteNow(heir)]);
     assert.equal(store.getRoom(group)?.owner, stays, `after ${turns} turns`);
   }
 });

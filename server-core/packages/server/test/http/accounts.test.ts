@@ -129,9 +129,9 @@ test('guesses sent all at once get no more answers than ten in a row', async () 
 
 test('a password replaced while it is being checked opens nothing', async () => {
   const { userId, token } = server.user('raced');
-  const checking = createCredentials(server.services).ownerKnows(userId, token, { password: PASSWORD });
+  const checking = createCredentials(server.services).assertOwner(userId, token, { password: PASSWORD });
   server.store.setPassword(userId, NEW_SCHEME);
-  assert.equal(await checking, false);
+  await assert.rejects(checking, { code: 'wrong-password' });
 });
 
 test('an account moves to the scheme that hides its password from the server', async () => {

@@ -17,8 +17,8 @@ export const accountEndRoutes: Routes = (services) => {
       return accountEnd.request(userId, token, sent);
     }),
     deed('account/delete-cancel', 'user', ({ userId }) => ({ cancelled: accountEnd.cancel(userId) })),
-    post('admin/delete-user', 'admin', async ({ userId: admin, token, body }) =>
-      accountEnd.deleteNow((await body()).userId, admin, token),
+    post('admin/delete-user', 'admin', async (admin) =>
+      accountEnd.deleteNow((await admin.body()).userId, admin),
     ),
 
     get('legacy', 'user', ({ userId }) => legacy.view(userId)),
