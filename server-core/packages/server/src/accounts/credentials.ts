@@ -3,7 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
-import { type Guess, loginPath, ownGuess } from './lockout.ts';
+import { type Guess, lineOf, loginPath, ownGuess } from './lockout.ts';
 import { type CredentialRecord, isLongEnough, verifyPasswordAsync } from './password.ts';
 import { aliveLogin } from './settled-login.ts';
 
@@ -87,7 +87,7 @@ export function createCredentials({
     secret: unknown,
     read: () => readonly T[],
     guess: Guess,
-    inItsTurn: InTurn = (work) => inTurn(guess.by, work),
+    inItsTurn: InTurn = (work) => inTurn(lineOf(guess), work),
   ): Promise<T | null> {
     const found = await inItsTurn(async () => {
       // Guesses sent all at once have waited here together; only the first ten get an answer.

@@ -33,6 +33,9 @@ export const guessFrom = (address: string, secret: Secret, userId: string): Gues
   userId,
 });
 
+/** Where a network's tries wait: who floods the line of one name must not keep his neighbours from signing in. */
+export const lineOf = ({ by, userId }: Guess): Owner => [...by, userId];
+
 /** Each login has turns and tries of its own: neither a stranger nor a thief who is signed in uses up the owner's. */
 export const loginPath = (userId: string, token: string): Owner => [userId, tokHash(token)];
 export function ownGuess(userId: string, token: string): Guess {
@@ -78,7 +81,7 @@ export function createLockout(now: () => number) {
     /** The user is signed in at this address. */
     noteUse: (userId: string, address: string): void =>
       void known.set(knownKey({ by: networkOf(address), userId }), true),
-    /** Whatever hashes a secret waits here for its turn. The owner is a user who is signed in, or a network. */
+    /** Whatever hashes a secret waits here for its turn. The owner is a login, or a name at a network. */
     // The file system and the database work in the same four threads.
     inTurn: createTurns({ places: 2 }),
   };

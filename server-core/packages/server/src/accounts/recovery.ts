@@ -3,7 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { assertNotShutOut, createCredentials, readNewSecret, type Secrets } from './credentials.ts';
 import { createDeviceRegistry } from './device-registry.ts';
 import { tellEnded } from './end-others.ts';
-import { guessFrom } from './lockout.ts';
+import { guessFrom, lineOf } from './lockout.ts';
 import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { createPhrases } from './phrases.ts';
@@ -100,7 +100,7 @@ export function createRecovery(needs: AccountNeeds) {
       const { backup: seedBackup } = phrase;
       if (!seedBackup) throw new AppError('Для этого аккаунта нет копии по фразе', { status: 404 });
 
-      const credential = await inTurn(guess.by, () => hashPasswordAsync(secret));
+      const credential = await inTurn(lineOf(guess), () => hashPasswordAsync(secret));
       assertNotEnded(userId);
       if (!opening().some(({ hash }) => hash === phrase.hash)) throw wrongPhrase();
       const token = newToken();

@@ -105,7 +105,8 @@ export function createRegistration(needs: AccountNeeds) {
 
     const authV = isKey64(authKey) ? 2 : 1;
     const network = networkOf(ip);
-    const credential = await lockout.inTurn(network, () => {
+    // New names cost nothing, so all of a network share a line.
+    const credential = await lockout.inTurn([...network, ''], () => {
       assertFree(userId);
       if (!maySignUp(network)) {
         throw new AppError('Слишком много новых аккаунтов из вашей сети. Попробуйте завтра', {

@@ -318,6 +318,10 @@ test('a class that shares an address may mistype, and its network has no endless
     new Set(await inParallel(pupils, 30, (pupil) => guess(1, pupil, PASSWORD))),
     new Set([200]),
   );
+  const [flooding = '', other = ''] = pupils;
+  const flood = inParallel(Array(40).fill(flooding), 40, (pupil) => guess(1, pupil, PASSWORD));
+  assert.equal(await Promise.race([guess(1, other, PASSWORD), flood]), 200, 'a flood keeps nobody waiting');
+  await flood;
   const names = Array.from({ length: 270 }, (_, n) => `nobody${n}:${DOMAIN}`);
   await inParallel(names, 50, (name) => guess(1, name));
   const { userId, token } = server.user('newcomer');
