@@ -70,8 +70,10 @@ test('a message that came before its key is kept, asked for once and shown when 
   await until(() => sent('ek-request').length > 0);
   for (const env of [message, message]) bob.epoch.park(env, 7, 1000);
   // The homeserver also repeats the row, by now in its new form.
-  for (const seq of [0, 7]) bob.epoch.park(edit, seq, 1000);
-  assert.equal([...bob.epoch.waiting].length, 2, 'the edit waits beside its message');
+  bob.epoch.park(edit, 0, 1000);
+  bob.epoch.park(await write('потом'), 8, 1000);
+  bob.epoch.park(edit, 7, 1000);
+  assert.equal([...bob.epoch.waiting].length, 3, 'the edit waits beside its message');
 
   const restarted = TarveskClient.fromState(JSON.parse(JSON.stringify(bob.serializeState())));
   assert.deepEqual([...restarted.epoch.waiting], [...bob.epoch.waiting]);
@@ -86,6 +88,7 @@ test('a message that came before its key is kept, asked for once and shown when 
   assert.partialDeepStrictEqual(events, [
     { kind: 'text', text: 'привет', seq: 7, at: 1000 },
     { kind: 'edit', text: 'привет' },
+    { kind: 'text', text: 'потом', seq: 8 },
   ]);
   assert.equal([...bob.epoch.waiting].length, 0);
 
