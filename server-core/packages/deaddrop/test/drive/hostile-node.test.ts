@@ -122,6 +122,24 @@ test('a node that claims what a lost coordinator left can’t delete it, and kee
   await until(() => copies() === 0);
 });
 
+test('what a made-up node leaves takes up the room of whoever brought it', async (t) => {
+  const { hub, dir, stop, worker } = await startHubNode(t, {
+    hasBackstop: false,
+    timing: { COORDINATOR_LOST_MS: -1 },
+  });
+  const { driveId } = await worker();
+  const bytes = randomBytes(100);
+  const id = idOf(bytes);
+  const note = notaryOf(['alice:x.org']).keep(id, elsewhere(driveId));
+  await hub.acceptReplica(id, bytes, driveId, note, '203.0.113.6');
+  await hub.inherit();
+  await stop();
+  const catalog = new Catalog(join(dir, 'drive-catalog.db'), () => {});
+  const { size, from } = catalog.get(id) ?? {};
+  await catalog.close();
+  assert.deepEqual({ size, from }, { size: 100, from: '203.0.113.6' });
+});
+
 for (const tellsPlace of [true, false])
   test(`nobody can claim the drives of a dead node (${tellsPlace ? 'which sign' : 'older ones'})`, async (t) => {
     const dir = emptyFolder(t);

@@ -17,7 +17,7 @@ export function createInheritance(hub: HubState, access: ChunkAccess, { giveUp }
    * next one after another: who says that he keeps a chunk may do nothing for it.
    */
   async function take(chunkId: string, note: Note): Promise<boolean> {
-    const { fleet, catalog, attribution, held, workers } = hub;
+    const { fleet, catalog, attribution, held, shares, workers } = hub;
     const drives = fleet.entries().filter(({ id }) => note.drives.includes(id));
     const ids = drives.map(({ id }) => id);
     const order = hrwPick(chunkId, ids, ids.length);
@@ -26,6 +26,11 @@ export function createInheritance(hub: HubState, access: ChunkAccess, { giveUp }
     if (!own || !hub.fleet.isLost(note.node, place + 1)) return false;
 
     const known = catalog.get(chunkId);
+    // Anybody can make up nodes that leave chunks: they take up room like those that are put here.
+    const from = note.by ?? note.node;
+    const isWelcome = (owner: string) => attribution.isOwner(owner) || shares.mayBringOwner(from);
+    if (!(known || shares.mayBringAnother(from)) || !note.owners.every(isWelcome)) return false;
+
     const size = known?.size ?? (await access.read(own, chunkId).catch(() => undefined))?.bytes.length;
     if (size === undefined) return false;
     for (const owner of note.owners) {
@@ -33,7 +38,10 @@ export function createInheritance(hub: HubState, access: ChunkAccess, { giveUp }
       if (!attribution.isHeldBy(chunkId, owner))
         attribution.attribute(chunkId, owner, place === 0 ? size : 0);
     }
-    if (!known) catalog.set(chunkId, { size, targets: await holdersAmong(chunkId, drives, own.driveId) });
+    if (!known) {
+      const targets = await holdersAmong(chunkId, drives, own.driveId);
+      catalog.set(chunkId, { size, targets, from });
+    }
     await Promise.all([catalog.commit(), attribution.commit()]);
     held.remove(chunkId, note.node);
     return true;
