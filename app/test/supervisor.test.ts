@@ -64,25 +64,29 @@ for (const behaviour of ['plain', 'deaf', 'slow'])
 
 test('an unexpected end tells its cause, and whoever has served is started again, ever later', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const { supervisor, started, when } = supervise(t, 'fails');
+  const { supervisor, started, when } = supervise(t, 'fails', 'plain', 'fails');
   supervisor.startServer();
   await when(() => supervisor.state.error);
-  assert.equal(supervisor.state.error, 'процесс завершился (код 3)');
   t.mock.timers.tick(3_600_000);
   assert.equal(started.length, 1);
 
   supervisor.startServer();
-  for (const pauseMs of [5000, 10_000]) {
-    await when(() => supervisor.state.snapshot);
-    const count: number = started.length;
-    started.at(-1)?.kill('SIGKILL');
+  await when(() => supervisor.state.snapshot);
+  started[1]?.kill('SIGKILL');
+  // What ended it, such as a lack of memory, may still be there at the next start.
+  for (const [pauseMs, cause] of [
+    [5000, 'сигнал SIGKILL'],
+    [10_000, 'код 3'],
+  ] as const) {
     await when(() => supervisor.state.error);
-    assert.equal(supervisor.state.error, 'процесс завершился (сигнал SIGKILL)');
+    assert.equal(supervisor.state.error, `процесс завершился (${cause})`);
+    const count: number = started.length;
     t.mock.timers.tick(pauseMs - 1);
     assert.equal(started.length, count);
     t.mock.timers.tick(1);
     assert.equal(started.length, count + 1);
   }
+  await when(() => supervisor.state.snapshot);
 });
 
 test('a silent server is not shown as online, and ended when it stays so', async (t) => {

@@ -83,13 +83,13 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
       const reason = `процесс завершился (${how})`;
       fail(reason, `✗ ${reason}`);
     }
-    // One that never served would fail again.
-    if (snapshot) startAgain(snapshot);
+    // One that has never served would fail again.
+    if (snapshot || crashes > 0) startAgain(snapshot?.uptimeMs ?? 0);
     snapshot = null;
     changed();
   }
 
-  function startAgain({ uptimeMs }: StatusSnapshot): void {
+  function startAgain(uptimeMs: number): void {
     if (uptimeMs > HOUR_MS) crashes = 0;
     const ms = Math.min(AGAIN_MS * 2 ** crashes++, MOST_AGAIN_MS);
     log(`Новый запуск через ${ms / 1000} с`);
