@@ -57,6 +57,8 @@ test('after a restore nothing comes back that users have taken back, who was let
   const { id: mild } = await laptop.client.createGroup('mild', { gk: true });
   for (const { userId } of [mal, ted]) await laptop.client.invite(mild, userId);
   await laptop.client.sendRoomWithId(mild, 'rules', 'rules');
+  await laptop.client.setSectionsOn(mild, true);
+  await laptop.client.secCreate(mild, { name: 'one of all' });
   await laptop.client.banMember(mild, ted.userId);
   const unwanted = await laptop.say(bob.userId, 'unwanted');
   await laptop.say(mal.userId, 'erased');
@@ -93,6 +95,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.kickMember(news, mal.userId);
   await laptop.client.deleteComment(news, String(remark.msgId));
   await laptop.client.keepRoomMessage(mild, 'rules');
+  await laptop.client.secDeleteAll(mild);
   await laptop.client.banMember(mild, mal.userId);
   for (const { userId } of [mal, ted]) await laptop.client.unbanMember(mild, userId);
   await laptop.client.invite(mild, ted.userId);
@@ -234,8 +237,11 @@ test('after a restore nothing comes back that users have taken back, who was let
   );
   const pardoned = await eventually(
     () => laptop.client.getRoom(mild),
-    ({ members = [], banned = [] }) =>
-      members.includes(ted.userId) && !members.includes(mal.userId) && banned.includes(eve.userId),
+    ({ members = [], banned = [], sections = [] }) =>
+      sections.length === 0 &&
+      members.includes(ted.userId) &&
+      !members.includes(mal.userId) &&
+      banned.includes(eve.userId),
   );
   assert.deepEqual(pardoned.banned, [eve.userId]);
   assert.deepEqual(

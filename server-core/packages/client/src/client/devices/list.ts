@@ -3,7 +3,7 @@ import { AppError, within } from '@tarvesk/basics';
 import { fingerprintOf, hasSignedIdentity } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, mayPassLater, numberOr, textOr } from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
-import { END_OTHERS_PATH, registryPath } from '../net/paths.ts';
+import { registryPath } from '../net/paths.ts';
 import { codeOf, statusOf } from '../net/request-error.ts';
 import { readDevices } from '../outside.ts';
 import type { Client } from '../types/client.ts';
@@ -110,7 +110,7 @@ export function deviceLists(c: Client) {
       return reply;
     },
 
-    endOtherLogins: () => c._post(END_OTHERS_PATH, {}),
+    endOtherLogins: () => c._post(`${CLIENT}devices/end-others`, {}),
 
     async fetchBundle(peerId) {
       const bundle = await servedBundle(c, peerId);

@@ -10,41 +10,38 @@ import {
   listOf,
   numberOr,
   textOr,
+  textsOf,
 } from '@tarvesk/wire';
 import { withoutToken } from '../links.ts';
 import type { Client } from '../types/client.ts';
 import type { UnsentRequest } from './outbox.ts';
-import {
-  CHAT_PERIOD_PATH,
-  DELETE_CHAT_PATH,
-  DELETE_PATH,
-  END_OTHERS_PATH,
-  PHRASE_PATH,
-  SCHEDULE_PATH,
-  UNSCHEDULE_PATH,
-} from './paths.ts';
+import { CHAT_PERIOD_PATH, DELETE_CHAT_PATH, PHRASE_PATH } from './paths.ts';
 import type { Net } from './types.ts';
 
 /** Once more, they change nothing. */
-const REPEATED: ReadonlySet<string> = new Set([SCHEDULE_PATH, UNSCHEDULE_PATH, DELETE_PATH, END_OTHERS_PATH]);
-/** In a room of the restored homeserver. */
-const ROOM_WORDS = new Set([
-  'join',
-  'invite',
-  'leave',
-  'kick',
-  'unban',
-  'role',
-  'transfer',
-  'retention',
-  'keep',
-  'sec-update',
-  'sec-delete',
-  'comments/delete',
-]);
+const REPEATED = ['schedule', 'schedule/cancel', 'messages/delete', 'devices/end-others'];
+/** All that is said of rooms, by what becomes of it after a restore: a word that isn't here can't be sent. */
+const ROOM_WORDS = {
+  again: ['unban', 'role', 'transfer', 'retention', 'keep', 'comments/delete', 'sec-delete'],
+  /** On one user the last word counts, also a removal, which stands in `_removed`. */
+  coming: ['join', 'invite', 'leave'],
+  removal: ['kick', 'ban'],
+  /** What `partOf` and `noteDone` take of them. */
+  partly: ['settings', 'sec-update', 'sec-delete-all'],
+  /** Gone or undone, as the guide for operators says. */
+  anew: ['create', 'readonly', 'tag', 'pin', 'profile', 'reactions/settings', 'sec-off', 'sec-create'],
+  texts: ['send', 'edit', 'channel/post', 'comments/post', 'comments/edit', 'channel-move', 'gk-convert'],
+  reactions: ['channel/react', 'channel/react-paid'],
+  /** Devices give them to whoever lacks them. */
+  keys: ['channel/request-keys', 'channel/grant', 'channel/rotate', 'channel/set-secret'],
+  sectionKeys: ['sec-keys', 'sec-missing', 'sec-grant', 'sec-rotate'],
+  questions: ['removal-undone', 'channel/heads', 'comments/counts'],
+  passwords: ['lock-req', 'lock-reset', 'lock-req-dismiss'],
+} as const;
+export type RoomWord = (typeof ROOM_WORDS)[keyof typeof ROOM_WORDS][number];
+const AGAIN: ReadonlySet<string> = new Set([...ROOM_WORDS.again, ...ROOM_WORDS.coming]);
 const ROOMS = `${CLIENT}rooms/`;
-/** Who is in a room: the last word counts, also a removal, which `rooms/removals` says again. */
-const MEMBERSHIP = new Set(['join', 'invite', 'leave', 'kick', 'ban'].map((word) => ROOMS + word));
+const MEMBERSHIP = new Set([...ROOM_WORDS.coming, ...ROOM_WORDS.removal].map((word) => ROOMS + word));
 /** Of every saved state. A scheduled text takes some 2000. */
 const MAX_CHARS = 64 * 1024;
 
@@ -54,7 +51,7 @@ export type Said = Pick<UnsentRequest, 'path' | 'body'> & { readonly at: number 
 /** What of a request is said again; null: nothing. */
 function partOf(c: Client, path: string, sent: Fields): object | null {
   const { roomId, op, rule, settings, peer, everyone, more, madeAt = c.net.serverNow() } = sent;
-  if (REPEATED.has(path)) return sent;
+  if (REPEATED.includes(path.slice(CLIENT.length))) return sent;
   // It is refused, and so the user hears that his new phrase is void.
   if (path === PHRASE_PATH) return {};
   // To an older homeserver, which would erase what was written since as well, `more` names nothing.
@@ -64,9 +61,7 @@ function partOf(c: Client, path: string, sent: Fields): object | null {
   const { privacy } = fieldsOf(settings);
   if (privacy) return { roomId, settings: { privacy } };
   const word = textOr(op, path.slice(ROOMS.length));
-  // A group's keys change with it, so `rooms/removals` says it again.
-  if (word === 'kick' && c._groups.has(textOr(roomId, ''))) return null;
-  return ROOM_WORDS.has(word) && (rule || word !== 'sec-update') ? sent : null;
+  return AGAIN.has(word) || (rule && word === 'sec-update') ? sent : null;
 }
 
 /** Of several words on the same thing the last one counts. */
@@ -79,6 +74,10 @@ function subjectOf({ path, body }: Pick<Said, 'path' | 'body'>): string {
 export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
   return {
     noteDone(path, sent, reply) {
+      const { op, roomId } = fieldsOf(sent);
+      // Those that were made since stay.
+      if (op === 'sec-delete-all')
+        for (const id of textsOf(reply.deleted)) c.net.noteDone(path, { roomId, op: 'sec-delete', id }, {});
       const body = partOf(c, path, fieldsOf(sent));
       // A text with a large picture would push out all others.
       const isKept = body !== null && JSON.stringify(body).length <= MAX_CHARS / 4;
@@ -105,14 +104,14 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       const periods = Object.entries(c.dmRetention)
         .filter(([peer, { owner }]) => owner !== peer)
         .map(([peer, { ttl, at }]) => ({ path: CHAT_PERIOD_PATH, body: { peer, ttl }, at }));
-      // Whoever isn't in the room any more is in no view that would have `rooms/removals` judge him.
-      const bans = [...c._removed].flatMap(([name, removal]) => {
+      // A group's keys change with a kick, so `rooms/removals` says that again.
+      const removals = [...c._removed].flatMap(([name, removal]) => {
         const [roomId = '', userId] = name.split(' ');
-        const isBan = isFields(removal) && removal.ban && homeOf(roomId) === homeOf(c.userId);
-        return isBan ? [{ path: `${ROOMS}ban`, body: { roomId, userId }, at: removal.at }] : [];
+        if (!isFields(removal) || removal.ban === false || homeOf(roomId) !== homeOf(c.userId)) return [];
+        return [{ path: ROOMS + (removal.ban ? 'ban' : 'kick'), body: { roomId, userId }, at: removal.at }];
       });
       // Other devices repeat what they have said: the latest counts, whoever connects first.
-      const again = [...c.said, ...periods, ...bans].filter(isUndone).map(({ path, body, at }) => ({
+      const again = [...c.said, ...periods, ...removals].filter(isUndone).map(({ path, body, at }) => ({
         path,
         body: { madeAt: at, ...body },
         ...(path === PHRASE_PATH && { orTell: 'phrase-refused' }),

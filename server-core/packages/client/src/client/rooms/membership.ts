@@ -106,7 +106,8 @@ export function membership(c: Client): MembershipMembers {
     async kickMember(roomId, userId, madeAt) {
       const room = await c.rooms.change('kick', { roomId, userId, madeAt });
       // In a channel only a ban changes the key.
-      if (room.type !== 'channel') await changeKeys(room, userId);
+      if (room.type === 'channel') c.rooms.noteRemoved(roomId, userId, { at: c.nowMs() });
+      else await changeKeys(room, userId);
       return room;
     },
 

@@ -12,8 +12,8 @@ const REMOVED = 0;
 /** The host knows that the user is said to be back, and the room's home that he had been removed. */
 const SHOWN = 1;
 
-/** When, and whether for good. */
-export type Removal = typeof REMOVED | typeof SHOWN | { readonly at: number; readonly ban: boolean };
+/** When, and whether for good. Without `ban` he was a channel's reader, who keeps its key and may come back by himself. */
+export type Removal = typeof REMOVED | typeof SHOWN | { readonly at: number; readonly ban?: boolean };
 
 export const readRemoval = (value: unknown): Removal => {
   const { at, ban } = fieldsOf(value);
@@ -24,6 +24,7 @@ export interface Removals {
   noteRemoved(roomId: string, userId: string, removal: Removal): void;
   /** The user has let them in again. */
   forgetRemoved(roomId: string, userId: string): void;
+  /** Who is to get nothing. */
   removedFrom(roomId: string): string[];
   removalOf(roomId: string, userId: string): Removal | undefined;
   /**
@@ -69,8 +70,9 @@ export function removals(c: Client): Removals {
 
     removedFrom(roomId) {
       const start = nameOf(roomId, '');
-      const names = [...c._removed.keys()].filter((name) => name.startsWith(start));
-      return names.map((name) => name.slice(start.length));
+      const isOut = (removal: Removal) => !isFields(removal) || removal.ban !== undefined;
+      const entries = [...c._removed].filter(([name, removal]) => name.startsWith(start) && isOut(removal));
+      return entries.map(([name]) => name.slice(start.length));
     },
 
     withRemoved(room) {
@@ -88,11 +90,7 @@ export function removals(c: Client): Removals {
       if (removed.length === 0) return room;
       for (const userId of removed) {
         const name = nameOf(room.id, userId);
-        if (judged.has(name)) continue;
-        judged.set(
-          name,
-          judge(room.id, userId).finally(() => judged.delete(name)),
-        );
+        judged.set(name, judged.get(name) ?? judge(room.id, userId).finally(() => judged.delete(name)));
       }
       return { ...room, removed };
     },

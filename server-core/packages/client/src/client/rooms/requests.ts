@@ -17,6 +17,7 @@ import { attempt } from '../../util/attempt.ts';
 import { parseJoinLink, withoutToken } from '../links.ts';
 import { blobIds } from '../media/record.ts';
 import { wholeForm } from '../messages/edited-form.ts';
+import type { RoomWord } from '../net/after-restore.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
 import { type RoomView, roomView, withRights } from './room-view.ts';
@@ -33,9 +34,10 @@ export interface FoundGroup {
 /** Below `rooms/` of the own homeserver, which hands them on to the room's home server. */
 export interface RoomPaths {
   get(path: string, query: Fields): Promise<Fields>;
-  post(path: string, body: Fields): Promise<Fields>;
+  /** `sec`: the word is its `op`. */
+  post(path: RoomWord | 'sec', body: Fields): Promise<Fields>;
   /** Resolves with the room as it is then. */
-  change(path: string, body: Fields & { readonly roomId: string }): Promise<RoomView>;
+  change(path: RoomWord, body: Fields & { readonly roomId: string }): Promise<RoomView>;
 }
 
 export interface RoomRequests {
@@ -128,8 +130,8 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
     async unbanMember(roomId, userId) {
       const room = await c.rooms.change('unban', { roomId, userId });
       // After a restore he is removed again, and not banned.
-      const removal = c.rooms.removalOf(roomId, userId);
-      if (isFields(removal)) c.rooms.noteRemoved(roomId, userId, { ...removal, ban: false });
+      const was = c.rooms.removalOf(roomId, userId);
+      if (isFields(was) && was.ban) c.rooms.noteRemoved(roomId, userId, { ...was, ban: false });
       return room;
     },
     setRoomReadOnly: (roomId, readOnly) => c.rooms.change('readonly', { roomId, readOnly }),

@@ -3,6 +3,7 @@ import { joinedAfreshByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { canReadSec, secList, secOpen } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
+import type { RoomWord } from '../../net/after-restore.ts';
 import type { Client } from '../../types/client.ts';
 import { isStale, managersOf, secKeyRoom } from '../keys/circle.ts';
 import type { Rotation } from '../keys/hand-out.ts';
@@ -22,7 +23,7 @@ export interface SectionKeyMembers {
 }
 
 export interface SectionKeys {
-  sectionRequest(roomId: string, op: string, fields?: Fields): Promise<Fields>;
+  sectionRequest(roomId: string, op: RoomWord, fields?: Fields): Promise<Fields>;
 }
 
 /** Older posts of a section that was opened again stay under its own keys. */
