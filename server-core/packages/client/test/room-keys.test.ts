@@ -329,6 +329,7 @@ test('a manager replaces a key that whoever opened the epoch keeps to himself', 
     members: ['gone:x.org'],
   };
   const opened: unknown[] = [];
+  client._gkRooms.add(ROOM);
   client.getRoom = async () => room;
   client._post = async (path, body) => {
     if (path.endsWith('/rotate')) opened.push(fieldsOf(body).expect);

@@ -3,7 +3,7 @@ import { type Fields, numberOr, textsOf } from '@tarvesk/wire';
 import { secById, sectionAdmits } from '../../../room-rights/index.ts';
 import type { RoomWord } from '../../net/after-restore.ts';
 import type { Client } from '../../types/client.ts';
-import { epochOf, isSharedKeyGroup, keyHoldersOf, type RoomView } from '../room-view.ts';
+import { epochOf, keyHoldersOf, type RoomView } from '../room-view.ts';
 
 /** A closed section's keys are filed under a name of their own. */
 export const secKeyRoom = (roomId: string, sec: string): string => `${roomId}/${sec}`;
@@ -44,7 +44,7 @@ export interface Circle {
   /** With `expect` only the first of several readers opens the epoch. */
   rotate(expect?: number): Promise<Fields>;
   /** Who lacks the key of the present epoch. */
-  missing(room: RoomView): Promise<Lacking>;
+  missing(): Promise<Lacking>;
   /** The homeserver keeps wrapped keys, and opens none. */
   grant(grants: readonly KeyGrant[]): Promise<Fields>;
 }
@@ -77,9 +77,9 @@ export function keyCircles(c: Client): KeyCircles {
     load: () => c.ensureChannelKeys(roomId),
     rotate: (expect) => c.rooms.post('channel/rotate', { roomId, ...(expect && { expect }) }),
 
-    async missing(room) {
+    async missing() {
       const reply = c.rooms.get('gk-missing', { roomId });
-      if (isSharedKeyGroup(room)) return lacking(await reply);
+      if (c.isGkRoom(roomId)) return lacking(await reply);
       // Older homeservers don't say it of a channel. A manager who lacks its key himself can count on nobody.
       return { ...lacking(await reply.catch(() => ({}))), holders: 0 };
     },

@@ -298,7 +298,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
         const readers = readersOf(room, sec);
         const epoch = currentEpoch(room, sec);
         if (all) return giveAll(room, sec, epoch, readers);
-        const missing = new Set((await c.rooms.circleOf(room.id, sec).missing(room)).missing);
+        const missing = new Set((await c.rooms.circleOf(room.id, sec).missing()).missing);
         const lacking = readers.filter((user) => missing.has(user));
         return giveAll(room, sec, epoch, lacking);
       },

@@ -105,7 +105,7 @@ export function keyRenewal(c: Client): KeyRenewal {
         if (isReplaced || (await c.rooms.writingKey(now, { sec }))) return Number.POSITIVE_INFINITY;
         // Nobody can vouch for the one that is held.
         if (c.rooms.keys.get(circle.keyRoom, epoch)) return 0;
-        return (await circle.missing(now)).holders;
+        return (await circle.missing()).holders;
       }
       async function replaceAfter(ms: number, holders: number): Promise<Rotation | null> {
         await pause(ms);

@@ -105,8 +105,7 @@ export function groupKey(c: Client): GroupKeyMembers {
         if (!c.rooms.marks.of(roomId) || !isDue(keyRoom)) continue;
         await attempt(async () => {
           // Mostly everybody has the key, which one request tells.
-          const circle = c.rooms.circleOf(roomId, sec);
-          const { missing } = await circle.missing({ id: roomId, type: 'group', gk: true });
+          const { missing } = await c.rooms.circleOf(roomId, sec).missing();
           if (missing.length > 0) await (sec ? c.secHeal(roomId) : c.gkHeal(roomId));
         });
       }
