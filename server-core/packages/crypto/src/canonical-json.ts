@@ -39,14 +39,19 @@ export function shareCanonicalBytes(value: object): number {
 }
 
 /** The canonical JSON text as bytes. A long text that is shared is copied, and never written or read as a text again. */
-export function canonicalBytes(value: unknown): Uint8Array {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return utf8(canonicalJson(value));
+export const canonicalBytes = (value: unknown): Uint8Array => bytesOf(value, canonicalJson);
+
+/** The same for whoever hashes it no more: its members need no order. */
+export const jsonBytes = (value: object): Uint8Array => bytesOf(value, JSON.stringify);
+
+function bytesOf(value: unknown, write: (value: unknown) => string): Uint8Array {
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return utf8(write(value));
   const shared = new Map<string, Uint8Array>();
   for (const [name, member] of Object.entries(value)) {
     const bytes = typeof member === 'object' && member !== null && sharedBytes.get(member);
     if (bytes) shared.set(name, bytes);
   }
-  if (shared.size === 0) return utf8(canonicalJson(value));
+  if (shared.size === 0) return utf8(write(value));
   const members = Object.entries(value).map(([name, member]) => [name, shared.has(name) ? null : member]);
   const parts: Uint8Array[] = [];
   for (const [name, member] of Object.entries(ordered(Object.fromEntries(members), 0) as object)) {

@@ -1,7 +1,7 @@
 /** One try to hand a signed request to another homeserver, and what its answer means. */
 import { errorMessage } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { canonicalBytes } from '@tarvesk/crypto/canonical-json';
+import { jsonBytes } from '@tarvesk/crypto/canonical-json';
 import { fedHash } from '@tarvesk/network';
 import { isSuccess } from '@tarvesk/platform';
 import { asText, FEDERATION, type Fields, fieldsOf, type GoneCode, isGoneCode } from '@tarvesk/wire';
@@ -132,8 +132,7 @@ export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds)
       method: 'POST',
       path,
       headers: { 'content-type': 'application/json', 'x-tarvesk-origin': signerOf(signed) ?? '' },
-      // What is shared with other requests is written already.
-      body: canonicalBytes(signed),
+      body: jsonBytes(signed),
       user: userOf(signed),
       ...limits,
     });

@@ -1,6 +1,6 @@
 /** Trying again what could not be handed to another homeserver, and telling senders what became of it. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { errorMessage, MINUTE_MS, within } from '@tarvesk/basics';
+import { BoundedMap, errorMessage, MINUTE_MS, within } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { type Envelope, LONGEST_OFF_MS } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
@@ -23,6 +23,8 @@ const SILENT_TIMEOUT_MS = 5000;
 const LOOK_AGAIN_MS = 3000;
 /** For servers that may be gone for good: ten minutes after their start they delete by age, as they were last told to. */
 const LOOK_RARELY_MS = 5 * MINUTE_MS;
+/** A user whose requests are refused rests so many times as long as they took of the event loop, or he would slow all for days. */
+const REST = 20;
 /** So many requests are dropped before other work gets its turn. */
 const SLICE = 20;
 
@@ -43,10 +45,18 @@ interface OutboxNeeds {
   now: () => number;
 }
 
+interface Line {
+  /** The user whose requests these are; of notices, the server to which they go. */
+  readonly owner: string;
+  readonly requests: Generator<Request, undefined>;
+}
+
 export function createOutbox(needs: OutboxNeeds) {
   const { cfg, store, list, peers, road, attempt, dlvNotify, staleMs, log, now } = needs;
   const walking = new Set<string>();
   const lookedAt = peerNotes(LOOK_AGAIN_MS, now);
+  /** Until when owners of refused requests rest. */
+  const rests = new BoundedMap<string, number>({ max: 10_000 });
   const report = (error: unknown): void =>
     log(`[federation ${cfg.domain}] ⚠ очередь исходящих: ${errorMessage(error)}`);
 
@@ -64,15 +74,29 @@ export function createOutbox(needs: OutboxNeeds) {
     return 'done';
   }
 
-  async function retry(item: Request, timeoutMs = POST_TIMEOUT_MS): Promise<'done' | 'failed' | 'silent'> {
-    await turnOf([item.domain]);
-    const result = await retryPost(item, timeoutMs).catch((error) => {
+  /** Null at the end of the line. */
+  async function retryNext(domain: string, { owner, requests }: Line, timeoutMs = POST_TIMEOUT_MS) {
+    await turnOf([domain]);
+    const startedAt = performance.now();
+    const { value: item } = requests.next();
+    if (!item) return null;
+    const trying = retryPost(item, timeoutMs);
+    const tookMs = performance.now() - startedAt;
+    const result = await trying.catch((error) => {
       report(error);
       return 'failed' as const;
     });
     list.tried(item, result === 'done');
+    if (result !== 'done') rests.set(owner, Math.max(startedAt, rests.get(owner) ?? 0) + REST * tookMs);
     return result;
   }
+
+  /** Whose requests can be tried now. A rest that ends within this pass is none. */
+  const linesFor = (domain: string, end: number): Line[] =>
+    store
+      .outboxLines(domain)
+      .map((line) => ({ owner: line || domain, requests: list.walk(domain, end, line) }))
+      .filter(({ owner }) => (rests.get(owner) ?? 0) < performance.now() + PASS_MS);
 
   /** Tells the senders of what still waits. Many servers may fall silent at once. */
   async function tellStale(domain: string, end: number): Promise<void> {
@@ -95,9 +119,9 @@ export function createOutbox(needs: OutboxNeeds) {
 
   /** A server that hides everything but the federation routes looks silent, so one item is tried in any case. */
   async function takesFirst(domain: string, end: number): Promise<boolean> {
-    const [line] = store.outboxLines(domain);
-    const first = line === undefined ? undefined : list.walk(domain, end, line).next().value;
-    return first ? (await retry(first, SILENT_TIMEOUT_MS)) !== 'silent' : false;
+    const [line] = linesFor(domain, end);
+    const result = line && (await retryNext(domain, line, SILENT_TIMEOUT_MS));
+    return result === 'done' || result === 'failed';
   }
 
   /**
@@ -105,16 +129,15 @@ export function createOutbox(needs: OutboxNeeds) {
    * are done with, and whether time was left for all; null when the server falls silent over them.
    */
   async function walkOnce(domain: string, end: number): Promise<{ done: number; isWhole: boolean } | null> {
-    const lines = store.outboxLines(domain).map((line) => list.walk(domain, end, line));
+    const lines = linesFor(domain, end);
     const until = performance.now() + PASS_MS;
     let [done, isDown] = [0, false];
     async function work(): Promise<void> {
       while (!isDown && performance.now() < until) {
         const line = lines.shift();
         if (!line) return;
-        const next = line.next();
-        if (next.done) continue;
-        const result = await retry(next.value);
+        const result = await retryNext(domain, line);
+        if (!result) continue;
         if (result === 'done') done++;
         if (result === 'silent' && !(await isUp(domain))) isDown = true;
         lines.push(line);

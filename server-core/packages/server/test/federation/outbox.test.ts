@@ -348,6 +348,31 @@ test('whoever writes what another server takes slowly holds up himself alone', a
   assert.equal((await home.deliver(letter('3'))).delivered, true);
 });
 
+test('whose refused requests take long to send, rests before the next try, and nobody else does', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test');
+  let tried: string[] = [];
+  network.resolver['peer.test'] = await serve(t, (req, res) => {
+    if (req.method === 'GET') return void res.end('{}');
+    void json(req).then((body) => {
+      tried.push((body as { from: string }).from);
+      res.writeHead(500).end('{}');
+    });
+  });
+  for (const from of ['ann:home.test', 'eve:home.test']) await home.deliver({ ...letter('1'), from });
+  const read = home.store.nextOutbox;
+  t.mock.method(home.store, 'nextOutbox', (...place: Parameters<typeof read>) => {
+    const until = performance.now() + 2000;
+    while (place[1] === 0 && place[3] === 'eve:home.test' && performance.now() < until);
+    return read(...place);
+  });
+  for (const expected of [['ann:home.test', 'eve:home.test'], ['ann:home.test']]) {
+    tried = [];
+    await home.drainOutbox();
+    assert.deepEqual(tried.toSorted(), expected);
+  }
+});
+
 test('neither a stranger who calls for receipts nor notices of rooms use up what a user may have waiting', async (t) => {
   const { home, peer, resolver } = await twoServers(t);
   resolver['evil.test'] = 'http://127.0.0.1:9';
