@@ -34,6 +34,8 @@ export interface RegistryOptions {
   readonly wellKnownCheck?: boolean;
   readonly http?: Pick<HttpClient, 'request'>;
   readonly now?: () => number;
+  /** The most that all homeservers together may list anew in a day. */
+  readonly newGroups?: number;
   readonly log?: (line: string) => void;
 }
 
@@ -41,7 +43,7 @@ function registryPart(database: Database, http: Pick<HttpClient, 'request'>, opt
   const { now = Date.now, wellKnownCheck = true } = options;
   const search = createSearch(database);
   const assertKey = createKeyCheck({ database, http, wellKnownCheck, now });
-  const publish = createPublisher({ database, assertKey, now });
+  const publish = createPublisher({ database, assertKey, now, newGroups: options.newGroups });
 
   let isEnding = false;
 
@@ -61,9 +63,9 @@ function registryPart(database: Database, http: Pick<HttpClient, 'request'>, opt
       for (let removed = ROWS_A_STEP; removed === ROWS_A_STEP; yield removed)
         removed = Number(some.run(now()).changes);
     }
-    // A name that nobody has confirmed and that lists nothing is free again.
+    // A name that lists nothing is free again.
     const { changes } = database
-      .prepare('DELETE FROM domains WHERE verified = 0 AND domain NOT IN (SELECT domain FROM groups)')
+      .prepare('DELETE FROM domains WHERE domain NOT IN (SELECT domain FROM groups)')
       .run();
     yield Number(changes);
   }

@@ -1,13 +1,15 @@
 /** Listing and withdrawing a group, as its homeserver's signed record says. */
-import { AppError, DAY_MS, type Owner } from '@tarvesk/basics';
+import { AppError, createPace, DAY_MS, type Owner } from '@tarvesk/basics';
 import { groupRecordFields, type VerifiedGroupRecord, verifyGroupRecord } from '@tarvesk/network';
 import type { Database } from '@tarvesk/platform';
 import { MAX_MEMBERS, searchable } from './database.ts';
 import type { createKeyCheck } from './domain-keys.ts';
 
 const TTL_MS = 7 * DAY_MS;
-/** Of a domain; far fewer while it has confirmed no key, since anybody can invent one. */
-const [MOST_GROUPS, MOST_UNCONFIRMED] = [5000, 200];
+/** Of a domain. */
+const MOST_GROUPS = 5000;
+/** In a day, of all domains: anybody can invent some, and whoever has one makes up any number below it. */
+const NEW_GROUPS = 400_000;
 /** For all, the newest. They only stop what is late by minutes, and anybody can withdraw groups that he has made up. */
 const MAX_WITHDRAWALS = 100_000;
 /** What a room id and a domain may measure together with the signs between them. */
@@ -22,9 +24,11 @@ interface PublishNeeds {
   readonly database: Database;
   readonly assertKey: ReturnType<typeof createKeyCheck>;
   readonly now: () => number;
+  readonly newGroups?: number | undefined;
 }
 
-export function createPublisher({ database, assertKey, now }: PublishNeeds) {
+export function createPublisher({ database, assertKey, now, newGroups = NEW_GROUPS }: PublishNeeds) {
+  const mayAdd = createPace({ most: newGroups, ms: DAY_MS, now });
   /** A clock that is ahead must not make its server's next records look old. */
   const seenTime = ({ updatedAt }: Dated): number => Math.min(updatedAt, now());
 
@@ -48,16 +52,11 @@ export function createPublisher({ database, assertKey, now }: PublishNeeds) {
   }
 
   /** A larger group takes the place of the smallest: nobody hides those of all others behind groups that he has made up. */
-  function makeRoom({ roomId, domain }: Dated, members: number): void {
+  function makeRoom({ roomId, domain }: Dated, members: number, caller: Owner): void {
     if (database.prepare('SELECT 1 FROM groups WHERE roomId = ?').get(roomId)) return;
-    const { n, isConfirmed } =
-      database
-        .prepare(
-          `SELECT count(*) AS n, (SELECT verified FROM domains WHERE domain = ?1) AS isConfirmed
-             FROM groups WHERE domain = ?1`,
-        )
-        .get(domain) ?? {};
-    if (Number(n) < (isConfirmed ? MOST_GROUPS : MOST_UNCONFIRMED)) return;
+    if (!mayAdd(caller)) throw refused(429, 'Слишком много запросов');
+    const { n } = database.prepare('SELECT count(*) AS n FROM groups WHERE domain = ?').get(domain) ?? {};
+    if (Number(n) < MOST_GROUPS) return;
     const { changes } = database
       .prepare(
         `DELETE FROM groups WHERE members < ?2 AND roomId = (
@@ -67,10 +66,10 @@ export function createPublisher({ database, assertKey, now }: PublishNeeds) {
     if (Number(changes) === 0) throw refused(429, 'Лимит групп для домена');
   }
 
-  function list(record: Dated): void {
+  function list(record: Dated, caller: Owner): void {
     // An honest homeserver has cut its texts already.
     const { name, description, members, type } = groupRecordFields(record);
-    makeRoom(record, members);
+    makeRoom(record, members, caller);
     database
       .prepare(
         `INSERT INTO groups
@@ -109,7 +108,7 @@ export function createPublisher({ database, assertKey, now }: PublishNeeds) {
     if (typeof updatedAt !== 'number' || !(Math.abs(updatedAt - now()) <= DAY_MS))
       throw refused(400, 'Слишком старая метка времени');
     const dated = { ...record, updatedAt };
-    if (!isOvertaken(dated)) (del ? withdraw : list)(dated);
+    if (!isOvertaken(dated)) (del ? withdraw : list)(dated, caller);
     return del ? { ok: true, removed: true } : { ok: true };
   };
 }

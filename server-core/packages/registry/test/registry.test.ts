@@ -9,7 +9,7 @@ import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { type GroupDescription, makeGroupRecord, type SignedGroupRecord } from '@tarvesk/network';
 import { emptyFolder } from '../../../../tests/folder.ts';
 import { cpuMs } from '../../../../tests/patience.ts';
-import { startRegistry } from '../src/index.ts';
+import { type RegistryOptions, startRegistry } from '../src/index.ts';
 
 const HOUR = 3_600_000;
 
@@ -24,7 +24,7 @@ function newServer() {
 }
 
 /** `documents` holds the key that each domain shows; other domains can't be asked. */
-async function openRegistry(t: TestContext) {
+async function openRegistry(t: TestContext, options: RegistryOptions = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'registry-'));
   const documents = new Map<string, string>();
   const clock = { now: Date.now() };
@@ -33,6 +33,7 @@ async function openRegistry(t: TestContext) {
     dbPath: join(folder, 'registry.sqlite'),
     now: () => clock.now,
     log: () => {},
+    ...options,
     http: {
       async request({ url }) {
         const ed = documents.get(new URL(url).hostname);
@@ -165,8 +166,22 @@ test('a domain belongs to the key that its own document shows', async (t) => {
   assert.equal(registry.db.prepare('SELECT count(*) AS n FROM domains').get()?.n, 1);
 });
 
+test('whoever has a domain lists no groups without end under names that he makes up below it', async (t) => {
+  const { publish, documents } = await openRegistry(t, { newGroups: 80 });
+  const server = newServer();
+  const list = async (n: number, caller: string) => {
+    const domain = `${n}.a.org`;
+    documents.set(domain, server.edPubHex);
+    return (await publish(server.record({ domain, roomId: `!1:${domain}` }), caller)).status;
+  };
+  let listed = 0;
+  while ((await list(listed, '203.0.113.5')) === 200) listed++;
+  assert.equal(listed, 10);
+  assert.deepEqual([await list(0, '203.0.113.5'), await list(99, '198.51.100.1')], [200, 200]);
+});
+
 test('nobody fills the registry or keeps it busy', async (t) => {
-  const { publish, call, find } = await openRegistry(t);
+  const { registry, publish, call, find } = await openRegistry(t);
   const server = newServer();
   const of = (domain: string, n = 0) => server.record({ domain, roomId: `!${n}:${domain}` });
   let invented = 0;
@@ -176,8 +191,11 @@ test('nobody fills the registry or keeps it busy', async (t) => {
   assert.equal((await publish(longer, '2001:db8::1')).status, 400, 'refused before its domain is noted');
   assert.equal((await publish(of('y.org'), '2001:db8:1::1')).status, 200);
 
-  for (let n = 1; n < 200; n++) await publish(of('x0.org', n));
-  assert.equal((await publish(of('x0.org', 200))).error, 'Лимит групп для домена');
+  registry.db.db.exec(`
+    WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 4999)
+    INSERT INTO groups (roomId, domain, name, nameLower, descLower, members, updatedAt, expiresAt)
+      SELECT '!' || n || ':x0.org', 'x0.org', '', '', '', 0, 1, 9e15 FROM numbers`);
+  assert.equal((await publish(of('x0.org', 5000))).error, 'Лимит групп для домена');
   assert.equal((await publish(of('x0.org', 7))).status, 200);
   const real = { domain: 'x0.org', roomId: '!real:x0.org', name: 'Хор', members: 12 };
   assert.equal((await publish(server.record(real))).status, 200);
