@@ -119,13 +119,12 @@ test('the guide’s program talks, and shows after a restart only what is new', 
   await alice.reads('signed out');
 });
 
-/** As the guide says: what a page needs later only is a file of its own. */
+/** As the guide says. */
 const bundle = (entry: string) =>
   build({
     absWorkingDir: project,
     entryPoints: [entry],
     bundle: true,
-    splitting: true,
     minify: true,
     format: 'esm',
     outdir: 'chat',
@@ -213,8 +212,6 @@ test('the guide’s messenger works in a browser', {
           })
         : route.fulfill({ contentType: 'text/javascript', body });
     });
-    // The line breaks once while the page fetches what it needs only later.
-    await page.route('**/chat/openpgp*', (route) => route.abort(), { times: 1 });
     await page.goto(`${server.base}/chat/page`);
   };
   const [anna, boris] = await Promise.all([open('anna', 'boris'), open('boris', 'anna')]);

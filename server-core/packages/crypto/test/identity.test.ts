@@ -1,16 +1,6 @@
 import assert from 'node:assert/strict';
-import { registerHooks } from 'node:module';
 import { test } from 'node:test';
-
-let pgpLoaded = false;
-registerHooks({
-  resolve(specifier, context, next) {
-    pgpLoaded ||= specifier === 'openpgp';
-    return next(specifier, context);
-  },
-});
-
-const {
+import {
   createDeviceIdentity,
   createIdentity,
   fingerprintOf,
@@ -24,16 +14,10 @@ const {
   publishPreKeys,
   utf8,
   verifyPreKeyBundle,
-} = await import('../src/index.ts');
+} from '../src/index.ts';
 
-const loadedByImport = pgpLoaded;
 const alice = await createIdentity('Алиса', 'alice:example.org');
 const mallory = await createIdentity('Mallory', 'mallory:example.org');
-
-test('the OpenPGP library is loaded only when a key is needed', () => {
-  assert.equal(loadedByImport, false);
-  assert.equal(pgpLoaded, true);
-});
 
 test('the fingerprint covers the exact text of the public key', () => {
   const key = alice.pgp.publicKey;

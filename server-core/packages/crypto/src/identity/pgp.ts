@@ -1,4 +1,17 @@
-/** OpenPGP operations over armored texts; the library is loaded at the first one. */
+/** OpenPGP operations over armored texts. */
+import {
+  createMessage,
+  decrypt,
+  encrypt,
+  enums,
+  generateKey,
+  readKey,
+  readMessage,
+  readPrivateKey,
+  readSignature,
+  sign,
+  verify,
+} from 'openpgp';
 import { b64uToBytes } from '../base64.ts';
 import { bytesToHex, utf8 } from '../bytes.ts';
 import { sha256 } from '../primitives.ts';
@@ -6,18 +19,6 @@ import { sha256 } from '../primitives.ts';
 export interface PgpKeyPair {
   readonly privateKey: string;
   readonly publicKey: string;
-}
-
-const LOAD_RETRY_MS = 2000;
-
-/** A page fetches it over the user's line: while that is down, nobody's signature may count as wrong. */
-async function openpgp(): Promise<typeof import('openpgp')> {
-  for (;;)
-    try {
-      return await import('openpgp');
-    } catch {
-      await new Promise((resolve) => setTimeout(resolve, LOAD_RETRY_MS));
-    }
 }
 
 /** Far more than a key or a letter needs. Packed, some hundred kilobytes of a stranger could fill the memory. */
@@ -36,7 +37,6 @@ const ofUsualLength = (armored: string): string => {
  * long numbers or thousands of signatures.
  */
 async function readPeerKey(armoredKey: string) {
-  const { enums, readKey } = await openpgp();
   const key = await readKey({ armoredKey: ofUsualLength(armoredKey) });
   const kinds = key.getKeys().map(({ keyPacket }) => keyPacket.algorithm);
   // Each of the two keys has its signature, and one user id stands between them.
@@ -50,7 +50,6 @@ const notBefore = (created: Date): Date => new Date(Math.max(Date.now(), created
 
 /** The user id names the display name and, as its comment, the federated user id. */
 export async function newPgpKeyPair(name: string, userId: string): Promise<PgpKeyPair> {
-  const { generateKey } = await openpgp();
   const { privateKey, publicKey } = await generateKey({
     type: 'ecc',
     curve: 'curve25519Legacy',
@@ -85,7 +84,6 @@ export function isOlderKey(one: string, other: string): boolean {
 
 /** An armored detached signature over the bytes. */
 export async function pgpSign(armoredPrivateKey: string, data: Uint8Array): Promise<string> {
-  const { createMessage, readPrivateKey, sign } = await openpgp();
   const signingKeys = await readPrivateKey({ armoredKey: armoredPrivateKey });
   return sign({
     message: await createMessage({ binary: data }),
@@ -101,7 +99,6 @@ export async function pgpVerify(
   data: Uint8Array,
   armoredSignature: string,
 ): Promise<boolean> {
-  const { createMessage, readSignature, verify } = await openpgp();
   const signature = await readSignature({ armoredSignature: ofUsualLength(armoredSignature) });
   // Each further one would be checked as well.
   if (signature.packets.length > 1) return false;
@@ -116,7 +113,6 @@ export async function pgpVerify(
 }
 
 export async function pgpEncrypt(armoredRecipientPublicKey: string, plaintext: string): Promise<string> {
-  const { createMessage, encrypt } = await openpgp();
   return encrypt({
     message: await createMessage({ text: plaintext }),
     encryptionKeys: await readPeerKey(armoredRecipientPublicKey),
@@ -126,7 +122,6 @@ export async function pgpEncrypt(armoredRecipientPublicKey: string, plaintext: s
 }
 
 export async function pgpDecrypt(armoredPrivateKey: string, armoredCiphertext: string): Promise<string> {
-  const { decrypt, readMessage, readPrivateKey } = await openpgp();
   const { data } = await decrypt({
     message: await readMessage({ armoredMessage: armoredCiphertext }),
     decryptionKeys: await readPrivateKey({ armoredKey: armoredPrivateKey }),

@@ -2,7 +2,7 @@
 import { randomBytes, type ScryptOptions, scrypt, scryptSync, timingSafeEqual } from 'node:crypto';
 import { promisify } from 'node:util';
 import { AppError } from '@tarvesk/basics';
-import { keysOfMaster, masterKeyOf } from '@tarvesk/crypto';
+import { keysOfMaster, masterKeyOf } from '@tarvesk/crypto/password-keys';
 
 /** Both fields are lower-case hex. */
 export interface CredentialRecord {
