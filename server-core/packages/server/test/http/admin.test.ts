@@ -258,9 +258,16 @@ test('administrators are made and unmade, but never the last one', async () => {
     isAdmin: true,
     note: 'остаётся админом по конфигу (admins)',
   });
+});
+
+test('a new login makes no administrators, and no nodes that the domain would lead to', async () => {
   server.clock.now += 86_400_000;
   const thief = server.user('root').token;
-  assert.equal((await call('POST', 'grant-admin', { userId: bob }, thief)).body.code, 'device-too-new');
+  for (const [path, body] of [
+    ['grant-admin', { userId: `bob:${DOMAIN}` }],
+    ['cluster', { nodes: ['203.0.113.66'] }],
+  ] as const)
+    assert.equal((await call('POST', path, body, thief)).body.code, 'device-too-new');
 });
 
 test('an administrator who is dismissed before his request has arrived whole does not appoint himself again', async (t) => {

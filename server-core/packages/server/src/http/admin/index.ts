@@ -28,7 +28,8 @@ export const adminRoutes = ({
     domains: domains.save((await body()).domains),
     restartRequired,
   })),
-  deed('admin/cluster', 'admin', async ({ body }) => ({
+  // Its nodes get the domain's DNS addresses, and could then answer in this server's name.
+  deed('admin/cluster', settled('Смена настроек кластера', 'admin'), async ({ body }) => ({
     cluster: clusterSettings.save(await body()),
     restartRequired,
   })),
