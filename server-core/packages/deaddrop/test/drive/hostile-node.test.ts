@@ -325,6 +325,28 @@ test('many claims to a chunk keep no coordinator’s note from being kept', asyn
   await held.close();
 });
 
+test('a node that answers late keeps nobody from putting anew what he has just given back', async (t) => {
+  const late = Promise.withResolvers<void>();
+  const drives = [{ driveId: randomHex(32), cap: 2 ** 50, used: 0 }];
+  let orders = 0;
+  const peer = await serve(t, async (request, response) => {
+    await request.toArray();
+    if (request.url === '/drive/delete-replica' && ++orders <= 16) await late.promise;
+    response.end(JSON.stringify({ ok: true, drives }));
+  });
+  const { hub, url } = await startHubNode(t, {
+    peers: () => [asPeer({ nodeId: 'ee'.repeat(32), url: peer })],
+  });
+  await hub.gossip();
+  const chunks = Array.from({ length: 18 }, () => randomBytes(100));
+  for (const bytes of chunks) await put(url, bytes, 'alice:x.org');
+  await hub.release('alice:x.org', chunks.map(idOf));
+  await until(() => orders === 16);
+  assert.equal((await put(url, chunks[17] ?? randomBytes(1), 'alice:x.org')).status, 200);
+  assert.equal(orders, 17);
+  late.resolve();
+});
+
 test('a node that invents drives in many zones gets one copy of a chunk, not all', async (t) => {
   const liar = await startLiar(t);
   for (let n = 0; n < 50; n++)

@@ -25,9 +25,14 @@ export function createDeletions(hub: HubState) {
     startNext();
   }
 
-  /** Who puts the chunk anew waits for this, or the old deletion would take the new copies. */
+  /**
+   * Who puts the chunk anew waits for this, or the old deletion would take the new copies. But not for the others: a node
+   * that answers late holds up thousands.
+   */
   async function endOf(chunkId: string): Promise<void> {
-    await (waiting.get(chunkId)?.promise ?? running.get(chunkId));
+    const asked = waiting.get(chunkId);
+    start(chunkId);
+    await (asked?.promise ?? running.get(chunkId));
     hub.catalog.forget(chunkId);
   }
 
@@ -47,20 +52,25 @@ export function createDeletions(hub: HubState) {
   }
 
   function startNext(): void {
-    for (const [chunkId, { resolve }] of waiting) {
+    for (const chunkId of waiting.keys()) {
       if (running.size >= PARALLEL) return;
-      if (running.has(chunkId)) continue;
-      waiting.delete(chunkId);
-      const work = remove(chunkId)
-        // It is still in the catalogue, and comes up again.
-        .catch(() => {})
-        .finally(() => {
-          running.delete(chunkId);
-          resolve();
-          startNext();
-        });
-      running.set(chunkId, work);
+      start(chunkId);
     }
+  }
+
+  function start(chunkId: string): void {
+    const asked = waiting.get(chunkId);
+    if (!asked || running.has(chunkId)) return;
+    waiting.delete(chunkId);
+    const work = remove(chunkId)
+      // It is still in the catalogue, and comes up again.
+      .catch(() => {})
+      .finally(() => {
+        running.delete(chunkId);
+        asked.resolve();
+        startNext();
+      });
+    running.set(chunkId, work);
   }
 
   async function remove(chunkId: string): Promise<void> {
