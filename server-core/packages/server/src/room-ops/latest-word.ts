@@ -1,7 +1,7 @@
 /** After a restore devices say again, in any order, what it has undone: of all words on one subject the latest counts. */
 import { DAY_MS } from '@tarvesk/basics';
 import { CHANGED_MEANWHILE, fieldsOf, numberOr } from '@tarvesk/wire';
-import { entryOf, type RoomRecord, withEntry } from '../rooms/index.ts';
+import { entryOf, isOpenTo, type RoomRecord, withEntry } from '../rooms/index.ts';
 import { restoredAt, wasUndone } from '../store/index.ts';
 import { Refusal, type RoomOpContext, type RoomOpNeeds } from './context.ts';
 import { targetOf } from './operations/target.ts';
@@ -22,8 +22,9 @@ const others = ({ params }: RoomOpContext): Subject => [coming(targetOf(params.u
 const bans = ({ params }: RoomOpContext): Subject => [pardon(targetOf(params.userId))];
 
 const SUBJECTS: Readonly<Record<string, (context: RoomOpContext) => Subject>> = {
-  // Whom only a restore has let in can't say himself that he came later.
-  join: ({ me, isPart }) => (isPart ? [] : [coming(me)]),
+  // Whom only a restore has let in can't say himself that he came later, unless he could come again.
+  join: ({ room, me, isPart, joinToken, params }) =>
+    isPart && !(params.madeAt && isOpenTo(room, joinToken)) ? [] : [coming(me)],
   leave: ({ me }) => [coming(me)],
   invite: others,
   kick: others,

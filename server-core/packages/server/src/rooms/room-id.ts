@@ -1,5 +1,6 @@
 /** Room ids and the links into private rooms: "!", 16 hex digits, ":", the home domain, and in a link "~" and a token. */
-import { randomHex } from '@tarvesk/crypto/bytes';
+import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
+import type { RoomRecord } from './types.ts';
 
 const LINK = /^([^~]+)~([0-9a-f]{16,64})$/;
 
@@ -12,3 +13,7 @@ export function splitJoin(text: unknown): { roomId: string; joinToken: string | 
   const [, roomId, joinToken] = LINK.exec(whole) ?? [];
   return roomId && joinToken ? { roomId, joinToken } : { roomId: whole, joinToken: null };
 }
+
+/** Whether anybody who isn't banned may come in by himself, as often as he likes. */
+export const isOpenTo = ({ privacy, joinSecret }: RoomRecord, joinToken: string | null): boolean =>
+  privacy === 'public' || (joinSecret !== undefined && textEqual(joinToken ?? '', joinSecret));

@@ -1,6 +1,5 @@
 /** What each reader sees of a room, never its secrets. Every reply and every event takes it from here. */
 import { basePerms, displayRoomName } from '@tarvesk/client/room-rights';
-import { textEqual } from '@tarvesk/crypto/bytes';
 import {
   BEFORE_JOURNAL,
   closedReadersSnapshot,
@@ -14,6 +13,7 @@ import type { Store } from '../store/index.ts';
 import { DEFAULT_REACTIONS, MAX_REACTIONS, mediaDriveDaysOf } from './make-room.ts';
 import { oldGroupMax } from './membership.ts';
 import { canModerate, takesPart } from './roles.ts';
+import { isOpenTo } from './room-id.ts';
 import { commentsOn } from './settings.ts';
 import type { RoomRecord } from './types.ts';
 
@@ -153,13 +153,13 @@ export const viewFor = (room: RoomRecord, viewer: string, posts: Posts): RoomVie
 export function previewOf(room: RoomRecord, joinToken: string | null) {
   const { id, type, privacy, joinSecret, description = '' } = room;
   const isPublic = privacy === 'public';
-  const isInvited = joinSecret !== undefined && textEqual(joinToken ?? '', joinSecret);
-  if (!isPublic && joinSecret && !isInvited) return null;
+  const isOpen = isOpenTo(room, joinToken);
+  if (joinSecret && !isOpen) return null;
   return {
     id,
     type,
     name: displayRoomName(room),
-    description: isPublic || isInvited ? description.slice(0, 200) : '',
+    description: isOpen ? description.slice(0, 200) : '',
     members: memberCount(room),
     privacy: isPublic ? 'public' : 'private',
   };

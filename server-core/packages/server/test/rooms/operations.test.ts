@@ -623,7 +623,12 @@ test('after a restore the latest word counts on who is in a group, whichever dev
     { undone: true },
     'his own word proves nothing',
   );
-  for (const op of ['leave', 'join']) await does(bob, op, { roomId: `${id}~${saved().joinSecret}` });
+  const byLink = { roomId: `${id}~${saved().joinSecret}` };
+  await does(bob, 'join', byLink);
+  assert.equal((await does(owner, 'removal-undone', late)).undone, true, 'an app may do so by itself');
+  await does(bob, 'join', { ...byLink, ...at(8) });
+  assert.equal((await does(owner, 'removal-undone', late)).undone, false, 'by a link he could come again');
+  for (const op of ['leave', 'join']) await does(bob, op, byLink);
   await refused(bob, 'unban', { userId: bob }, 403);
   assert.equal((await does(owner, 'removal-undone', { ...late, ban: true })).undone, true);
   await does(owner, 'ban', { userId: bob, madeAt: late.at });

@@ -1,10 +1,10 @@
 /** Coming into a room and going out of it, on one's own or on somebody's invitation. */
-import { textEqual } from '@tarvesk/crypto/bytes';
 import {
   addParticipant,
   canInvite,
   closeToId,
   isBanned,
+  isOpenTo,
   oldGroupMax,
   type RoomRecord,
   removeParticipant,
@@ -50,8 +50,7 @@ export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => (
 
   join: change(({ room, me, isPart, params, joinToken, after, beforeAnswer }) => {
     if (isBanned(room, me)) return refuse(403, 'Вы забанены в этой комнате', 'banned');
-    const { joinSecret, privacy } = room;
-    if (privacy !== 'public' && joinSecret && !isPart && !textEqual(joinToken ?? '', joinSecret)) {
+    if (room.joinSecret && !isPart && !isOpenTo(room, joinToken)) {
       const text = 'Частная комната: вступить можно только по приглашению или по ссылке от администратора';
       return refuse(403, text, 'invite-only');
     }
