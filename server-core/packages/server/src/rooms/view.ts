@@ -152,7 +152,6 @@ export const viewFor = (room: RoomRecord, viewer: string, posts: Posts): RoomVie
 /** What a link shows before anybody joins by it; null when it no longer leads into the room. */
 export function previewOf(room: RoomRecord, joinToken: string | null) {
   const { id, type, privacy, joinSecret, description = '' } = room;
-  const isPublic = privacy === 'public';
   const isOpen = isOpenTo(room, joinToken);
   if (joinSecret && !isOpen) return null;
   return {
@@ -161,6 +160,6 @@ export function previewOf(room: RoomRecord, joinToken: string | null) {
     name: displayRoomName(room),
     description: isOpen ? description.slice(0, 200) : '',
     members: memberCount(room),
-    privacy: isPublic ? 'public' : 'private',
+    privacy: privacy === 'public' ? 'public' : 'private',
   };
 }

@@ -56,7 +56,7 @@ export function membership(c: Client): MembershipMembers {
    * one at all, is not the homeserver's to say here.
    */
   async function changeKeys(room: RoomView, removed?: string, ban = false): Promise<void> {
-    if (removed) c.rooms.noteRemoved(room.id, removed, { at: c.nowMs(), ban });
+    if (removed) c.rooms.noteRemoved(room.id, removed, { at: c.net.serverNow(), ban });
     if (room.type !== 'channel' && !isSharedKeyGroup(room) && !c.rooms.keys.has(room.id)) {
       void attempt(() => c.rooms.tellOwnDevices(room.id, []));
       return;
@@ -106,7 +106,7 @@ export function membership(c: Client): MembershipMembers {
     async kickMember(roomId, userId, madeAt) {
       const room = await c.rooms.change('kick', { roomId, userId, madeAt });
       // In a channel only a ban changes the key.
-      if (room.type === 'channel') c.rooms.noteRemoved(roomId, userId, { at: c.nowMs() });
+      if (room.type === 'channel') c.rooms.noteRemoved(roomId, userId, { at: c.net.serverNow() });
       else await changeKeys(room, userId);
       return room;
     },
