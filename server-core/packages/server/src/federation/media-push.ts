@@ -2,7 +2,7 @@
 import { createHash, type Hash } from 'node:crypto';
 import { AppError, errorMessage, joinedByName } from '@tarvesk/basics';
 import { isSuccess } from '@tarvesk/platform';
-import { FEDERATION, type Fields, fieldsOf, LONGEST_ID, withQuery } from '@tarvesk/wire';
+import { FEDERATION, type Fields, fieldsOf, withQuery } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import type { MediaAccess, MediaReader, StorageManager } from '../storage/index.ts';
 import type { MediaItem, Store } from '../store/index.ts';
@@ -201,8 +201,7 @@ export function createMediaPush(needs: PushNeeds) {
 
     /** Copies the file in the background. What fails is tried again, also after a restart. */
     startPush(target: string, mediaId: string): void {
-      // All that wait are read together.
-      if (target.length > LONGEST_ID || rules.isOurDomain(target) || !storage.has(mediaId)) return;
+      if (rules.isOurDomain(target) || !storage.has(mediaId)) return;
       if (pushes.has(`${target} ${mediaId}`)) return;
       const sending = pushes.size < MAX_PUSHES ? pushWithProgress(target, mediaId) : undefined;
       // Written before the end is known: a restart in between must not lose the copy.

@@ -1,13 +1,12 @@
 /** Erasing a whole direct chat on both sides, its media, and the auto-delete period that both sides share. */
 import { turnOf } from '@tarvesk/service/shared-loop';
-import { textsOf } from '@tarvesk/wire';
 import { chatNamed } from '../storage/index.ts';
 import { wasUndone } from '../store/index.ts';
 import { eraseAhead } from './erase-ahead.ts';
 import { assertNotLost } from './route.ts';
 import type { NoticeParts, PurgeOutcome } from './types.ts';
 
-/** How much one purge may name. */
+/** How much one purge may name: cut where its request is read. */
 export const MAX_MEDIA = 5000;
 export const MAX_MESSAGES = 20_000;
 const MAX_QUEUED_IDS = 5000;
@@ -36,8 +35,8 @@ export function createPurge({
   }
 
   /** Gives how many of the files went. With `peer` they are taken out of that chat alone. */
-  const purgeMedia = (who: string, mediaIds: readonly unknown[], peer?: string | null): number =>
-    storage.removeAll(textsOf(mediaIds.slice(0, MAX_MEDIA)), who, {
+  const purgeMedia = (who: string, mediaIds: readonly string[], peer?: string | null): number =>
+    storage.removeAll(mediaIds, who, {
       ...(peer && { chat: chatNamed(who, peer) }),
       moderates: (roomId) => rooms.moderates(roomId, who),
     });
@@ -47,8 +46,7 @@ export function createPurge({
     storage.removeOfChat(chatNamed(who, peer), until);
 
   /** Others believe this server about its own files: those that are still here were not the user's to take away. */
-  const toldOf = (mediaIds: readonly string[]): string[] =>
-    mediaIds.slice(0, MAX_MEDIA).filter((id) => !storage.has(id));
+  const toldOf = (mediaIds: readonly string[]): string[] => mediaIds.filter((id) => !storage.has(id));
 
   /** Others get their turn between the steps. Gives the id of each copy that is gone, and which are left. */
   async function thin(userId: string, peer: string, until: number) {
@@ -110,7 +108,7 @@ export function createPurge({
       const record = {
         peer: from,
         msgIds: listed.slice(0, MAX_QUEUED_IDS),
-        mediaIds: mediaIds.slice(0, MAX_MEDIA).filter((id) => storage.copiesOf(id).length === 0),
+        mediaIds: mediaIds.filter((id) => storage.copiesOf(id).length === 0),
         at,
         seq,
         self,
@@ -127,7 +125,6 @@ export function createPurge({
   }
 
   async function routeMediaPurge(to: string, from: string, mediaIds: readonly string[]): Promise<void> {
-    if (!Array.isArray(mediaIds) || mediaIds.length === 0) return;
     const body = { to, from, mediaIds: toldOf(mediaIds) };
     if (!(await routeAway(to, 'media-purge', body))) purgeMedia(from, mediaIds, to);
   }

@@ -80,15 +80,9 @@ test('no file is opened for a server that nobody finds', async (t) => {
   const one = await startHomeserver(t, createNetwork(), 'one.test');
   one.storage.putRaw('film', randomBytes(10));
   const open = t.mock.method(one.storage, 'openBlob');
-  for (const nobody of ['x'.repeat(9999), 'nobody.local']) one.startPush(nobody, 'film');
+  one.startPush('nobody.local', 'film');
   await until(() => one.pushProgress('film')?.done);
   assert.equal(open.mock.callCount(), 0);
-  await until(() => outboxOf(one.store).length > 0);
-  assert.deepEqual(
-    outboxOf(one.store).map(({ domain }) => domain),
-    ['nobody.local'],
-    'the next start would fail at names of megabytes',
-  );
 });
 
 test('a copy that breaks off starts again from the outbox, and keeps what the file gained there', async (t) => {

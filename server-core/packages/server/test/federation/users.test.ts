@@ -57,7 +57,6 @@ test('between users of two servers, a second domain among them, everything arriv
     assert.equal(there.store.dmRetention(to, from)?.ttl, '1d');
 
     await here.routeMediaPurge(to, from, ['blob']);
-    await here.routeMediaPurge(to, from, []);
     assert.deepEqual(there.removedMedia, ['blob']);
 
     const { thinConversation } = there.store;
@@ -191,7 +190,7 @@ test('a purge covers the newest messages and those that are late, and never the 
   for (const at of [START, START + 1]) schedule(`due ${at - START}`, at);
   const head = home.store.historyHead(ann);
   assert.equal((await home.purgeLocal(ann, ann, ['own'], [])).removed, 0);
-  assert.deepEqual(await home.purgeLocal(ann, dan, [], ['b', '']), {
+  assert.deepEqual(await home.purgeLocal(ann, dan, [], ['b']), {
     removed: 1,
     msgIds: ['last'],
     media: 1,
