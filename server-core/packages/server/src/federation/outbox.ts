@@ -6,7 +6,7 @@ import { type Envelope, LONGEST_OFF_MS } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { retentionSeconds } from '../retention.ts';
-import type { FederationStore, MediaItem } from '../store/index.ts';
+import { endedWaits, type FederationStore, type MediaItem, type Store } from '../store/index.ts';
 import { type Attempt, POST_TIMEOUT_MS, SEND, userOf } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import { peerNotes } from './peer-notes.ts';
@@ -23,14 +23,14 @@ const SILENT_TIMEOUT_MS = 5000;
 const LOOK_AGAIN_MS = 3000;
 /** For servers that may be gone for good: ten minutes after their start they delete by age, as they were last told to. */
 const LOOK_RARELY_MS = 5 * MINUTE_MS;
-/** A user whose requests are refused rests so many times as long as they took of the event loop, or he would slow all for days. */
+/** A user whose requests are refused rests so many times as long as they took to send, or he would slow all for days. */
 const REST = 20;
 /** So many requests are dropped before other work gets its turn. */
 const SLICE = 20;
 
 interface OutboxNeeds {
   cfg: Pick<Config, 'domain' | 'federationRetention'>;
-  store: FederationStore & RoomsNow;
+  store: FederationStore & RoomsNow & Pick<Store, '_meta'>;
   list: Pick<WaitingList, 'walk' | 'copies' | 'tried' | 'isGrowing'>;
   peers: Pick<PeerAddress, 'isUp'>;
   road: Pick<SecondRoad, 'isBlocked' | 'blocked' | 'block' | 'unblock' | 'hold' | 'carry'>;
@@ -77,17 +77,19 @@ export function createOutbox(needs: OutboxNeeds) {
   /** Null at the end of the line. */
   async function retryNext(domain: string, { owner, requests }: Line, timeoutMs = POST_TIMEOUT_MS) {
     await turnOf([domain]);
-    const startedAt = performance.now();
+    // A computer that sleeps meanwhile, or is busy with others, costs him nothing.
+    const before = process.cpuUsage();
     const { value: item } = requests.next();
     if (!item) return null;
     const trying = retryPost(item, timeoutMs);
-    const tookMs = performance.now() - startedAt;
+    const { user, system } = process.cpuUsage(before);
     const result = await trying.catch((error) => {
       report(error);
       return 'failed' as const;
     });
     list.tried(item, result === 'done');
-    if (result !== 'done') rests.set(owner, Math.max(startedAt, rests.get(owner) ?? 0) + REST * tookMs);
+    if (result !== 'done')
+      rests.set(owner, Math.max(performance.now(), rests.get(owner) ?? 0) + (REST * (user + system)) / 1000);
     return result;
   }
 
@@ -192,9 +194,9 @@ export function createOutbox(needs: OutboxNeeds) {
     const keepMs = retentionSeconds(cfg.federationRetention) * 1000;
     if (!Number.isFinite(keepMs)) return;
     const ends = [
-      [now() - keepMs, false],
+      [endedWaits(store, now(), keepMs), false],
       // Deletions and the like: nobody tells the other server later, and its devices may be off for as long.
-      [now() - Math.max(keepMs, LONGEST_OFF_MS), true],
+      [endedWaits(store, now(), Math.max(keepMs, LONGEST_OFF_MS)), true],
     ] as const;
     let dropped = 0;
     for (;;) {
@@ -218,7 +220,7 @@ export function createOutbox(needs: OutboxNeeds) {
   function isDue(): (domain: string) => boolean {
     const isRound = now() - roundAt >= LOOK_RARELY_MS;
     if (isRound) roundAt = now();
-    const since = now() - retentionSeconds(cfg.federationRetention) * 1000;
+    const since = endedWaits(store, now(), retentionSeconds(cfg.federationRetention) * 1000);
     return (domain) => {
       const newest = isRound ? 0 : store.newestWaiting(domain);
       return newest === 0 || newest >= since;

@@ -58,7 +58,7 @@ export { startCheckpoints } from './database/checkpoints.ts';
 export { PAGE_BYTES, pageSize, rowLimit } from './database/limits.ts';
 export { dbPathFor } from './database/path.ts';
 export { isLasting } from './database/record-fields.ts';
-export { endOfWait, noteTime } from './database/time-on.ts';
+export { endedWaits, endOfWait, noteTime } from './database/time-on.ts';
 export { toDoAgain } from './database/undone.ts';
 export type { QueuedRecord } from './events/queues.ts';
 export type { ChatSetting, MediaItem, OutboxItem, PostItem, QueuedPost } from './federation/outbox.ts';

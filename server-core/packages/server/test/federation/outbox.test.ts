@@ -4,6 +4,7 @@ import { json } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { cpuMs } from '../../../../../tests/patience.ts';
 import { serve } from '../../../../../tests/ports.ts';
+import { noteTime } from '../../src/store/index.ts';
 import { outboxOf } from '../store/reading.ts';
 import {
   createNetwork,
@@ -114,6 +115,26 @@ test('a sender learns at once or later that the recipient is gone, and why nothi
     ),
   );
   assert.deepEqual(outboxOf(home.store), []);
+});
+
+test('a clock that leaps ahead by days and back drops nothing that waits, and what comes later expires in time', async (t) => {
+  const { clock, home, peer } = await twoServers(t);
+  await peer.goDark();
+  noteTime(home.store, clock.now);
+  await home.deliver(letter('1'));
+  for (const leap of [5 * DAY, 60_000, -5 * DAY]) {
+    clock.now += leap;
+    await home.drainOutbox();
+    noteTime(home.store, clock.now);
+    assert.equal(outboxOf(home.store).length, 1);
+  }
+  await home.deliver(letter('2'));
+  for (const expected of [2, 2, 2, 1, 0]) {
+    await home.drainOutbox();
+    assert.equal(outboxOf(home.store).length, expected);
+    clock.now += DAY;
+    noteTime(home.store, clock.now);
+  }
 });
 
 test('a server that was away for months learns what was deleted there meanwhile, and within five minutes', async (t) => {
@@ -362,8 +383,8 @@ test('whose refused requests take long to send, rests before the next try, and n
   for (const from of ['ann:home.test', 'eve:home.test']) await home.deliver({ ...letter('1'), from });
   const read = home.store.nextOutbox;
   t.mock.method(home.store, 'nextOutbox', (...place: Parameters<typeof read>) => {
-    const until = performance.now() + 2000;
-    while (place[1] === 0 && place[3] === 'eve:home.test' && performance.now() < until);
+    const before = process.cpuUsage();
+    while (place[1] === 0 && place[3] === 'eve:home.test' && process.cpuUsage(before).user < 2_000_000);
     return read(...place);
   });
   for (const expected of [['ann:home.test', 'eve:home.test'], ['ann:home.test']]) {

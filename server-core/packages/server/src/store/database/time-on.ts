@@ -24,6 +24,17 @@ export function endOfWait(core: StoreCore, since = -Infinity, ms = DAY_MS): numb
   return now + ms - waitedMs;
 }
 
+/** What was noted before then has waited for longer than `ms` while the server was on. */
+export function endedWaits(notes: Notes, now: number, ms: number): number {
+  let since = now - ms;
+  for (const [from, until] of pausesOf(notes, now).toReversed()) {
+    if (until <= since) break;
+    since -= until - from;
+  }
+  // What was noted after a clock was set back is new, whatever that clock had said.
+  return Math.min(since, now - ms);
+}
+
 /** Call it each minute. */
 export function noteTime(core: Notes, now: number): void {
   core._meta('pauses', JSON.stringify(pausesOf(core, now).slice(-MAX_GAPS)));
