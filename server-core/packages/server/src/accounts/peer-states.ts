@@ -1,10 +1,9 @@
 /** Whether users still exist, here and on other homeservers. */
 import { isSuccess } from '@tarvesk/platform';
-import { FEDERATION, fieldsOf, isFields, isGoneCode } from '@tarvesk/wire';
+import { FEDERATION, fieldsOf, isFields, isGoneCode, MAX_PEER_STATES } from '@tarvesk/wire';
 import type { PeerAnswer } from '../federation/index.ts';
 import type { Services } from '../services.ts';
 
-const MAX_ASKED = 300;
 const MAX_DOMAINS = 30;
 const TIMEOUT_MS = 8000;
 /** Looser than a user id: clients also ask about ids that other servers made. */
@@ -90,7 +89,7 @@ export function createPeerStates(needs: Pick<Services, 'rules' | 'delivery' | 'f
 
     /** What another homeserver is told about the users of this one. */
     localStates(asked: unknown): States {
-      const userIds: unknown[] = Array.isArray(asked) ? asked.slice(0, MAX_ASKED) : [];
+      const userIds: unknown[] = Array.isArray(asked) ? asked.slice(0, MAX_PEER_STATES) : [];
       const local = userIds.filter(
         (userId): userId is string => typeof userId === 'string' && isLocal(userId),
       );
@@ -100,7 +99,7 @@ export function createPeerStates(needs: Pick<Services, 'rules' | 'delivery' | 'f
     async statesOf(asked: unknown): Promise<States> {
       const userIds = [...new Set(Array.isArray(asked) ? asked.filter(isLooseUserId) : [])].slice(
         0,
-        MAX_ASKED,
+        MAX_PEER_STATES,
       );
       const states: States = {};
       for (const userId of userIds.filter(isLocal)) states[userId] = localStateInList(userId);

@@ -2,7 +2,7 @@
 
 import { AppError, createTurns } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
-import { asText, type Fields, listOf } from '@tarvesk/wire';
+import { asText, type Fields, listOf, MAX_KEPT_CHUNKS } from '@tarvesk/wire';
 import { isChunkId } from './chunks.ts';
 import type { DirectoryNeeds } from './index.ts';
 import type { TariffCache } from './tariff.ts';
@@ -12,7 +12,6 @@ const HAVE_MS = 6000;
 const USAGE_MS = 4000;
 const GIB = 1024 ** 3;
 const MAX_RELEASED = 50_000;
-const MAX_KEPT = 200_000;
 /** What another device of the same user is just storing can't be in this one's list. */
 const GRACE_SEC = 86_400;
 
@@ -78,7 +77,7 @@ export function createChunkRelay({ nodes, federation }: DirectoryNeeds, tariff: 
     /** Everything of the user but these goes, so a list that is missing or cut off must not reach a node. */
     async reconcile(userId: string, keep: unknown): Promise<Release> {
       if (!Array.isArray(keep)) throw new AppError('нужен keep', { status: 400 });
-      if (keep.length > MAX_KEPT) throw new AppError('слишком длинный список', { status: 413 });
+      if (keep.length > MAX_KEPT_CHUNKS) throw new AppError('слишком длинный список', { status: 413 });
       return tellNodes('/drive/reconcile', userId, { keep: chunkIds(keep), graceSec: GRACE_SEC });
     },
 

@@ -2,14 +2,13 @@
 
 import { AppError, BoundedMap, inChunks } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
-import { isFields, textsOf } from '@tarvesk/wire';
+import { isFields, MAX_ARCHIVED, textsOf } from '@tarvesk/wire';
 import { ROW_BYTES, userPays } from '../accounts/intake.ts';
 import { numberFromEnv } from '../config/sources.ts';
 import type { Services } from '../services.ts';
 import type { NewArchiveCopy } from '../store/index.ts';
 
 const MAX_ITEMS = 500;
-const MAX_BLOB = 256 * 1024;
 const MAX_FORGOTTEN = 20_000;
 /** A chat may have very many, and others want their turn. */
 const FORGOTTEN_A_STEP = 200;
@@ -36,7 +35,7 @@ function toCopy(item: unknown): NewArchiveCopy | [] {
   if (!isFields(item)) return [];
   const { chat, msgId, at, ver, blob } = item;
   if (!isId(chat, CHAT) || !isId(msgId, MESSAGE_ID)) return [];
-  if (typeof blob !== 'string' || !blob || blob.length > MAX_BLOB) return [];
+  if (typeof blob !== 'string' || !blob || blob.length > MAX_ARCHIVED) return [];
   return { chat, msgId, at: wholeNumber(at, 0), ver: wholeNumber(ver, 1), blob };
 }
 

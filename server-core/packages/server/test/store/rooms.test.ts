@@ -327,8 +327,6 @@ test('comment pages ascend, and counts name only threads with live comments', ()
   assert.deepEqual(page({ before: last }), ['c1,c2', false]);
   assert.deepEqual(page({ after: 'x', limit: 1 }), ['c1', true]);
   assert.deepEqual(Object.entries(store.commentCounts(ROOM, ['__proto__', 'm2', 'm3'])), [['__proto__', 3]]);
-  const late = [...Array(500).keys()].map(String);
-  assert.deepEqual(store.commentCounts(ROOM, [...late, '__proto__']), {});
 
   assert.equal(store.commentsPruneOlder(ROOM, 1000).length, 0);
   assert.equal(store.commentsPruneOlder(ROOM, 1001).length, 3);

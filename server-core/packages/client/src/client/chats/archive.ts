@@ -12,6 +12,7 @@ import {
   type Fields,
   isFields,
   listOf,
+  MAX_ARCHIVED,
   nonEmpty,
   numberOr,
   textOr,
@@ -73,7 +74,6 @@ export interface ArchiveMembers {
 
 const ARCHIVE = `${CLIENT}archive/`;
 const BATCH = 200;
-const MAX_BLOB = 262_144;
 /** Homeservers refuse requests of more than 25 MiB. */
 const MAX_REQUEST = 16 * 2 ** 20;
 
@@ -115,7 +115,7 @@ export function archive(c: Client): ArchiveMembers {
     try {
       const place = { msgId: entryId(msgId), at: whole(at, 0), ver: whole(ver, 1) };
       const blob = sealJSON(key, boundTo({ chat, rec }, place));
-      return blob.length > MAX_BLOB ? null : { chat: tag, ...place, blob };
+      return blob.length > MAX_ARCHIVED ? null : { chat: tag, ...place, blob };
     } catch {
       // A record that is no JSON must not keep the others out.
       return null;

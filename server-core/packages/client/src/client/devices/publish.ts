@@ -10,7 +10,7 @@ import type { Devices, DevicesMembers } from './types.ts';
 
 /** Epoch keys, signed rekey requests, signed device list, shared group keys. */
 const CLIENT_CAPS = ['ek1', 'rk1', 'dm1', 'gk1'];
-const PREKEYS = 20;
+export const PREKEYS = 20;
 
 export function publishing(c: Client) {
   /** The keys that the host has saved for certain. */

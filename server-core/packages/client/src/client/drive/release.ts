@@ -1,5 +1,5 @@
 /** Gives chunks back that nothing names any more. The homeserver tells every node of the drive. */
-import { type Fields, numberOr, textOr } from '@tarvesk/wire';
+import { type Fields, MAX_KEPT_CHUNKS, numberOr, textOr } from '@tarvesk/wire';
 import { told } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { chunkIds } from './chunk-ids.ts';
@@ -7,8 +7,6 @@ import { DRIVE } from './paths.ts';
 import type { DriveMembers } from './types.ts';
 
 const MAX_QUEUED = 20_000;
-/** Homeservers cut longer lists, and what is cut off would be erased. */
-const MAX_KEPT = 200_000;
 
 /** Undefined when a node has heard the request. */
 function unheard(reply: Fields): string | undefined {
@@ -58,8 +56,8 @@ export function chunkRelease(c: Client) {
     driveReconcileFav: (ids) =>
       c.drive.fresh.whileNothingIsPut(async (unnamed) => {
         const keep = chunkIds([...ids, ...unnamed]);
-        if (keep.length <= MAX_KEPT) return post('reconcile', { keep });
-        return { error: `слишком много чанков для уборки: ${keep.length}, а можно ${MAX_KEPT}` };
+        if (keep.length <= MAX_KEPT_CHUNKS) return post('reconcile', { keep });
+        return { error: `слишком много чанков для уборки: ${keep.length}, а можно ${MAX_KEPT_CHUNKS}` };
       }),
 
     driveQuota: () => c._get(`${DRIVE}quota`).catch(() => null),

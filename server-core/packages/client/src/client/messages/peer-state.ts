@@ -9,6 +9,7 @@ import {
   isFields,
   isGoneCode,
   isRoomId,
+  MAX_PEER_STATES,
   textOr,
   withQuery,
 } from '@tarvesk/wire';
@@ -33,9 +34,6 @@ export const goneError = (
 const MINUTE = 60_000;
 const LONG = 360 * MINUTE;
 const LIFETIMES: Record<string, number> = { ok: 10 * MINUTE, unreachable: MINUTE };
-
-/** The homeserver answers longer lists for their first entries only. */
-const BATCH = 300;
 
 function stateOf(reply: Fields): PeerState | null {
   const state = textOr(reply.state, '');
@@ -110,7 +108,7 @@ export function peerStates(c: Client) {
         else asked.push(id);
       }
       try {
-        for (const userIds of inChunks(asked, BATCH)) {
+        for (const userIds of inChunks(asked, MAX_PEER_STATES)) {
           const reply = await c._post(`${CLIENT}peer-states`, { userIds });
           for (const [id, value] of Object.entries(fieldsOf(reply.states))) {
             const state = isFields(value) ? stateOf(value) : null;

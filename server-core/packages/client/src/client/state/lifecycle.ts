@@ -1,11 +1,10 @@
 /** Making the first identity, saving, adopting, and the diagnostics line. */
 import { createIdentity, publishPreKeys } from '@tarvesk/crypto';
 import { attempt } from '../../util/attempt.ts';
+import { PREKEYS } from '../devices/publish.ts';
 import type { Client } from '../types/client.ts';
 import { adoptSessionsFrom, serializeState } from './codec.ts';
 import type { StateMembers } from './types.ts';
-
-const PREKEYS = 20;
 
 type LifecycleApi = Pick<StateMembers, 'init' | 'serializeState' | 'adoptSessionsFrom' | '_log'>;
 

@@ -1,5 +1,5 @@
 /** Comments on the posts of a room's journal. */
-import { asText, type RealtimeFrame, textsOf } from '@tarvesk/wire';
+import { asText, MAX_THREADS, type RealtimeFrame, textsOf } from '@tarvesk/wire';
 import { assertEditable } from '../../notices/index.ts';
 import { canModerate, commentsOn, ID_MAX, isBanned, memberCan, type RoomRecord } from '../../rooms/index.ts';
 import {
@@ -28,7 +28,6 @@ import { tellHomes } from './deletion-notice.ts';
 import { notThere, wasDeleted } from './journal-delete.ts';
 import { keyPlace, readSealed } from './sealed.ts';
 
-const THREADS_MAX = 500;
 const TOO_LARGE = 'Слишком большой комментарий';
 const NO_COMMENT = 'Комментарий не найден';
 const NOT_FOUND = refuse(404, NO_COMMENT);
@@ -165,7 +164,7 @@ export const commentOps: RoomOps = (needs) => {
     'comment-counts': read((context) => {
       if (!context.isPart) return NOT_IN;
       const { room, me, params } = context;
-      const threads = seenPosts(store, room, me, textsOf(params.threads, THREADS_MAX));
+      const threads = seenPosts(store, room, me, textsOf(params.threads, MAX_THREADS));
       const counts = store.commentCounts(room.id, threads);
       return ok({ counts, comments: commentsOn(room) });
     }),

@@ -1,13 +1,11 @@
 /** Moving a post to another section: the client has sealed it anew with the key that its new readers hold. */
-import { asText, type Fields, isFields, listOf } from '@tarvesk/wire';
+import { asText, type Fields, isFields, listOf, MAX_MOVED_COMMENTS } from '@tarvesk/wire';
 import { canManage, type RoomRecord } from '../../rooms/index.ts';
 import { canReadSec, postReaders, secById } from '../../sections/index.ts';
 import type { CommentFields } from '../../store/index.ts';
 import { content, NO_SECTION, ok, type RoomOps, refuse, SEC_DENIED } from '../context.ts';
 import { tellDeleted } from './deletion-notice.ts';
 import { keyPlace, readSealed } from './sealed.ts';
-
-const MAX_COMMENTS = 5000;
 
 const isEpoch = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 
@@ -46,7 +44,7 @@ export const movePostOps: RoomOps = (needs) => {
       if (!canReadSec(room, oldSec, me) || !canReadSec(room, sec, me)) {
         return SEC_DENIED;
       }
-      const comments = listOf(params.comments).slice(0, MAX_COMMENTS).filter(isFields);
+      const comments = listOf(params.comments).slice(0, MAX_MOVED_COMMENTS).filter(isFields);
       const commentOf = ({ msgId }: Fields) => store.commentGet(room.id, asText(msgId)) ?? undefined;
       if (isOutdated(params, found.post) || comments.some((one) => isOutdated(one, commentOf(one)))) {
         return refuse(409, 'Сообщение изменено, повторите');

@@ -32,7 +32,6 @@ export interface CommentRecord {
   post: (CommentFields & { at: number }) | null;
 }
 
-const THREADS_MAX = 500;
 const PRUNE_MAX = 5000;
 
 const toRecord = (row: Row): CommentRecord => ({
@@ -91,13 +90,11 @@ export const commentOps = (core: StoreCore) => {
           AND del = 0`,
 
     /** Threads without a live comment are left out. */
-    commentCounts: (roomId: string, threads: readonly string[]): Record<string, number> =>
-      Object.fromEntries(
-        core._all`SELECT thread, count(*) AS n FROM comments WHERE roomId = ${roomId} AND del = 0 AND thread IN (
-          SELECT value FROM json_each(${JSON.stringify(threads.slice(0, THREADS_MAX).map(String))})) GROUP BY thread`.map(
-          (row) => [String(row.thread), num(row.n)],
-        ),
-      ),
+    commentCounts(roomId: string, threads: readonly string[]): Record<string, number> {
+      const counts = core._all`SELECT thread, count(*) AS n FROM comments WHERE roomId = ${roomId} AND del = 0
+        AND thread IN (SELECT value FROM json_each(${JSON.stringify(threads)})) GROUP BY thread`;
+      return Object.fromEntries(counts.map(({ thread, n }) => [String(thread), num(n)]));
+    },
 
     commentEdit(roomId: string, msgId: string, patch: Partial<CommentFields>): CommentRecord | null {
       const comment = commentGet(roomId, msgId);

@@ -1,6 +1,6 @@
 /** Reads the comments on posts, and how many there are. */
 import { AppError } from '@tarvesk/basics';
-import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, listOf, MAX_THREADS, nonEmpty, numberOr } from '@tarvesk/wire';
 import { setNewest } from '../../../util/newest.ts';
 import { statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
@@ -10,7 +10,6 @@ import { limitOf, openPage, positionOf } from '../journal/pages.ts';
 
 const USUAL_PAGE = 100;
 const MAX_PAGE = 500;
-const MAX_THREADS = 500;
 /** Own comments whose place is known without a question. */
 const MAX_OWN = 300;
 

@@ -1,6 +1,6 @@
 /** Moves messages between sections. What their new readers can't open is sealed anew, with the comments. */
 import { AppError } from '@tarvesk/basics';
-import { type Fields, isFields, listOf, numberOr } from '@tarvesk/wire';
+import { type Fields, isFields, listOf, MAX_MOVED_COMMENTS, numberOr } from '@tarvesk/wire';
 import { misplaced } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
 import { NOT_SIGNED } from '../journal/open.ts';
@@ -9,8 +9,6 @@ import { openObject, type RoomKey, type SealedObject, sealObject } from '../keys
 import { authorOf, isSignedBy } from '../shared-key/signed-object.ts';
 
 const PAGE = 500;
-/** What the homeserver takes with one move. */
-const MAX_COMMENTS = 5000;
 
 export interface SectionMovingMembers {
   /** `seq` is the message's place in the journal; null moves it to the main chat. */
@@ -43,7 +41,7 @@ export function sectionMoving(c: Client): SectionMovingMembers {
   /** The comments that only readers of the old section can open. */
   async function closedComments(roomId: string, thread: string): Promise<Fields[]> {
     const found: Fields[] = [];
-    for (let after = 0; found.length < MAX_COMMENTS; ) {
+    for (let after = 0; found.length < MAX_MOVED_COMMENTS; ) {
       const query = { roomId, thread, after, limit: PAGE };
       const { items, more } = await c.rooms.get('comments', query);
       const rows = listOf(items).filter(isFields);
@@ -55,7 +53,7 @@ export function sectionMoving(c: Client): SectionMovingMembers {
       if (!more || last <= after) break;
       after = last;
     }
-    return found.slice(0, MAX_COMMENTS);
+    return found.slice(0, MAX_MOVED_COMMENTS);
   }
 
   return {
