@@ -153,6 +153,20 @@ test('a login has no more than two tokens', async () => {
   );
 });
 
+test('only the first device hears of the phrase that a server has lost, also when the answer to its sign-up was lost', async () => {
+  const userId = `anew:${server.cfg.domain}`;
+  await post('register', '', { userId, password: PASSWORD, formerToken: 'of the server before' });
+  for (const expected of [['phrase-refused'], []]) {
+    const { token } = (await post('login', '', { userId, password: PASSWORD })).body;
+    const told = server.store.drainQueues(userId, null, { login: tokHash(token) }).account;
+    assert.deepEqual(
+      told.map(({ event }) => event),
+      expected,
+    );
+    await publish(token, 'phone');
+  }
+});
+
 test('nobody waits in a new account, nor for a clock that was wrong', async () => {
   const { userId, token } = server.user('newcomer');
   assert.equal(await change(token, { oldPassword: 'wrong-one' }), '401 wrong-password');

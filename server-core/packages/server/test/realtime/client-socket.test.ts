@@ -116,6 +116,7 @@ test('every waiting event arrives as its frame: once for old devices, until conf
 test('each login is warned until it confirms, and one of the release before once', async (t) => {
   const { store, clock, login, connect } = await startLiveServer(t);
   const warning = { event: 'deleting', deleteAt: 9, at: clock.now } as const;
+  store.putDevice(BOB, 'phone', {});
   store.pushWarning(BOB, { event: 'signed-in', at: 1 });
   const [phone, thief, older] = [login(BOB), login(BOB), login(BOB)];
   const qid = store.pushWarning(BOB, warning, tokHash(thief));

@@ -112,9 +112,11 @@ export const loginOps = (core: StoreCore) => {
     /** `hearsSince`: the time of an older warning that a new login must hear as well. */
     putToken(token: string, userId: string, former?: FormerLogin | null, hearsSince = Infinity): void {
       const now = core.now();
-      const isNewAccount =
-        core._number`SELECT createdAt FROM accounts WHERE userId = ${userId}` > now - DAY_MS;
       // A new login also hears of those that are not much older: of them nobody may have heard yet.
+      const isNewAccount =
+        core._number`SELECT createdAt FROM accounts WHERE userId = ${userId}
+          AND EXISTS (SELECT 1 FROM devices WHERE userId = accounts.userId)` >
+        now - DAY_MS;
       const { id, createdAt, deviceId, heard } = former ?? {
         id: Math.max(now, 1 + core._number`SELECT max(id) FROM tokens WHERE userId = ${userId}`),
         createdAt: now,
