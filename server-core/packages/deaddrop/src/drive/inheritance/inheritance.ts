@@ -28,7 +28,8 @@ export function createInheritance(hub: HubState, access: ChunkAccess, { giveUp }
     const known = catalog.get(chunkId);
     // Anybody can make up nodes that leave chunks: they take up room like those that are put here.
     const from = note.by ?? note.node;
-    const isWelcome = (owner: string) => attribution.isOwner(owner) || shares.mayBringOwner(from);
+    // A large node that is gone may have had more owners than strangers bring in days.
+    const isWelcome = (owner: string) => attribution.isOwner(owner) || shares.mayBringOwner(note.by);
     if (!(known || shares.mayBringAnother(from)) || !note.owners.every(isWelcome)) return false;
 
     const size = known?.size ?? (await access.read(own, chunkId).catch(() => undefined))?.bytes.length;
