@@ -247,13 +247,13 @@ test('journal pages keep to their bounds and limits', () => {
   append('m6');
   for (const [page, expected] of [
     [{ afterR: 0 }, [1, 2, 3, 4, 5, 6]],
-    [{ afterR: 'x', limit: 2 }, [1, 2]],
+    [{ afterR: 0, limit: 2 }, [1, 2]],
     [{ afterR: 0, floorSeq }, [3, 4, 5, 6]],
-    [{ afterR: 3, floorSeq, limit: -1 }, [4]],
+    [{ afterR: 3, floorSeq, limit: 1 }, [4]],
     [{ afterR: 0, sinceAt: 2000 }, [6]],
     [{}, [6, 5, 4, 3, 2, 1]],
-    [{ beforeR: 5, floorSeq, limit: 0 }, [4, 3]],
-    [{ beforeR: -3, limit: 1, sinceAt: 9000 }, [6]],
+    [{ beforeR: 5, floorSeq }, [4, 3]],
+    [{ beforeR: 0, limit: 1, sinceAt: 9000 }, [6]],
     [{ floorSeq: store.seq }, []],
   ] as const) {
     assert.deepEqual(numbers(store.channelPageR(ROOM, page)), expected, JSON.stringify(page));
@@ -261,7 +261,7 @@ test('journal pages keep to their bounds and limits', () => {
   assert.deepEqual(numbers(store.channelHistory(ROOM, floorSeq, 2)), [3, 4]);
   assert.deepEqual(numbers(store.channelHistory(ROOM)), [1, 2, 3, 4, 5, 6]);
   assert.deepEqual(numbers(store.channelHistoryBefore(ROOM, posts[3]?.seq, floorSeq)), [3]);
-  assert.deepEqual(numbers(store.channelHistoryBefore(ROOM, Number.NaN, 0, 1)), [6]);
+  assert.deepEqual(numbers(store.channelHistoryBefore(ROOM, 0, 0, 1)), [6]);
 });
 
 test('a post without an entry in the id index is found, the newest of its id first', () => {

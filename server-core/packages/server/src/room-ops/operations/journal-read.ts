@@ -8,13 +8,13 @@ import { NOT_IN, ok, type RoomOpContext, type RoomOpResult, type RoomOps, read }
 const MAX_POSTS = 1000;
 const MAX_NUMBERS = 5000;
 
-/** Never infinite, which the store would take for no bound at all. */
+/** The store takes whole numbers only. */
 const atLeast0 = (value: unknown): number =>
-  Math.min(Number.MAX_SAFE_INTEGER, Math.max(0, Number(asText(value)) || 0));
+  Math.min(Number.MAX_SAFE_INTEGER, Math.max(0, Math.floor(Number(asText(value))) || 0));
 
 /** 0, or no number, asks for the usual size. */
 const sizeOf = (limit: unknown, usual: number, max: number): number =>
-  Math.min(max, Math.floor(atLeast0(limit)) || usual);
+  Math.min(max, atLeast0(limit) || usual);
 
 interface Reader {
   readonly room: RoomRecord;

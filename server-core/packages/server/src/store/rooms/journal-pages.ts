@@ -3,20 +3,21 @@
 import type { Row } from '@tarvesk/platform';
 import { num, readList, type StoreCore } from '../database/core.ts';
 import { firstSince } from '../database/first-since.ts';
-import { bytesOf, pageSize, readWithin } from '../database/limits.ts';
+import { bytesOf, readWithin } from '../database/limits.ts';
 import { POST_HEAD } from '../database/record-fields.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { authorOf, type ChannelPost, type RemovedPost, readPost } from './channel-post.ts';
 import { firstNumber, outlivedKey } from './journal.ts';
 
+/** Whole numbers from 0 on. */
 interface JournalPage {
   /** Present (0 too): the posts after this number, oldest first. */
-  afterR?: unknown;
+  afterR?: number;
   /** Otherwise the posts before this one, newest first; 0 is the end. */
-  beforeR?: unknown;
+  beforeR?: number;
   /** Only posts above this position, for members who may not see what was before them. */
   floorSeq?: number;
-  limit?: unknown;
+  limit?: number;
   sinceAt?: number;
   /** Only posts that were edited or moved since then. */
   changedSince?: number;
@@ -36,22 +37,10 @@ interface PostNumber {
   movedAt?: number;
 }
 
-/** One more than callers show, so that they learn whether more follow. */
-const PAGE_MAX = 5001;
-const HISTORY_MAX = 5000;
 const POSTS = { table: 'channel_posts', number: 'rseq', owner: 'roomId' } as const;
 
-const pageLimit = (limit: unknown): number => pageSize(limit, 100, PAGE_MAX);
-
-/** SQLite takes only finite bounds. */
-const bound = (value: unknown, otherwise: number): number => {
-  const number = Number(value);
-  return Number.isFinite(number) ? number : otherwise;
-};
-const upperBound = (value: unknown): number => {
-  const number = bound(value, 0);
-  return number > 0 ? number : Number.MAX_SAFE_INTEGER;
-};
+/** 0 is the end. */
+const upperBound = (number: number): number => number || Number.MAX_SAFE_INTEGER;
 
 function readNumber({ rseq, seq, at, head, editedAt, movedAt }: Row): PostNumber {
   const [msgId, del, sec] = readList<unknown>(head);
@@ -79,45 +68,44 @@ export const journalPageOps = (core: StoreCore) => {
       roomId: string,
       { afterR, beforeR = 0, floorSeq = 0, limit = 100, sinceAt = 0, maxBytes = Infinity }: JournalPage = {},
     ): ChannelPost[] {
-      const first = firstNumber(core, roomId, bound(floorSeq, 0));
+      const first = firstNumber(core, roomId, floorSeq);
       const page = (side: Sql): ChannelPost[] =>
         posts(
           sql`SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ${roomId} AND ${side}
-            LIMIT ${pageLimit(limit)} + 0`,
+            LIMIT ${limit} + 0`,
           maxBytes,
         );
-      if (afterR === undefined || afterR === null) {
+      if (afterR === undefined)
         return page(sql`rseq < ${upperBound(beforeR)} AND rseq >= ${first} ORDER BY rseq DESC`);
-      }
-      const next = Math.max(Math.floor(bound(afterR, 0)) + 1, first);
-      return page(sql`rseq >= ${firstRseqSince(roomId, bound(sinceAt, 0), next)} ORDER BY rseq`);
+      const next = Math.max(afterR + 1, first);
+      return page(sql`rseq >= ${firstRseqSince(roomId, sinceAt, next)} ORDER BY rseq`);
     },
 
     /** As `channelPageR` forwards, but only what tells the posts apart. */
     channelNumbers(
       roomId: string,
       {
-        afterR,
+        afterR = 0,
         floorSeq = 0,
         limit = 100,
         sinceAt = 0,
         changedSince = 0,
       }: Omit<JournalPage, 'beforeR' | 'maxBytes'>,
     ): PostNumber[] {
-      const next = Math.max(Math.floor(bound(afterR, 0)) + 1, firstNumber(core, roomId, bound(floorSeq, 0)));
+      const next = Math.max(afterR + 1, firstNumber(core, roomId, floorSeq));
       // The signs keep the database from a walk through all of the room's posts.
       const asked =
         changedSince > 0
           ? sql`+roomId = ${roomId} AND +rseq >= ${next} AND seq IN (
               SELECT seq FROM post_edits WHERE roomId = ${roomId} AND changedAt >= ${changedSince}
-              ORDER BY changedAt DESC LIMIT ${pageLimit(limit)} + 0)`
-          : sql`roomId = ${roomId} AND rseq >= ${firstRseqSince(roomId, bound(sinceAt, 0), next)}`;
+              ORDER BY changedAt DESC LIMIT ${limit} + 0)`
+          : sql`roomId = ${roomId} AND rseq >= ${firstRseqSince(roomId, sinceAt, next)}`;
       const noted = (column: string): Sql =>
         raw(`(SELECT edit.${column} FROM post_edits AS edit WHERE edit.seq = channel_posts.seq)`);
       return core._all`SELECT rseq, seq, at, ${raw(POST_HEAD)} AS head, ${noted('at')} AS editedAt,
           ${noted('movedAt')} AS movedAt
         FROM channel_posts WHERE ${asked}
-        ORDER BY rseq LIMIT ${pageLimit(limit)} + 0`.map(readNumber);
+        ORDER BY rseq LIMIT ${limit} + 0`.map(readNumber);
     },
 
     /** Whether posts, deleted ones too, lie between the two positions. */
@@ -126,30 +114,23 @@ export const journalPageOps = (core: StoreCore) => {
         AND seq < ${beforeSeq} LIMIT 1`,
 
     /** Without a limit everything after `since`. */
-    channelHistory(
-      roomId: string,
-      since: unknown = 0,
-      limit: unknown = 0,
-      maxBytes = Infinity,
-    ): ChannelPost[] {
-      const count = Math.floor(Number(limit));
-      return posts(
-        sql`SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ${roomId} AND seq > ${bound(since, 0)}
-          ORDER BY seq LIMIT ${count > 0 ? Math.min(HISTORY_MAX, count) : -1} + 0`,
+    channelHistory: (roomId: string, since = 0, limit = 0, maxBytes = Infinity): ChannelPost[] =>
+      posts(
+        sql`SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ${roomId} AND seq > ${since}
+          ORDER BY seq LIMIT ${limit || -1} + 0`,
         maxBytes,
-      );
-    },
+      ),
 
     channelHistoryBefore: (
       roomId: string,
-      before: unknown = 0,
-      floor: unknown = 0,
-      limit: unknown = 100,
+      before = 0,
+      floor = 0,
+      limit = 100,
       maxBytes = Infinity,
     ): ChannelPost[] =>
       posts(
         sql`SELECT seq, at, data FROM channel_posts WHERE roomId = ${roomId} AND seq < ${upperBound(before)}
-          AND seq > ${bound(floor, 0)} ORDER BY seq DESC LIMIT ${pageLimit(limit)} + 0`,
+          AND seq > ${floor} ORDER BY seq DESC LIMIT ${limit} + 0`,
         maxBytes,
       ),
 
