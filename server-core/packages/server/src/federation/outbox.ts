@@ -7,7 +7,7 @@ import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { retentionSeconds } from '../retention.ts';
 import { endedWaits, type FederationStore, type MediaItem, type Store } from '../store/index.ts';
-import { type Attempt, POST_TIMEOUT_MS, SEND, userOf } from './attempt.ts';
+import { type Attempt, POST_TIMEOUT_MS, SEND } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import { peerNotes } from './peer-notes.ts';
 import { type RoomsNow, roomEventNow } from './room-event-now.ts';
@@ -112,8 +112,7 @@ export function createOutbox(needs: OutboxNeeds) {
 
   async function isUp(domain: string): Promise<boolean> {
     try {
-      const first = store.nextOutbox(domain, 0, Number.MAX_SAFE_INTEGER);
-      return await peers.isUp(domain, first ? userOf(first.body) : undefined);
+      return await peers.isUp(domain, store.outboxLines(domain).at(-1));
     } catch {
       return false;
     }

@@ -384,7 +384,8 @@ test('whose refused requests take long to send, rests before the next try, and n
   const read = home.store.nextOutbox;
   t.mock.method(home.store, 'nextOutbox', (...place: Parameters<typeof read>) => {
     const before = process.cpuUsage();
-    while (place[1] === 0 && place[3] === 'eve:home.test' && process.cpuUsage(before).user < 2_000_000);
+    const isBusy = ({ user, system }: NodeJS.CpuUsage) => user + system < 1_500_000;
+    while (place[1] === 0 && place[3] === 'eve:home.test' && isBusy(process.cpuUsage(before)));
     return read(...place);
   });
   for (const expected of [['ann:home.test', 'eve:home.test'], ['ann:home.test']]) {
