@@ -55,7 +55,7 @@ export {
   wasUndone,
 } from './database/after-restore.ts';
 export { startCheckpoints } from './database/checkpoints.ts';
-export { PAGE_BYTES, pageSize, rowLimit } from './database/limits.ts';
+export { PAGE_BYTES, pageSize } from './database/limits.ts';
 export { dbPathFor } from './database/path.ts';
 export { isLasting } from './database/record-fields.ts';
 export { endedWaits, endOfWait, noteTime } from './database/time-on.ts';

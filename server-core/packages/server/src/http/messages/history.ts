@@ -1,5 +1,5 @@
 /** Where a device reads the stored messages of a chat, or of the whole account. */
-import { type HistoryEntry, type HistoryText, rowLimit } from '../../store/index.ts';
+import type { HistoryEntry, HistoryText } from '../../store/index.ts';
 import { get, type RouteRequest, type Routes } from '../route.ts';
 import { lazily, PORTION_BYTES, writeList } from '../streamed-list.ts';
 
@@ -14,8 +14,7 @@ const toText = ({ envelope, seq, at }: HistoryEntry): string => JSON.stringify({
 
 export const historyRoutes: Routes = ({ store }) => {
   function* everythingSince(userId: string, since: number, limit: number): Generator<string> {
-    const wanted = rowLimit(limit, MAX_ROWS);
-    let left = wanted < 0 ? Number.POSITIVE_INFINITY : wanted;
+    let left = limit > 0 ? Math.ceil(Math.min(limit, MAX_ROWS)) : Number.POSITIVE_INFINITY;
     for (let position = since; left > 0; ) {
       const rows = Math.min(left, PORTION_ROWS);
       const portion = store.historyTextSince(userId, position, null, rows, PORTION_BYTES);

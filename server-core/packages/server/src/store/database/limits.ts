@@ -17,12 +17,6 @@ export const pageSize = (wanted: unknown, usual: number, max: number): number =>
   return size ? Math.min(max, Math.max(1, Math.floor(size))) : usual;
 };
 
-/** For SQL's LIMIT: 0 or less, and no number, mean all rows. */
-export const rowLimit = (wanted: unknown, max: number): number => {
-  const limit = Number(wanted);
-  return limit > 0 ? Math.min(max, Math.max(1, Math.floor(limit))) : -1;
-};
-
 /** Reads rows until their sizes reach `maxBytes`; the first row always comes through. */
 export function readWithin<Item>(
   core: StoreCore,

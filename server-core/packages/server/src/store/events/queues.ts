@@ -12,7 +12,7 @@ import {
   type QueueKind,
 } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
-import { readWithin, rowLimit } from '../database/limits.ts';
+import { readWithin } from '../database/limits.ts';
 import { sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { member } from '../messages/envelope-fields.ts';
@@ -164,7 +164,7 @@ export function queueOps(core: StoreCore) {
       ? heardBy(core, login)
       : (readCursor(core, userId, deviceId, `q:${kind}`) ?? firstContact(kind, userId, deviceId));
     const rows = sql`SELECT id, rec FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id > ${from}
-      AND dedup IS NOT ${login} ORDER BY id LIMIT ${rowLimit(limit, 2000)} + 0`;
+      AND dedup IS NOT ${login} ORDER BY id LIMIT ${limit || -1} + 0`;
     const records = readWithin(core, rows, maxBytes, recordSize, toRecord);
     const last = records.at(-1);
     const isReceived = typeof advance === 'function' ? advance(kind) : advance;

@@ -2,7 +2,7 @@
 import type { Row } from '@tarvesk/platform';
 import { reading } from '../database/columns.ts';
 import { num, type StoreCore, safePosition, text } from '../database/core.ts';
-import { pageSize, readWithin } from '../database/limits.ts';
+import { readWithin } from '../database/limits.ts';
 import { sql } from '../database/sql.ts';
 
 const COPY = {
@@ -93,7 +93,7 @@ export function archiveOps(core: StoreCore) {
       return readWithin(
         core,
         sql`SELECT ${toChange.names} FROM archive WHERE userId = ${userId}
-          AND useq > ${safePosition(after)} ORDER BY useq LIMIT ${pageSize(limit, 500, 2000)} + 0`,
+          AND useq > ${safePosition(after)} ORDER BY useq LIMIT ${limit} + 0`,
         maxBytes,
         ({ blob }) => text(blob).length,
         toChange,
@@ -105,15 +105,14 @@ export function archiveOps(core: StoreCore) {
      * even when that makes a page longer.
      */
     archivePage(userId: string, chat: string, before = 0, limit = 100): ArchiveCopy[] {
-      const size = pageSize(limit, 100, 1000);
       // By its message ids alone the planner would walk the whole chat for the rest of a moment.
       const live = sql`SELECT ${toCopy.names} FROM archive INDEXED BY idx_arch_c
         WHERE userId = ${userId} AND chat = ${chat} AND del = 0`;
       const rows = core._all`${live} AND at <= ${(safePosition(before) || Number.POSITIVE_INFINITY) - 1}
-        ORDER BY at DESC, msgId DESC LIMIT ${size} + 0`;
+        ORDER BY at DESC, msgId DESC LIMIT ${limit} + 0`;
       const last = rows.at(-1);
       const rest =
-        last && rows.length === size
+        last && rows.length === limit
           ? core._all`${live} AND at = ${num(last.at)} AND msgId < ${String(last.msgId)} ORDER BY msgId DESC`
           : [];
       return [...rows, ...rest].map((row) => toLazyCopy(userId, chat, row));

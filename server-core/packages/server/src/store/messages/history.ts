@@ -5,7 +5,7 @@ import type { Envelope } from '@tarvesk/wire';
 import { homeOf } from '@tarvesk/wire';
 import { num, type StoreCore, safePosition } from '../database/core.ts';
 import { firstSince } from '../database/first-since.ts';
-import { PAGE_BYTES, readWithin, rowLimit } from '../database/limits.ts';
+import { PAGE_BYTES, readWithin } from '../database/limits.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { CHAT, chatOf, forDevice, type HistoryEntry, IS_OWN_COPY, sameMessage, toEntry } from './copies.ts';
 import { KNOWN_SENDER, member } from './envelope-fields.ts';
@@ -148,7 +148,7 @@ export function historyOps(core: StoreCore) {
     ): HistoryText[] {
       const since = sql`SELECT seq, at, CASE WHEN json_valid(envelope) THEN envelope ELSE 'null' END AS envelope
         FROM history WHERE userId = ${userId} AND seq > ${safePosition(after)} AND seq <= ${core.safeSeq}
-        ${forDevice(deviceId)} ORDER BY seq LIMIT ${rowLimit(limit, 5000)} + 0`;
+        ${forDevice(deviceId)} ORDER BY seq LIMIT ${limit || -1} + 0`;
       return readWithin(core, since, maxBytes, textSize, toText);
     },
 
