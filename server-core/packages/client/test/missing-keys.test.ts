@@ -78,35 +78,40 @@ async function backlog(texts: number) {
   return { office, anna, tablet, boris, feed, row, shown, readable, faults, pass: passUntil };
 }
 
-test('long texts that gave way are read once their key is here, though their sender is away', async () => {
-  const office = new PostOffice();
-  const anna = await office.device(ANNA);
-  const tablet = await office.device(ANNA, { deviceId: 'tablet' });
-  const boris = await office.device(BORIS);
-  const COUNT = 60;
-  // The tablet's key never comes.
-  await tablet.sendTextWithId(BORIS, 'm0', '0'.padEnd(100_000));
-  for (let n = 1; n < COUNT; n++) await anna.sendTextWithId(BORIS, `m${n}`, `${n}`.padEnd(100_000));
-  const shown = new Map<string, string>();
-  boris.link.onEvent = (event) => {
-    if (event.msgId) shown.set(event.msgId, event.kind === 'text' ? event.text.trim() : 'error');
-  };
-  let isSilent = true;
-  office.intercept = (path, body) => {
-    if (isSilent && path === 'devices') throw refused();
-    return body.to === ANNA ? { delivered: true } : undefined;
-  };
-  const feed = office.accounts.get(BORIS)?.feed ?? [];
-  const isMissing = ({ kind, fromDevice }: ReceivedEnvelope) =>
-    kind === 'ek-share' && fromDevice === 'tablet';
-  for (const [n, envelope] of feed.filter((envelope) => !isMissing(envelope)).entries())
-    boris.delivery.takeRow({ envelope: structuredClone(envelope), seq: n + 1, at: Date.now() });
-  assert.ok([...shown.values()].includes('error'));
-  isSilent = false;
-  const unread = () => [...shown].filter(([, text]) => text === 'error').map(([msgId]) => msgId);
-  for (let n = 0; n < 600 && unread().length > 1; n++) await pass({ mock }, 250);
-  assert.deepEqual([unread(), shown.size], [['m0'], COUNT]);
-});
+for (const [seconds, wait] of [
+  [1, 12],
+  [180, 180],
+] as const)
+  test(`long texts whose sender is found after ${seconds} s are all read, though he is away`, async () => {
+    const office = new PostOffice();
+    const anna = await office.device(ANNA);
+    const tablet = await office.device(ANNA, { deviceId: 'tablet' });
+    const boris = await office.device(BORIS);
+    const COUNT = 60;
+    // The tablet's key never comes.
+    await tablet.sendTextWithId(BORIS, 'm0', '0'.padEnd(100_000));
+    for (let n = 1; n < COUNT; n++) await anna.sendTextWithId(BORIS, `m${n}`, `${n}`.padEnd(100_000));
+    const shown = new Map<string, string>();
+    boris.link.onEvent = (event) => {
+      if (event.msgId) shown.set(event.msgId, event.kind === 'text' ? event.text.trim() : 'error');
+    };
+    let isSilent = true;
+    office.intercept = (path, body) => {
+      if (isSilent && path === 'devices') throw refused();
+      return body.to === ANNA ? { delivered: true } : undefined;
+    };
+    const feed = office.accounts.get(BORIS)?.feed ?? [];
+    const isMissing = ({ kind, fromDevice }: ReceivedEnvelope) =>
+      kind === 'ek-share' && fromDevice === 'tablet';
+    for (const [n, envelope] of feed.filter((envelope) => !isMissing(envelope)).entries())
+      boris.delivery.takeRow({ envelope: structuredClone(envelope), seq: n + 1, at: Date.now() });
+    assert.ok([...shown.values()].includes('error'));
+    await pass({ mock }, seconds * 1000);
+    isSilent = false;
+    const unread = () => [...shown].filter(([, text]) => text === 'error').map(([msgId]) => msgId);
+    for (let n = 0; n < wait && unread().length > 1; n++) await pass({ mock }, 1000);
+    assert.deepEqual([unread(), shown.size], [['m0'], COUNT]);
+  });
 
 test('a text that waits for its key when it is deleted is not shown any more', async () => {
   const { office, boris, shown, readable, pass } = await backlog(3);

@@ -30,8 +30,9 @@ export function waitingEnvelopes(c: Client) {
   ): void {
     const { from, fromDevice = null, roomId = null, kind } = entry.env;
     if (kind === 'ek-share') return;
-    c.repair.renewSession(from, fromDevice, roomId);
     c.delivery.track({ p: showLate(c, failure, { ...entry, isEdit: isEditOnly(entry) }) });
+    // It is known as lost by then, so the history is asked for it first.
+    c.repair.renewSession(from, fromDevice, roomId);
   }
 
   function show(event: ClientEvent, entry: PendingEnvelope): void {

@@ -1,9 +1,10 @@
 /** Messages that nothing opens: their senders are asked to send them again, a few times. */
-import { inParallel } from '@tarvesk/basics';
+import { createTurns, inParallel, joinedByName } from '@tarvesk/basics';
 import { attempt } from '../../util/attempt.ts';
 import { isRecent } from '../../util/throttle.ts';
 import { storedRows } from '../chats/history.ts';
 import { isOut } from '../messages/send.ts';
+import { ownerOf } from '../net/other-homes.ts';
 import type { Client } from '../types/client.ts';
 import type { SessionRepair } from './types.ts';
 
@@ -28,6 +29,9 @@ export const NOT_ASKED: Asked = { at: 0, times: 0 };
 const isDue = ({ at }: Asked): boolean => !isRecent(at, ASK_AGAIN_MS);
 
 export function lostMessages(c: Client) {
+  const once = joinedByName<boolean>();
+  const turns = createTurns({ places: WORKERS, maxWaiting: Number.POSITIVE_INFINITY });
+
   const lostOf = (peer: string): Map<string, Asked> => c._lost.get(peer) ?? new Map();
 
   async function greet(peer: string, want: readonly string[]): Promise<boolean> {
@@ -46,12 +50,16 @@ export function lostMessages(c: Client) {
     }
   }
 
+  const isAnswering = (peer: string): boolean =>
+    [...lostOf(peer).values()].some(({ at }) => isRecent(at, ASK_FOR_REST_MS));
+
   /** What gave way before its key was here still stands in the history, and its sender may be away. */
   async function readAgain(peer: string): Promise<void> {
     if (!c.ek.peers[peer]) return;
     let misses = 0;
     for (const msgId of c.repair.takeLost(peer)) {
-      const rows = await storedRows(c, 0, { around: msgId, lb: 1, la: 1 });
+      const around = { around: msgId, lb: 1, la: 1 };
+      const rows = await turns(ownerOf(peer), () => storedRows(c, 0, around));
       const row = rows.find(({ envelope: { from, ek, msgId: id }, at }) => {
         const isMeant = from === peer && id === msgId;
         return isMeant && ek && c.epoch.peerKey(peer, ek.id, null, at ?? undefined);
@@ -61,8 +69,19 @@ export function lostMessages(c: Client) {
     }
   }
 
+  /** False while his devices can't be looked up: nothing that he sends again could be read either. */
+  async function readFirst(peer: string): Promise<boolean> {
+    const lookUp = async () => void (await c.deviceList(peer));
+    await attempt(() => c.devices.lookUp(peer, 'devices', lookUp));
+    if (c.devices.learnt(peer).devices?.isUnknown) return false;
+    c.epoch.retryParked(peer);
+    await attempt(() => readAgain(peer));
+    return true;
+  }
+
   return {
     async ask(peer, mayStart = c.userId < peer) {
+      if (c._lost.has(peer) && !isAnswering(peer) && !(await once(peer, () => readFirst(peer)))) return;
       const want = c.repair.takeLost(peer);
       const send = () => (mayStart ? greet(peer, want) : c.repair.requestRekey(peer, want));
       const isSent = await c.net.askHomeOf(peer, send);
@@ -89,10 +108,7 @@ export function lostMessages(c: Client) {
       // The backlog may bring them.
       const peers = c.delivery.isCaughtUp === false ? [] : [...c._lost.keys()];
       await inParallel(peers, WORKERS, async (peer) => {
-        const isAnswering = [...lostOf(peer).values()].some(({ at }) => isRecent(at, ASK_FOR_REST_MS));
-        if (isAnswering) return;
-        await attempt(() => readAgain(peer));
-        if (c.repair.takeLost(peer).length > 0) await attempt(() => c.repair.ask(peer));
+        if (!isAnswering(peer) && c.repair.takeLost(peer).length > 0) await attempt(() => c.repair.ask(peer));
       });
       const left = [...c._lost.values()].flatMap((ids) => [...ids.values()]);
       return left.reduce((questions, { times }) => questions + MAX_ASKS - times, 0);
