@@ -16,7 +16,7 @@ const SLICES_AT_ONCE = 4;
 const SLICES_KEPT = { max: 8, ttlMs: 60_000 };
 
 /** Resolves when there is something to read. */
-type Arrival = () => Promise<MediaReader>;
+type Arrival = (reader: string) => Promise<MediaReader>;
 
 export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const arrivals = new Map<MediaIndexEntry, Arrival>();
@@ -59,7 +59,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     async function read(target: Uint8Array, position: number): Promise<number> {
       const index = Math.floor(position / COLD_CHUNK);
       const slice = await sliceAt(index);
-      await core.turn();
+      await core.turn(reader);
       const start = position - index * COLD_CHUNK;
       const part = slice.subarray(start, start + target.length);
       target.set(part);
@@ -86,7 +86,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
           try {
             // Asked anew each time: a pack may have been made again since.
             const slice = await fetchSlice(entry, index, reader);
-            await core.turn();
+            await core.turn(reader);
             await writeWhole(target, slice, index * COLD_CHUNK);
             slices.arrived(index);
           } catch (error) {
@@ -126,18 +126,23 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     void store()
       .catch(() => {})
       .finally(() => arrivals.delete(entry));
-    const arrival: Arrival = async () => {
+    const arrival: Arrival = async (by) => {
       await slices.some();
       const arrived = blobFile(id, { path });
       const reading = await openFile(file).catch(() => openFile(arrived));
-      return readerOf({ meta: { bytes, nonce, mime }, file: reading, turn: core.turn, growth: slices });
+      return readerOf({
+        meta: { bytes, nonce, mime },
+        file: reading,
+        turn: () => core.turn(by),
+        growth: slices,
+      });
     };
     arrivals.set(entry, arrival);
     return arrival;
   }
 
   const openArrival = (id: string, entry: MediaIndexEntry, reader: string): Promise<MediaReader> =>
-    (arrivals.get(entry) ?? start(id, entry, reader))();
+    (arrivals.get(entry) ?? start(id, entry, reader))(reader);
 
   return {
     isLocal(id: string): boolean {
@@ -161,7 +166,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       if (!hasFile(id, entry)) return openArrival(id, entry, reader);
       const { bytes, nonce = '', mime = '' } = entry;
       const file = await openFile(blobFile(id, entry)).catch(() => null);
-      if (file) return readerOf({ meta: { bytes, nonce, mime }, file, turn: core.turn });
+      if (file) return readerOf({ meta: { bytes, nonce, mime }, file, turn: () => core.turn(reader) });
       // It may have moved to the drive just now.
       const now = core.index.get(id);
       return now?.cold && core.cold ? openArrival(id, now, reader) : null;

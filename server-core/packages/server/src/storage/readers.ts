@@ -1,7 +1,6 @@
 /** Reading a blob from any position, piece by piece, also while it still arrives. */
 import { type FileHandle, open } from 'node:fs/promises';
 import { AppError } from '@tarvesk/basics';
-import type { PieceTurns } from './turns.ts';
 
 export interface MediaReader {
   readonly bytes: number;
@@ -62,7 +61,7 @@ export class Growth extends Arriving {
 interface ReaderOptions {
   readonly meta: Pick<MediaReader, 'bytes' | 'nonce' | 'mime'>;
   readonly file: FileHandle;
-  readonly turn: PieceTurns;
+  readonly turn: () => Promise<void>;
   readonly growth?: Pick<Growth, 'beyond'>;
 }
 

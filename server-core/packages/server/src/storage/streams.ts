@@ -15,7 +15,7 @@ export interface Incoming {
   /** Resolves once the blob is stored. */
   readonly stored: Promise<string>;
   /** Reads what has come so far, and waits for the rest. */
-  open(): Promise<MediaReader>;
+  open(reader: string): Promise<MediaReader>;
   /** How many bytes are here. */
   arrived(): number;
 }
@@ -44,7 +44,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       let bytes = 0;
       try {
         for await (const piece of pieces) {
-          await core.turn();
+          await core.turn(payer.owner[0] ?? '');
           if (isRemoved()) throw removed();
           space.reserve(file, piece.length, bytes + piece.length, payer);
           await writeWhole(target, piece, bytes);
@@ -80,7 +80,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     return {
       stored,
       arrived: () => growth.bytes,
-      async open() {
+      async open(reader) {
         // Without an announced length only the end tells it.
         if (length === undefined) await stored;
         const reading = await openFile(file).catch(async () => {
@@ -92,7 +92,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         return readerOf({
           meta: { bytes: length ?? core.index.get(id)?.bytes ?? 0, nonce, mime },
           file: reading,
-          turn: core.turn,
+          turn: () => core.turn(reader),
           growth,
         });
       },
