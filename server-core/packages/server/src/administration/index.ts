@@ -32,7 +32,7 @@ export function createAdministration(needs: AdministrationNeeds) {
     udp,
     updates,
 
-    deletions: (limit: number, before: number) => store.delLog(limit || 200, { before }),
+    deletions: (limit: number, before: number) => store.delLog(limit, { before }),
 
     info: () => ({
       domain: rules.domain,

@@ -6,7 +6,7 @@ const AT_ONCE = 500;
 
 interface Lists {
   readonly msgIds: readonly string[];
-  readonly seqs: readonly unknown[];
+  readonly seqs: readonly number[];
 }
 
 /** Gives what is left for the last step, which also tells the devices; the other steps have erased `before`. */

@@ -36,8 +36,8 @@ test('versions only rise, and what was forgotten stays forgotten', () => {
       ['unknown', NOW, NOW, '', true],
     ],
   );
-  assert.equal(store.archiveForget(ANN, 'c'), 1);
-  assert.equal(store.archiveForget(ANN, 'c'), 0);
+  assert.equal(store.archiveForget(ANN, 'c', store.archivedIds(ANN, 'c')), 1);
+  assert.deepEqual(store.archivedIds(ANN, 'c'), []);
 });
 
 test('following the last time of a page misses no message of that moment', () => {

@@ -199,7 +199,7 @@ test('a peer who purges the chat reaches nothing else', () => {
   add(store, 'from-eve', { from: EVE });
   add(store, 'group', { roomId: 'r1' });
   add(store, 'keys', { kind: 'ek-share' });
-  const listed = ['untagged', 'to-eve', 'from-eve', 'group', 'never-held', 7];
+  const listed = ['untagged', 'to-eve', 'from-eve', 'group', 'never-held'];
   const rows = positionsIn(store, ANN, BOB);
   const options = { strict: true, rows };
   const { removed, msgIds } = store.deleteConversation(ANN, BOB, listed, [1, 2, 3, 4, 5], options);
@@ -222,7 +222,7 @@ test('a user’s own purge takes listed messages everywhere and their waiting ev
     ANN,
     null,
     ['group', 'never-held'],
-    [random.seq, room.seq, -1, 'x', 2 ** 60],
+    [random.seq, room.seq, -1, Number.NaN, 2 ** 60],
   );
   assert.deepEqual(result, { removed: 2, msgIds: ['group', 'never-held', 'random-id'] });
   assert.deepEqual(held(store, ANN), ['kept']);
@@ -233,7 +233,7 @@ test('a user’s own purge takes listed messages everywhere and their waiting ev
     [['kept']],
   );
 
-  assert.deepEqual(store.deleteConversation(ANN, null, null), { removed: 0, msgIds: [] });
+  assert.deepEqual(store.deleteConversation(ANN, null, []), { removed: 0, msgIds: [] });
   assert.throws(() => store.deleteConversation(ANN, ANN, []), 'the whole account would go');
 });
 

@@ -47,7 +47,7 @@ test('no read on the way of a message walks a large table', async () => {
   store.holdersOf('m', 'r', ANN);
   store.thinConversation(ANN, 'p', 1).next();
   store.deleteConversation(ANN, 'p', ['m'], [1]);
-  store.deleteConversation(ANN, 'p', ['m'], null, { strict: true });
+  store.deleteConversation(ANN, 'p', ['m'], [], { strict: true });
   store.roomIdsOf(ANN);
   store.channelHead('r');
   store.channelPageR('r', { afterR: 1, sinceAt: 1 });

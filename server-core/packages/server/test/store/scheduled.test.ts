@@ -58,7 +58,7 @@ test('nothing goes out into an erased chat, or opens a deleted message', () => {
   assert.equal(waiting(), 'tl_m tl_n other', 'the peer still sees that texts wait');
   store.markPurged(ANN, ['m']);
   assert.equal(waiting(), 'tl_n other');
-  store.deleteConversation(ANN, BOB, ['n'], null, { strict: true });
+  store.deleteConversation(ANN, BOB, ['n'], [], { strict: true });
   assert.equal(waiting(), 'other');
 });
 

@@ -33,9 +33,6 @@ export function archiveOps(core: StoreCore) {
     return written;
   }
 
-  const liveIds = (userId: string, chat: string): string[] =>
-    core._texts`SELECT msgId FROM archive WHERE userId = ${userId} AND chat = ${chat} AND del = 0`;
-
   /** All messages of one moment can be gigabytes, so each blob is read only when somebody looks at it. */
   const toLazyCopy = (userId: string, chat: string, row: Row): ArchiveCopy => ({
     ...toCopy(row),
@@ -69,10 +66,12 @@ export function archiveOps(core: StoreCore) {
       });
     },
 
-    archivedIds: (userId: string, chat: string): string[] => liveIds(userId, chat),
+    /** Those that were not forgotten. */
+    archivedIds: (userId: string, chat: string): string[] =>
+      core._texts`SELECT msgId FROM archive WHERE userId = ${userId} AND chat = ${chat} AND del = 0`,
 
-    /** Without ids the whole chat is forgotten, at one stroke. Every message forgotten is a change that other devices see. */
-    archiveForget(userId: string, chat: string, msgIds: readonly unknown[] | null = null): number {
+    /** Every message forgotten is a change that other devices see. */
+    archiveForget(userId: string, chat: string, msgIds: readonly string[]): number {
       const now = core.now();
       const forget = (id: string) =>
         numbered(
@@ -81,8 +80,7 @@ export function archiveOps(core: StoreCore) {
             ON CONFLICT (userId, chat, msgId) DO UPDATE SET blob = '', useq = excluded.useq, del = 1 WHERE del = 0`,
         );
       return core._tx(() => {
-        const ids = msgIds?.length ? msgIds.map(String) : liveIds(userId, chat);
-        const n = ids.filter(forget).length;
+        const n = msgIds.filter(forget).length;
         if (n) core.keepSeq();
         return n;
       });

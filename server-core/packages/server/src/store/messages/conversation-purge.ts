@@ -1,7 +1,7 @@
 /** Erasing one user's copies of a conversation, with all that would bring them back. */
 import { AppError, inChunks } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
-import { type Envelope, textsOf } from '@tarvesk/wire';
+import type { Envelope } from '@tarvesk/wire';
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { chatOf, inChat, ofPeer } from './copies.ts';
@@ -11,9 +11,9 @@ import { stretches } from './stretches.ts';
 
 export interface ConversationPurge {
   readonly peer: string | null;
-  readonly msgIds: readonly unknown[];
+  readonly msgIds: readonly string[];
   /** Positions of direct messages, whichever chat they are of. Not for a purge that the peer asked for. */
-  readonly seqs: readonly unknown[];
+  readonly seqs: readonly number[];
   /** The peer asked for it: it reaches nothing but that very chat. */
   readonly strict: boolean;
   /** What `thinConversation` has left of the chat. */
@@ -66,8 +66,8 @@ export function purgeConversation(
   }
 
   return core._tx(() => {
-    for (const ids of inChunks(textsOf(msgIds), LISTED_AT_ONCE)) eraseListed(ids);
-    const positions = [...rows, ...(strict ? [] : seqs.map((seq) => Math.floor(Number(seq))))];
+    for (const ids of inChunks(msgIds, LISTED_AT_ONCE)) eraseListed(ids);
+    const positions = [...rows, ...(strict ? [] : seqs)];
     const valid = positions.filter((seq) => seq > 0 && Number.isSafeInteger(seq));
     for (const part of inChunks(valid, LISTED_AT_ONCE)) erasePositions(part);
 

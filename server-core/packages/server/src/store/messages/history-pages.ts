@@ -114,9 +114,8 @@ export function historyPageOps(core: StoreCore) {
   }
 
   async function pageAround(chat: Chat, point: number, request: PageRequest): Promise<HistoryPage> {
-    const { limitBefore = 20, limitAfter = 20 } = request;
-    const before = pageSize(limitBefore, 20, 200);
-    const after = pageSize(limitAfter, 20, 200);
+    const before = pageSize(request.limitBefore, 20, 200);
+    const after = pageSize(request.limitAfter, 20, 200);
     const older = (await rows(chat, '<', point, before)).reverse();
     const here = rowsBetween(chat, [point, point], '<', 1);
     const newer = await rows(chat, '>', point, after);

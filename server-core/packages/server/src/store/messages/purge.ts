@@ -43,8 +43,8 @@ export function purgeOps(core: StoreCore) {
     deleteConversation(
       userId: string,
       peer: string | null,
-      msgIds: readonly unknown[] | null,
-      seqs: readonly unknown[] | null = null,
+      msgIds: readonly string[],
+      seqs: readonly number[] = [],
       {
         strict = false,
         rows = [],
@@ -53,7 +53,7 @@ export function purgeOps(core: StoreCore) {
       }: { strict?: boolean; rows?: readonly number[]; before?: readonly string[]; isLast?: boolean } = {},
     ): { removed: number; msgIds: string[] } {
       return core._tx(() => {
-        const purge = { peer, msgIds: msgIds ?? [], seqs: seqs ?? [], strict, rows, before, isLast };
+        const purge = { peer, msgIds, seqs, strict, rows, before, isLast };
         const erased = purgeConversation(core, userId, purge);
         // The peer has erased what tells of it on both sides.
         if (strict) forgetLocked(core, userId, erased.msgIds, peer);

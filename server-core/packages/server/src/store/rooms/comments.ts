@@ -32,8 +32,6 @@ export interface CommentRecord {
   post: (CommentFields & { at: number }) | null;
 }
 
-const PRUNE_MAX = 5000;
-
 const toRecord = (row: Row): CommentRecord => ({
   id: num(row.id),
   thread: String(row.thread),
@@ -116,9 +114,9 @@ export const commentOps = (core: StoreCore) => {
       core._run`UPDATE comments SET del = 1, data = '' WHERE roomId = ${roomId}
           AND msgId = ${String(msgId)} AND del = 0`,
 
-    commentsPruneOlder: (roomId: string, cutoff: number, max = PRUNE_MAX): RemovedPost[] =>
+    commentsPruneOlder: (roomId: string, cutoff: number, max = 5000): RemovedPost[] =>
       core._all`DELETE FROM comments WHERE id IN (
         SELECT id FROM comments WHERE roomId = ${roomId} AND del = 0 AND at < ${cutoff}
-        LIMIT ${Math.min(max, PRUNE_MAX)} + 0) RETURNING msgId, sender AS author`.map(toRemoved),
+        LIMIT ${max} + 0) RETURNING msgId, sender AS author`.map(toRemoved),
   };
 };

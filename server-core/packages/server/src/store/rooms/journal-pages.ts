@@ -146,7 +146,7 @@ export const journalPageOps = (core: StoreCore) => {
         const oldest = core._p(
           `SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? ORDER BY seq LIMIT ? + 0`,
         );
-        for (const row of oldest.iterate(roomId, Math.max(1, Math.floor(max)))) {
+        for (const row of oldest.iterate(roomId, max)) {
           // Times grow with positions: what follows is not due either.
           if (num(row.at) >= cutoff) break;
           const post = readPost(row);
