@@ -1,15 +1,22 @@
-/** Room events for users of other homeservers: one request for each, a few at a time to every server. */
+/**
+ * Room events for users of other homeservers: one request for each, a few at a time to every server. Rooms take turns, or a busy
+ * one would keep the posts of all others waiting.
+ */
+import { HeldBytes, type HeldPart } from '@tarvesk/basics';
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { CHANNEL_EVENT, type Federation } from '../federation/index.ts';
 
 const AT_ONCE = 8;
-/** Of events that wait here for a slow server. What comes beyond is dropped: devices read the room again. */
+/**
+ * Of events that wait here for a slow server. Beyond it the room with most of them loses its oldest: devices read the room again.
+ */
 const MAX_WAITING_BYTES = 32 * 1024 * 1024;
 /** Put into the outbox while the server is silent. The rest of its room there is for events that must arrive. */
 const MAX_QUEUED_BYTES = 8 * 1024 * 1024;
 
 export interface AwayEvent {
+  readonly roomId: string;
   readonly eventFor: (userId: string) => object;
   /** The size of the event's text. */
   readonly bytes: number;
@@ -20,11 +27,14 @@ export interface AwayEvent {
 
 interface Waiting extends AwayEvent {
   readonly users: string[];
+  /** None for what must arrive. */
+  place?: HeldPart;
 }
 
 interface Lane {
-  readonly waiting: Waiting[];
-  waitingBytes: number;
+  /** By room, the oldest first. */
+  readonly waiting: Map<string, Set<Waiting>>;
+  readonly places: HeldBytes<Waiting>;
   running: number;
   /** Since the server last answered. */
   queuedBytes: number;
@@ -34,23 +44,38 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
   const lanes = new Map<string, Lane>();
   const runs = new Set<Promise<void>>();
 
+  function newLane(): Lane {
+    const waiting: Lane['waiting'] = new Map();
+    const places = new HeldBytes<Waiting>(MAX_WAITING_BYTES, (event) => forget(waiting, event));
+    return { waiting, places, running: 0, queuedBytes: 0 };
+  }
+
+  function forget(waiting: Lane['waiting'], event: Waiting): void {
+    event.place?.end();
+    const ofRoom = waiting.get(event.roomId);
+    ofRoom?.delete(event);
+    if (ofRoom?.size === 0) waiting.delete(event.roomId);
+  }
+
   /** The next user to be told, and of what. */
-  function next(lane: Lane): { to: string; event: Waiting } | null {
-    const [event] = lane.waiting;
+  function next({ waiting }: Lane): { to: string; event: Waiting } | null {
+    const [[roomId, ofRoom] = ['', new Set<Waiting>()]] = waiting;
+    const [event] = ofRoom;
     const to = event?.users.pop();
     if (!event || to === undefined) return null;
-    if (event.users.length === 0) {
-      lane.waiting.shift();
-      lane.waitingBytes -= event.bytes;
-    }
+    waiting.delete(roomId);
+    waiting.set(roomId, ofRoom);
+    if (event.users.length === 0) forget(waiting, event);
     return { to, event };
   }
 
   /** Of a large room that changes often, the views alone would keep its posts waiting for hours. */
-  function forgetOlder({ waiting }: Lane, stateOf: string): number {
-    const at = waiting.findIndex((event) => event.stateOf === stateOf);
-    const [older] = at < 0 ? [] : waiting.splice(at, 1);
-    return older?.bytes ?? 0;
+  function forgetOlder({ waiting }: Lane, { roomId, stateOf }: AwayEvent): void {
+    const older = waiting
+      .get(roomId)
+      ?.values()
+      .find((event) => event.stateOf === stateOf);
+    if (older) forget(waiting, older);
   }
 
   async function run(domain: string, lane: Lane): Promise<void> {
@@ -78,12 +103,15 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
 
   /** Nobody waits, and failures concern nobody. */
   function sendAway(domain: string, users: readonly string[], event: AwayEvent): void {
-    const lane = lanes.get(domain) ?? { waiting: [], waitingBytes: 0, running: 0, queuedBytes: 0 };
+    const lane = lanes.get(domain) ?? newLane();
     lanes.set(domain, lane);
-    if (event.stateOf !== undefined) lane.waitingBytes -= forgetOlder(lane, event.stateOf);
-    if (!event.durable && lane.waitingBytes + event.bytes > MAX_WAITING_BYTES) return;
-    lane.waiting.push({ ...event, users: [...users] });
-    lane.waitingBytes += event.bytes;
+    if (event.stateOf !== undefined) forgetOlder(lane, event);
+    const added: Waiting = { ...event, users: [...users] };
+    lane.waiting.set(event.roomId, (lane.waiting.get(event.roomId) ?? new Set()).add(added));
+    if (!event.durable) {
+      added.place = lane.places.hold([event.roomId], added);
+      added.place.set(event.bytes);
+    }
     for (let free = Math.min(AT_ONCE - lane.running, users.length); free > 0; free--) {
       lane.running++;
       const running = run(domain, lane).finally(() => runs.delete(running));

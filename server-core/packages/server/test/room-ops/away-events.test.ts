@@ -22,7 +22,8 @@ test('a large room tells a slow server of everything, a few requests at a time',
   });
   const users = Array.from({ length: 200 }, (_, n) => `u${n}:far.test`);
   // Together these would be more than may wait, were each copy counted.
-  for (const n of [1, 2]) send('far.test', users, { eventFor: () => ({ n }), bytes: MIB, durable: false });
+  for (const n of [1, 2])
+    send('far.test', users, { roomId: '!r:near.test', eventFor: () => ({ n }), bytes: MIB, durable: false });
   await settled();
   assert.equal(new Set(told).size, 400);
   assert.equal(most, 8);
@@ -37,7 +38,12 @@ test('a room with people on a thousand servers leaves time to others', async () 
     },
   });
   for (let n = 0; n < 1000; n++)
-    send(`s${n}.test`, [`u:s${n}.test`], { eventFor: () => ({}), bytes: 1, durable: false });
+    send(`s${n}.test`, [`u:s${n}.test`], {
+      roomId: '!r:near.test',
+      eventFor: () => ({}),
+      bytes: 1,
+      durable: false,
+    });
   await new Promise((resolve) => setImmediate(resolve));
   assert.ok(told < 10);
   await until(() => told === 1000);
@@ -55,7 +61,13 @@ test('a post waits for the last view of a room that keeps changing, not for thos
   });
   const users = Array.from({ length: 50 }, (_, n) => `u${n}:far.test`);
   const tell = (n: string, stateOf?: string) =>
-    send('far.test', users, { eventFor: () => ({ n }), bytes: MIB, durable: false, stateOf });
+    send('far.test', users, {
+      roomId: '!r:near.test',
+      eventFor: () => ({ n }),
+      bytes: MIB,
+      durable: false,
+      stateOf,
+    });
   for (let n = 0; n < 100; n++) tell(`view ${n}`, 'room');
   tell('other', 'other room');
   tell('post');
@@ -77,7 +89,7 @@ test('a silent server costs a bounded part of the outbox, and still gets what mu
   const queued = async (count: number, durable = false) => {
     options.length = 0;
     for (let n = 0; n < count; n++)
-      send('far.test', ['u:far.test'], { eventFor: () => ({}), bytes: MIB, durable });
+      send('far.test', ['u:far.test'], { roomId: '!r:near.test', eventFor: () => ({}), bytes: MIB, durable });
     await until(() => options.length === count);
     return options.filter(({ queue }) => queue).length;
   };
@@ -87,4 +99,21 @@ test('a silent server costs a bounded part of the outbox, and still gets what mu
   answer = { ok: true };
   await queued(1);
   assert.equal(await queued(1), 1);
+});
+
+test('a busy room keeps the post of another one neither waiting nor out', async () => {
+  const told: unknown[] = [];
+  const { sendAway: send } = createAwayEvents({
+    async federationPost(_domain, _path, body) {
+      await nextTurn();
+      told.push((body as { ev: { roomId: string } }).ev.roomId);
+      return { ok: true };
+    },
+  });
+  const users = Array.from({ length: 50 }, (_, n) => `u${n}:far.test`);
+  // More than may wait.
+  for (const roomId of [...Array(40).fill('busy'), 'quiet'])
+    send('far.test', users, { roomId, eventFor: () => ({ roomId }), bytes: MIB, durable: false });
+  await until(() => told.filter((roomId) => roomId === 'quiet').length === users.length);
+  assert.ok(told.length < 3 * users.length, `${told.length} requests`);
 });
