@@ -26,7 +26,7 @@ export function createHealth(hub: HubState, healer: Healer) {
 
   async function document() {
     const known = last;
-    if (known && Date.now() - known.at < hub.timing.HEALTH_CACHE_MS) return known;
+    if (known && Math.abs(Date.now() - known.at) < hub.timing.HEALTH_CACHE_MS) return known;
     const counting = count();
     return (known && (await within(PATIENCE_MS, counting))) ?? known ?? counting;
   }

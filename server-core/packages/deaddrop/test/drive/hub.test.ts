@@ -280,6 +280,25 @@ test('a copy that was confirmed too late does not stay on its drive for ever', a
   assert.ok(other.chunks.get(idOf(bytes)));
 });
 
+test('a clock that was ahead for a while keeps no drive from being replaced', async (t) => {
+  const { hub, url, worker } = await startHubNode(t, { rf: 2, graceMs: 60_000, hasBackstop: false });
+  const drives = [await worker({ zone: 'a' }), await worker({ zone: 'b' }), await worker({ zone: 'c' })];
+  const bytes = randomBytes(100);
+  await put(url, bytes, ALICE);
+  const now = Date.now;
+  const clock = t.mock.method(Date, 'now', () => now() + 30 * 24 * 3_600_000);
+  await hub.heal();
+  await hub.health();
+  clock.mock.restore();
+  await hub.heal();
+  const holders = () => drives.filter(({ chunks }) => chunks.get(idOf(bytes)));
+  await holders()[0]?.stop();
+  await until(async () => (await hub.health()).fleetDrives === 2);
+  t.mock.method(Date, 'now', () => now() + 61_000);
+  await hub.heal();
+  assert.equal(holders().length, 3);
+});
+
 test('a drive that does not answer makes a chunk neither lost nor slow to read', async (t) => {
   const timing = { REQ_TIMEOUT: 2000, HAVE_TIMEOUT: 1000, NEXT_HOLDER_MS: 50 };
   const node = await startHubNode(t, { hasBackstop: false, timing, rf: 1 });

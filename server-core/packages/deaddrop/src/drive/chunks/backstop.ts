@@ -142,7 +142,7 @@ export class Backstop {
 
   async #fits(bytes: number): Promise<boolean> {
     const now = Date.now();
-    if (now - this.#room.at > ROOM_MS) {
+    if (Math.abs(now - this.#room.at) > ROOM_MS) {
       const { bavail, blocks, bsize } = await statfs(this.dir);
       const room = bavail * bsize - Math.min(RESERVE_BYTES, blocks * bsize * 0.02);
       this.#room = { at: now, bytes: room };

@@ -34,6 +34,8 @@ export class DriveClock {
   readonly inGrace = (driveId: string, now: number): boolean => {
     if (this.maintenanceEnd(driveId, now) > 0) return true;
     const seen = this.#seen.get(driveId);
+    // Noted while the clock was ahead: the waiting begins anew.
+    if (seen !== undefined && seen > Date.now()) this.#seen.set(driveId, now);
     return seen !== undefined && now - seen < this.#graceMs;
   };
 
