@@ -1,4 +1,5 @@
 /** Files between homeservers: sent ahead to this one, and fetched from it. Knowing a file's id is the permission. */
+import { addressBlock } from '@tarvesk/basics/address-block';
 import { foreignId } from '../../storage/index.ts';
 import { fedGet, fedPost, type RouteRequest, type Routes, refuse, WRITTEN } from '../route.ts';
 import { byteRange } from './byte-range.ts';
@@ -28,9 +29,9 @@ export const federatedMediaRoutes: Routes = (services) => {
       return proof ? { proof } : refuse(404, 'нет медиа');
     }),
 
-    fedGet('media', async ({ query, req, res }) => {
+    fedGet('media', async ({ query, address, req, res }) => {
       const id = query.get('id') ?? '';
-      const source = await openMedia(services, id, { userId: '', origin: null });
+      const source = await openMedia(services, id, { reader: addressBlock(address), origin: null });
       const meta = storage.metaOf(id);
       if (!source || !meta) return refuse(404, 'нет медиа');
       const asker = query.get('for') ?? '';

@@ -17,7 +17,8 @@ const sourceOf = (reader: MediaReader): MediaSource => ({
 
 /** Who asks, and the homeserver that they name as the file's origin. */
 interface Asker {
-  readonly userId: string;
+  /** A user of this server, or the network of another one. */
+  readonly reader: string;
   readonly origin: string | null;
 }
 
@@ -29,13 +30,13 @@ export const originOf = (rules: Pick<Rules, 'isOurDomain'>, origin: string | nul
 export async function openMedia(
   { rules, storage, media, federation }: SourceNeeds,
   id: string,
-  { userId, origin: named }: Asker,
+  { reader, origin: named }: Asker,
 ): Promise<MediaSource | null> {
   const origin = originOf(rules, named);
   const storedId = storage.idOf(id, origin);
-  const local = await media.open(storedId, userId);
+  const local = await media.open(storedId, reader);
   if (local) return sourceOf(local);
   if (!id || !origin) return null;
-  const pulled = await federation.pullFederatedMedia(id, origin, userId);
+  const pulled = await federation.pullFederatedMedia(id, origin, reader);
   return pulled && { mime: '', ...pulled };
 }
