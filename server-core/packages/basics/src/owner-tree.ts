@@ -107,9 +107,9 @@ export class OwnerTree {
     return parting > 0 && weightIn(heaviest) > weightIn(owner) + by ? heaviest : [];
   }
 
-  /** All owners, first those of the group that weighs least in `had`. */
-  *lightestFirst(had: OwnerTree): Generator<Owner> {
-    yield* inOrder(this.#all, had.#all, []);
+  /** Who weighs least in `had`, and his groups before him; of all that `isOpen`, and it is asked of the groups first. */
+  lightest(had: OwnerTree, isOpen: (owner: Owner) => boolean): Owner | undefined {
+    return lightestIn(this.#all, had.#all, [], isOpen);
   }
 
   /** Whether so much more of the owner's may be stored on a disk. Who has brought nothing yet is nobody's neighbour. */
@@ -147,17 +147,27 @@ export class OwnerTree {
   }
 }
 
-function* inOrder(group: Group, had: Group | undefined, path: Owner): Generator<Owner> {
-  if (group.groups.size === 0) yield path;
+function lightestIn(
+  group: Group,
+  had: Group | undefined,
+  path: Owner,
+  isOpen: (owner: Owner) => boolean,
+): Owner | undefined {
+  if (!isOpen(path)) return undefined;
+  if (group.groups.size === 0) return path;
   const weightIn = (name: string): number => had?.groups.get(name)?.weight ?? 0;
   const under = (name: string) =>
-    inOrder(group.groups.get(name) ?? group, had?.groups.get(name), [...path, name]);
-  // Most callers want the first alone, and thousands may wait.
+    lightestIn(group.groups.get(name) ?? group, had?.groups.get(name), [...path, name], isOpen);
+  // Mostly it is the first one, and thousands may wait.
   const first = lightest(group.groups.keys(), weightIn);
-  if (first === undefined) return;
-  yield* under(first);
+  const found = first === undefined ? undefined : under(first);
+  if (found) return found;
   const others = [...group.groups.keys()].filter((name) => name !== first);
-  for (const name of others.sort((a, b) => weightIn(a) - weightIn(b))) yield* under(name);
+  for (const name of others.sort((a, b) => weightIn(a) - weightIn(b))) {
+    const next = under(name);
+    if (next) return next;
+  }
+  return undefined;
 }
 
 function lightest(names: Iterable<string>, weightIn: (name: string) => number): string | undefined {

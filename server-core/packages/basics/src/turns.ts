@@ -65,7 +65,7 @@ export function createTurns({
 
   function startNext(): void {
     while (running.weight < places) {
-      const next = waiting.weight > 0 && waiting.lightestFirst(had).find(mayStart);
+      const next = waiting.weight > 0 && waiting.lightest(had, mayStart);
       if (!next) return;
       take(next);
       call(next, 'shift')?.start();

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { OwnerTree, senderOf } from '@tarvesk/basics';
+import { type Owner, OwnerTree, senderOf } from '@tarvesk/basics';
 
 test('of a disk, a newcomer has room whatever one domain with many names has brought', () => {
   const tree = new OwnerTree();
@@ -25,4 +25,14 @@ test('who is forgotten still counts for his group', () => {
   tree.add(['evil.test', 'bot1'], -2);
   tree.add(['evil.test', 'much'], -50);
   assert.deepEqual([tree.names, tree.weight], [1, 198]);
+});
+
+test('the names of a group that has enough are not looked through for who is next', () => {
+  const tree = new OwnerTree();
+  for (let i = 0; i < 1000; i++) tree.add(['evil.test', `bot${i}`], 1);
+  tree.add(['honest.test', 'alice'], 1);
+  let asked = 0;
+  const isOpen = ([group]: Owner) => ++asked > 0 && group !== 'evil.test';
+  assert.deepEqual(tree.lightest(new OwnerTree(), isOpen), ['honest.test', 'alice']);
+  assert.ok(asked < 10, `${asked}`);
 });
