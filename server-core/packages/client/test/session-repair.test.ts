@@ -179,6 +179,26 @@ test('a homeserver that names thousands keeps nobody from being asked for what i
   assert.deepEqual(client.repair.takeLost(HIGH), ['m1', 'm2']);
 });
 
+test('silent homeservers hold up no question to others, nor the next one', async (t) => {
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: NOW });
+  const office = new PostOffice();
+  const low = await office.device(LOW);
+  const { deviceList } = low;
+  low.deviceList = (userId, options) =>
+    userId.endsWith('evil.org') ? new Promise(() => {}) : deviceList(userId, options);
+  for (let n = 0; n < 100; n++) low.repair.noteLost(`u${n}:evil.org`, 'm');
+  for (const peer of [HIGH, 'clara:z.org']) {
+    const friend = await office.device(peer);
+    low.repair.noteLost(peer, 'm1');
+    void low.duties.do('lostMessages');
+    await pass(t, 10_000);
+    assert.deepEqual(
+      office.read(friend).map((event) => event.kind === 'hs' && event.want),
+      [['m1']],
+    );
+  }
+});
+
 test('what was written while the clock was ahead is sent again after it was set right', async (t) => {
   const HOUR = 3_600_000;
   t.mock.timers.enable({ apis: ['Date'], now: NOW + HOUR });

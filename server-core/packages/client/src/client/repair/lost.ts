@@ -1,5 +1,5 @@
 /** Messages that nothing opens: their senders are asked to send them again, a few times. */
-import { createTurns, inParallel, joinedByName } from '@tarvesk/basics';
+import { createTurns, joinedByName, within } from '@tarvesk/basics';
 import { attempt } from '../../util/attempt.ts';
 import { isRecent } from '../../util/throttle.ts';
 import { storedRows } from '../chats/history.ts';
@@ -15,6 +15,8 @@ const MAX_ASKS = 5;
 /** A peer answers a hundred in 15 seconds. */
 const ASK_FOR_REST_MS = 30_000;
 const WORKERS = 6;
+/** Whoever answers later holds up none of the others, nor their next question. */
+const ROUND_MS = 10_000;
 /** Whoever sends long ones that nothing opens would have them all read in vain. */
 const MAX_MISSES = 10;
 
@@ -30,6 +32,7 @@ const isDue = ({ at }: Asked): boolean => !isRecent(at, ASK_AGAIN_MS);
 
 export function lostMessages(c: Client) {
   const once = joinedByName<boolean>();
+  const asking = joinedByName<unknown>();
   const turns = createTurns({ places: WORKERS, maxWaiting: Number.POSITIVE_INFINITY });
 
   const lostOf = (peer: string): Map<string, Asked> => c._lost.get(peer) ?? new Map();
@@ -107,9 +110,9 @@ export function lostMessages(c: Client) {
     async askForLost() {
       // The backlog may bring them.
       const peers = c.delivery.isCaughtUp === false ? [] : [...c._lost.keys()];
-      await inParallel(peers, WORKERS, async (peer) => {
-        if (!isAnswering(peer) && c.repair.takeLost(peer).length > 0) await attempt(() => c.repair.ask(peer));
-      });
+      const due = peers.filter((peer) => !isAnswering(peer) && c.repair.takeLost(peer).length > 0);
+      const asked = due.map((peer) => asking(peer, () => attempt(() => c.repair.ask(peer))));
+      await within(ROUND_MS, Promise.all(asked));
       const left = [...c._lost.values()].flatMap((ids) => [...ids.values()]);
       return left.reduce((questions, { times }) => questions + MAX_ASKS - times, 0);
     },
