@@ -241,6 +241,28 @@ test('a silent homeserver that names many senders holds up no text of others', a
   assert.ok(asked < 5, `${asked} questions at once`);
 });
 
+test('a silent homeserver whose users have shown each own device another root holds up no text of others', async () => {
+  const { office, boris, shown, pass } = await backlog(1);
+  const key = { id: '0'.repeat(32), key: 'ab'.repeat(32), root: 'as the tablet saw it' };
+  for (let n = 0; n < 100; n++) {
+    boris.devices.meet(`u${n}:evil.org`, 'as the phone saw it');
+    boris.epoch.addPeer(`u${n}:evil.org`, [key], 'device');
+  }
+  const { deviceList } = boris;
+  boris.deviceList = (userId, options) =>
+    userId.endsWith('evil.org') ? new Promise(() => {}) : deviceList(userId, options);
+  let isSilent = true;
+  office.intercept = (path) => {
+    if (isSilent && path === 'devices') throw refused();
+    return undefined;
+  };
+  await pass(15_000, () => false);
+  assert.equal(shown.size, 0);
+  isSilent = false;
+  await pass(60_000, () => shown.size === 1);
+  assert.deepEqual([...shown.values()], ['0']);
+});
+
 test('strangers who give a key now and then hold up nobody else for long', async () => {
   const { office, boris, feed, shown, pass } = await backlog(1);
   const eve = await office.device('eve:evil.org');

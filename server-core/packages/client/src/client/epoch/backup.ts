@@ -1,5 +1,5 @@
 /** A sealed copy of all epoch keys among the account's settings on the homeserver, for new and reinstalled devices. */
-import { OLD_RELEASES_UNTIL } from '@tarvesk/basics';
+import { OLD_RELEASES_UNTIL, within } from '@tarvesk/basics';
 import { sealJSON } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, isFields, listOf, textOr, textsOf } from '@tarvesk/wire';
 import { newestWithin } from '../../util/newest.ts';
@@ -22,6 +22,9 @@ const MAX_AUTHORS = 500;
  */
 const MAX_RULES = 2 ** 18;
 const MAX_ROOTS = 2 ** 20;
+
+/** Texts wait for their keys meanwhile: a homeserver that names many and answers late must not hold them up. */
+const PATIENCE_MS = 30_000;
 
 /** Of a sealed backup, its nonce: no other one has the same. */
 const BEGINNING = 24;
@@ -179,7 +182,8 @@ export function backup(c: Client) {
           return other ? [[userId, other]] : [];
         });
       // A friend may have new keys, which this device hasn't seen yet, or the other one before.
-      for (const [userId] of others()) await c.deviceList(userId, { maxAgeMs: 0 });
+      const look = (userId: string) => c.net.askHomeOf(userId, () => c.deviceList(userId, { maxAgeMs: 0 }));
+      await within(PATIENCE_MS, Promise.all(others().map(([userId]) => look(userId))));
       if (others().length > 0) await c.epoch.restoreBackup();
       const word = { by: 'told', since: 0, at: 0, former: [] } as const;
       for (const [userId, root] of others()) c.devices.hear(userId, { ...word, root });
