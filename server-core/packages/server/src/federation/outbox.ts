@@ -1,12 +1,18 @@
 /** Trying again what could not be handed to another homeserver, and telling senders what became of it. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { BoundedMap, errorMessage, MINUTE_MS, within } from '@tarvesk/basics';
+import { BoundedMap, errorMessage, joinedByName, MINUTE_MS, type Owner, within } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { type Envelope, LONGEST_OFF_MS } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { retentionSeconds } from '../retention.ts';
-import { endedWaits, type FederationStore, type MediaItem, type Store } from '../store/index.ts';
+import {
+  endedWaits,
+  type FederationStore,
+  type MediaItem,
+  type Store,
+  type WaitingUser,
+} from '../store/index.ts';
 import { type Attempt, POST_TIMEOUT_MS, SEND } from './attempt.ts';
 import type { PeerAddress } from './peer-address.ts';
 import { peerNotes } from './peer-notes.ts';
@@ -45,17 +51,24 @@ interface OutboxNeeds {
   now: () => number;
 }
 
+/** Anybody can invent servers, so their users take turns; and as one more, whatever names no user. */
+const payerOf = (domain: string, user: string): Owner => (user ? [`outbox ${user}`] : ['outbox', domain]);
+
 interface Line {
-  /** The user whose requests these are; of notices, the server to which they go. */
-  readonly owner: string;
+  /** Whose requests these are; empty for notices that name nobody. */
+  readonly user: string;
+  readonly payer: Owner;
   readonly requests: Generator<Request, undefined>;
 }
 
 export function createOutbox(needs: OutboxNeeds) {
   const { cfg, store, list, peers, road, attempt, dlvNotify, staleMs, log, now } = needs;
   const walking = new Set<string>();
+  /** Servers that are yet to be looked at. */
+  const due = new Set<string>();
+  const once = joinedByName<void>();
   const lookedAt = peerNotes(LOOK_AGAIN_MS, now);
-  /** Until when owners of refused requests rest. */
+  /** Until when the payers of refused requests rest. */
   const rests = new BoundedMap<string, number>({ max: 10_000 });
   const report = (error: unknown): void =>
     log(`[federation ${cfg.domain}] ⚠ очередь исходящих: ${errorMessage(error)}`);
@@ -75,8 +88,8 @@ export function createOutbox(needs: OutboxNeeds) {
   }
 
   /** Null at the end of the line. */
-  async function retryNext(domain: string, { owner, requests }: Line, timeoutMs = POST_TIMEOUT_MS) {
-    await turnOf([domain]);
+  async function retryNext({ payer, requests }: Line, timeoutMs = POST_TIMEOUT_MS) {
+    await turnOf(payer);
     // A computer that sleeps meanwhile, or is busy with others, costs him nothing.
     const before = process.cpuUsage();
     const { value: item } = requests.next();
@@ -88,8 +101,9 @@ export function createOutbox(needs: OutboxNeeds) {
       return 'failed' as const;
     });
     list.tried(item, result === 'done');
+    const name = payer.join(' ');
     if (result !== 'done')
-      rests.set(owner, Math.max(performance.now(), rests.get(owner) ?? 0) + (REST * (user + system)) / 1000);
+      rests.set(name, Math.max(performance.now(), rests.get(name) ?? 0) + (REST * (user + system)) / 1000);
     return result;
   }
 
@@ -97,22 +111,22 @@ export function createOutbox(needs: OutboxNeeds) {
   const linesFor = (domain: string, end: number): Line[] =>
     store
       .outboxLines(domain)
-      .map((line) => ({ owner: line || domain, requests: list.walk(domain, end, line) }))
-      .filter(({ owner }) => (rests.get(owner) ?? 0) < performance.now() + PASS_MS);
+      .map((user) => ({ user, payer: payerOf(domain, user), requests: list.walk(domain, end, user) }))
+      .filter(({ payer }) => (rests.get(payer.join(' ')) ?? 0) < performance.now() + PASS_MS);
 
   /** Tells the senders of what still waits. Many servers may fall silent at once. */
-  async function tellStale(domain: string, end: number): Promise<void> {
+  async function tellStale(domain: string, end: number, payer: Owner): Promise<void> {
     for (;;) {
       const item = store.takeStaleOutbox(domain, end, now() - staleMs);
       if (!item) return;
       dlvNotify(item.body as Envelope, 'stale');
-      await turnOf([domain]);
+      await turnOf(payer);
     }
   }
 
-  async function isUp(domain: string): Promise<boolean> {
+  async function isUp(domain: string, user: string): Promise<boolean> {
     try {
-      return await peers.isUp(domain, store.outboxLines(domain).at(-1));
+      return await peers.isUp(domain, user);
     } catch {
       return false;
     }
@@ -121,7 +135,7 @@ export function createOutbox(needs: OutboxNeeds) {
   /** A server that hides everything but the federation routes looks silent, so one item is tried in any case. */
   async function takesFirst(domain: string, end: number): Promise<boolean> {
     const [line] = linesFor(domain, end);
-    const result = line && (await retryNext(domain, line, SILENT_TIMEOUT_MS));
+    const result = line && (await retryNext(line, SILENT_TIMEOUT_MS));
     return result === 'done' || result === 'failed';
   }
 
@@ -137,10 +151,10 @@ export function createOutbox(needs: OutboxNeeds) {
       while (!isDown && performance.now() < until) {
         const line = lines.shift();
         if (!line) return;
-        const result = await retryNext(domain, line);
+        const result = await retryNext(line);
         if (!result) continue;
         if (result === 'done') done++;
-        if (result === 'silent' && !(await isUp(domain))) isDown = true;
+        if (result === 'silent' && !(await isUp(domain, line.user))) isDown = true;
         lines.push(line);
       }
     }
@@ -162,8 +176,8 @@ export function createOutbox(needs: OutboxNeeds) {
     return pass !== null;
   }
 
-  async function walk(domain: string, end: number): Promise<void> {
-    let up = (await isUp(domain)) || (await takesFirst(domain, end));
+  async function walk(domain: string, end: number, user: string): Promise<void> {
+    let up = (await isUp(domain, user)) || (await takesFirst(domain, end));
     if (up) {
       const release = road.hold(domain);
       up = await walkAll(domain, end).finally(release);
@@ -173,21 +187,26 @@ export function createOutbox(needs: OutboxNeeds) {
       if (store.newestWaiting(domain) > 0) road.block(domain);
       await road.carry(domain);
     }
-    await tellStale(domain, end);
+    await tellStale(domain, end, payerOf(domain, user));
   }
 
-  async function walkAlone(domain: string, end: number): Promise<void> {
+  async function walkAlone(domain: string, end: number, user: string): Promise<void> {
     walking.add(domain);
     try {
-      // All servers seem silent while this one's own line is down.
-      await turnOf([domain]);
-      await walk(domain, end);
+      await walk(domain, end, user);
     } catch (error) {
       report(error);
     } finally {
       walking.delete(domain);
     }
   }
+
+  /** Whoever of its users has his turn first has a server looked at for all. */
+  const walkInTurn = ({ domain, user }: WaitingUser, end: number, isDue: (domain: string) => boolean) =>
+    once(`${user} ${domain}`, async () => {
+      await turnOf(payerOf(domain, user));
+      if (due.delete(domain) && !walking.has(domain) && isDue(domain)) await walkAlone(domain, end, user);
+    });
 
   async function dropExpired(): Promise<void> {
     const keepMs = retentionSeconds(cfg.federationRetention) * 1000;
@@ -228,18 +247,22 @@ export function createOutbox(needs: OutboxNeeds) {
 
   return {
     /** Sends what waits for a server that may be back; needless calls cost nothing. */
-    async lookAgain(domain: string) {
+    async lookAgain(domain: string, user: string) {
       if (walking.has(domain) || lookedAt.has(domain)) return;
       lookedAt.set(domain, true);
-      if ((await isUp(domain)) && !walking.has(domain)) await walkAlone(domain, Number.MAX_SAFE_INTEGER);
+      if ((await isUp(domain, user)) && !walking.has(domain))
+        await walkAlone(domain, Number.MAX_SAFE_INTEGER, user);
     },
     async drainOutbox() {
       try {
         needs.retryPushes(list.copies());
         const end = store.outboxEnd();
-        const waiting = [...store.outboxDomains(), ...store.placedDomains(), ...road.blocked()];
-        const idle = [...new Set(waiting)].filter((domain) => !walking.has(domain)).filter(isDue());
-        const walks = Promise.all(idle.map((domain) => walkAlone(domain, end)));
+        const waiting = store.waitingUsers();
+        const others = new Set(road.blocked()).difference(new Set(waiting.map(({ domain }) => domain)));
+        for (const domain of others) waiting.push({ domain, user: '' });
+        for (const { domain } of waiting) due.add(domain);
+        const isWanted = isDue();
+        const walks = Promise.all(waiting.map((one) => walkInTurn(one, end, isWanted)));
         await within(PASS_MS, Promise.all([walks, needs.lookAfterPlaced()]));
         await dropExpired();
       } catch (error) {

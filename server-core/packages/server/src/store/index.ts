@@ -61,7 +61,14 @@ export { isLasting } from './database/record-fields.ts';
 export { endedWaits, endOfWait, noteTime } from './database/time-on.ts';
 export { toDoAgain } from './database/undone.ts';
 export type { QueuedRecord } from './events/queues.ts';
-export type { ChatSetting, MediaItem, OutboxItem, PostItem, QueuedPost } from './federation/outbox.ts';
+export type {
+  ChatSetting,
+  MediaItem,
+  OutboxItem,
+  PostItem,
+  QueuedPost,
+  WaitingUser,
+} from './federation/outbox.ts';
 export { causerOf, lineOf } from './federation/outbox.ts';
 export type { PlacedItem } from './federation/placed.ts';
 export type { ChunkList } from './media/cold-chunks.ts';

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import type { ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { test } from 'node:test';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import { cpuMs } from '../../../../../tests/patience.ts';
 import { serve } from '../../../../../tests/ports.ts';
 import { noteTime } from '../../src/store/index.ts';
@@ -393,6 +394,29 @@ test('whose refused requests take long to send, rests before the next try, and n
     await home.drainOutbox();
     assert.deepEqual(tried.toSorted(), expected);
   }
+});
+
+test('whoever writes to any number of servers that never answer keeps nobody else waiting', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test');
+  let looks = 0;
+  const nobody = await serve(t, (_req, res) => {
+    looks++;
+    res.writeHead(500).end();
+  });
+  for (let n = 0; n < 300; n++) {
+    network.resolver[`n${n}.test`] = 'http://127.0.0.1:9';
+    await home.deliver({ ...letter(`${n}`, `bob:n${n}.test`), from: 'eve:home.test' });
+    network.resolver[`n${n}.test`] = nobody;
+  }
+  const ann = ['ann:home.test'];
+  await turnOf(ann);
+  for (const end = performance.now() + 5; performance.now() < end; );
+  const pass = home.drainOutbox();
+  await turnOf(ann);
+  assert.ok(looks < 100, `${looks} looks came first`);
+  await pass;
+  assert.ok(looks >= 300);
 });
 
 test('neither a stranger who calls for receipts nor notices of rooms use up what a user may have waiting', async (t) => {

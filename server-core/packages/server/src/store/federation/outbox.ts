@@ -35,6 +35,12 @@ export type QueuedPost = PostItem & { readonly place: number };
 /** Where the setting of a direct chat goes, and for whom it is. */
 export type ChatSetting = Pick<PostItem, 'domain' | 'path' | 'body'>;
 
+/** No user stands for the notices that name none. */
+export interface WaitingUser {
+  readonly domain: string;
+  readonly user: string;
+}
+
 const SEND = `${FEDERATION}send`;
 const RECEIPT = `${FEDERATION}receipt`;
 const ITEM = 'place, id, domain, path, at, attempts, staleSent, body';
@@ -149,7 +155,15 @@ export const outboxOps = (core: StoreCore) => ({
     return toPost(row);
   },
 
-  /** Whose requests wait for a server, here or on nodes. */
+  /** Whose requests wait for which servers, here or on nodes. */
+  waitingUsers: (): WaitingUser[] =>
+    core._all`SELECT domain, (${raw(LINE)}) AS user FROM outbox WHERE path IS NOT NULL
+      UNION SELECT domain, (${raw(LINE)}) FROM placed`.map(({ domain, user }) => ({
+      domain: String(domain),
+      user: String(user),
+    })),
+
+  /** The same for one server. */
   outboxLines: (domain: string): string[] =>
     core._texts`SELECT (${raw(LINE)}) FROM outbox WHERE domain = ${domain} AND path IS NOT NULL
       UNION SELECT (${raw(LINE)}) FROM placed WHERE domain = ${domain}`,
