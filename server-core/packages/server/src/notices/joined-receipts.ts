@@ -1,9 +1,9 @@
 /**
- * Receipts for users of one other homeserver go out a few at a time. What waits meanwhile is joined for each pair of users:
- * every request costs a signature here and a check there.
+ * Receipts for users of one other homeserver go out a few at a time, in turns of those who send them. What waits meanwhile is
+ * joined for each pair of users: every request costs a signature here and a check there.
  */
 
-import { within } from '@tarvesk/basics';
+import { createTurns, type Turns, within } from '@tarvesk/basics';
 import { WRITTEN_MS } from './route.ts';
 
 export interface Receipt {
@@ -21,58 +21,53 @@ const MAX_IDS = 500;
 
 interface Waiting {
   receipt: Receipt;
-  readonly sent: PromiseWithResolvers<void>;
+  sent: Promise<void>;
+}
+
+interface Server {
+  readonly inTurn: Turns;
+  readonly waiting: Map<string, Waiting>;
+  open: number;
 }
 
 export function createJoinedReceipts(post: (receipt: Receipt) => Promise<unknown>) {
-  const servers = new Map<string, { running: number; waiting: Map<string, Waiting> }>();
+  const servers = new Map<string, Server>();
   const open = new Set<Promise<void>>();
 
-  async function run(domain: string): Promise<void> {
-    const server = servers.get(domain);
-    if (!server || server.running >= AT_ONCE) return;
-    const [next] = server.waiting;
-    if (!next) {
-      if (server.running === 0) servers.delete(domain);
-      return;
-    }
-    const [key, { receipt, sent }] = next;
-    server.waiting.delete(key);
-    server.running++;
-    try {
-      await within(WRITTEN_MS, post(receipt));
-      sent.resolve();
-    } catch (error) {
-      sent.reject(error);
-    } finally {
-      server.running--;
-      void run(domain);
-    }
+  function serverAt(domain: string): Server {
+    const known = servers.get(domain);
+    if (known) return known;
+    const inTurn = createTurns({ places: AT_ONCE, maxWaiting: Number.POSITIVE_INFINITY });
+    const server: Server = { inTurn, waiting: new Map(), open: 0 };
+    servers.set(domain, server);
+    return server;
   }
 
   return {
     /** Resolves when the receipt is handed over or waits in the outbox. */
     send(domain: string, receipt: Receipt): Promise<void> {
-      const server = servers.get(domain) ?? { running: 0, waiting: new Map() };
-      servers.set(domain, server);
+      const server = serverAt(domain);
+      const { inTurn, waiting } = server;
       const key = JSON.stringify([receipt.to, receipt.from, receipt.status, receipt.dev]);
-      const held = server.waiting.get(key);
+      const held = waiting.get(key);
       if (held && held.receipt.msgIds.length + receipt.msgIds.length <= MAX_IDS) {
         held.receipt = { ...receipt, msgIds: [...held.receipt.msgIds, ...receipt.msgIds] };
-        return held.sent.promise;
+        return held.sent;
       }
-      // A full one goes out under a key of its own, before those that came later.
-      if (held) {
-        server.waiting.delete(key);
-        server.waiting.set(`${key}${held.receipt.msgIds[0]}`, held);
-      }
-      const sent = Promise.withResolvers<void>();
-      server.waiting.set(key, { receipt, sent });
-      open.add(sent.promise);
-      const end = () => void open.delete(sent.promise);
-      sent.promise.then(end, end);
-      void run(domain);
-      return sent.promise;
+      const sent = inTurn([receipt.from], async () => {
+        if (waiting.get(key) === next) waiting.delete(key);
+        await within(WRITTEN_MS, post(next.receipt));
+      });
+      const next: Waiting = { receipt, sent };
+      waiting.set(key, next);
+      open.add(sent);
+      server.open++;
+      const end = () => {
+        open.delete(sent);
+        if (--server.open === 0) servers.delete(domain);
+      };
+      sent.then(end, end);
+      return sent;
     },
 
     /** When all receipts are out or in the outbox. */

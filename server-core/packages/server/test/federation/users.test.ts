@@ -256,6 +256,20 @@ test('receipts that come together travel together, and none is lost', async (t) 
   assert.ok(far.received.filter((line) => line.includes('/receipt')).length <= 10);
 });
 
+test('whoever sends receipts to thousands keeps none of another waiting', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test');
+  const far = await startHomeserver(t, network, 'far.test');
+  const [ann, eve, bob] = [home.user('ann'), home.user('eve'), far.user('bob')];
+  const send = (from: string, to: string) =>
+    home.routeReceipt({ to, from, msgIds: ['m'], status: 'read', at: START });
+  const flood = Array.from({ length: 1000 }, (_, n) => send(eve, `${n}:far.test`));
+  await send(ann, bob);
+  await until(() => far.framesOf(bob, 'receipt').length > 0);
+  assert.ok(far.received.length < 200);
+  await Promise.all(flood);
+});
+
 test('of many notices for a silent server none waits in memory alone', async (t) => {
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test', { patienceMs: 30_000 });
