@@ -90,6 +90,12 @@ test('after a restore nothing comes back that users have taken back, who was let
   mal.kill();
   const eve = await device('eve', 'eve', true);
   await laptop.client.invite(lent, eve.userId);
+  const slip = await laptop.say(bob.userId, 'slip');
+  await laptop.client.sendRoomWithId(lent, 'slip in the group', 'slip');
+  await eventually(
+    async () => bob.texts().filter((text) => text === 'slip').length,
+    (count) => count === 2,
+  );
   await ted.client.cancelAccountDeletion();
   await ted.client.leave(news);
   await laptop.client.kickMember(news, mal.userId);
@@ -247,6 +253,14 @@ test('after a restore nothing comes back that users have taken back, who was let
   assert.deepEqual(
     pardoned.keep?.map(({ msgId }) => msgId),
     ['rules'],
+  );
+
+  // The homeserver has lost them, and not who has read them.
+  await laptop.client.deleteMessage(slip, bob.userId).catch(() => {});
+  await laptop.client.deleteMessage('slip in the group', lent);
+  await eventually(
+    async () => bob.events.flatMap(({ kind, msgId }) => (kind === 'delete' ? msgId : [])),
+    (gone) => gone.includes(slip) && gone.includes('slip in the group'),
   );
 
   await laptop.client.invite(id, ted.userId);

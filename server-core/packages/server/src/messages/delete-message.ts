@@ -41,7 +41,8 @@ export const createDeleteMessage = ({ intake, rooms, store, storage, rules, noti
     intake.needful.take(userPays(me), deletion);
     const scheduled = store.markPurged(me, [msgId], peer || null);
     notices.deliverDeletion(me, { msgId, roomId: null, ...(peer && { peer }) });
-    if (peer !== me && rules.isLocal(peer)) store.markPurged(peer, [msgId], me);
+    if (peer !== me && rules.isLocal(peer))
+      notices.acceptDeletion(peer, { msgId, roomId: null, peer: me }, rules.domain);
     return scheduled;
   }
 
