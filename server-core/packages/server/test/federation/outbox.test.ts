@@ -3,7 +3,7 @@ import type { ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { turnOf } from '@tarvesk/service/shared-loop';
-import { cpuMs } from '../../../../../tests/patience.ts';
+import { cpuMs, PATIENCE_MS } from '../../../../../tests/patience.ts';
 import { serve } from '../../../../../tests/ports.ts';
 import { noteTime } from '../../src/store/index.ts';
 import { outboxOf } from '../store/reading.ts';
@@ -346,7 +346,7 @@ test('a letter does not wait behind a newsletter that has waited longer', async 
 
 test('whoever writes what another server takes slowly holds up himself alone', async (t) => {
   const network = createNetwork();
-  const home = await startHomeserver(t, network, 'home.test', { patienceMs: 2000 });
+  const home = await startHomeserver(t, network, 'home.test', { patienceMs: PATIENCE_MS });
   const taken: string[] = [];
   const peer = await serve(t, (req, res) => {
     if (req.method === 'GET') return void res.end('{}');
@@ -382,11 +382,11 @@ test('whose refused requests take long to send, rests before the next try, and n
     });
   });
   for (const from of ['ann:home.test', 'eve:home.test']) await home.deliver({ ...letter('1'), from });
+  let user = 0;
+  t.mock.method(process, 'cpuUsage', (before = { user: 0 }) => ({ user: user - before.user, system: 0 }));
   const read = home.store.nextOutbox;
   t.mock.method(home.store, 'nextOutbox', (...place: Parameters<typeof read>) => {
-    const before = process.cpuUsage();
-    const isBusy = ({ user, system }: NodeJS.CpuUsage) => user + system < 1_500_000;
-    while (place[1] === 0 && place[3] === 'eve:home.test' && isBusy(process.cpuUsage(before)));
+    if (place[3] === 'eve:home.test') user += 60_000_000;
     return read(...place);
   });
   for (const expected of [['ann:home.test', 'eve:home.test'], ['ann:home.test']]) {
