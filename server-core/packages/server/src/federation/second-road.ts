@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { errorMessage } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import type { DeadDrops } from '../deaddrop-fed/index.ts';
-import type { FederationStore, QueuedPost } from '../store/index.ts';
+import { type FederationStore, lineOf, type QueuedPost } from '../store/index.ts';
 import { type Attempt, signedAt } from './attempt.ts';
 import { peerNotes } from './peer-notes.ts';
 import { type RoomsNow, roomEventNow } from './room-event-now.ts';
@@ -92,21 +92,39 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     const lanes = new Map<string, Promise<void>>();
     /** Whose requests have to wait behind one that was refused, such as the news that a chat was erased. */
     const stuck = new Set<string>();
-    let [after, refusals] = [0, 0];
+    /** How far the requests of each user have been tried. */
+    const after = new Map<string, number>();
+    let refusals = 0;
+    const isOver = (): boolean => refusals >= MAX_REFUSALS || held.has(domain);
 
-    /** Places are given out again, so the list is looked through from its beginning before it counts as empty. */
-    function next(): QueuedPost | null {
-      for (const from of new Set([after, 0])) {
-        let item = store.nextOutbox(domain, from, Number.MAX_SAFE_INTEGER);
+    /** Places are given out again, so a line is looked through from its beginning before it counts as empty. */
+    function nextOf(line: string): QueuedPost | null {
+      for (const from of new Set([after.get(line) ?? 0, 0])) {
+        let item = store.nextOutbox(domain, from, Number.MAX_SAFE_INTEGER, line);
         while (item && (tried.has(item.id) || stuck.has(laneOf(item))))
-          item = store.nextOutbox(domain, item.place, Number.MAX_SAFE_INTEGER);
+          item = store.nextOutbox(domain, item.place, Number.MAX_SAFE_INTEGER, line);
         if (item) return item;
       }
       return null;
     }
 
+    /** Users take turns: nobody's many requests keep those of others waiting. Null when all have been tried. */
+    function* inTurns(): Generator<QueuedPost | null> {
+      for (;;) {
+        let isEmpty = true;
+        for (const line of store.outboxLines(domain)) {
+          const item = nextOf(line);
+          if (!item) continue;
+          isEmpty = false;
+          yield item;
+        }
+        if (isEmpty) yield null;
+      }
+    }
+    const requests = inTurns();
+
     for (;;) {
-      const item = refusals < MAX_REFUSALS && !held.has(domain) ? next() : null;
+      const item = isOver() ? null : requests.next().value;
       if (!item) {
         // Nothing may come between this look and the end of the run, or it would wait for the next pass.
         if (lanes.size === 0) break;
@@ -114,12 +132,12 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
         continue;
       }
       const lane = laneOf(item);
-      if (lanes.has(lane) || lanes.size >= AT_ONCE) {
+      while (lanes.has(lane) || lanes.size >= AT_ONCE)
         await (lanes.get(lane) ?? Promise.race(lanes.values()));
-        continue;
-      }
+      // It may have been taken back meanwhile.
+      if (isOver() || stuck.has(lane) || !store.hasOutbox(item.id)) continue;
       tried.add(item.id);
-      after = item.place;
+      after.set(lineOf(item), item.place);
       const placed = place(nodes, item).then((outcome) => {
         refusals = outcome === 'placed' ? 0 : refusals + (outcome === 'refused' ? 1 : MAX_REFUSALS);
         lanes.delete(lane);

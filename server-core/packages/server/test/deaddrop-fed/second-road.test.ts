@@ -105,6 +105,19 @@ test('while every node refuses nothing counts as delivered, and it goes out in o
   assert.deepEqual(peer.idsHeldBy(bob), ['first', '1', '2', '3']);
 });
 
+test('whoever has much waiting keeps nothing of others from the nodes', async (t) => {
+  const { nodes, home, block } = await twoServers(t);
+  block();
+  const eve = home.user('eve');
+  const flood = Array.from({ length: 100 }, (_, n) =>
+    home.deliver({ ...letter(`${n}`), from: eve, to: `${n}:peer.test` }),
+  );
+  await until(() => outboxOf(home.store).length > 80);
+  assert.equal((await home.federateSend(letter('ann'))).ok, true);
+  assert.ok((nodes[0]?.held.size ?? 0) < 60);
+  await Promise.all(flood);
+});
+
 test('a chat that is erased takes along what still lies on the nodes', async (t) => {
   const { clock, home, peer, ann, bob, block } = await twoServers(t);
   block();
