@@ -2,14 +2,12 @@
 import { AppError } from '@tarvesk/basics';
 import { derivePasswordKeys, type PasswordKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields } from '@tarvesk/wire';
-import { AUTH_UPGRADE_PATH } from '../net/paths.ts';
+import { AUTH_UPGRADE_PATH, PASSWORD_PATH } from '../net/paths.ts';
 import { codeOf, statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys } from './key-backup.ts';
 import { asOnlyLogin } from './only-login.ts';
 import type { AccountMembers, PasswordOptions, Proof } from './types.ts';
-
-const CHANGE = `${CLIENT}change-password`;
 
 /** Only the client can refuse one: the homeserver and the file get what is derived from it. */
 export function assertPassword(password: string): void {
@@ -119,7 +117,7 @@ export function password(c: Client) {
         const { keyBackup } = c.account.credentials(newPassword, keys);
         const news = keys ? { newAuthKey: keys.authKey } : { newPassword };
         const request = { oldAuthKey, oldPassword, ...news, deviceId: c.deviceId, revokeOthers };
-        const send = () => c._post(CHANGE, { ...request, keyBackup });
+        const send = () => c._post(PASSWORD_PATH, { ...request, keyBackup });
         const reply = await (revokeOthers ? asOnlyLogin(c, request, send) : send());
         if (keys) c.authV = 2;
         return reply;

@@ -15,11 +15,12 @@ import {
 import { withoutToken } from '../links.ts';
 import type { Client } from '../types/client.ts';
 import type { UnsentRequest } from './outbox.ts';
-import { CHAT_PERIOD_PATH, DELETE_CHAT_PATH, PHRASE_PATH } from './paths.ts';
+import { CHAT_PERIOD_PATH, DELETE_CHAT_PATH, PASSWORD_PATH, PHRASE_PATH } from './paths.ts';
 import type { Net } from './types.ts';
 
 /** Once more, they change nothing. */
-const REPEATED = ['schedule', 'schedule/cancel', 'messages/delete', 'devices/end-others'];
+const END_OTHERS = 'devices/end-others';
+const REPEATED = ['schedule', 'schedule/cancel', 'messages/delete', END_OTHERS];
 /** All that is said of rooms, by what becomes of it after a restore: a word that isn't here can't be sent. */
 const ROOM_WORDS = {
   again: ['unban', 'role', 'transfer', 'retention', 'keep', 'comments/delete', 'sec-delete'],
@@ -74,7 +75,9 @@ function subjectOf({ path, body }: Pick<Said, 'path' | 'body'>): string {
 export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
   return {
     noteDone(path, sent, reply) {
-      const { op, roomId } = fieldsOf(sent);
+      const { op, roomId, revokeOthers } = fieldsOf(sent);
+      // The former password is back then, and who was thrown out with it.
+      if (path === PASSWORD_PATH && revokeOthers) c.net.noteDone(CLIENT + END_OTHERS, {}, {});
       // Those that were made since stay.
       if (op === 'sec-delete-all')
         for (const id of textsOf(reply.deleted)) c.net.noteDone(path, { roomId, op: 'sec-delete', id }, {});

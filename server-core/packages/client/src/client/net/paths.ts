@@ -12,6 +12,7 @@ export const UNSCHEDULE_PATH = `${CLIENT}schedule/cancel`;
 export const DELETE_CHAT_PATH = `${CLIENT}conversation/delete`;
 export const CHAT_PERIOD_PATH = `${CLIENT}conversation/retention`;
 export const HISTORY_PATH = `${CLIENT}history`;
+export const PASSWORD_PATH = `${CLIENT}change-password`;
 export const PHRASE_PATH = `${CLIENT}seed-backup`;
 
 /** Nobody else has keys: under another name a homeserver could have them filed where those of a user stand. */
