@@ -18,8 +18,8 @@ import type { UnsentRequest } from './outbox.ts';
 import { CHAT_PERIOD_PATH, DELETE_CHAT_PATH, PASSWORD_PATH, PHRASE_PATH } from './paths.ts';
 import type { Net } from './types.ts';
 
-/** Once more, they change nothing. */
 const END_OTHERS = 'devices/end-others';
+/** Once more, they change nothing. */
 const REPEATED = ['schedule', 'schedule/cancel', 'messages/delete', END_OTHERS];
 /** All that is said of rooms, by what becomes of it after a restore: a word that isn't here can't be sent. */
 const ROOM_WORDS = {
