@@ -192,18 +192,21 @@ test('a device that a new login has thrown out signs in again as the older one',
   await phone.changePassword('a new password', PASSWORD);
 });
 
-test('who was away while a thief took the account gets it back with the phrase', async (t) => {
-  const { clock, device, signIn, phrase } = await startWorld(t);
-  const thief = await signIn('x');
-  await thief.publishDevice();
-  clock.ahead += DAY;
-  const his = await thief.enableSeedRecovery(PASSWORD);
-  await thief.changePassword(PASSWORD, 'the thief has it');
-  clock.ahead += 5 * DAY;
-  const { undone } = await (await device('phone')).recoverBySeed(phrase, 'my own again');
-  assert.deepEqual(undone, ['phrase']);
-  await assert.rejects((await device('x')).recoverBySeed(his, 'not again'), { code: 'wrong-phrase' });
-});
+for (const hasOwn of [true, false])
+  test(`who was away while a thief took the account ${hasOwn ? 'with' : 'without'} a phrase of his own gets it back with one of that week`, async (t) => {
+    const { clock, device, signIn, phone } = await startWorld(t);
+    const phrase = await phone.enableSeedRecovery(PASSWORD);
+    const thief = await signIn('x');
+    await thief.publishDevice();
+    clock.ahead += DAY;
+    const his = hasOwn ? await thief.enableSeedRecovery(PASSWORD) : null;
+    await thief.changePassword(PASSWORD, 'the thief has it');
+    clock.ahead += 5 * DAY;
+    const { undone } = await (await device('phone')).recoverBySeed(phrase, 'my own again');
+    assert.deepEqual(undone, his ? ['phrase'] : undefined);
+    if (his)
+      await assert.rejects((await device('x')).recoverBySeed(his, 'not again'), { code: 'wrong-phrase' });
+  });
 
 test('whoever recovers his account on a phone that is signed in and connected stays so', async (t) => {
   const { server, phone, phrase } = await startWorld(t);

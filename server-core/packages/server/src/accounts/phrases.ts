@@ -104,9 +104,16 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
       if (!isNew) store.setSeedCred(userId, { ...phrase, cameBack: { at: now(), by, since } });
     },
 
-    /** Takes back what others have set this week: the last one holds again that is kept by its setter or its own hash. */
-    takeBack: (userId: string, kept: number | string): boolean =>
-      holdAgain(userId, (phrase) => !isOnTrial(phrase) || kept === phrase.by || kept === phrase.hash),
+    /**
+     * Takes back what others have set this week: the last one holds again that is kept by its setter or its own hash. A thief who
+     * changes the password must not end that of a device which was there for long before him: its owner may have nothing else.
+     */
+    takeBack(userId: string, kept: number | string): boolean {
+      const isOfOlder = (phrase: Phrase) =>
+        typeof kept === 'number' && Number(phrase.by) < kept && !isOfNewLogin(phrase);
+      const isKept = (phrase: Phrase) => kept === phrase.by || kept === phrase.hash || isOfOlder(phrase);
+      return holdAgain(userId, (phrase) => !isOnTrial(phrase) || isKept(phrase));
+    },
 
     /** Takes back what opens nothing yet and was set by a login that has ended. */
     takeBackAsleep: (userId: string, isEnded: (by?: number) => boolean): boolean =>
