@@ -152,6 +152,28 @@ for (const isConverted of [false, true]) {
   });
 }
 
+test('a first text that a client without epoch keys has corrected is read on each device', async (t) => {
+  const { one, people } = await homeserver(t, 'bob');
+  const [phone] = people;
+  const tablet = await one.device(phone.userId, 'tablet', { isFirst: false });
+  for (const device of [phone, tablet]) {
+    await device.client.delivery.commits.saved();
+    device.kill();
+  }
+  const ann = await one.device('ann:one.test', 'phone', { epochKeys: false });
+  await ann.client.sendTextWithId(phone.userId, 'a', 'At the see');
+  await ann.client.editText(phone.userId, 'a', 'At the sea');
+  ann.kill();
+  for (const device of [phone, tablet]) {
+    await device.restart();
+    await eventually(
+      async () => device.texts(),
+      ({ length }) => length,
+    );
+    assert.deepEqual(device.texts(), ['At the sea'], device.client.deviceId ?? '');
+  }
+});
+
 test('a corrected note to oneself keeps its file and its quote, whichever device reads it first', async (t) => {
   const { one } = await homeserver(t);
   const me = 'ann:one.test';

@@ -93,8 +93,10 @@ export function feedItems(c: Client): Pick<Delivery, 'takeRow' | 'takeEdit'> {
     },
 
     takeEdit(envelope, qid) {
-      if (editsTaken.has(qid)) {
-        // It comes again because its acknowledgement was lost.
+      // The inbox has the copies of all own devices, and what a session seals only the one that it is for can open.
+      const isOfOther = !envelope.ek && (envelope.toDevice || c.deviceId) !== c.deviceId;
+      // It comes again because its acknowledgement was lost.
+      if (isOfOther || editsTaken.has(qid)) {
         c.delivery.track({ qkind: 'edit', qid });
         return;
       }
