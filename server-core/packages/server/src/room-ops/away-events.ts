@@ -1,12 +1,14 @@
 /**
  * Room events for users of other homeservers: one request for each, a few at a time to every server. Rooms take turns, or a busy
- * one would keep the posts of all others waiting.
+ * one would keep the posts of all others waiting; and one with people on a thousand servers, everybody else.
  */
-import { HeldBytes, type HeldPart } from '@tarvesk/basics';
+import { createTurns, HeldBytes, type HeldPart, type Turns } from '@tarvesk/basics';
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { CHANNEL_EVENT, type Federation } from '../federation/index.ts';
 
+/** At one server, of which a room gets a quarter. */
+const PLACES = { places: 32, isLong: true, maxWaiting: Number.POSITIVE_INFINITY };
 const AT_ONCE = 8;
 /**
  * Of events that wait here for a slow server. Beyond it the room with most of them loses its oldest: devices read the room again.
@@ -35,7 +37,9 @@ interface Lane {
   /** By room, the oldest first. */
   readonly waiting: Map<string, Set<Waiting>>;
   readonly places: HeldBytes<Waiting>;
-  running: number;
+  readonly inTurn: Turns;
+  /** How many work for each room. */
+  readonly running: Map<string, number>;
   /** Since the server last answered. */
   queuedBytes: number;
 }
@@ -47,7 +51,7 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
   function newLane(): Lane {
     const waiting: Lane['waiting'] = new Map();
     const places = new HeldBytes<Waiting>(MAX_WAITING_BYTES, (event) => forget(waiting, event));
-    return { waiting, places, running: 0, queuedBytes: 0 };
+    return { waiting, places, inTurn: createTurns(PLACES), running: new Map(), queuedBytes: 0 };
   }
 
   function forget(waiting: Lane['waiting'], event: Waiting): void {
@@ -58,13 +62,10 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
   }
 
   /** The next user to be told, and of what. */
-  function next({ waiting }: Lane): { to: string; event: Waiting } | null {
-    const [[roomId, ofRoom] = ['', new Set<Waiting>()]] = waiting;
-    const [event] = ofRoom;
+  function next({ waiting }: Lane, roomId: string): { to: string; event: Waiting } | null {
+    const [event] = waiting.get(roomId) ?? [];
     const to = event?.users.pop();
     if (!event || to === undefined) return null;
-    waiting.delete(roomId);
-    waiting.set(roomId, ofRoom);
     if (event.users.length === 0) forget(waiting, event);
     return { to, event };
   }
@@ -78,27 +79,37 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
     if (older) forget(waiting, older);
   }
 
-  async function run(domain: string, lane: Lane): Promise<void> {
+  /** In the turn in which nothing was left: whatever comes from now on is seen to by somebody else. */
+  function leave(domain: string, { running, queuedBytes }: Lane, roomId: string): void {
+    const left = (running.get(roomId) ?? 1) - 1;
+    if (left > 0) running.set(roomId, left);
+    else running.delete(roomId);
+    if (running.size === 0 && queuedBytes === 0) lanes.delete(domain);
+  }
+
+  /** False when the room's events are all sent. */
+  async function sendNext(domain: string, lane: Lane, roomId: string): Promise<boolean> {
     // Each request is signed with the whole event in it: between two of them everybody else is served.
-    for (;;) {
-      await turnOf([domain]);
-      const told = next(lane);
-      if (!told) break;
-      const { to, event } = told;
-      const { bytes, durable } = event;
-      const ev = event.eventFor(to);
-      shareCanonicalBytes(ev);
-      const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;
-      const request = { to, ev, ...(durable && { durable }) };
-      const result = await federationPost(domain, CHANNEL_EVENT, request, {
-        queue,
-        isAfterthought: durable,
-      });
-      if (result.ok) lane.queuedBytes = 0;
-      else if (result.queued) lane.queuedBytes += bytes;
+    await turnOf([roomId]);
+    const told = next(lane, roomId);
+    if (!told) {
+      leave(domain, lane, roomId);
+      return false;
     }
-    lane.running--;
-    if (lane.running === 0 && lane.queuedBytes === 0) lanes.delete(domain);
+    const { to, event } = told;
+    const { bytes, durable } = event;
+    const ev = event.eventFor(to);
+    shareCanonicalBytes(ev);
+    const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;
+    const request = { to, ev, ...(durable && { durable }) };
+    const result = await federationPost(domain, CHANNEL_EVENT, request, { queue, isAfterthought: durable });
+    if (result.ok) lane.queuedBytes = 0;
+    else if (result.queued) lane.queuedBytes += bytes;
+    return true;
+  }
+
+  async function run(domain: string, lane: Lane, roomId: string): Promise<void> {
+    while (await lane.inTurn([roomId], () => sendNext(domain, lane, roomId)));
   }
 
   /** Nobody waits, and failures concern nobody. */
@@ -112,9 +123,12 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
       added.place = lane.places.hold([event.roomId], added);
       added.place.set(event.bytes);
     }
-    for (let free = Math.min(AT_ONCE - lane.running, users.length); free > 0; free--) {
-      lane.running++;
-      const running = run(domain, lane).finally(() => runs.delete(running));
+    const { roomId } = event;
+    const already = lane.running.get(roomId) ?? 0;
+    const wanted = Math.min(AT_ONCE, already + users.length);
+    lane.running.set(roomId, wanted);
+    for (let started = already; started < wanted; started++) {
+      const running = run(domain, lane, roomId).finally(() => runs.delete(running));
       runs.add(running);
     }
   }

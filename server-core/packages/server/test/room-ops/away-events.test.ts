@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import type { FederationPostOptions, FederationResult } from '../../src/federation/index.ts';
 import { createAwayEvents } from '../../src/room-ops/away-events.ts';
 import { until } from '../federation/homeserver.ts';
@@ -31,6 +32,9 @@ test('a large room tells a slow server of everything, a few requests at a time',
 
 test('a room with people on a thousand servers leaves time to others', async () => {
   let told = 0;
+  const ann = ['ann:near.test'];
+  await turnOf(ann);
+  for (const end = performance.now() + 1; performance.now() < end; );
   const { sendAway: send } = createAwayEvents({
     federationPost: async () => {
       told++;
@@ -46,6 +50,8 @@ test('a room with people on a thousand servers leaves time to others', async () 
     });
   await new Promise((resolve) => setImmediate(resolve));
   assert.ok(told < 10);
+  await turnOf(ann);
+  assert.ok(told < 500, `${told} came first`);
   await until(() => told === 1000);
 });
 
