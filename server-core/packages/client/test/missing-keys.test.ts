@@ -78,19 +78,20 @@ async function backlog(texts: number) {
   return { office, anna, tablet, boris, feed, row, shown, readable, faults, pass: passUntil };
 }
 
-for (const [seconds, wait] of [
-  [1, 12],
-  [180, 180],
+for (const [seconds, lost, wait] of [
+  [1, 1, 12],
+  [180, 1, 180],
+  [1, 12, 120],
 ] as const)
-  test(`long texts whose sender is found after ${seconds} s are all read, though he is away`, async () => {
+  test(`long texts whose sender is found after ${seconds} s are read but for ${lost}, though he is away`, async () => {
     const office = new PostOffice();
     const anna = await office.device(ANNA);
     const tablet = await office.device(ANNA, { deviceId: 'tablet' });
     const boris = await office.device(BORIS);
     const COUNT = 60;
     // The tablet's key never comes.
-    await tablet.sendTextWithId(BORIS, 'm0', '0'.padEnd(100_000));
-    for (let n = 1; n < COUNT; n++) await anna.sendTextWithId(BORIS, `m${n}`, `${n}`.padEnd(100_000));
+    for (let n = 0; n < COUNT; n++)
+      await (n < lost ? tablet : anna).sendTextWithId(BORIS, `m${n}`, `${n}`.padEnd(100_000));
     const shown = new Map<string, string>();
     boris.link.onEvent = (event) => {
       if (event.msgId) shown.set(event.msgId, event.kind === 'text' ? event.text.trim() : 'error');
@@ -108,9 +109,9 @@ for (const [seconds, wait] of [
     assert.ok([...shown.values()].includes('error'));
     await pass({ mock }, seconds * 1000);
     isSilent = false;
-    const unread = () => [...shown].filter(([, text]) => text === 'error').map(([msgId]) => msgId);
-    for (let n = 0; n < wait && unread().length > 1; n++) await pass({ mock }, 1000);
-    assert.deepEqual([unread(), shown.size], [['m0'], COUNT]);
+    const unread = () => [...shown.values()].filter((text) => text === 'error');
+    for (let n = 0; n < wait && unread().length > lost; n++) await pass({ mock }, 1000);
+    assert.deepEqual([unread().length, shown.size], [lost, COUNT]);
   });
 
 test('a text that waits for its key when it is deleted is not shown any more', async () => {

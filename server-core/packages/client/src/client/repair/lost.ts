@@ -68,7 +68,12 @@ export function lostMessages(c: Client) {
         return isMeant && ek && c.epoch.peerKey(peer, ek.id, null, at ?? undefined);
       });
       const isRead = row && !c.delivery.takeRow(row, { inOrder: false }).error;
-      if (!isRead && ++misses === MAX_MISSES) return;
+      if (isRead) continue;
+      const ids = lostOf(peer);
+      const asked = ids.get(msgId);
+      // The next time the others come first.
+      if (asked && ids.delete(msgId)) ids.set(msgId, asked);
+      if (++misses === MAX_MISSES) return;
     }
   }
 
