@@ -148,11 +148,16 @@ test('only a coordinator gives its copies up, one drive at a time', async (t) =>
   await until(async () => (await holders()) === 0);
 });
 
-for (const who of ['drive', 'node'])
-  test(`a copy given back while its ${who} is away leaves the drive when that is back`, async (t) => {
+for (const [who, long, graceMs] of [
+  ['drive', 'for a moment', 60_000],
+  ['node', 'for a moment', 60_000],
+  ['drive', 'until it is replaced', 300],
+  ['node', 'until it is replaced', 300],
+] as const)
+  test(`a copy given back while its ${who} is away ${long} leaves the drive when that is back`, async (t) => {
     const dir = emptyFolder(t);
-    const timing = { HEAL_MS: 100, FLEET_GOSSIP_MS: 100 };
-    const options = { hasBackstop: false, rf: 1, graceMs: 60_000, timing };
+    const timing = { HEAL_MS: 100, FLEET_GOSSIP_MS: 50, FLEET_STALE_MS: 200 };
+    const options = { hasBackstop: false, rf: 1, graceMs, timing };
     const [a, b, c] = (await startFleet(t, [0, 0, 0], options)) as [HubNode, HubNode, HubNode];
     const drive = await b.worker({ dir });
     await a.hub.gossip();
@@ -161,7 +166,7 @@ for (const who of ['drive', 'node'])
     await (who === 'drive' ? drive : b).stop();
     await a.hub.release(ALICE, [idOf(bytes)]);
     // By then the coordinator has looked several times whether anything is left to delete.
-    await setTimeout(500);
+    await setTimeout(1000);
     const again = await c.worker({ dir });
     await until(() => again.chunks.get(idOf(bytes)) === undefined);
   });

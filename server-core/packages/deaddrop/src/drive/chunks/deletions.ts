@@ -6,14 +6,17 @@ import { dropCopy } from './placement.ts';
 const PARALLEL = 16;
 const LOOKS_A_TURN = 500;
 
+/** Drives that may have a copy, and since when each is waited for. */
+type Waiting = Map<string, number>;
+
 export type Deletions = ReturnType<typeof createDeletions>;
 
 export function createDeletions(hub: HubState) {
   /** Oldest first. */
   const waiting = new Map<string, PromiseWithResolvers<void>>();
   const running = new Map<string, Promise<void>>();
-  /** All drives that are here were told. The catalogue forgets them at the next look: by then the drives have heard it. */
-  let told = new Set<string>();
+  /** What is left to do once the drives that were told have heard it, as they have at the next look. */
+  let told = new Map<string, Waiting>();
   /** Since when a drive that seems to be here could not be told. */
   const unheard = new Map<string, number>();
 
@@ -36,16 +39,19 @@ export function createDeletions(hub: HubState) {
     hub.catalog.forget(chunkId);
   }
 
-  /** Goes on with what a restart has cut off, and with drives that were away for a moment. Longer ones keep their copies. */
+  /** Goes on with what a restart has cut off, and with drives that have come back. */
   async function look(): Promise<void> {
-    const { catalog } = hub;
+    const { catalog, fleet } = hub;
     const before = told;
-    told = new Set();
+    told = new Map();
     let looks = 0;
-    for (const chunkId of catalog.leaving.keys()) {
+    for (const [chunkId, { targets }] of catalog.leaving) {
       if (++looks % LOOKS_A_TURN === 0) await nextTurn();
-      if (before.has(chunkId)) catalog.forget(chunkId);
-      else if (!running.has(chunkId) && !isAwaited(chunkId)) begin(chunkId);
+      if (waiting.has(chunkId) || running.has(chunkId)) continue;
+      const left = before.get(chunkId);
+      const drives = drivesOf(chunkId);
+      if (left) catalog.forget(chunkId, left);
+      else if (targets.length > 0 || drives.size === 0 || drives.keys().some(fleet.isPresent)) begin(chunkId);
     }
     for (const chunkId of unheard.keys()) if (!catalog.leaving.has(chunkId)) unheard.delete(chunkId);
     catalog.commitSoon();
@@ -78,29 +84,30 @@ export function createDeletions(hub: HubState) {
     const isGone = (await backstop?.delete(chunkId)) ?? true;
     const drives = drivesOf(chunkId);
     const live = fleet.entries().filter(({ id }) => drives.has(id));
-    const isWaitedFor = isAwaited(chunkId);
     const heard = await Promise.all(live.map((drive) => dropCopy(hub, chunkId, drive)));
-    if (isGone && !isWaitedFor && (!heard.includes(false) || isGivenUp(chunkId))) told.add(chunkId);
+    const isOver = !heard.includes(false) || isGivenUp(chunkId);
+    for (const [at, { id }] of live.entries()) if (isOver || heard[at]) drives.delete(id);
+    if (isOver) unheard.delete(chunkId);
+    if (isGone) told.set(chunkId, drives);
   }
 
-  /** Its node may answer everybody but us: it is waited for no longer than an absent drive. */
+  /** Its node may answer everybody but us, and each further try costs a request. */
   function isGivenUp(chunkId: string): boolean {
     const since = unheard.get(chunkId) ?? Date.now();
     unheard.set(chunkId, since);
     return Date.now() - since >= hub.settings.GRACE_MS;
   }
 
-  function drivesOf(chunkId: string): Set<string> {
-    const { holders, catalog } = hub;
-    const { targets = [], gone } = catalog.leaving.get(chunkId) ?? {};
-    return new Set([
-      ...holders.of(chunkId).map(({ driveId }) => driveId),
-      ...targets,
-      ...(gone?.keys() ?? []),
+  function drivesOf(chunkId: string): Waiting {
+    const { holders, catalog, timing } = hub;
+    const { targets = [], gone = [] } = catalog.leaving.get(chunkId) ?? {};
+    const now = Date.now();
+    const isAwaited = (at: number) => Math.abs(now - Math.abs(at)) < timing.GONE_FORGET_MS;
+    return new Map([
+      ...[...gone].filter(([, at]) => isAwaited(at)),
+      ...[...holders.of(chunkId).map(({ driveId }) => driveId), ...targets].map((id) => [id, now] as const),
     ]);
   }
-
-  const isAwaited = (chunkId: string): boolean => hub.fleet.isAnyAwaited(drivesOf(chunkId));
 
   return { delete: begin, endOf, look };
 }

@@ -96,11 +96,17 @@ export class Catalog {
     if (left) this.set(chunkId, left);
   }
 
-  forget(chunkId: string): void {
+  /** All but the drives that may still have a copy, and since when each is waited for. */
+  forget(chunkId: string, gone: ReadonlyMap<string, number> = new Map()): void {
     const left = this.#leaving.get(chunkId);
     if (!left) return;
     this.#charge(left, -1);
-    this.#leaving.delete(chunkId);
+    if (gone.size === 0) this.#leaving.delete(chunkId);
+    else {
+      const rest = { ...left, size: 0, targets: [], gone };
+      this.#charge(rest, 1);
+      this.#keep(chunkId, rest, { isLeaving: true });
+    }
     this.#table.changed(chunkId);
   }
 
