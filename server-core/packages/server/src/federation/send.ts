@@ -130,15 +130,20 @@ export function createSending(needs: SendingNeeds) {
   async function sendOrQueue(
     request: ChatSetting,
     signed: Signed,
-    isAfterthought: boolean,
+    { isAfterthought = false, written = () => {} }: FederationPostOptions,
   ): Promise<FederationResult> {
     const { domain } = request;
+    async function write(settled?: Promise<boolean>, isOverdue?: boolean): Promise<string> {
+      const id = await list.add(signed(), settled, isOverdue);
+      written();
+      return id;
+    }
     const { late, room } = list.overdue(request);
-    if (mustWait(request) || room < 1) return carried(domain, await list.add(signed()));
+    if (mustWait(request) || room < 1) return carried(domain, await write());
 
     const settled = Promise.withResolvers<boolean>();
     // A crash during the attempt leaves it on the list, unless there is no room on that.
-    const noted = isAfterthought ? await list.add(signed(), settled.promise, false).catch(() => null) : null;
+    const noted = isAfterthought ? await write(settled.promise, false).catch(() => null) : null;
     // A server may be slow with one of his messages only, so the next still gets a moment.
     const patience = late ? patienceMs / 10 : patienceMs;
     const sending = sendNow(request, signed, true);
@@ -147,7 +152,7 @@ export function createSending(needs: SendingNeeds) {
     if (result) return result;
     if (result === undefined && road.isThere()) void probe(domain);
     if (noted) list.becomesOverdue(noted);
-    return carried(domain, noted ?? (await list.add(signed(), settled.promise)));
+    return carried(domain, noted ?? (await write(settled.promise)));
   }
 
   async function post(
@@ -156,14 +161,14 @@ export function createSending(needs: SendingNeeds) {
     body: object,
     options: FederationPostOptions = {},
   ): Promise<FederationResult> {
-    const { queue = true, isAfterthought = false, as } = options;
+    const { queue = true, as } = options;
     const request = { domain, path, body: { ...body } };
     const writtenAt = now();
     let sealed: ChatSetting | undefined;
     const signed: Signed = () =>
       (sealed ??= { ...request, body: attempt.sign(domain, path, request.body, as, writtenAt) });
     try {
-      if (queue) return await sendOrQueue(request, signed, isAfterthought);
+      if (queue) return await sendOrQueue(request, signed, options);
       return (await sendNow(request, signed, false)) ?? { ok: false };
     } catch (error) {
       // The body can't be signed or the outbox can't be written: neither sent nor waiting, and said so.

@@ -33,6 +33,8 @@ export interface FederationPostOptions {
   queue?: boolean;
   /** Its cause is settled already, and nobody would ask for it again: it is written down before the first attempt. */
   isAfterthought?: boolean;
+  /** Called once it waits in the outbox. */
+  written?: () => void;
   /** The acting user, where the body does not name one: the request is signed as this user's domain. */
   as?: string;
 }

@@ -5,8 +5,8 @@ import type { FederationPostOptions, FederationResult } from '../federation/inde
 import type { NoticesNeeds } from './types.ts';
 
 /**
- * By then a notice waits in the outbox. Whoever tells many of a slow server goes on to the next, which would be in memory alone
- * all the while.
+ * A notice that waits in the outbox gets so long to arrive. Whoever tells many of a slow server goes on to the next, which
+ * would be in memory alone all the while.
  */
 export const WRITTEN_MS = 200;
 
@@ -25,8 +25,10 @@ export const createRouteAway =
     if (rules.isLocal(userId)) return null;
     const domain = rules.domainOf(userId);
     if (!domain) return NOBODY;
-    const sent = federationPost(domain, FEDERATION + name, body, options);
-    return options?.isAfterthought ? ((await within(WRITTEN_MS, sent)) ?? WAITING) : sent;
+    const { promise: isWritten, resolve: written } = Promise.withResolvers<void>();
+    const sent = federationPost(domain, FEDERATION + name, body, { ...options, written });
+    if (!options?.isAfterthought) return sent;
+    return (await Promise.race([sent, isWritten.then(() => within(WRITTEN_MS, sent))])) ?? WAITING;
   };
 
 /** Neither was it answered nor does it wait: only the caller can still see to it. */
