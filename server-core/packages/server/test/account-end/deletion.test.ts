@@ -271,13 +271,22 @@ test('an heir who is deleted while a group comes to him hands it on', async () =
   }
 });
 
-test('whoever was deleted elsewhere, or here before, owns no group any more', async () => {
-  const { store, accountEnd } = server;
+test('whoever was deleted elsewhere, or here before, owns no group any more, and is nobody’s trustee', async () => {
+  const { store, accountEnd, legacy } = server;
   const heir = server.user('successor').userId;
   const before = server.user('before').userId;
   accountEnd.close(before, { reason: 'admin', state: 'deleted' });
   const owners = ['gone:far.test', 'lives:far.test', before];
   const groups = owners.map((owner) => roomOf(owner, { members: [heir] }));
+  const { userId: owner, token } = server.user('testator');
+  const trustees = [
+    { userId: heir, role: 'heir' },
+    { userId: 'gone:far.test' },
+    { userId: 'lives:far.test' },
+  ];
+  await post('legacy', token, { trustees });
+  for (const { userId: from } of trustees)
+    await legacy.receiveAnswer(from.split(':')[1] ?? '', { owner, from, action: 'accept' });
   await accountEnd.lookForEnded();
   assert.equal(store.getRoom(groups[0] ?? '')?.owner, 'gone:far.test', 'one answer may be forged');
   server.clock.now += 3 * 86_400_000;
@@ -288,6 +297,12 @@ test('whoever was deleted elsewhere, or here before, owns no group any more', as
     [heir, 'lives:far.test', heir],
   );
   assert.deepEqual(rooms[0]?.members, [heir]);
+  // Its server may have been off when he left, and the owner has to name another one.
+  const { body } = await server.request('GET', 'legacy', { token });
+  assert.deepEqual(
+    body.legacy.trustees.map(({ status }: { status: string }) => status),
+    ['accepted', 'declined', 'accepted'],
+  );
 });
 
 test('administrators cannot all leave in the same week', async () => {
