@@ -31,6 +31,8 @@ const LOOK_AGAIN_MS = 3000;
 const LOOK_RARELY_MS = 5 * MINUTE_MS;
 /** A user whose requests are refused rests so many times as long as they took to send, or he would slow all for days. */
 const REST = 20;
+/** A look at a server that doesn't answer takes ten connections: whoever waits for hundreds of them has that done less often. */
+const VAIN_LOOK_MS = 5;
 /** So many requests are dropped before other work gets its turn. */
 const SLICE = 20;
 
@@ -70,6 +72,10 @@ export function createOutbox(needs: OutboxNeeds) {
   const lookedAt = peerNotes(LOOK_AGAIN_MS, now);
   /** Until when the payers of refused requests rest. */
   const rests = new BoundedMap<string, number>({ max: 10_000 });
+  const rest = (name: string, ms: number): void =>
+    void rests.set(name, Math.max(performance.now(), rests.get(name) ?? 0) + REST * ms);
+  /** A rest that ends within this pass is none. */
+  const isAwake = (name: string): boolean => (rests.get(name) ?? 0) < performance.now() + PASS_MS;
   const report = (error: unknown): void =>
     log(`[federation ${cfg.domain}] ⚠ очередь исходящих: ${errorMessage(error)}`);
 
@@ -101,18 +107,16 @@ export function createOutbox(needs: OutboxNeeds) {
       return 'failed' as const;
     });
     list.tried(item, result === 'done');
-    const name = payer.join(' ');
-    if (result !== 'done')
-      rests.set(name, Math.max(performance.now(), rests.get(name) ?? 0) + (REST * (user + system)) / 1000);
+    if (result !== 'done') rest(payer.join(' '), (user + system) / 1000);
     return result;
   }
 
-  /** Whose requests can be tried now. A rest that ends within this pass is none. */
+  /** Whose requests can be tried now. */
   const linesFor = (domain: string, end: number): Line[] =>
     store
       .outboxLines(domain)
       .map((user) => ({ user, payer: payerOf(domain, user), requests: list.walk(domain, end, user) }))
-      .filter(({ payer }) => (rests.get(payer.join(' ')) ?? 0) < performance.now() + PASS_MS);
+      .filter(({ payer }) => isAwake(payer.join(' ')));
 
   /** Tells the senders of what still waits. Many servers may fall silent at once. */
   async function tellStale(domain: string, end: number, payer: Owner): Promise<void> {
@@ -183,6 +187,7 @@ export function createOutbox(needs: OutboxNeeds) {
       up = await walkAll(domain, end).finally(release);
     }
     if (!up) {
+      rest(`looks ${payerOf(domain, user).join(' ')}`, VAIN_LOOK_MS);
       // A server that is gone for good is not looked for once nobody writes to it.
       if (store.newestWaiting(domain) > 0) road.block(domain);
       await road.carry(domain);
@@ -260,9 +265,12 @@ export function createOutbox(needs: OutboxNeeds) {
         const waiting = store.waitingUsers();
         const others = new Set(road.blocked()).difference(new Set(waiting.map(({ domain }) => domain)));
         for (const domain of others) waiting.push({ domain, user: '' });
-        for (const { domain } of waiting) due.add(domain);
+        const awake = waiting.filter(({ domain, user }) =>
+          isAwake(`looks ${payerOf(domain, user).join(' ')}`),
+        );
+        for (const { domain } of awake) due.add(domain);
         const isWanted = isDue();
-        const walks = Promise.all(waiting.map((one) => walkInTurn(one, end, isWanted)));
+        const walks = Promise.all(awake.map((one) => walkInTurn(one, end, isWanted)));
         await within(PASS_MS, Promise.all([walks, needs.lookAfterPlaced()]));
         await dropExpired();
       } catch (error) {

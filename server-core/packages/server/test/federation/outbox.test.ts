@@ -404,11 +404,14 @@ test('whoever writes to any number of servers that never answer keeps nobody els
     looks++;
     res.writeHead(500).end();
   });
-  for (let n = 0; n < 300; n++) {
-    network.resolver[`n${n}.test`] = 'http://127.0.0.1:9';
-    await home.deliver({ ...letter(`${n}`, `bob:n${n}.test`), from: 'eve:home.test' });
-    network.resolver[`n${n}.test`] = nobody;
-  }
+  home.store._tx(() => {
+    for (let n = 0; n < 500; n++) {
+      const domain = `n${n}.test`;
+      network.resolver[domain] = nobody;
+      const body = { ...letter(`${n}`, `bob:${domain}`), from: 'eve:home.test' };
+      home.store.enqueueOutbox({ id: `${n}`, domain, path: `${FED}send`, body, at: START, attempts: 1 });
+    }
+  });
   const ann = ['ann:home.test'];
   await turnOf(ann);
   for (const end = performance.now() + 5; performance.now() < end; );
@@ -416,7 +419,9 @@ test('whoever writes to any number of servers that never answer keeps nobody els
   await turnOf(ann);
   assert.ok(looks < 100, `${looks} looks came first`);
   await pass;
-  assert.ok(looks >= 300);
+  const before = looks;
+  await home.drainOutbox();
+  assert.ok(before >= 500 && looks === before, 'and the next look is a while later');
 });
 
 test('neither a stranger who calls for receipts nor notices of rooms use up what a user may have waiting', async (t) => {
