@@ -381,6 +381,13 @@ test('an edit that came before its message, or while it waited, brings the messa
   message(8, envelope('next', 'дальше'));
   const kinds = events.slice(1).map(({ kind, msgId }) => `${kind} ${msgId}`);
   assert.deepEqual(kinds, ['text early', 'edit early', 'text next']);
+
+  message(9, envelope('photo'));
+  const { decode } = client.inbound;
+  const attachment = { mediaId: 'photo' };
+  client.inbound.decode = (env) => ({ ...decode(env), kind: 'attachment', attachment }) as ClientEvent;
+  push(client, { type: 'edit', envelope: envelope('photo', 'подпись'), seq: 9, qid: 4 });
+  assert.partialDeepStrictEqual(events.at(-1), { kind: 'attachment', text: 'подпись', attachment });
 });
 
 test('an edit that waits for its key is shown after its message, whichever form of that opens first', async (t) => {

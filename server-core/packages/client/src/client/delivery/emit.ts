@@ -173,7 +173,8 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
           : undefined;
       if (!waited || item.kind !== 'edit') return c.delivery.emit(item);
       // The host has not got the message yet: its new form is the first that it sees.
-      const p = showLate(c, { ...item, kind: 'text' } as ClientEvent, { ...waited, isEdit: false });
+      const kind = item.attachment ? 'attachment' : 'text';
+      const p = showLate(c, { ...item, kind } as ClientEvent, { ...waited, isEdit: false });
       c.delivery.track({ seq: waited.seq, p });
       return p;
     },
