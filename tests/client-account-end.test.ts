@@ -166,6 +166,9 @@ test('a letter waits for the heir, and only the heir reads it', async (t) => {
   const opened = await heir.client.legacyOpenSealed(owner.userId);
   assert.equal(opened.letter, long.slice(0, kept));
   assert.deepEqual([opened.from, opened.hasArchive, opened.isSigned], [owner.userId, false, true]);
+  // On a new phone nobody has met the owner.
+  heir.client.contacts.delete(owner.userId);
+  assert.equal((await heir.client.legacyOpenSealed(owner.userId)).isSigned, true);
   await assert.rejects(witness.client.legacyOpenSealed(owner.userId), /Только наследник/);
   const told = () => witness.events.flatMap((event) => (event.kind === 'legacy' ? event.ev : []));
   await until('end of the duty', () => told().includes('done'));

@@ -1,10 +1,19 @@
 /** The verified devices of any user, the own devices as the homeserver shows them, and the account's bundle. */
 import { AppError, within } from '@tarvesk/basics';
 import { fingerprintOf, hasSignedIdentity } from '@tarvesk/crypto';
-import { CLIENT, type Fields, isFields, listOf, mayPassLater, numberOr, textOr } from '@tarvesk/wire';
+import {
+  CLIENT,
+  type Fields,
+  isFields,
+  listOf,
+  mayPassLater,
+  nonEmpty,
+  numberOr,
+  textOr,
+} from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
 import { registryPath } from '../net/paths.ts';
-import { codeOf, statusOf } from '../net/request-error.ts';
+import { codeOf, RequestError, statusOf } from '../net/request-error.ts';
 import { readDevices } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import { KEY_CHANGED } from './contacts/index.ts';
@@ -113,7 +122,12 @@ export function deviceLists(c: Client) {
     endOtherLogins: () => c._post(`${CLIENT}devices/end-others`, {}),
 
     async fetchBundle(peerId) {
-      const bundle = await servedBundle(c, peerId);
+      const bundle = await servedBundle(c, peerId).catch((error: unknown) => {
+        // Of an account that has ended: what it has signed can still be checked.
+        const root = error instanceof RequestError && nonEmpty(error.pgpPublicKey);
+        if (root) c.devices.meet(peerId, fingerprintOf(root));
+        throw error;
+      });
       if (bundle.identityKeySignature && !(await hasSignedIdentity(bundle))) {
         throw new AppError(`Подпись identity-ключа от ${peerId} НЕ прошла проверку — возможна атака MITM`, {
           code: 'untrusted',

@@ -1,6 +1,6 @@
 /** The key with which this device signs what it writes into rooms, and the check of what others have signed. */
 import { AppError, BoundedMap, errorMessage, joined } from '@tarvesk/basics';
-import { fingerprintOf, pgpSign, pgpVerify } from '@tarvesk/crypto';
+import { pgpSign, pgpVerify } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Public } from '@tarvesk/crypto/primitives';
 import { asText, isFields, nonEmpty } from '@tarvesk/wire';
@@ -66,7 +66,7 @@ export function authorKeys(c: Client): AuthorKeys {
       return nonEmpty((await c.fetchBundle(userId)).pgpPublicKey);
     } catch (error) {
       const root = error instanceof RequestError && nonEmpty(error.pgpPublicKey);
-      if (root && c.devices.meet(userId, fingerprintOf(root))) return root;
+      if (root && c.devices.isRootOf(userId, root)) return root;
       if (performance.now() - askedAt > SLOW_MS) silent.set(userId, error);
       throw error;
     }
