@@ -2,6 +2,7 @@
 import { type Owner, OwnerTree } from './owner-tree.ts';
 
 export interface PaceOptions {
+  /** Some thirty names can use it up: as much again is for whoever has done little. */
   readonly most: number;
   readonly ms: number;
   readonly now?: () => number;
@@ -18,7 +19,8 @@ export function createPace({ most, ms, now = Date.now }: PaceOptions): Pace {
       done = new OwnerTree();
       since = now();
     }
-    if (done.roomFor(owner, most - done.weight) < 1) return false;
+    const isLight = done.weightOf(owner.slice(0, 1)) < most / 4 / (done.names + 1);
+    if (done.roomFor(owner, most - done.weight) < 1 && !(isLight && done.weight < 2 * most)) return false;
     if (times > 0) done.add(owner, times);
     return true;
   };

@@ -14,6 +14,9 @@ test('who comes new finds room, whatever others have done, until a new while beg
   assert.ok(first >= 8 && first <= 10);
   for (let n = 0; n < 50; n++) triesOf('evil', `${n}`);
   assert.ok(triesOf('honest', 'ann') >= 5);
+  for (let n = 0; n < 50; n++) triesOf(`evil ${n}`);
+  assert.equal(triesOf('honest', 'ben'), 0);
+  assert.ok(triesOf('zoe') >= 1);
   assert.equal(triesOf('evil', 'one'), 0);
   now = 1000;
   assert.equal(triesOf('evil', 'one'), first);
