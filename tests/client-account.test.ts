@@ -158,7 +158,8 @@ describe('an account and its homeserver', { concurrency: true }, () => {
         .flatMap((event) => (event.error ? [] : [event.kind === 'text' ? event.text : String(event.kind)]));
     await mallory.client.deviceList(ANNA);
     await anna.client.send(MALLORY, 'for Mallory');
-    assert.deepEqual(readByLiar(MALLORY), ['ek-share', 'for Mallory']);
+    // A request whose answer is late is sent again.
+    assert.deepEqual([...new Set(readByLiar(MALLORY))], ['ek-share', 'for Mallory']);
 
     await anna.client.send(BORIS, 'honest');
     anna.client.devices.compare(BORIS, boris.client.fingerprint ?? '');
