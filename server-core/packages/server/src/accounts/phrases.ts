@@ -105,13 +105,13 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
     },
 
     /**
-     * Takes back what others have set this week: the last one holds again that is kept by its setter or its own hash. A thief who
-     * changes the password must not end that of a device which was there for long before him: its owner may have nothing else.
+     * Takes back what others have set this week: the last one holds again that is kept by its setter or its own hash. A login of
+     * this week may be a thief's, and ends only those of others like it: the owner may have nothing else.
      */
     takeBack(userId: string, kept: number | string): boolean {
-      const isOfOlder = (phrase: Phrase) =>
-        typeof kept === 'number' && Number(phrase.by) < kept && !isOfNewLogin(phrase);
-      const isKept = (phrase: Phrase) => kept === phrase.by || kept === phrase.hash || isOfOlder(phrase);
+      const isNew = typeof kept === 'number' && isWithin(WEEK_MS, kept);
+      const isKept = (phrase: Phrase) =>
+        kept === phrase.by || kept === phrase.hash || (isNew && !isOfNewLogin(phrase));
       return holdAgain(userId, (phrase) => !isOnTrial(phrase) || isKept(phrase));
     },
 
