@@ -11,6 +11,7 @@ import {
   type FederationStore,
   type MediaItem,
   type Store,
+  userIn,
   type WaitingUser,
 } from '../store/index.ts';
 import { type Attempt, POST_TIMEOUT_MS, SEND } from './attempt.ts';
@@ -115,7 +116,10 @@ export function createOutbox(needs: OutboxNeeds) {
   const linesFor = (domain: string, end: number): Line[] =>
     store
       .outboxLines(domain)
-      .map((user) => ({ user, payer: payerOf(domain, user), requests: list.walk(domain, end, user) }))
+      .map((line) => {
+        const user = userIn(line);
+        return { user, payer: payerOf(domain, user), requests: list.walk(domain, end, line) };
+      })
       .filter(({ payer }) => isAwake(payer.join(' ')));
 
   /** Tells the senders of what still waits. Many servers may fall silent at once. */

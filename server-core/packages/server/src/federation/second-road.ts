@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { errorMessage } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import type { DeadDrops } from '../deaddrop-fed/index.ts';
-import { type FederationStore, lineOf, type QueuedPost } from '../store/index.ts';
+import type { FederationStore, QueuedPost } from '../store/index.ts';
 import { type Attempt, signedAt } from './attempt.ts';
 import { peerNotes } from './peer-notes.ts';
 import { type RoomsNow, roomEventNow } from './room-event-now.ts';
@@ -92,7 +92,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     const lanes = new Map<string, Promise<void>>();
     /** Whose requests have to wait behind one that was refused, such as the news that a chat was erased. */
     const stuck = new Set<string>();
-    /** How far the requests of each user have been tried. */
+    /** How far each line has been tried. */
     const after = new Map<string, number>();
     let refusals = 0;
     const isOver = (): boolean => refusals >= MAX_REFUSALS || held.has(domain);
@@ -116,6 +116,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
           const item = nextOf(line);
           if (!item) continue;
           isEmpty = false;
+          after.set(line, item.place);
           yield item;
         }
         if (isEmpty) yield null;
@@ -137,7 +138,6 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
       // It may have been taken back meanwhile.
       if (isOver() || stuck.has(lane) || !store.hasOutbox(item.id)) continue;
       tried.add(item.id);
-      after.set(lineOf(item), item.place);
       const placed = place(nodes, item).then((outcome) => {
         refusals = outcome === 'placed' ? 0 : refusals + (outcome === 'refused' ? 1 : MAX_REFUSALS);
         lanes.delete(lane);

@@ -5,7 +5,7 @@ import type { Envelope } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
 import { isServiceEnvelope } from '../delivery/service-envelope.ts';
 import type { Rules } from '../rules.ts';
-import { type ChatSetting, lineOf, type Store } from '../store/index.ts';
+import { type ChatSetting, lineOf, type Store, userIn } from '../store/index.ts';
 import { createAskHome, forClients } from './ask-home.ts';
 import { type Attempt, EDIT, SEND, userOf } from './attempt.ts';
 import type { CallerLimit } from './caller-limit.ts';
@@ -111,7 +111,7 @@ export function createSending(needs: SendingNeeds) {
     if (BRINGS_TEXT.has(path) && store.purgeWaits(domain, String(from), String(to))) return true;
     const isFree = !road.isBlocked(domain) || (road.isHeld(domain) && !list.hasWaiting(request));
     if (isFree && !(path === SEND && list.isHeldUp(request))) return false;
-    void lookAgain(domain, lineOf(request));
+    void lookAgain(domain, userIn(lineOf(request)));
     return true;
   }
 

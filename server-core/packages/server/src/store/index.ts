@@ -69,7 +69,7 @@ export type {
   QueuedPost,
   WaitingUser,
 } from './federation/outbox.ts';
-export { causerOf, lineOf } from './federation/outbox.ts';
+export { causerOf, lineOf, userIn } from './federation/outbox.ts';
 export type { PlacedItem } from './federation/placed.ts';
 export type { ChunkList } from './media/cold-chunks.ts';
 export type { PackPlace } from './media/cold-packs.ts';

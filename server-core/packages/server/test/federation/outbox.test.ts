@@ -344,6 +344,38 @@ test('a letter does not wait behind a newsletter that has waited longer', async 
   );
 });
 
+test('news of a quiet room does not wait behind that of a busy one', async (t) => {
+  const network = createNetwork();
+  const home = await startHomeserver(t, network, 'home.test');
+  const told: string[] = [];
+  network.resolver['peer.test'] = await serve(t, (req, res) => {
+    if (req.method === 'GET') return void res.end('{}');
+    void json(req).then((body) => {
+      told.push((body as { ev: { roomId: string } }).ev.roomId);
+      res.end('{}');
+    });
+  });
+  const [busy, quiet] = [`!${'b'.repeat(16)}:home.test`, `!${'a'.repeat(16)}:home.test`];
+  home.store._tx(() => {
+    for (let n = 0; n <= 300; n++) {
+      const body = { to: 'bob:peer.test', ev: { type: 'kicked', roomId: n < 300 ? busy : quiet } };
+      const item = {
+        id: `${n}`,
+        domain: 'peer.test',
+        path: `${FED}channel-evt`,
+        body,
+        at: START,
+        attempts: 1,
+      };
+      home.store.enqueueOutbox(item);
+    }
+  });
+  const pass = home.drainOutbox();
+  await until(() => told.includes(quiet));
+  assert.ok(told.length < 30);
+  await pass;
+});
+
 test('whoever writes what another server takes slowly holds up himself alone', async (t) => {
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test', { patienceMs: PATIENCE_MS });

@@ -23,9 +23,7 @@ export const POST_HEAD =
 /** Of the user to whom somebody has written. */
 export const PEER_DOMAIN = "lower(substr(peer, instr(peer, ':') + 1))";
 
-/**
- * Of a request that waits for another homeserver: those of one user go out in their order, and so do the notices that name none.
- */
+/** Of a request that waits for another homeserver: those of one line go out in their order. */
 export const LINE = "substr(payer, 1, instr(payer || '>', '>') - 1)";
 
 /**

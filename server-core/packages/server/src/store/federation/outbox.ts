@@ -1,6 +1,6 @@
 /** Requests to other homeservers that wait for another try. */
 import type { Row } from '@tarvesk/platform';
-import { FEDERATION, nonEmpty } from '@tarvesk/wire';
+import { FEDERATION, fieldsOf, isRoomId, nonEmpty } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
 import { PAGE_BYTES, readWithin } from '../database/limits.ts';
 import { LASTS, LINE } from '../database/record-fields.ts';
@@ -45,16 +45,21 @@ const SEND = `${FEDERATION}send`;
 const RECEIPT = `${FEDERATION}receipt`;
 const ITEM = 'place, id, domain, path, at, attempts, staleSent, body';
 
+/** Whose requests stand in the line: no user's, where they tell of a room. */
+export const userIn = (line: string): string => (isRoomId(line) ? '' : line);
+
 /** The user who has caused a request. Strangers cause receipts in a user's name, and notices name no sender: these are not his. */
 export const causerOf = ({ path, body }: ChatSetting): string | null =>
   path === RECEIPT ? null : nonEmpty(body.from);
 
 function payerOf(item: ChatSetting | MediaItem): string {
   if (!('body' in item)) return `>${item.domain}`;
-  return causerOf(item) ?? `${nonEmpty(item.body.from) ?? ''}>${item.domain}${item.path}`;
+  const { from, ev } = item.body;
+  const line = nonEmpty(from) ?? nonEmpty(fieldsOf(ev).roomId) ?? '';
+  return causerOf(item) ?? `${line}>${item.domain}${item.path}`;
 }
 
-/** Requests of one user go out in their order, and so do the notices that name none. */
+/** Requests of one user go out in their order, and so does the news of one room, and the notices that name neither. */
 export const lineOf = (item: ChatSetting): string => payerOf(item).split('>', 1)[0] ?? '';
 
 function toItem(row: Row): QueuedPost | (MediaItem & { place: number }) {
@@ -160,7 +165,7 @@ export const outboxOps = (core: StoreCore) => ({
     core._all`SELECT domain, (${raw(LINE)}) AS user FROM outbox WHERE path IS NOT NULL
       UNION SELECT domain, (${raw(LINE)}) FROM placed`.map(({ domain, user }) => ({
       domain: String(domain),
-      user: String(user),
+      user: userIn(String(user)),
     })),
 
   /** The same for one server. */
