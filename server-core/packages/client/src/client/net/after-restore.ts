@@ -15,7 +15,7 @@ import {
 import { withoutToken } from '../links.ts';
 import type { Client } from '../types/client.ts';
 import type { UnsentRequest } from './outbox.ts';
-import { CHAT_PERIOD_PATH, DELETE_CHAT_PATH, PASSWORD_PATH, PHRASE_PATH } from './paths.ts';
+import { CHAT_PERIOD_PATH, DELETE_CHAT_PATH, PASSWORD_PATH, PHRASE_PATH, POINTER_PATH } from './paths.ts';
 import type { Net } from './types.ts';
 
 const END_OTHERS = 'devices/end-others';
@@ -55,6 +55,8 @@ function partOf(c: Client, path: string, sent: Fields): object | null {
   if (REPEATED.includes(path.slice(CLIENT.length))) return sent;
   // It is refused, and so the user hears that his new phrase is void.
   if (path === PHRASE_PATH) return {};
+  // The Favourites that the copy leads to are released as soon as others take their place.
+  if (path === POINTER_PATH) return sent.slot === 'fav' ? { ...sent, replaces: undefined } : null;
   // To an older homeserver, which would erase what was written since as well, `more` names nothing.
   if (path === DELETE_CHAT_PATH)
     return peer && (sent.madeAt || !more) ? { peer, everyone, more: true, madeAt } : null;

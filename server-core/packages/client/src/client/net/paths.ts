@@ -14,6 +14,7 @@ export const CHAT_PERIOD_PATH = `${CLIENT}conversation/retention`;
 export const HISTORY_PATH = `${CLIENT}history`;
 export const PASSWORD_PATH = `${CLIENT}change-password`;
 export const PHRASE_PATH = `${CLIENT}seed-backup`;
+export const POINTER_PATH = `${CLIENT}drive/manifest`;
 
 /** Nobody else has keys: under another name a homeserver could have them filed where those of a user stand. */
 function keysOf(route: string, userId: string): string {
