@@ -11,6 +11,7 @@ import { listen } from '../../../../../tests/ports.ts';
 import { createIntake } from '../../src/accounts/intake.ts';
 import { type Config, loadConfig } from '../../src/config/index.ts';
 import type { DeaddropFed } from '../../src/deaddrop-fed/index.ts';
+import { accountEndRoutes } from '../../src/http/account-end/index.ts';
 import { discoveryRoutes } from '../../src/http/documents/discovery.ts';
 import { federationRoutes } from '../../src/http/federation/index.ts';
 import { createHandler } from '../../src/http/handler.ts';
@@ -116,6 +117,7 @@ export async function startHomeserver(
     ...discoveryRoutes(services, identity),
     any('config', 'open', () => ({ domain })),
     ...federationRoutes(services),
+    ...accountEndRoutes(services),
     ...peerStateRoutes(services),
     ...mediaRoutes(services),
   ]);

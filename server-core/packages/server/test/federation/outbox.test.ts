@@ -138,7 +138,7 @@ test('a clock that leaps ahead by days and back drops nothing that waits, and wh
   }
 });
 
-test('a server that was away for months learns what was deleted there meanwhile, and within five minutes', async (t) => {
+test('a server that was away for months learns what was deleted there and entrusted to its users, within five minutes', async (t) => {
   const { clock, home, peer, ann, bob } = await twoServers(t);
   const eve = peer.user('eve');
   for (const msgId of ['kept', 'deleted']) await home.deliver(letter(msgId));
@@ -146,6 +146,8 @@ test('a server that was away for months learns what was deleted there meanwhile,
   await peer.goDark();
   await home.askToDelete(bob, 'deleted', ann);
   await home.routeConvPurge(eve, ann, [], []);
+  const owner = home.user('owner');
+  home.legacy.configure(owner, { trustees: [{ userId: bob, role: 'heir' }, { userId: ann }] });
   await home.deliver(letter('too late'));
   clock.now += 3 * DAY + 1;
   await home.drainOutbox();
@@ -157,10 +159,14 @@ test('a server that was away for months learns what was deleted there meanwhile,
   await peer.listen();
   clock.now += DAY / 288 - 1;
   await home.drainOutbox();
-  assert.equal(outboxOf(home.store).length, 2);
+  assert.equal(outboxOf(home.store).length, 3);
   clock.now++;
   await home.drainOutbox();
   assert.deepEqual(outboxOf(home.store), []);
+  assert.deepEqual(
+    peer.store.listDuties(bob).map((duty) => duty.owner),
+    [owner],
+  );
   const held = [bob, eve].map((user) => peer.heldBy(user).map((envelope) => envelope?.msgId));
   assert.deepEqual(held, [['kept'], []]);
 

@@ -27,12 +27,18 @@ export const PEER_DOMAIN = "lower(substr(peer, instr(peer, ':') + 1))";
 export const LINE = "substr(payer, 1, instr(payer || '>', '>') - 1)";
 
 /**
- * Requests that wait longer for a silent homeserver, since nobody would tell it later: what is gone or goes one day, and who
- * was invited.
+ * Requests that wait longer for a silent homeserver, since nobody would tell it later: what is gone or goes one day, who was
+ * invited, and what trustees have to know.
  */
-const LASTING = ['delete', 'delete-request', 'conv-purge', 'media-purge', 'dm-retention', 'invite'].map(
-  (name) => FEDERATION + name,
-);
+const LASTING = [
+  'delete',
+  'delete-request',
+  'conv-purge',
+  'media-purge',
+  'dm-retention',
+  'invite',
+  'legacy-evt',
+].map((name) => FEDERATION + name);
 export const isLasting = (path: string): boolean => LASTING.includes(path);
 /** The same of a stored one. */
 export const LASTS = `path IN (${LASTING.map((path) => `'${path}'`).join()})`;
