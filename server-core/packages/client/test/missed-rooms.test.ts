@@ -320,6 +320,24 @@ test('a room that takes long holds up no other one', async () => {
   assert.deepEqual(told, [other]);
 });
 
+test('groups into which strangers have put the user hold up none that he was in before', async () => {
+  const client = await person('reader');
+  client.roomMarks = new Map([[ROOM, KNOWN]]);
+  const told: unknown[] = [];
+  client.link.onEvent = ({ roomId }) => void told.push(roomId);
+  const ids = [...Array.from({ length: 50 }, (_, n) => `!${n}:x.org`), ROOM];
+  client._post = async () => ({
+    silent: [],
+    rooms: Object.fromEntries(ids.map((id) => [id, [6, 10, 0, 1]])),
+  });
+  client._get = () => new Promise(() => {});
+  client.getJournal = async () => ({ posts: [post(6)], more: false, headR: 6, minR: 1 });
+  client.rooms.connected();
+  await until(() => told.length > 0);
+  client.disconnectRealtime();
+  assert.deepEqual(told, [ROOM]);
+});
+
 test('a silent homeserver holds up no room of the own one', async () => {
   const client = await person('reader');
   const here = `!s:${homeOf(client.userId)}`;

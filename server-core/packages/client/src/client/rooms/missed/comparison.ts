@@ -137,8 +137,9 @@ export function roomComparison(c: Client): RoomComparison {
         c.roomMarks = new Map(marks);
       }
       if (silent.size > 0) isOwed = true;
-      async function showOne([id, mark]: [string, RoomMark]): Promise<void> {
-        if (visit.isOver) return;
+      async function showOne(id: string): Promise<void> {
+        const mark = rooms.get(id);
+        if (visit.isOver || !mark) return;
         await show(id, marks.get(id), mark).catch((error: unknown) => {
           if (visit.isOver) return;
           isOwed = true;
@@ -147,7 +148,9 @@ export function roomComparison(c: Client): RoomComparison {
         if (!visit.isOver) c.rooms.letGo(id);
       }
       // One that is silent, or has no end of posts, holds up no room of another. A slow line carries few answers at once.
-      const homes = [...Map.groupBy(rooms, ([id]) => homeOf(id)).values()];
+      // Nor do the thousands of groups into which a stranger has put the user: those that he has been in for longer come first.
+      const oldestFirst = [...new Set([...marks.keys(), ...rooms.keys()])].filter((id) => rooms.has(id));
+      const homes = [...Map.groupBy(oldestFirst, homeOf).values()];
       const ofEach = Math.ceil(ROOMS_AT_ONCE / homes.length);
       await inParallel(homes, ROOMS_AT_ONCE, (ofOne) => inParallel(ofOne, ofEach, showOne));
     }
