@@ -121,6 +121,10 @@ test('a group text does not wait for the present list of known devices, and is o
     [[CARL], [CARL], [CARL]],
   );
   assert.deepEqual(requests, ['send', 'devices', 'send', 'devices', 'send'], 'asked once a minute');
+
+  const silent = { id: '!s:x.org', type: 'group', owner: ANNA, members: [CARL] };
+  const toNobody = anna.rooms.sendInner(silent, { t: 'text', body: 'раз' });
+  await assert.rejects(toNobody, { code: 'offline' }, 'the host tries again');
 });
 
 test('a group text reaches a friend who has begun anew, and one from before holds up none that he may have', async () => {

@@ -4,6 +4,7 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 import { type Fields, ownCopyOfPost } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { DEVICES_MAX_AGE_MS } from '../devices/list.ts';
+import { whySealedForNobody } from '../messages/send.ts';
 import { type TextParts, textInner } from '../messages/text-inner.ts';
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
@@ -118,10 +119,12 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
           c.messages.envelopesFor(user, inner, options).catch(() => null),
         );
         const envelopes = made.flatMap((sealed) => sealed?.envs ?? []);
-        if (recipients.length > 0 && envelopes.length === 0)
+        if (recipients.length > 0 && envelopes.length === 0) {
+          const mayPassLater = recipients.some((user) => whySealedForNobody(c, user) === 'offline');
           throw new AppError('Не удалось зашифровать сообщение ни для одного участника', {
-            code: 'no-device',
+            code: mayPassLater ? 'offline' : 'no-device',
           });
+        }
         return {
           envelopes,
           missed: recipients.filter((_, n) => !made[n]?.envs.length),
