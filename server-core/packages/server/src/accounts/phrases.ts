@@ -1,4 +1,8 @@
-/** Which recovery phrase opens an account. A thief's must not be the last word: those before it are kept for a while. */
+/**
+ * Which recovery phrase opens an account. The last one that a login has set which had been there for a week: a thief with such a
+ * device and the password can't be told from the owner. One of a newer login is on trial for a week, in which the one before it
+ * opens as well.
+ */
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import { listOf, parseJson } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
