@@ -1,6 +1,7 @@
 /** Counts an owner's silence: warns, asks the trustees, and ends the wait. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage, within } from '@tarvesk/basics';
+import { endedWaits } from '../store/index.ts';
 import { lastActiveOf, legacyArmed, legacyOf, procedureOf, silenceLimit } from './record.ts';
 import type { LegacyParts, LegacyRecord } from './types.ts';
 
@@ -39,7 +40,8 @@ export function createClock({ store, presence, duties, save, resume, monthMs, no
   function countSilence(owner: string, record: LegacyRecord): void {
     const proc = procedureOf(record);
     const since = Math.max(lastActiveOf(record, presence.lastAliveOf(owner)), record.awayUntil ?? 0);
-    const left = silenceLimit(record, monthMs) - (now() - since);
+    // While the server is off nobody can show that he is alive.
+    const left = since - endedWaits(store, now(), silenceLimit(record, monthMs));
     const daysLeft = Math.ceil(left / dayMs);
     const warned = { ...proc.warned };
     if (daysLeft > Math.max(...LEGACY_WARN_DAYS)) {

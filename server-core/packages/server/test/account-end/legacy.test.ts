@@ -4,6 +4,7 @@ import { fieldsOf } from '@tarvesk/wire';
 import { accountEndRoutes } from '../../src/http/account-end/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
+import { noteTime } from '../../src/store/index.ts';
 import { DOMAIN, PASSWORD, startFixture } from '../http/fixture.ts';
 import { drainOne, historyOf } from '../store/reading.ts';
 
@@ -361,4 +362,20 @@ test('nobody buries a user in duties, and no homeserver takes all the places for
   // As an older version took them in.
   for (let n = 0; n < 20; n++) store.putDuty(to, `o${n}:far.test`, { name: 'x'.repeat(100_000) });
   assert.ok(JSON.stringify(legacy.listDuties(to)).length < 1_100_000);
+});
+
+test('while the server is off nobody is silent', async () => {
+  const { stage } = await settle('patient');
+  const { store, clock } = server;
+  noteTime(store, clock.now);
+  clock.now += 4 * MONTH;
+  noteTime(store, clock.now);
+  await server.legacy.runLegacy();
+  assert.equal(await stage(), 'idle');
+  for (let day = 0; day < 90; day++) {
+    clock.now += DAY;
+    noteTime(store, clock.now);
+  }
+  await server.legacy.runLegacy();
+  assert.equal(await stage(), 'asked');
 });
