@@ -243,6 +243,12 @@ test('whoever has left gets no duties, and a memorial account administers nothin
   const diedOn = new Date(clock.now).toISOString().slice(0, 10);
   assert.equal((await answer('execute', { diedOn })).status, 200);
   assert.equal(store.listAdmins().includes(owner.userId), false);
+  const relying = store.trustees().map((one) => one.owner);
+  assert.equal(
+    relying.includes(owner.userId),
+    false,
+    'his heir keeps the letter, whatever others say of him',
+  );
 
   const other = await settle('survivor');
   accountEnd.close(other.heir.userId, { reason: 'admin', state: 'deleted' });

@@ -38,13 +38,15 @@ export const afterlifeOps = (core: StoreCore) => {
 
     /** Who has settled what becomes of the account. */
     legacyOwners: (): string[] => core._texts`SELECT userId FROM accounts WHERE (${raw(LEGACY)}) IS NOT NULL`,
-    /** On whom they rely. */
+    /** On whom they rely while they live. */
     trustees: (): { trustee: string; owner: string }[] =>
       core._all`SELECT json_extract(value, '$.userId') AS trustee, accounts.userId AS owner
         FROM accounts, json_each(accounts.data, '$.legacy.trustees')
-        WHERE (${raw(LEGACY)}) IS NOT NULL AND json_extract(value, '$.status') = 'accepted'`.map(
-        ({ trustee, owner }) => ({ trustee: String(trustee), owner: String(owner) }),
-      ),
+        WHERE (${raw(LEGACY)}) IS NOT NULL AND json_extract(value, '$.status') = 'accepted'
+          AND accounts.userId NOT IN (SELECT userId FROM tombstones)`.map(({ trustee, owner }) => ({
+        trustee: String(trustee),
+        owner: String(owner),
+      })),
 
     getTombstone(userId?: string | null): Tombstone | null {
       const id = String(userId ?? '');
