@@ -441,3 +441,14 @@ test('what is said of a room again after a restore keeps its order, although one
   await anna.duties.do('requests');
   assert.deepEqual(done, ['unban', 'invite']);
 });
+
+test('scheduled texts push out nothing else that is said again after a restore, and long ones are too', async () => {
+  const anna = await new PostOffice().device(ANNA);
+  const schedule = (id: string, length: number) =>
+    anna.net.noteDone('/_tarvesk/client/v1/schedule', { id, selfBlob: 'a'.repeat(length) }, {});
+  anna.net.noteDone('/_tarvesk/client/v1/devices/end-others', {}, {});
+  for (let day = 0; day < 100; day++) schedule(`day ${day}`, 2000);
+  schedule('a long one', 50_000);
+  const said = anna.said.map(({ path, body }) => ('id' in body ? body.id : path.split('/').at(-1)));
+  assert.deepEqual([said[0], said.at(-2), said.at(-1)], ['end-others', 'day 99', 'a long one']);
+});

@@ -15,7 +15,14 @@ import {
 import { withoutToken } from '../links.ts';
 import type { Client } from '../types/client.ts';
 import type { UnsentRequest } from './outbox.ts';
-import { CHAT_PERIOD_PATH, DELETE_CHAT_PATH, PASSWORD_PATH, PHRASE_PATH, POINTER_PATH } from './paths.ts';
+import {
+  CHAT_PERIOD_PATH,
+  DELETE_CHAT_PATH,
+  PASSWORD_PATH,
+  PHRASE_PATH,
+  POINTER_PATH,
+  SCHEDULE_PATH,
+} from './paths.ts';
 import type { Net } from './types.ts';
 
 const END_OTHERS = 'devices/end-others';
@@ -43,8 +50,8 @@ export type RoomWord = (typeof ROOM_WORDS)[keyof typeof ROOM_WORDS][number];
 const AGAIN: ReadonlySet<string> = new Set([...ROOM_WORDS.again, ...ROOM_WORDS.coming]);
 const ROOMS = `${CLIENT}rooms/`;
 const MEMBERSHIP = new Set([...ROOM_WORDS.coming, ...ROOM_WORDS.removal].map((word) => ROOMS + word));
-/** Of every saved state. A scheduled text takes some 2000. */
-const MAX_CHARS = 64 * 1024;
+/** Of every saved state. A scheduled text takes some 2000, and with a thousand Cyrillic letters 14,000. */
+const MAX_CHARS = 128 * 1024;
 
 /** `at`: by the homeserver's clock. */
 export type Said = Pick<UnsentRequest, 'path' | 'body'> & { readonly at: number };
@@ -85,14 +92,18 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
         for (const id of textsOf(reply.deleted)) c.net.noteDone(path, { roomId, op: 'sec-delete', id }, {});
       const body = partOf(c, path, fieldsOf(sent));
       // A text with a large picture would push out all others.
-      const isKept = body !== null && JSON.stringify(body).length <= MAX_CHARS / 4;
+      const isKept = body !== null && JSON.stringify(body).length <= MAX_CHARS / 2;
       if (!isKept && !MEMBERSHIP.has(path)) return;
       // The clock is known to the second: who hands a room on at once would seem to have done so before he had it.
       const handedOverAt = path === `${ROOMS}transfer` && reply.transferredAt;
       const said = { path, body: body ?? sent, at: numberOr(handedOverAt, c.net.serverNow()) };
       const others = c.said.filter((earlier) => subjectOf(earlier) !== subjectOf(said));
       c.said = isKept ? [...others, said] : others;
-      while (JSON.stringify(c.said).length > MAX_CHARS) c.said = c.said.slice(1);
+      while (JSON.stringify(c.said).length > MAX_CHARS) {
+        // Who was thrown out since would be in again for a few reminders.
+        const oldest = c.said.find(({ path }) => path === SCHEDULE_PATH) ?? c.said[0];
+        c.said = c.said.filter((one) => one !== oldest);
+      }
       c.delivery.track({});
     },
 
