@@ -176,6 +176,19 @@ test('a message that was edited before its key came is shown as a message', asyn
   }
 });
 
+test('a text that comes once more under a new key is read, though the old key never comes', async () => {
+  const { anna, bob, events, sent, write, share } = await annaAndBob();
+  bob.epoch.park(await write('привет'), 7, 1000);
+  anna.epoch.rotate(true);
+  bob.epoch.park(await write('привет'), 9, 2000);
+  await share();
+  await bob.deviceList(ANNA);
+  const [envelope] = sent('ek-share');
+  assert.ok(envelope);
+  bob.epoch.decodeShare(envelope);
+  assert.partialDeepStrictEqual(events, [{ kind: 'text', text: 'привет' }]);
+});
+
 test('a share opens only from the device that made it, and only for its owner', async () => {
   const { server, anna, bob, sent, share } = await annaAndBob();
   const eve = await server.device('eve:x.org', 'e1');

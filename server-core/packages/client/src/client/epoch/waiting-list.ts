@@ -53,10 +53,9 @@ export class WaitingList {
   add(entry: PendingEnvelope): void {
     const { env, seq } = entry;
     const known = this.find(env);
-    if (known && !env.edit) return;
     const own = this.#bySender.get(env.from) ?? new Map<string, PendingEnvelope>();
     this.#bySender.set(env.from, own);
-    // The last edit of a message is the one that counts, in the turn of the first.
+    // The last copy counts, in the turn of the first: new words, or the same under a key that the user's new devices get.
     own.set(nameOf(env), { ...entry, ...known, env, seq: Math.max(known?.seq ?? 0, seq) });
     this.#treeOf(env.from).add(ownerOf(env.from), placesOf(env) - (known ? placesOf(known.env) : 0));
   }
