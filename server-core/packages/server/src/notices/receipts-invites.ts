@@ -28,9 +28,9 @@ export function createReceiptsInvites({ store, live, delivery, rules, routeAway,
 
   function deliverInvite(userId: string, room: object): void {
     if (delivery.recipientGone(userId)) return;
-    const { id } = fieldsOf(room);
+    const { id, owner } = fieldsOf(room);
     if (typeof id === 'string' && !rules.isOurDomain(roomDomainOf(id, rules.domain))) {
-      store.setAwayPlace(userId, id, 'in');
+      store.setAwayPlace(userId, id, 'in', owner);
       store.noteAwayPeriod(userId, fieldsOf(room));
     }
     const qid = store.pushInvite(userId, room);

@@ -37,6 +37,15 @@ test('a room is found by its members and subscribers as last saved', () => {
   assert.equal(store.getRoom(ROOM), null);
 });
 
+test('strangers who invite a user to thousands of groups elsewhere push out none of others', () => {
+  const invited = (id: string, owner: string) => store.setAwayPlace('bob:x', `!${id}:far.org`, 'in', owner);
+  invited('family', 'ann:far.org');
+  for (let n = 0; n < 2010; n++) invited(`${n}`, `evil${n % 10}:far.org`);
+  invited('club', 'ben:far.org');
+  const rooms = store.awayRoomsOf('bob:x');
+  assert.deepEqual([rooms.length, rooms[0], rooms.at(-1)], [2000, '!family:far.org', '!club:far.org']);
+});
+
 test('a channel changes for its devices with its owner, and not with its readers', () => {
   const changed: number[] = [];
   const [type, owner] = ['channel' as const, 'a:x'];

@@ -111,6 +111,7 @@ const ADDED_COLUMNS = [
   ['tokens', 'id', 'INTEGER'],
   ['room_members', 'since', 'INTEGER'],
   ['away_rooms', 'leftAt', 'INTEGER'],
+  ['away_rooms', 'owner', 'TEXT'],
   ['devices', 'info', 'TEXT'],
   ['channel_posts', 'rseq', 'INTEGER'],
   ['dm_retention', 'peerAt', 'INTEGER'],

@@ -1,10 +1,12 @@
 /** Which rooms of other homeservers each user here is in: nobody else can tell a new device, or one that slept for months. */
-import { type Fields, fieldsOf, listOf, textsOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, listOf, nonEmpty, textsOf } from '@tarvesk/wire';
 import { isValidRetention } from '../../retention.ts';
 import { readJson, type StoreCore } from '../database/core.ts';
+import { raw } from '../database/sql.ts';
 
-/** Of one user. Beyond it the oldest goes of the server that has brought the most. */
+/** Of one user. Beyond it the oldest goes of whoever owns most, at the server that has brought most: strangers invite to any number. */
 const MAX = 2000;
+const HOME = `substr(roomId, instr(roomId, ':'))`;
 /** A home that says more has nothing deleted. */
 const MAX_PERIOD = 256 * 1024;
 
@@ -31,7 +33,7 @@ export const awayRoomOps = (core: StoreCore) => {
   return {
     awayPlace,
 
-    setAwayPlace(userId: string, roomId: string, place: AwayPlace): void {
+    setAwayPlace(userId: string, roomId: string, place: AwayPlace, owner: unknown = null): void {
       if (place === awayPlace(userId, roomId)) return;
       if (place === null) {
         core._run`DELETE FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId}`;
@@ -39,19 +41,19 @@ export const awayRoomOps = (core: StoreCore) => {
       }
       core._tx(() => {
         const leftAt = place === 'left' ? core.now() : null;
-        core._run`REPLACE INTO away_rooms (userId, roomId, leftAt) VALUES (${userId}, ${roomId}, ${leftAt})`;
+        core._run`REPLACE INTO away_rooms (userId, roomId, leftAt, owner)
+          VALUES (${userId}, ${roomId}, ${leftAt}, ${nonEmpty(owner)})`;
         const excess = core._number`SELECT count(*) FROM away_rooms WHERE userId = ${userId}` - MAX;
         if (excess <= 0) return;
         core._run`DELETE FROM away_rooms WHERE rowid IN (
-          SELECT rowid FROM (SELECT rowid, row_number() OVER (
-              PARTITION BY substr(roomId, instr(roomId, ':')) ORDER BY rowid DESC) AS place
-            FROM away_rooms WHERE userId = ${userId})
-          ORDER BY place DESC, rowid LIMIT ${excess} + 0)`;
+          SELECT rowid FROM away_rooms WHERE userId = ${userId}
+          ORDER BY count(*) OVER (PARTITION BY ${raw(HOME)}) DESC,
+            count(*) OVER (PARTITION BY ${raw(HOME)}, owner) DESC, rowid LIMIT ${excess} + 0)`;
       });
     },
 
     awayRoomsOf: (userId: string) =>
-      core._texts`SELECT roomId FROM away_rooms WHERE userId = ${userId} AND leftAt IS NULL`,
+      core._texts`SELECT roomId FROM away_rooms WHERE userId = ${userId} AND leftAt IS NULL ORDER BY rowid`,
 
     /** `room`: as its home describes it to this user. `pay` throws when that home has had its share of the disk. */
     noteAwayPeriod(userId: string, room: Fields, pay: (period: string) => void = () => {}): void {
