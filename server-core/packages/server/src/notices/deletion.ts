@@ -155,9 +155,8 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
       const held = store.copiesOf(userId, msgId);
       const there = held.filter((copy) => mayStandIn(chat, userId, copy));
       const isMeant = ({ envelope }: HistoryEntry) => !author || envelope?.from === author;
-      const isPostHere = () => store.roomIdsOf(userId).some((id) => store.hasChannelPostId(id, msgId));
       // Devices of older releases go by the id alone, and would lose what the user has of another chat.
-      if (held.length > 0 ? !there.some(isMeant) : isPostHere()) return false;
+      if (held.length > 0 ? !there.some(isMeant) : store.isPostFor(userId, msgId)) return false;
       // Otherwise the next device that reads the history would show it again.
       store.takeAway(userId, msgId, chat, author);
       // What never came here is on no device, but a restore may have lost it. Posts of rooms elsewhere don't pass through here.

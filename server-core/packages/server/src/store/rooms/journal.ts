@@ -132,6 +132,10 @@ export const journalOps = (core: StoreCore) => {
     /** True for a deleted post as well, so that a repeated send never revives it. */
     hasChannelPostId: (roomId: string, msgId: string): boolean =>
       core._has`SELECT 1 FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${String(msgId)}`,
+    /** In one of the user's rooms here: he may have made tens of thousands. */
+    isPostFor: (userId: string, msgId: string): boolean =>
+      core._has`SELECT 1 FROM room_members JOIN channel_post_ids USING (roomId)
+        WHERE userId = ${userId} AND msgId = ${msgId}`,
 
     /** Lays the fields over the post; one that is passed as undefined is removed. */
     editChannelPost(roomId: string, msgId: string, fields: PostFields): FoundPost | null {
