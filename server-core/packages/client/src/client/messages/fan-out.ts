@@ -38,8 +38,10 @@ export function fanOut(c: Client) {
     const { plaintext, ...outside } = letter;
     const { to, msgId } = outside;
     await c.epoch.ensure();
-    await c.epoch.shareTo(to, capable);
+    const shared = c.epoch.shareTo(to, capable);
+    // Before it is done: another own device may bring a newer key meanwhile, and the peer would lack that.
     const current = c.epoch.current();
+    await shared;
     if (!current || current.createdAt < c.devices.sharedSince(to))
       throw new AppError('нет ключа эпохи', { code: 'keys-missing' });
     const { id, key } = derivedFor(c, current, to);
