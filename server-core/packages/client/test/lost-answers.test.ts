@@ -442,13 +442,15 @@ test('what is said of a room again after a restore keeps its order, although one
   assert.deepEqual(done, ['unban', 'invite']);
 });
 
-test('scheduled texts push out nothing else that is said again after a restore, and long ones are too', async () => {
+test('scheduled texts, also long ones, and all else that is said again after a restore push out only each other', async () => {
   const anna = await new PostOffice().device(ANNA);
-  const schedule = (id: string, length: number) =>
-    anna.net.noteDone('/_tarvesk/client/v1/schedule', { id, selfBlob: 'a'.repeat(length) }, {});
-  anna.net.noteDone('/_tarvesk/client/v1/devices/end-others', {}, {});
+  const say = (path: string, body: object) => anna.net.noteDone(`/_tarvesk/client/v1/${path}`, body, {});
+  const schedule = (id: string, length: number) => say('schedule', { id, selfBlob: 'a'.repeat(length) });
+  const names = () => anna.said.map(({ path, body }) => ('id' in body ? body.id : path.split('/').at(-1)));
+  say('devices/end-others', {});
   for (let day = 0; day < 100; day++) schedule(`day ${day}`, 2000);
   schedule('a long one', 50_000);
-  const said = anna.said.map(({ path, body }) => ('id' in body ? body.id : path.split('/').at(-1)));
-  assert.deepEqual([said[0], said.at(-2), said.at(-1)], ['end-others', 'day 99', 'a long one']);
+  assert.deepEqual([names()[0], ...names().slice(-2)], ['end-others', 'day 99', 'a long one']);
+  for (let n = 0; n < 1000; n++) say('messages/delete', { msgId: `m${n}`, peer: BORIS });
+  assert.ok(names().length < 1000 && names().includes('a long one'));
 });

@@ -50,8 +50,11 @@ export type RoomWord = (typeof ROOM_WORDS)[keyof typeof ROOM_WORDS][number];
 const AGAIN: ReadonlySet<string> = new Set([...ROOM_WORDS.again, ...ROOM_WORDS.coming]);
 const ROOMS = `${CLIENT}rooms/`;
 const MEMBERSHIP = new Set([...ROOM_WORDS.coming, ...ROOM_WORDS.removal].map((word) => ROOMS + word));
-/** Of every saved state. A scheduled text takes some 2000, and with a thousand Cyrillic letters 14,000. */
-const MAX_CHARS = 128 * 1024;
+/**
+ * Of scheduled texts in every saved state, and as many of all else. A scheduled text takes some 2000, and with a thousand
+ * Cyrillic letters 14,000.
+ */
+const MAX_CHARS = 64 * 1024;
 
 /** `at`: by the homeserver's clock. */
 export type Said = Pick<UnsentRequest, 'path' | 'body'> & { readonly at: number };
@@ -91,17 +94,19 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       if (op === 'sec-delete-all')
         for (const id of textsOf(reply.deleted)) c.net.noteDone(path, { roomId, op: 'sec-delete', id }, {});
       const body = partOf(c, path, fieldsOf(sent));
+      const isText = path === SCHEDULE_PATH;
       // A text with a large picture would push out all others.
-      const isKept = body !== null && JSON.stringify(body).length <= MAX_CHARS / 2;
+      const isKept = body !== null && JSON.stringify(body).length <= MAX_CHARS * (isText ? 0.9 : 0.25);
       if (!isKept && !MEMBERSHIP.has(path)) return;
       // The clock is known to the second: who hands a room on at once would seem to have done so before he had it.
       const handedOverAt = path === `${ROOMS}transfer` && reply.transferredAt;
       const said = { path, body: body ?? sent, at: numberOr(handedOverAt, c.net.serverNow()) };
       const others = c.said.filter((earlier) => subjectOf(earlier) !== subjectOf(said));
       c.said = isKept ? [...others, said] : others;
-      while (JSON.stringify(c.said).length > MAX_CHARS) {
-        // Who was thrown out since would be in again for a few reminders.
-        const oldest = c.said.find(({ path }) => path === SCHEDULE_PATH) ?? c.said[0];
+      // For a few reminders, who was thrown out since would be in again.
+      const isAlike = (one: Said): boolean => (one.path === SCHEDULE_PATH) === isText;
+      while (JSON.stringify(c.said.filter(isAlike)).length > MAX_CHARS) {
+        const oldest = c.said.find(isAlike);
         c.said = c.said.filter((one) => one !== oldest);
       }
       c.delivery.track({});
