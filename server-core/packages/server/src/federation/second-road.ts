@@ -94,17 +94,22 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     const stuck = new Set<string>();
     /** How far each line has been tried. */
     const after = new Map<string, number>();
+    /** The newest request of each line in which all had been tried. What stays there may be long, and is read once. */
+    const ends = new Map<string, string | null>();
     let refusals = 0;
     const isOver = (): boolean => refusals >= MAX_REFUSALS || held.has(domain);
 
     /** Places are given out again, so a line is looked through from its beginning before it counts as empty. */
     function nextOf(line: string): QueuedPost | null {
+      const end = store.lastOutbox(domain, line);
+      if (end === ends.get(line)) return null;
       for (const from of new Set([after.get(line) ?? 0, 0])) {
         let item = store.nextOutbox(domain, from, Number.MAX_SAFE_INTEGER, line);
         while (item && (tried.has(item.id) || stuck.has(laneOf(item))))
           item = store.nextOutbox(domain, item.place, Number.MAX_SAFE_INTEGER, line);
         if (item) return item;
       }
+      ends.set(line, end);
       return null;
     }
 

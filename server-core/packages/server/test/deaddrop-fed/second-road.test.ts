@@ -118,6 +118,27 @@ test('whoever has much waiting keeps nothing of others from the nodes', async (t
   await Promise.all(flood);
 });
 
+test('what nodes refuse is not read again for each request of others', async (t) => {
+  const { clock, home, block } = await twoServers(t, 1);
+  block();
+  const { ddfed, store } = home;
+  assert.ok(ddfed);
+  const { send } = ddfed;
+  t.mock.method(ddfed, 'send', async (...request: Parameters<typeof send>) =>
+    request[2].msgId === 'long' ? { ok: false } : send(...request),
+  );
+  const wait = (id: string, body: object) => {
+    const request = { id, domain: 'peer.test', path: `${FED}send`, body: { ...letter(id), ...body } };
+    store.enqueueOutbox({ ...request, at: clock.now, attempts: 0 });
+  };
+  wait('long', { from: 'eve:home.test' });
+  for (let n = 0; n < 30; n++) wait(`${n}`, { to: `${n}:peer.test` });
+  const { calls } = t.mock.method(store, 'nextOutbox').mock;
+  await home.drainOutbox();
+  assert.equal(store.countPlaced(), 30);
+  assert.ok(calls.filter(({ result }) => result?.id === 'long').length < 10);
+});
+
 test('a chat that is erased takes along what still lies on the nodes', async (t) => {
   const { clock, home, peer, ann, bob, block } = await twoServers(t);
   block();

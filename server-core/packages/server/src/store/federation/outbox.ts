@@ -160,6 +160,11 @@ export const outboxOps = (core: StoreCore) => ({
     return toPost(row);
   },
 
+  /** The newest of a line; null when none waits here. */
+  lastOutbox: (domain: string, line: string): string | null =>
+    core._texts`SELECT id FROM outbox WHERE domain = ${domain} AND (${raw(LINE)}) = ${line}
+      AND path IS NOT NULL ORDER BY place DESC LIMIT 1`[0] ?? null,
+
   /** Whose requests wait for which servers, here or on nodes. */
   waitingUsers: (): WaitingUser[] =>
     core._all`SELECT domain, (${raw(LINE)}) AS user FROM outbox WHERE path IS NOT NULL
