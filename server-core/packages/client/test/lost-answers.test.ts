@@ -453,4 +453,7 @@ test('scheduled texts, also long ones, and all else that is said again after a r
   assert.deepEqual([names()[0], ...names().slice(-2)], ['end-others', 'day 99', 'a long one']);
   for (let n = 0; n < 1000; n++) say('messages/delete', { msgId: `m${n}`, peer: BORIS });
   assert.ok(names().length < 1000 && names().includes('a long one'));
+  // What it has replaced would go out.
+  schedule('a long one', 70_000);
+  assert.ok(!names().includes('a long one'));
 });

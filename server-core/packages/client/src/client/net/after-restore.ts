@@ -97,7 +97,7 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       const isText = path === SCHEDULE_PATH;
       // A text with a large picture would push out all others.
       const isKept = body !== null && JSON.stringify(body).length <= MAX_CHARS * (isText ? 0.9 : 0.25);
-      if (!isKept && !MEMBERSHIP.has(path)) return;
+      if (!body && !MEMBERSHIP.has(path)) return;
       // The clock is known to the second: who hands a room on at once would seem to have done so before he had it.
       const handedOverAt = path === `${ROOMS}transfer` && reply.transferredAt;
       const said = { path, body: body ?? sent, at: numberOr(handedOverAt, c.net.serverNow()) };
