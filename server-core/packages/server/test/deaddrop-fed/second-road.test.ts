@@ -133,10 +133,10 @@ test('what nodes refuse is not read again for each request of others', async (t)
   };
   wait('long', { from: 'eve:home.test' });
   for (let n = 0; n < 30; n++) wait(`${n}`, { to: `${n}:peer.test` });
-  const { calls } = t.mock.method(store, 'nextOutbox').mock;
+  const { mock } = t.mock.method(store, 'nextOutbox');
   await home.drainOutbox();
   assert.equal(store.countPlaced(), 30);
-  assert.ok(calls.filter(({ result }) => result?.id === 'long').length < 10);
+  assert.ok(mock.calls.filter(({ result }) => result?.id === 'long').length < 10);
 });
 
 test('a chat that is erased takes along what still lies on the nodes', async (t) => {
