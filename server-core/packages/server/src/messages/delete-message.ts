@@ -42,7 +42,7 @@ export const createDeleteMessage = ({ intake, rooms, store, storage, rules, noti
     const scheduled = store.markPurged(me, [msgId], peer || null);
     notices.deliverDeletion(me, { msgId, roomId: null, ...(peer && { peer }) });
     if (peer !== me && rules.isLocal(peer))
-      notices.acceptDeletion(peer, { msgId, roomId: null, peer: me }, rules.domain);
+      notices.acceptDeletion(peer, { msgId, roomId: null, peer: me }, rules.domainOf(me) ?? '');
     return scheduled;
   }
 

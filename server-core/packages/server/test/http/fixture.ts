@@ -122,8 +122,8 @@ export async function startFixture(
     port,
     request,
     /** Creates the account `name` with the password `PASSWORD`, and signs it in. */
-    user(name: string) {
-      const userId = `${name}:${DOMAIN}`;
+    user(name: string, domain = DOMAIN) {
+      const userId = `${name}:${domain}`;
       if (!services.store.hasAccount(userId))
         services.store.createAccount(userId, { ...CREDENTIAL, authV: 1 });
       const token = newToken();

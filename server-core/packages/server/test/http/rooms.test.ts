@@ -18,8 +18,8 @@ async function start(t: TestContext, options?: Options) {
     options,
   );
   t.after(server.close);
-  const as = (name: string) => {
-    const { userId, token } = server.user(name);
+  const as = (name: string, domain?: string) => {
+    const { userId, token } = server.user(name, domain);
     return {
       userId,
       get: (path: string) => server.request('GET', path, { token }),
@@ -232,4 +232,8 @@ test('a message is deleted for everyone wherever it is held', async (t) => {
   assert.deepEqual(await remove({ msgId: 'far', peer: 'cid:far.test' }), [200, 0, true], 'bob keeps his');
   assert.deepEqual(asked, ['far.test room-op', 'far.test delete-request']);
   assert.deepEqual(await remove({}), [400, undefined, undefined]);
+  for (const eve of [as('eve'), as('eve', 'also.test')]) {
+    await eve.post('messages/delete', { msgId: 'on its way', peer: bob.userId });
+    assert.ok(store.isPurged(bob.userId, 'on its way', eve.userId), eve.userId);
+  }
 });
