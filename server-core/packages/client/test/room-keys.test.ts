@@ -49,6 +49,14 @@ test('only whole keys enter, and a held one stays, also in a state that was stor
     assert.deepEqual(restored.rooms.keys.held('!s:x.org', epoch), keys.held('!s:x.org', epoch));
 });
 
+test('whoever puts thousands out of a channel still gives no key to those whom he has put out of groups', async () => {
+  const { rooms, _removed } = await person('ann');
+  rooms.noteRemoved(ROOM, 'mal:x.org', { at: 1, ban: false });
+  for (let n = 0; n < 2500; n++) rooms.noteRemoved('!news:x.org', `${n}:x.org`, { at: 1 });
+  assert.deepEqual(rooms.removedFrom(ROOM), ['mal:x.org']);
+  assert.deepEqual([_removed.size, _removed.has('!news:x.org 2499:x.org')], [2000, true]);
+});
+
 test('a homeserver that invents epochs fills no saved state, and takes no room of another its key', async () => {
   const { keys } = (await person('ann')).rooms;
   keys.put(ROOM, '1', KEY);

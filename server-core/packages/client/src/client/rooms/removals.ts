@@ -1,7 +1,7 @@
 /** Whom this user has removed from rooms: a homeserver that names them again must not have them read on. */
 import { fieldsOf, isFields, numberOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
-import { setNewest } from '../../util/newest.ts';
+import { keepNewest, setNewest } from '../../util/newest.ts';
 import type { Client } from '../types/client.ts';
 import { keyHoldersOf, type RoomView } from './room-view.ts';
 
@@ -14,6 +14,8 @@ const SHOWN = 1;
 
 /** When, and whether for good. Without `ban` he was a channel's reader, who keeps its key and may come back by himself. */
 export type Removal = typeof REMOVED | typeof SHOWN | { readonly at: number; readonly ban?: boolean };
+
+const isOut = (removal: Removal): boolean => !isFields(removal) || removal.ban !== undefined;
 
 export const readRemoval = (value: unknown): Removal => {
   const { at, ban } = fieldsOf(value);
@@ -61,7 +63,14 @@ export function removals(c: Client): Removals {
   }
 
   return {
-    noteRemoved: (roomId, userId, removal) => setNewest(c._removed, nameOf(roomId, userId), removal, MAX),
+    noteRemoved(roomId, userId, removal) {
+      setNewest(c._removed, nameOf(roomId, userId), removal, MAX + 1);
+      if (c._removed.size <= MAX) return;
+      // Nobody else keeps those who are out from the keys.
+      const reader = [...c._removed].find(([, one]) => !isOut(one));
+      if (reader) c._removed.delete(reader[0]);
+      keepNewest(c._removed, MAX);
+    },
     forgetRemoved(roomId, userId) {
       // The next start would take him for one whom only a restore has let in.
       if (c._removed.delete(nameOf(roomId, userId))) c.delivery.track({});
@@ -70,7 +79,6 @@ export function removals(c: Client): Removals {
 
     removedFrom(roomId) {
       const start = nameOf(roomId, '');
-      const isOut = (removal: Removal) => !isFields(removal) || removal.ban !== undefined;
       const entries = [...c._removed].filter(([name, removal]) => name.startsWith(start) && isOut(removal));
       return entries.map(([name]) => name.slice(start.length));
     },
