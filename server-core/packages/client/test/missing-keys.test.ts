@@ -114,6 +114,24 @@ for (const [seconds, lost, wait] of [
     assert.deepEqual([unread().length, shown.size], [lost, COUNT]);
   });
 
+test('a lost text that the history has opened stays known as lost until the host has stored it', async () => {
+  const { anna, boris, row, shown } = await backlog(2);
+  for (const n of [0, 1]) push(boris, { type: 'message', ...row(n) });
+  await pass({ mock }, 1000);
+  await anna.sendTextWithId(BORIS, 'late', 'поздно');
+  boris.repair.noteLost(ANNA, 'late');
+  const { promise, resolve } = Promise.withResolvers<void>();
+  boris.persistHook = { saveMessages: () => promise, saveState: () => {} };
+  await boris.repair.ask(ANNA);
+  assert.equal(shown.get('late'), 'поздно');
+  const isLost = () => Boolean(boris._lost.get(ANNA)?.has('late'));
+  assert.deepEqual([boris.repair.takeLost(ANNA), isLost()], [[], true]);
+  resolve();
+  await pass({ mock }, 5000);
+  boris.repair.takeLost(ANNA);
+  assert.equal(isLost(), false);
+});
+
 test('a text that waits for its key when it is deleted is not shown any more', async () => {
   const { office, boris, shown, readable, pass } = await backlog(3);
   let isSilent = true;

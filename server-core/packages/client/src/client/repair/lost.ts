@@ -105,10 +105,14 @@ export function lostMessages(c: Client) {
 
     takeLost(peer) {
       const ids = lostOf(peer);
-      for (const msgId of ids.keys()) if (c.envelopes.isSeen({ msgId, from: peer })) ids.delete(msgId);
+      const envelopeOf = (msgId: string) => ({ msgId, from: peer });
+      // The host may not have stored it yet: after a restart it would be lost again.
+      for (const msgId of ids.keys())
+        if (c.seen.has(c.envelopes.seenKey(envelopeOf(msgId)) ?? '')) ids.delete(msgId);
       if (ids.size === 0) c._lost.delete(peer);
+      const unseen = [...ids].filter(([msgId]) => !c.envelopes.isSeen(envelopeOf(msgId)));
       // The newest first, and none twice before all have been asked for.
-      const due = [...ids].filter(([, asked]) => isDue(asked)).sort(([, a], [, b]) => b.times - a.times);
+      const due = unseen.filter(([, asked]) => isDue(asked)).sort(([, a], [, b]) => b.times - a.times);
       return due.slice(-WANT_MAX).map(([msgId]) => msgId);
     },
 
