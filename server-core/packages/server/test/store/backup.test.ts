@@ -4,6 +4,8 @@ import { cpSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'nod
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
+import { DAY_MS } from '@tarvesk/basics';
+import { copyDatabase } from '@tarvesk/platform';
 import { emptyFolder } from '../../../../../tests/folder.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { noteTime, prepareRestored, Store, toDoAgain } from '../../src/store/index.ts';
@@ -12,7 +14,7 @@ import { historyOf } from './reading.ts';
 const ROOT = fileURLToPath(new URL('../../../../../', import.meta.url));
 const GUIDE = join(ROOT, 'docs/operators.md');
 
-test('the commands of the operators’ guide copy a store in use, and no device misses what follows a restore', (t) => {
+test('the commands of the operators’ guide copy a store in use, and no device misses what follows a restore', async (t) => {
   const folder = emptyFolder(t);
   const copy = join(folder, 'copy');
   mkdirSync(copy);
@@ -28,6 +30,10 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   live.pushEdit('ann:x', { msgId: 'kept' });
   live.appendChannelPost('room', { msgId: 'p1' });
   const group = live.createRoom(makeRoom({ type: 'group', creator: 'ann:x', domain: 'x', gk: true, now: 1 }));
+  const silent = live.createRoom(
+    makeRoom({ type: 'group', creator: 'ann:x', domain: 'x', gk: true, now: 1 }),
+  );
+  noteTime(live, Date.now() - 30 * DAY_MS);
   execFileSync(process.execPath, ['--input-type=module', '-', folder, copy], {
     cwd: ROOT,
     input: backup,
@@ -38,9 +44,14 @@ test('the commands of the operators’ guide copy a store in use, and no device 
 
   const seenEdit = live.pushEdit('ann:x', { msgId: 'lost' });
   const seenPost = live.appendChannelPost('room', { msgId: 'p2' });
+  const firstPost = live.appendChannelPost(silent.id, { msgId: 'p1' });
 
   const again = join(folder, 'again');
   cpSync(copy, again, { recursive: true });
+  noteTime(live, Date.now());
+  const newer = join(folder, 'newer');
+  mkdirSync(newer);
+  await copyDatabase(join(folder, 'store.sqlite'), join(newer, 'store.sqlite'));
   const command = restore.replace('/opt/tarvesk', ROOT).replace('/var/lib/tarvesk', copy);
   execSync(command, { stdio: ['ignore', 'ignore', 'inherit'] });
   const restored = new Store(join(copy, 'store.sqlite'));
@@ -51,16 +62,19 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   assert.ok(restored.pushEdit('ann:x', { msgId: 'new' }) > seenEdit);
   const newPost = restored.appendChannelPost('room', { msgId: 'p3' });
   assert.ok(Number(newPost.rseq) > Number(seenPost.rseq));
+  assert.ok(Number(restored.appendChannelPost(silent.id, { msgId: 'p2' }).rseq) > Number(firstPost.rseq));
   // Under an epoch whose key devices hold already, a new key would never reach them.
   const { keyEpoch, keyStale } = restored.getRoom(group.id) ?? {};
   assert.deepEqual([Number(keyEpoch) > 2, keyStale], [true, true]);
 
-  // The new disk dies as well, before the next backup.
-  const second = new Store(join(again, 'store.sqlite'), { now: () => Date.now() + 60_000 });
-  t.after(() => second.close());
-  prepareRestored(second);
-  assert.ok(Number(second.appendChannelPost('room', { msgId: 'p4' }).rseq) > Number(newPost.rseq));
-  assert.ok(Number(second.getRoom(group.id)?.keyEpoch) > Number(keyEpoch));
+  // The new disk dies as well before the next backup, or a newer copy is found.
+  for (const next of [again, newer]) {
+    const second = new Store(join(next, 'store.sqlite'), { now: () => Date.now() + 60_000 });
+    t.after(() => second.close());
+    prepareRestored(second);
+    assert.ok(Number(second.appendChannelPost('room', { msgId: 'p4' }).rseq) > Number(newPost.rseq));
+    assert.ok(Number(second.getRoom(group.id)?.keyEpoch) > Number(keyEpoch));
+  }
 });
 
 test('the lost database tells what has changed since the copy, unless it was put aside by an earlier restore', (t) => {

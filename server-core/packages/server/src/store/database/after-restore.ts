@@ -6,18 +6,15 @@ import type { RoomRecord } from '../../rooms/index.ts';
 import { secOpen } from '../../sections/index.ts';
 import { num, readJson, readList, type StoreCore } from './core.ts';
 
-/**
- * More posts, or keys, than a room can have had between the backup and its restore, and not many more: clients read a missing
- * number as a lost post. The same backup may be restored again, and devices have seen what followed the first time.
- */
-const skippedAfter = (ms: number): number => 100_000 + Math.max(0, Math.ceil(ms / 1000));
+/** Where a clock is behind, or a room has had more than one a second. */
+const SKIPPED = 100_000;
 
 /**
  * Devices keep the first key that they get for an epoch: with another one under the same number they would open nothing.
  * Whoever writes next makes the key of the next epoch.
  */
-function skipEpochs(room: RoomRecord, skipped: number): RoomRecord {
-  const after = (epoch = 1): number => epoch + skipped;
+function skipEpochs(room: RoomRecord, lowest: number): RoomRecord {
+  const after = (epoch = 1): number => Math.max(epoch + SKIPPED, lowest);
   return {
     ...room,
     ...(room.keyEpoch && { keyEpoch: after(room.keyEpoch), keyStale: Boolean(room.gk) }),
@@ -71,7 +68,9 @@ export const isCopy = (core: StoreCore): boolean => core._number`PRAGMA applicat
  */
 export function prepareRestored(core: StoreCore): number {
   const copiedAt = num(core._meta('checked-at'));
-  const skipped = skippedAfter(core.now() - copiedAt);
+  // Above all posts and keys that devices have seen, also after an earlier restore of whichever copy. In milliseconds epochs would
+  // exceed 2^32, above which objects keep no order of their keys.
+  const lowest = Math.ceil(core.now() / 1000);
   core._tx(() => {
     core.database.db.exec('PRAGMA application_id = 0');
     core._meta('restored', JSON.stringify([...restoresOf(core), [copiedAt, core.now()]].slice(-MAX_GAPS)));
@@ -79,8 +78,9 @@ export function prepareRestored(core: StoreCore): number {
     core.seq = Math.max(core.seq, core.now());
     core.keepSeq();
     core._run`INSERT INTO meta (k, v)
-      SELECT 'rseq:' || roomId, max(rseq) + ${skipped} FROM (
-        SELECT roomId, rseq FROM channel_posts WHERE roomId IS NOT NULL
+      SELECT 'rseq:' || roomId, max(max(rseq) + ${SKIPPED}, ${lowest}) FROM (
+        SELECT id AS roomId, 0 AS rseq FROM rooms
+        UNION ALL SELECT roomId, rseq FROM channel_posts WHERE roomId IS NOT NULL
         UNION ALL SELECT substr(k, 6), CAST(v AS INTEGER) FROM meta
           WHERE k >= 'rseq:' AND k < 'rseq;' AND k <> 'rseq:v1'
       ) GROUP BY roomId ON CONFLICT (k) DO UPDATE SET v = excluded.v`;
@@ -89,7 +89,7 @@ export function prepareRestored(core: StoreCore): number {
       const stored = core._get`SELECT data FROM rooms WHERE id = ${id}`;
       const room = readJson<RoomRecord | null>(stored?.data, null);
       if (room)
-        core._run`UPDATE rooms SET data = ${JSON.stringify(skipEpochs(room, skipped))} WHERE id = ${id}`;
+        core._run`UPDATE rooms SET data = ${JSON.stringify(skipEpochs(room, lowest))} WHERE id = ${id}`;
     }
   });
   return copiedAt;
