@@ -90,3 +90,14 @@ export function withinRoom<Saved>(
   const weightOfEntry = ([name, saved]: [string, Saved]): number => weightOf(saved, name);
   return Object.fromEntries(withoutExcess(c, Object.entries(byName), max, ([name]) => name, weightOfEntry));
 }
+
+/** Of the rooms that take most the newest go first: strangers put the user into any number, and fill them. */
+export function roomsWithin<Saved>(byRoom: ReadonlyMap<string, Saved>, max: number): Record<string, Saved> {
+  const all = Array.from(byRoom, (item) => ({
+    item,
+    sender: item[0],
+    weight: JSON.stringify(item).length,
+  }));
+  const gone = new Set(heaviestOf(all.toReversed(), max));
+  return Object.fromEntries(all.filter((entry) => !gone.has(entry)).map(({ item }) => item));
+}

@@ -20,6 +20,7 @@ import type { LatestChange } from '../sync/changes.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { AccountOptions } from '../types/host.ts';
 import type { AuthorKey, DmRetention, KnownPrivacy, PurgeMark } from '../types/state.ts';
+import { roomsWithin } from './excess.ts';
 
 const FORGET_MAX = 20_000;
 /** Characters. What is noted of rooms and people is as long as others make it, and no host can write a state of any size. */
@@ -180,7 +181,7 @@ export const savedFields = {
   /** Room to what the host has of it. Null in a state of an earlier version, until the rooms were first compared. */
   roomMarks: field<Map<string, RoomMark> | null, Record<string, RoomMark> | undefined>({
     first: () => new Map(),
-    save: (marks) => (marks ? newestWithin(marks, MAX_FIELD) : undefined),
+    save: (marks) => (marks ? roomsWithin(marks, MAX_FIELD) : undefined),
     // An earlier version took the names of section keys for rooms.
     load: (saved) => (saved ? new Map(Object.entries(saved).filter(([id]) => isRoomId(id))) : null),
     adopt: (own, older) => older && new Map([...older, ...(own ?? [])]),
