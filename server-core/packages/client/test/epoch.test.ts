@@ -177,16 +177,20 @@ test('a message that was edited before its key came is shown as a message', asyn
 });
 
 test('a text that comes once more under a new key is read, though the old key never comes', async () => {
-  const { anna, bob, events, sent, write, share } = await annaAndBob();
-  bob.epoch.park(await write('привет'), 7, 1000);
-  anna.epoch.rotate(true);
-  bob.epoch.park(await write('привет'), 9, 2000);
-  await share();
-  await bob.deviceList(ANNA);
-  const [envelope] = sent('ek-share');
-  assert.ok(envelope);
-  bob.epoch.decodeShare(envelope);
-  assert.partialDeepStrictEqual(events, [{ kind: 'text', text: 'привет' }]);
+  for (const order of ['in turn', 'overtaken']) {
+    const { anna, bob, events, sent, write, share } = await annaAndBob();
+    const first = await write('привет');
+    anna.epoch.rotate(true);
+    const rows = [[first, 7] as const, [await write('привет'), 9] as const];
+    for (const [envelope, seq] of order === 'in turn' ? rows : rows.reverse())
+      bob.epoch.park(envelope, seq, 1000);
+    await share();
+    await bob.deviceList(ANNA);
+    const [envelope] = sent('ek-share');
+    assert.ok(envelope);
+    bob.epoch.decodeShare(envelope);
+    assert.partialDeepStrictEqual(events, [{ kind: 'text', text: 'привет' }], order);
+  }
 });
 
 test('a text is sealed under a key that its readers have, though another own device brings a newer one', async () => {

@@ -53,6 +53,8 @@ export class WaitingList {
   add(entry: PendingEnvelope): void {
     const { env, seq } = entry;
     const known = this.find(env);
+    // The inbox brings what live copies have overtaken.
+    if (known && seq && seq < known.seq) return;
     const own = this.#bySender.get(env.from) ?? new Map<string, PendingEnvelope>();
     this.#bySender.set(env.from, own);
     // The last copy counts, in the turn of the first: new words, or the same under a key that the user's new devices get.
