@@ -339,15 +339,19 @@ test('what others decide doesn’t make the key backup too long for the homeserv
   bob.epoch.isBackupKnown = true;
   const rule = (length: number) => ({ allow: ['x'.repeat(length)] });
   bob.closedSections.set('!r:x.org/a', rule(10));
+  const group = (name: string) => `!${name}${'x'.repeat(300)}:evil.org`;
+  bob._groups.add(group('home'));
   for (let n = 0; n < 5000; n++) {
     if (n < 1000) bob.closedSections.set(`!r:evil.org/${n}`, rule(20_000));
-    bob._groups.add(`!${n}${'x'.repeat(300)}:evil.org`);
+    bob._groups.add(group(`${n}`));
     bob.devices.meet(`${n}${'x'.repeat(300)}:evil.org`, 'root');
     bob.ek.peers[`${n}${'x'.repeat(300)}:evil.org`] = { a: { key: 'k', createdAt: n } };
   }
   const sealed = bob.epoch.backupBlob(MAX_OWN_COPY);
   assert.ok(sealed && sealed.length < MAX_OWN_COPY);
-  assert.ok('!r:x.org/a' in fieldsOf(bob.sync.open(sealed)?.sections));
+  const { sections, groups } = fieldsOf(bob.sync.open(sealed));
+  assert.ok('!r:x.org/a' in fieldsOf(sections));
+  assert.equal(listOf(groups)[0], group('home'), 'strangers have put him into the others since');
 });
 
 test('the key backup is written for a contact whom the user answers, not for each stranger', async () => {

@@ -87,7 +87,9 @@ export function backup(c: Client) {
   /** New devices would have to believe the homeserver which rooms are groups, and a channel's key may be known to it. */
   const contents = () => {
     const nameOf = (roomId: string): string => roomId;
-    const groups = withoutExcess(c, c._groups, MAX_RULES, nameOf, ({ length }) => length);
+    // Strangers put the user into any number: the newest go first.
+    const newestFirst = [...c._groups].reverse();
+    const groups = withoutExcess(c, newestFirst, MAX_RULES, nameOf, ({ length }) => length).reverse();
     return { mine: c.ek.mine, groups, roots: rootsOfPeers() };
   };
 
