@@ -67,13 +67,23 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   const { keyEpoch, keyStale } = restored.getRoom(group.id) ?? {};
   assert.deepEqual([Number(keyEpoch) > 2, keyStale], [true, true]);
 
-  // The new disk dies as well before the next backup, or a newer copy is found.
-  for (const next of [again, newer]) {
-    const second = new Store(join(next, 'store.sqlite'), { now: () => Date.now() + 60_000 });
-    t.after(() => second.close());
-    prepareRestored(second);
-    assert.ok(Number(second.appendChannelPost('room', { msgId: 'p4' }).rseq) > Number(newPost.rseq));
-    assert.ok(Number(second.getRoom(group.id)?.keyEpoch) > Number(keyEpoch));
+  const own = join(folder, 'own');
+  mkdirSync(own);
+  await copyDatabase(join(copy, 'store.sqlite'), join(own, 'store.sqlite'));
+
+  // The new disk dies as well, and its own copy, the old one and a newer one are tried.
+  let before = [Number(newPost.rseq), Number(keyEpoch)] as const;
+  for (const [tries, next] of [own, again, newer].entries()) {
+    const now = () => Date.now() + (tries + 1) * 60_000;
+    const store = new Store(join(next, 'store.sqlite'), { now });
+    t.after(() => store.close());
+    prepareRestored(store);
+    const numbers = [
+      Number(store.appendChannelPost('room', { msgId: 'p4' }).rseq),
+      Number(store.getRoom(group.id)?.keyEpoch),
+    ] as const;
+    assert.ok(numbers[0] > before[0] && numbers[1] > before[1], `${numbers} after ${before}`);
+    before = numbers;
   }
 });
 

@@ -6,7 +6,7 @@ import type { RoomRecord } from '../../rooms/index.ts';
 import { secOpen } from '../../sections/index.ts';
 import { num, readJson, readList, type StoreCore } from './core.ts';
 
-/** Where a clock is behind, or a room has had more than one a second. */
+/** Where a clock is behind, or a room has had more than one a second. Elsewhere it would be above the next restore's. */
 const SKIPPED = 100_000;
 
 /**
@@ -14,7 +14,7 @@ const SKIPPED = 100_000;
  * Whoever writes next makes the key of the next epoch.
  */
 function skipEpochs(room: RoomRecord, lowest: number): RoomRecord {
-  const after = (epoch = 1): number => Math.max(epoch + SKIPPED, lowest);
+  const after = (epoch = 1): number => (epoch < lowest ? lowest : epoch + SKIPPED);
   return {
     ...room,
     ...(room.keyEpoch && { keyEpoch: after(room.keyEpoch), keyStale: Boolean(room.gk) }),
@@ -78,7 +78,7 @@ export function prepareRestored(core: StoreCore): number {
     core.seq = Math.max(core.seq, core.now());
     core.keepSeq();
     core._run`INSERT INTO meta (k, v)
-      SELECT 'rseq:' || roomId, max(max(rseq) + ${SKIPPED}, ${lowest}) FROM (
+      SELECT 'rseq:' || roomId, iif(max(rseq) < ${lowest}, ${lowest}, max(rseq) + ${SKIPPED}) FROM (
         SELECT id AS roomId, 0 AS rseq FROM rooms
         UNION ALL SELECT roomId, rseq FROM channel_posts WHERE roomId IS NOT NULL
         UNION ALL SELECT substr(k, 6), CAST(v AS INTEGER) FROM meta
