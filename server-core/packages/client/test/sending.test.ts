@@ -88,6 +88,23 @@ test('a text goes out by the known list of devices, and once more when the prese
   assert.deepEqual([delivered, queued], [false, false], 'a verified contact has another root');
 });
 
+test('a text is stored beside its copy for devices that a friend has just lost', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  const sealed = async () => {
+    delete anna.devices.learnt(BORIS).devices;
+    await anna.sendTextWithId(BORIS, 'm1', 'раз');
+    await anna.messages.sendObject(BORIS, { t: 'reaction', target: 'm1', emoji: '+', on: true });
+    return office.posted.splice(0).flatMap(({ kind, redeliver }) => (kind ? [] : [redeliver]));
+  };
+  const boris = await office.device(BORIS);
+  assert.deepEqual(await sealed(), [undefined, undefined]);
+  office.events.delete(boris);
+  office.accounts.delete(BORIS);
+  await office.device(BORIS);
+  assert.deepEqual(await sealed(), [true, undefined]);
+});
+
 test('a group text does not wait for the present list of known devices, and is owed to whose homeserver is silent', async () => {
   const office = new PostOffice();
   const anna = await office.device(ANNA);

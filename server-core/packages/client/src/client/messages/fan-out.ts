@@ -95,13 +95,17 @@ export function fanOut(c: Client) {
       const msgId = obj.msgId || randomHex(8);
       obj.msgId = msgId;
       // What has its time already was written earlier, perhaps for those only who were there then.
-      const isNew = !obj.sts && !isEdit(obj) && TIMED.has(obj.t);
+      const isMessage = TIMED.has(obj.t) && !isEdit(obj);
+      const isNew = isMessage && !obj.sts;
       if (isNew && !options?.unstamped) obj.sts = c.messages.stamps.of(msgId);
       const isQuick = options?.isNew && (isNew || roomId);
       const known = isQuick ? await knownTargets(peerId, devMaxAgeMs) : null;
       const isOlder = isEdit(obj) && !(await mayHave(c, peerId, obj));
       const said = isOlder ? withoutOldParts(obj) : obj;
       const bound = boundTo(said, placeOf(c.userId, peerId, roomId));
+      const targets = known?.targets ?? (await c.messages.targetsFor(peerId, devMaxAgeMs));
+      // An app that was killed may have sealed the message for devices that the peer has lost: this is no mere repeat.
+      const isAnew = isMessage && !roomId && isRecent(c.devices.known(peerId).cameAt, KNOWN_MS);
       const letter: Letter = {
         to: peerId,
         type: roomId ? 'room-message' : 'message',
@@ -110,10 +114,10 @@ export function fanOut(c: Client) {
         ...(roomId && { roomId }),
         ...(c.deviceId && { fromDevice: c.deviceId }),
         ...(obj.t === 'hs' && { kind: obj.t }),
+        ...(isAnew && { redeliver: true }),
         // The homeserver keeps the later of two edits, whenever they arrive.
         ...(isEdit(obj) && 'editedAt' in obj && { editedAt: obj.editedAt }),
       };
-      const targets = known?.targets ?? (await c.messages.targetsFor(peerId, devMaxAgeMs));
 
       const envs: Envelope[] = [];
       const capable = obj.t === 'hs' ? [] : targets.filter(readsEpochKeys);
