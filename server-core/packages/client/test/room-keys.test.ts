@@ -5,8 +5,9 @@ import { setImmediate } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { decryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
-import { fieldsOf, listOf } from '@tarvesk/wire';
+import { type Fields, fieldsOf, listOf } from '@tarvesk/wire';
 import { sealObject } from '../src/client/rooms/keys/sealed-object.ts';
+import type { RoomView } from '../src/client/rooms/room-view.ts';
 import { settled } from './support/clock.ts';
 import { introduce, person } from './support/people.ts';
 
@@ -65,6 +66,28 @@ test('a homeserver that invents epochs fills no saved state, and takes no room o
   assert.deepEqual(channelKeys[ROOM], { 1: KEY });
   assert.ok(Object.values(channelKeys).flatMap(Object.keys).length <= 50_000);
   assert.equal(keys.get('!6:evil.org', 60_000), OTHER);
+});
+
+test('no number of closed sections in groups of strangers lets the homeserver call an older one open', async () => {
+  const client = await person('ann');
+  const view = (id: string, count: number, more: Fields): RoomView =>
+    ({
+      ...{ id, type: 'group', gk: true, owner: 'owner:x.org', members: [client.userId], keyEpoch: 1 },
+      sections: Array.from({ length: count }, (_, n) => ({
+        id: `${n}`,
+        parentId: null,
+        keyEpoch: 1,
+        ...more,
+      })),
+    }) as unknown as RoomView;
+  const rule = { minRole: 'admin', allow: [client.userId] };
+  function see(id: string, count: number): void {
+    for (let n = 0; n < count; n++) client.rooms.keys.put(`${id}/${n}`, '1', KEY);
+    client.rooms.keepClosed(view(id, count, { rule }));
+  }
+  see(ROOM, 1);
+  for (let n = 0; n < 12; n++) see(`!${n}:x.org`, 100);
+  assert.deepEqual(client.rooms.keepClosed(view(ROOM, 1, {})).sections?.[0]?.rule, rule);
 });
 
 test('a key that the homeserver has planted opens old texts, but nothing is sent under it', async () => {

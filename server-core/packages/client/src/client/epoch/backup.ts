@@ -2,12 +2,11 @@
 import { OLD_RELEASES_UNTIL, within } from '@tarvesk/basics';
 import { sealJSON } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, isFields, listOf, textOr, textsOf } from '@tarvesk/wire';
-import { newestWithin } from '../../util/newest.ts';
 import { isSpokenFor } from '../devices/contacts/record.ts';
 import { addAuthors, authorsIn } from '../devices/contacts/saved.ts';
 import { backupOf, backupWords } from '../devices/contacts/words.ts';
 import { isClaim, userAt } from '../messages/sessions.ts';
-import { withinRoom, withoutExcess } from '../state/excess.ts';
+import { roomsWithin, withinRoom, withoutExcess } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { EkStore, PeerKey } from '../types/state.ts';
 import { addKeys } from './keyring.ts';
@@ -117,8 +116,8 @@ export function backup(c: Client) {
       const others = {
         ...contents(),
         authors: authorsIn(c, MAX_AUTHORS),
-        sections: newestWithin(c.closedSections, MAX_RULES),
-        past: newestWithin(
+        sections: roomsWithin(c.closedSections, MAX_RULES),
+        past: roomsWithin(
           new Map(Array.from(c.pastRules, ([id, { members: _, ...rule }]) => [id, rule])),
           MAX_RULES,
         ),

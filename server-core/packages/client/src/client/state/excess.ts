@@ -1,5 +1,6 @@
 /** What is too much in a collection that others fill. */
 import { ownerOf } from '../net/other-homes.ts';
+import { roomOfKey } from '../rooms/keys/circle.ts';
 import type { Client } from '../types/client.ts';
 
 /** What strangers may have of the room in any case: else nobody could write to a bot with thousands of users for the first time. */
@@ -91,11 +92,14 @@ export function withinRoom<Saved>(
   return Object.fromEntries(withoutExcess(c, Object.entries(byName), max, ([name]) => name, weightOfEntry));
 }
 
-/** Of the rooms that take most the newest go first: strangers put the user into any number, and fill them. */
-export function roomsWithin<Saved>(byRoom: ReadonlyMap<string, Saved>, max: number): Record<string, Saved> {
-  const all = Array.from(byRoom, (item) => ({
+/**
+ * What is noted of rooms and their sections. Of the rooms that take most the newest go first: strangers put the user into any
+ * number, and fill them.
+ */
+export function roomsWithin<Saved>(byName: ReadonlyMap<string, Saved>, max: number): Record<string, Saved> {
+  const all = Array.from(byName, (item) => ({
     item,
-    sender: item[0],
+    sender: roomOfKey(item[0]),
     weight: JSON.stringify(item).length,
   }));
   const gone = new Set(heaviestOf(all.toReversed(), max));

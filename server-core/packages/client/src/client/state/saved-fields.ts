@@ -78,6 +78,10 @@ const mapField = <T>(): SavedField<Map<string, T>, Record<string, T> | undefined
   save: (entries) => (entries.size > 0 ? newestWithin(entries, MAX_FIELD) : undefined),
   adopt: ownEntriesWin,
 });
+const roomField = <T>(): SavedField<Map<string, T>, Record<string, T> | undefined> => ({
+  ...mapField<T>(),
+  save: (entries) => (entries.size > 0 ? roomsWithin(entries, MAX_FIELD) : undefined),
+});
 const eitherHas = (own: Set<string>, older: Set<string>): Set<string> => new Set([...older, ...own]);
 
 /** Addresses are copied with their last slash. A damaged state may lack its address. */
@@ -173,9 +177,9 @@ export const savedFields = {
   /** Channels that are known to be private: the homeserver gets no key of theirs until a manager opens them. */
   privateChannels: { ...setField(), adopt: eitherHas },
   /** Closed sections that the user reads, by the names of their keys, to who else does. */
-  closedSections: mapField<Partial<SectionRule>>(),
+  closedSections: roomField<Partial<SectionRule>>(),
   /** Group to whether newcomers get its older keys, where that was ever changed. */
-  pastRules: mapField<PastRule>(),
+  pastRules: roomField<PastRule>(),
   /** Channels to the epoch since which they are what they are now, private or open. */
   kindSince: mapField<number>(),
   /** Room to what the host has of it. Null in a state of an earlier version, until the rooms were first compared. */

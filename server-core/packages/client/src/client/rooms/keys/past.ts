@@ -5,13 +5,10 @@
 import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { cutOr, type Fields, fieldsOf, numberOr, textOr } from '@tarvesk/wire';
-import { setNewest } from '../../../util/newest.ts';
 import { boundTo, misplaced } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, keyHoldersOf, type RoomView } from '../room-view.ts';
 import { openObject, type SealedObject, sealObject } from './sealed-object.ts';
-
-const MAX_KNOWN = 1000;
 
 /** More would weigh too much in every saved state: whoever stands behind them counts as a newcomer. */
 const MAX_MEMBERS = 2000;
@@ -112,7 +109,7 @@ export function pastKeys(c: Client): PastKeys {
         ...(witnesses && { witnesses }),
         ...(kept && { members: kept }),
       };
-      setNewest(c.pastRules, roomId, newest, MAX_KNOWN);
+      c.pastRules.set(roomId, newest);
       // The user's later devices have to know it too.
       c.epoch.backupSoon();
       c.delivery.track({});

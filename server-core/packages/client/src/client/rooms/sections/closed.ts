@@ -13,7 +13,6 @@ import {
   secList,
   secSubtree,
 } from '../../../room-rights/index.ts';
-import { setNewest } from '../../../util/newest.ts';
 import { boundTo, misplaced } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
 import { secKeyRoom } from '../keys/circle.ts';
@@ -76,7 +75,7 @@ export function closedSections(c: Client): ClosedSections {
       if (!hasKeys) return section;
       // Later devices of the user have to know it too.
       if (!c.closedSections.has(keyRoom)) c.epoch.backupSoon();
-      setNewest(c.closedSections, keyRoom, rule, MAX_KNOWN);
+      c.closedSections.set(keyRoom, rule);
       return section;
     }
     const rule = c.closedSections.get(keyRoom) ?? (hasKeys ? seen.get(keyRoom) : undefined);
@@ -98,8 +97,7 @@ export function closedSections(c: Client): ClosedSections {
       for (const id of secSubtree(room, sec)) {
         const keyRoom = secKeyRoom(room.id, id);
         if (!isClosedSection(room, id)) letOpen(keyRoom);
-        else if (canReadSec(room, id, c.userId))
-          setNewest(c.closedSections, keyRoom, ruleOf(room, id), MAX_KNOWN);
+        else if (canReadSec(room, id, c.userId)) c.closedSections.set(keyRoom, ruleOf(room, id));
       }
     },
 
