@@ -351,6 +351,8 @@ test('what others decide doesn’t make the key backup too long for the homeserv
   assert.ok(sealed && sealed.length < MAX_OWN_COPY);
   const { sections, groups } = fieldsOf(bob.sync.open(sealed));
   assert.ok('!r:x.org/a' in fieldsOf(sections));
+  bob.serializeState();
+  assert.ok(bob.closedSections.has('!r:x.org/a') && bob.closedSections.size < 1000, 'not in memory either');
   assert.equal(listOf(groups)[0], group('home'), 'strangers have put him into the others since');
 });
 

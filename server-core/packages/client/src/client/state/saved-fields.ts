@@ -80,7 +80,13 @@ const mapField = <T>(): SavedField<Map<string, T>, Record<string, T> | undefined
 });
 const roomField = <T>(): SavedField<Map<string, T>, Record<string, T> | undefined> => ({
   ...mapField<T>(),
-  save: (entries) => (entries.size > 0 ? roomsWithin(entries, MAX_FIELD) : undefined),
+  save(entries) {
+    if (entries.size === 0) return undefined;
+    const saved = roomsWithin(entries, MAX_FIELD);
+    // Nor may they fill the memory.
+    for (const name of entries.keys()) if (!Object.hasOwn(saved, name)) entries.delete(name);
+    return saved;
+  },
 });
 const eitherHas = (own: Set<string>, older: Set<string>): Set<string> => new Set([...older, ...own]);
 
