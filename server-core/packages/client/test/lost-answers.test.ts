@@ -453,7 +453,12 @@ test('scheduled texts, also long ones, and all else that is said again after a r
   assert.deepEqual([names()[0], ...names().slice(-2)], ['end-others', 'day 99', 'a long one']);
   for (let n = 0; n < 1000; n++) say('messages/delete', { msgId: `m${n}`, peer: BORIS });
   assert.ok(names().length < 1000 && names().includes('a long one'));
-  // What it has replaced would go out.
+  // What it has replaced would go out, and what the user has cancelled.
   schedule('a long one', 70_000);
   assert.ok(!names().includes('a long one'));
+  schedule('a cancelled one', 2000);
+  say('schedule/cancel', { id: 'a cancelled one' });
+  assert.deepEqual(anna.said.at(-1)?.body, { id: 'a cancelled one' });
+  for (let n = 0; n < 1000; n++) say('messages/delete', { msgId: `m${n}`, peer: BORIS });
+  assert.ok(!names().includes('a cancelled one'));
 });

@@ -22,6 +22,7 @@ import {
   PHRASE_PATH,
   POINTER_PATH,
   SCHEDULE_PATH,
+  UNSCHEDULE_PATH,
 } from './paths.ts';
 import type { Net } from './types.ts';
 
@@ -81,6 +82,8 @@ function partOf(c: Client, path: string, sent: Fields): object | null {
 function subjectOf({ path, body }: Pick<Said, 'path' | 'body'>): string {
   const { roomId, userId, id, msgId, peer } = fieldsOf(body);
   if (MEMBERSHIP.has(path)) return JSON.stringify([withoutToken(textOr(roomId, '')), userId]);
+  // Whatever else pushes out its cancellation, a cancelled text must not go out.
+  if (path === SCHEDULE_PATH || path === UNSCHEDULE_PATH) return JSON.stringify([SCHEDULE_PATH, id]);
   return JSON.stringify([path, roomId, userId, id, msgId, peer]);
 }
 
