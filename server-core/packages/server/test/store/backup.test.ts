@@ -62,7 +62,10 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   assert.ok(restored.pushEdit('ann:x', { msgId: 'new' }) > seenEdit);
   const newPost = restored.appendChannelPost('room', { msgId: 'p3' });
   assert.ok(Number(newPost.rseq) > Number(seenPost.rseq));
+  const firstOf = () => restored.roomMark(silent.id)[3];
+  assert.equal(firstOf(), 1, 'devices keep the posts that the copy lacks');
   assert.ok(Number(restored.appendChannelPost(silent.id, { msgId: 'p2' }).rseq) > Number(firstPost.rseq));
+  assert.equal(firstOf(), 1);
   // Under an epoch whose key devices hold already, a new key would never reach them.
   const { keyEpoch, keyStale } = restored.getRoom(group.id) ?? {};
   assert.deepEqual([Number(keyEpoch) > 2, keyStale], [true, true]);

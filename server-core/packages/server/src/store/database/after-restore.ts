@@ -77,6 +77,8 @@ export function prepareRestored(core: StoreCore): number {
     // A server gives out far fewer than a thousand numbers a second, so the time lies above all of them.
     core.seq = Math.max(core.seq, core.now());
     core.keepSeq();
+    // Devices would take the gap for posts that have outlived their time, and delete what they alone still have.
+    core._run`INSERT OR IGNORE INTO meta (k, v) SELECT 'outlived:' || id, '1' FROM rooms`;
     core._run`INSERT INTO meta (k, v)
       SELECT 'rseq:' || roomId, iif(max(rseq) < ${lowest}, ${lowest}, max(rseq) + ${SKIPPED}) FROM (
         SELECT id AS roomId, 0 AS rseq FROM rooms

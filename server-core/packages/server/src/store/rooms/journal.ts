@@ -100,7 +100,7 @@ export const journalOps = (core: StoreCore) => {
       channelHead(roomId),
       core._number`SELECT updatedAt FROM rooms WHERE id = ${roomId}`,
       Number(core._meta(editedKey(roomId))) || 0,
-      Math.max(channelMinR(roomId), Number(core._meta(outlivedKey(roomId))) || 0),
+      Number(core._meta(outlivedKey(roomId))) || channelMinR(roomId),
     ],
 
     appendChannelPost: (roomId: string, fields: PostFields): ChannelPost =>
