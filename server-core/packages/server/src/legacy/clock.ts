@@ -68,12 +68,12 @@ export function createClock({ store, presence, duties, save, resume, monthMs, no
 
   async function tick(owner: string): Promise<void> {
     const record = legacyOf(store.getAccount(owner));
-    if (!record || store.getTombstone(owner) || !legacyArmed(record)) return;
+    if (!record || store.getTombstone(owner)) return;
     const proc = procedureOf(record);
     if (proc.stage === 'done' || cancelIfActive(owner, record)) return;
     if (proc.executing) await resume(owner);
     else if ((record.awayUntil ?? 0) > now()) return;
-    else if (proc.stage === 'idle') countSilence(owner, record);
+    else if (proc.stage === 'idle' && legacyArmed(record)) countSilence(owner, record);
     else if (proc.stage === 'waiting' && now() >= (proc.waitUntil ?? Number.POSITIVE_INFINITY)) {
       const ready: LegacyRecord = { ...record, proc: { ...proc, stage: 'ready', readyAt: now() } };
       save(owner, ready);

@@ -201,6 +201,17 @@ test('a sign of life ends everything, also in the last moment', async (t) => {
   });
 });
 
+test('the heir needs no trustee any more who has left after his confirmation', async () => {
+  const { answer, witness, stage } = await settle('left');
+  await pass(3 * MONTH);
+  await answer('confirm');
+  await witness('confirm');
+  // Also said for him when his account has ended.
+  await witness('decline');
+  await pass(MONTH);
+  assert.equal(await stage(), 'ready');
+});
+
 test('a deleted owner leaves the letter to the heir, and rights as the administrators allow', async () => {
   const root = server.user('chief');
   server.store.setAdmin(root.userId, true);
