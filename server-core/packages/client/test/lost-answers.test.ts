@@ -456,9 +456,14 @@ test('scheduled texts, also long ones, and all else that is said again after a r
   // What it has replaced would go out, and what the user has cancelled.
   schedule('a long one', 70_000);
   assert.ok(!names().includes('a long one'));
-  schedule('a cancelled one', 2000);
-  say('schedule/cancel', { id: 'a cancelled one' });
-  assert.deepEqual(anna.said.at(-1)?.body, { id: 'a cancelled one' });
-  for (let n = 0; n < 1000; n++) say('messages/delete', { msgId: `m${n}`, peer: BORIS });
-  assert.ok(!names().includes('a cancelled one'));
+  for (const [word, body] of [
+    ['schedule/cancel', { id: 'ended' }],
+    ['messages/delete', { msgId: 'sent', peer: BORIS }],
+  ] as const) {
+    say('schedule', { id: 'ended', msgId: 'sent' });
+    say(word, body);
+    assert.deepEqual(anna.said.at(-1)?.body, body);
+    for (let n = 0; n < 1000; n++) say('messages/delete', { msgId: `m${n}`, peer: BORIS });
+    assert.ok(!names().includes('ended'), word);
+  }
 });

@@ -22,7 +22,6 @@ import {
   PHRASE_PATH,
   POINTER_PATH,
   SCHEDULE_PATH,
-  UNSCHEDULE_PATH,
 } from './paths.ts';
 import type { Net } from './types.ts';
 
@@ -82,9 +81,14 @@ function partOf(c: Client, path: string, sent: Fields): object | null {
 function subjectOf({ path, body }: Pick<Said, 'path' | 'body'>): string {
   const { roomId, userId, id, msgId, peer } = fieldsOf(body);
   if (MEMBERSHIP.has(path)) return JSON.stringify([withoutToken(textOr(roomId, '')), userId]);
-  // Whatever else pushes out its cancellation, a cancelled text must not go out.
-  if (path === SCHEDULE_PATH || path === UNSCHEDULE_PATH) return JSON.stringify([SCHEDULE_PATH, id]);
   return JSON.stringify([path, roomId, userId, id, msgId, peer]);
+}
+
+/** Whatever else pushes out the word that ended it, a scheduled text that was cancelled or deleted must not go out. */
+function isEnded({ path, body }: Said, by: Pick<Said, 'path' | 'body'>): boolean {
+  if (path !== SCHEDULE_PATH || !REPEATED.includes(by.path.slice(CLIENT.length))) return false;
+  const [text, { id, msgId }] = [fieldsOf(body), fieldsOf(by.body)];
+  return Boolean((id && id === text.id) || (msgId && msgId === text.msgId));
 }
 
 export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
@@ -104,7 +108,9 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       // The clock is known to the second: who hands a room on at once would seem to have done so before he had it.
       const handedOverAt = path === `${ROOMS}transfer` && reply.transferredAt;
       const said = { path, body: body ?? sent, at: numberOr(handedOverAt, c.net.serverNow()) };
-      const others = c.said.filter((earlier) => subjectOf(earlier) !== subjectOf(said));
+      const others = c.said.filter(
+        (earlier) => subjectOf(earlier) !== subjectOf(said) && !isEnded(earlier, said),
+      );
       c.said = isKept ? [...others, said] : others;
       // For a few reminders, who was thrown out since would be in again.
       const isAlike = (one: Said): boolean => (one.path === SCHEDULE_PATH) === isText;
