@@ -271,6 +271,17 @@ test('only a clock that is minutes off is corrected, by more than an hour when t
   }
 });
 
+test('what is said within one second of the homeserver keeps its order', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 100 });
+  const { net } = newClient();
+  const heard = () => net.noteDate(new Response(null, { headers: { date: new Date(0).toUTCString() } }));
+  heard();
+  t.mock.timers.tick(300);
+  const first = net.serverNow();
+  heard();
+  assert.ok(net.serverNow() >= first);
+});
+
 test('requests count as traffic with their headers', async () => {
   const client = newClient();
   await client._post('/fine', { a: 'ж' });
