@@ -142,10 +142,12 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.invite(id, bob.userId);
   await bob.client.join(id);
   await removed(2);
-  await eventually(
-    async () => tablet.client.delivery.commits,
-    ({ pending, running }) => !pending && !running,
-  );
+  // What they have not stored they can't say again.
+  for (const { client } of [laptop, tablet])
+    await eventually(
+      async () => client.delivery.commits,
+      ({ pending, running }) => !pending && !running,
+    );
 
   await server.kill();
   laptop.kill();
