@@ -18,16 +18,18 @@ import type { UnsentRequest } from './outbox.ts';
 import {
   CHAT_PERIOD_PATH,
   DELETE_CHAT_PATH,
+  DELETE_PATH,
+  END_OTHERS_PATH,
   PASSWORD_PATH,
   PHRASE_PATH,
   POINTER_PATH,
   SCHEDULE_PATH,
+  UNSCHEDULE_PATH,
 } from './paths.ts';
 import type { Net } from './types.ts';
 
-const END_OTHERS = 'devices/end-others';
 /** Once more, they change nothing. */
-const REPEATED = ['schedule', 'schedule/cancel', 'messages/delete', END_OTHERS];
+const REPEATED: ReadonlySet<string> = new Set([SCHEDULE_PATH, UNSCHEDULE_PATH, DELETE_PATH, END_OTHERS_PATH]);
 /** All that is said of rooms, by what becomes of it after a restore: a word that isn't here can't be sent. */
 const ROOM_WORDS = {
   again: ['unban', 'role', 'transfer', 'retention', 'keep', 'comments/delete', 'sec-delete'],
@@ -62,7 +64,7 @@ export type Said = Pick<UnsentRequest, 'path' | 'body'> & { readonly at: number 
 /** What of a request is said again; null: nothing. */
 function partOf(c: Client, path: string, sent: Fields): object | null {
   const { roomId, op, rule, settings, peer, everyone, more, madeAt = c.net.serverNow() } = sent;
-  if (REPEATED.includes(path.slice(CLIENT.length))) return sent;
+  if (REPEATED.has(path)) return sent;
   // It is refused, and so the user hears that his new phrase is void.
   if (path === PHRASE_PATH) return {};
   // The Favourites that the copy leads to are released as soon as others take their place.
@@ -86,7 +88,7 @@ function subjectOf({ path, body }: Pick<Said, 'path' | 'body'>): string {
 
 /** Whatever else pushes out the word that ended it, a scheduled text that was cancelled or deleted must not go out. */
 function isEnded({ path, body }: Said, by: Pick<Said, 'path' | 'body'>): boolean {
-  if (path !== SCHEDULE_PATH || !REPEATED.includes(by.path.slice(CLIENT.length))) return false;
+  if (path !== SCHEDULE_PATH || !REPEATED.has(by.path)) return false;
   const [text, { id, msgId }] = [fieldsOf(body), fieldsOf(by.body)];
   return Boolean((id && id === text.id) || (msgId && msgId === text.msgId));
 }
@@ -96,7 +98,7 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
     noteDone(path, sent, reply) {
       const { op, roomId, revokeOthers } = fieldsOf(sent);
       // The former password is back then, and who was thrown out with it.
-      if (path === PASSWORD_PATH && revokeOthers) c.net.noteDone(CLIENT + END_OTHERS, {}, {});
+      if (path === PASSWORD_PATH && revokeOthers) c.net.noteDone(END_OTHERS_PATH, {}, {});
       // Those that were made since stay.
       if (op === 'sec-delete-all')
         for (const id of textsOf(reply.deleted)) c.net.noteDone(path, { roomId, op: 'sec-delete', id }, {});
