@@ -114,6 +114,10 @@ for (const [seconds, lost, wait] of [
     assert.deepEqual([unread().length, shown.size], [lost, COUNT]);
   });
 
+function withoutDevices(path: string): undefined {
+  if (path === 'devices') throw refused();
+}
+
 test('a lost text that the history has opened stays known as lost until the host has stored it', async () => {
   const { anna, boris, row, shown } = await backlog(2);
   for (const n of [0, 1]) push(boris, { type: 'message', ...row(n) });
@@ -134,15 +138,11 @@ test('a lost text that the history has opened stays known as lost until the host
 
 test('a text that waits for its key when it is deleted is not shown any more', async () => {
   const { office, boris, shown, readable, pass } = await backlog(3);
-  let isSilent = true;
-  office.intercept = (path) => {
-    if (isSilent && path === 'devices') throw refused();
-    return undefined;
-  };
+  office.intercept = withoutDevices;
   await pass(15_000, () => false);
   assert.equal(shown.size, 0);
   push(boris, { type: 'delete', msgId: 'm1', roomId: null });
-  isSilent = false;
+  office.intercept = () => undefined;
   await pass(600_000, () => readable() === 2);
   await pass(15_000, () => false);
   assert.deepEqual(
@@ -270,14 +270,10 @@ test('a silent homeserver whose users have shown each own device another root ho
   const { deviceList } = boris;
   boris.deviceList = (userId, options) =>
     userId.endsWith('evil.org') ? new Promise(() => {}) : deviceList(userId, options);
-  let isSilent = true;
-  office.intercept = (path) => {
-    if (isSilent && path === 'devices') throw refused();
-    return undefined;
-  };
+  office.intercept = withoutDevices;
   await pass(15_000, () => false);
   assert.equal(shown.size, 0);
-  isSilent = false;
+  office.intercept = () => undefined;
   await pass(60_000, () => shown.size === 1);
   assert.deepEqual([...shown.values()], ['0']);
 });
