@@ -1,5 +1,5 @@
 /** Moves single files to the drive fleet, slice by slice, and gives their slices back. */
-import { AppError, createTurns } from '@tarvesk/basics';
+import { AppError, createTurns, type Owner } from '@tarvesk/basics';
 import { collectGarbage } from '@tarvesk/platform';
 import { ENOUGH_COPIES } from '../drive-directory/index.ts';
 import type { ColdChunk, ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
@@ -132,8 +132,8 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
     },
 
     /** One slice of a file, for a reader who waits for it. */
-    fetchCold: (cold: ColdDescriptor, slice = 0, reader = ''): Promise<Uint8Array> =>
-      fetches([reader], async () => {
+    fetchCold: (cold: ColdDescriptor, slice = 0, reader: Owner = ['']): Promise<Uint8Array> =>
+      fetches(reader, async () => {
         if (cold.pack !== undefined) return packs.fetchPacked(cold);
         const { chunks: all, ep } = cold;
         const chunk = all[slice];

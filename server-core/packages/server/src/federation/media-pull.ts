@@ -216,7 +216,7 @@ export function createMediaPull({ storage, peers, asSent, now, log }: PullNeeds)
         leave();
         return incoming && passing(asked, incoming);
       }
-      const reader = await incoming.open(asked.userId);
+      const reader = await incoming.open([asked.userId]);
       const { bytes, nonce } = reader;
       return {
         bytes,

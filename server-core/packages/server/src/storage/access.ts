@@ -1,5 +1,5 @@
 /** What rooms and chats ask of the files that belong to them. */
-import { AppError, errorMessage } from '@tarvesk/basics';
+import { AppError, errorMessage, type Owner } from '@tarvesk/basics';
 import { homeOf, nonEmpty } from '@tarvesk/wire';
 import type { StorageManager } from './index.ts';
 import type { MediaReader } from './readers.ts';
@@ -67,7 +67,7 @@ export const createMediaAccess = ({ storage, rooms }: AccessNeeds) => ({
    * To read a file, also while it comes back from the drive fleet. Null when nobody has it any more; fails when it can't be had
    * now. `reader` names who pays for the way.
    */
-  async open(id: string, reader?: string): Promise<MediaReader | null> {
+  async open(id: string, reader?: Owner): Promise<MediaReader | null> {
     try {
       const file = await storage.openBlob(id, reader);
       storage.touch(id);

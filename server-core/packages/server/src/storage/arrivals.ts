@@ -1,7 +1,7 @@
 /** Files on their way back from the drive fleet. Whoever reads one need not wait until all of it is here. */
 import { renameSync } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { AppError, BoundedMap } from '@tarvesk/basics';
+import { AppError, BoundedMap, type Owner } from '@tarvesk/basics';
 import type { Blobs } from './blobs.ts';
 import { blobFile, hasFile, isLocalEntry, type StorageCore } from './core.ts';
 import { COLD_CHUNK, type MediaIndexEntry } from './media-index.ts';
@@ -16,7 +16,7 @@ const SLICES_AT_ONCE = 4;
 const SLICES_KEPT = { max: 8, ttlMs: 60_000 };
 
 /** Resolves when there is something to read. */
-type Arrival = (reader: string) => Promise<MediaReader>;
+type Arrival = (reader: Owner) => Promise<MediaReader>;
 
 export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const arrivals = new Map<MediaIndexEntry, Arrival>();
@@ -37,7 +37,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   async function fetchSlice(
     { cold, bytes }: MediaIndexEntry,
     index: number,
-    reader: string,
+    reader: Owner,
   ): Promise<Uint8Array> {
     const slice = cold && (await core.cold?.fetch(cold, index, reader));
     if (slice?.length !== sliceLength(bytes, index))
@@ -46,7 +46,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   }
 
   /** For a file that is larger than the free disk. */
-  function passThrough(id: string, entry: MediaIndexEntry, reader: string): Arrival {
+  function passThrough(id: string, entry: MediaIndexEntry, reader: Owner): Arrival {
     const { bytes, nonce = '', mime = '', at } = entry;
     function sliceAt(index: number): Promise<Uint8Array> {
       const name = `${id} ${at} ${index}`;
@@ -71,7 +71,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     };
   }
 
-  function start(id: string, entry: MediaIndexEntry, reader: string): Arrival {
+  function start(id: string, entry: MediaIndexEntry, reader: Owner): Arrival {
     if (!entry.cold || !core.cold) throw new AppError('файл на Tarvesk-Drive, а сборка не настроена');
     const { bytes, nonce = '', mime = '' } = entry;
     const path = space._pickPath();
@@ -141,7 +141,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     return arrival;
   }
 
-  const openArrival = (id: string, entry: MediaIndexEntry, reader: string): Promise<MediaReader> =>
+  const openArrival = (id: string, entry: MediaIndexEntry, reader: Owner): Promise<MediaReader> =>
     (arrivals.get(entry) ?? start(id, entry, reader))(reader);
 
   return {
@@ -160,7 +160,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
      * For reading a blob of any size from any position; null when nobody has the file any more. `reader` names who pays for the
      * way back from the drive.
      */
-    async openBlob(id: string, reader = ''): Promise<MediaReader | null> {
+    async openBlob(id: string, reader: Owner = ['']): Promise<MediaReader | null> {
       const entry = core.index.get(id);
       if (!entry) return null;
       if (!hasFile(id, entry)) return openArrival(id, entry, reader);

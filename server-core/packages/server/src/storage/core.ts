@@ -1,6 +1,7 @@
 /** What all operations of the media storage share: the index, the folders, the limit and the hooks. */
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Owner } from '@tarvesk/basics';
 import { diskOf } from '@tarvesk/platform';
 import { createIntake, type Intake } from '../accounts/intake.ts';
 import { ChatFiles } from './chat-files.ts';
@@ -53,7 +54,7 @@ export class StorageCore {
 
   /** Gives one slice of a file that is on the drive fleet. `reader` names for whom. */
   cold?: {
-    fetch(descriptor: ColdDescriptor, slice: number, reader: string): Promise<Uint8Array | null | undefined>;
+    fetch(descriptor: ColdDescriptor, slice: number, reader: Owner): Promise<Uint8Array | null | undefined>;
   };
   /** Told when a file that also lives on the drive fleet is removed. */
   onColdRemove?: (chunkIds: string[], descriptor: ColdDescriptor, id: string) => void;

@@ -1,7 +1,7 @@
 /** Whole files that come as a stream or from a blob that is here already. */
 import { open } from 'node:fs/promises';
 import type { Readable } from 'node:stream';
-import { AppError } from '@tarvesk/basics';
+import { AppError, type Owner } from '@tarvesk/basics';
 import { peerPays, userPays } from '../accounts/intake.ts';
 import type { Blobs, MediaMeta } from './blobs.ts';
 import { blobFile, type StorageCore } from './core.ts';
@@ -15,7 +15,7 @@ export interface Incoming {
   /** Resolves once the blob is stored. */
   readonly stored: Promise<string>;
   /** Reads what has come so far, and waits for the rest. */
-  open(reader: string): Promise<MediaReader>;
+  open(reader: Owner): Promise<MediaReader>;
   /** How many bytes are here. */
   arrived(): number;
 }
@@ -44,7 +44,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       let bytes = 0;
       try {
         for await (const piece of pieces) {
-          await core.turn(payer.owner[0] ?? '');
+          await core.turn(payer.owner);
           if (isRemoved()) throw removed();
           space.reserve(file, piece.length, bytes + piece.length, payer);
           await writeWhole(target, piece, bytes);

@@ -99,7 +99,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     let end = offset;
     try {
       for await (const piece of pieces) {
-        await core.turn(upload.payer.owner[0] ?? '');
+        await core.turn(upload.payer.owner);
         // Finished or dropped meanwhile: the file belongs to a blob now, or to nobody.
         if (uploads.get(upload.file) !== upload) throw noData();
         space.reserve(upload.file, piece.length, end + piece.length, upload.payer);

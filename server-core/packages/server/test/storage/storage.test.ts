@@ -381,16 +381,19 @@ test('who fills the storage leaves room for everybody else', async () => {
   assert.ok(storage.totalBytes() > 9800 * KB, 'whoever is the only one with files may have all');
 });
 
-test('who reads many files at once keeps nobody else waiting', async () => {
+test('who reads many files at once, by many names, keeps nobody else waiting', async () => {
   const storage = open();
   await storage.putStream('film', Readable.from([bytes('film')]));
-  const [many, one] = await Promise.all(['flooding', 'ann'].map((user) => storage.openBlob('film', user)));
+  const flood = Array.from({ length: 200 }, (_, n) => ['network', `address ${n}`]);
   const order: string[] = [];
-  const readAs = (user: string, reader = one) =>
-    reader?.read(Buffer.alloc(4), 0).then(() => void order.push(user));
-  await Promise.all([...Array.from({ length: 200 }, () => readAs('flooding', many)), readAs('ann')]);
+  const readers = await Promise.all([...flood, ['ann']].map((owner) => storage.openBlob('film', owner)));
+  await Promise.all(
+    readers.map((reader, at) =>
+      reader?.read(Buffer.alloc(4), 0).then(() => void order.push(flood[at] ? 'flood' : 'ann')),
+    ),
+  );
   assert.ok(order.indexOf('ann') < 100, `after ${order.indexOf('ann')} others`);
-  await Promise.all([many?.close(), one?.close()]);
+  await Promise.all(readers.map((reader) => reader?.close()));
 });
 
 test('a stream that breaks or grows too large leaves the blob it would replace', async () => {

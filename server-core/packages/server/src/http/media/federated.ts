@@ -1,11 +1,11 @@
 /** Files between homeservers: sent ahead to this one, and fetched from it. Knowing a file's id is the permission. */
-import { addressBlock } from '@tarvesk/basics/address-block';
+import { networkOf } from '@tarvesk/basics/address-block';
 import { foreignId } from '../../storage/index.ts';
 import { fedGet, fedPost, type RouteRequest, type Routes, refuse, WRITTEN } from '../route.ts';
 import { byteRange } from './byte-range.ts';
 import { piecesOf } from './chunks.ts';
 import { headerText, sendPieces } from './read.ts';
-import { openMedia } from './source.ts';
+import { sourceOf } from './source.ts';
 import { refusedAsFull } from './upload.ts';
 
 const MAX_PIECE = 4 * 1024 * 1024;
@@ -31,9 +31,10 @@ export const federatedMediaRoutes: Routes = (services) => {
 
     fedGet('media', async ({ query, address, req, res }) => {
       const id = query.get('id') ?? '';
-      const source = await openMedia(services, id, { reader: addressBlock(address), origin: null });
+      const file = await media.open(id, networkOf(address));
       const meta = storage.metaOf(id);
-      if (!source || !meta) return refuse(404, 'нет медиа');
+      if (!file || !meta) return refuse(404, 'нет медиа');
+      const source = sourceOf(file);
       const asker = query.get('for') ?? '';
       const [{ room, dm, msg } = {}] = media.chatsFor(id, asker) ?? [];
       const days = media.groupDaysFor(meta);

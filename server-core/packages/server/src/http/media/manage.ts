@@ -28,7 +28,7 @@ export const manageRoutes: Routes = (services) => {
     const tags = media.groupMediaTag(userId, target);
     const mediaId = newMediaId();
     const origin = originOf(rules, named);
-    const source = await openMedia(services, id, { reader: userId, origin });
+    const source = await openMedia(services, id, userId, origin);
     if (!source) return refuse(404, 'Медиа не найдено');
     const { bytes, nonce, mime } = source;
     const storedId = storage.idOf(id, origin);

@@ -66,10 +66,7 @@ async function* asJson({ nonce, mime, pieces }: MediaSource): AsyncGenerator<str
 export const readRoutes: Routes = (services) => {
   async function withMedia(request: RouteRequest, send: (source: MediaSource) => Promise<void>) {
     const { query, userId } = request;
-    const source = await openMedia(services, query.get('id') ?? '', {
-      reader: userId,
-      origin: query.get('origin'),
-    });
+    const source = await openMedia(services, query.get('id') ?? '', userId, query.get('origin'));
     if (!source) return NOT_FOUND;
     try {
       await send(source);

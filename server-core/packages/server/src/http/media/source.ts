@@ -10,33 +10,27 @@ export interface MediaSource extends PulledMedia {
   readonly mime: string;
 }
 
-const sourceOf = (reader: MediaReader): MediaSource => ({
+export const sourceOf = (reader: MediaReader): MediaSource => ({
   ...reader,
   pieces: (start = 0, end = reader.bytes - 1) => piecesOf(reader, start, end),
 });
-
-/** Who asks, and the homeserver that they name as the file's origin. */
-interface Asker {
-  /** A user of this server, or the network of another one. */
-  readonly reader: string;
-  readonly origin: string | null;
-}
 
 /** Whose file is meant: null for one that was uploaded here. */
 export const originOf = (rules: Pick<Rules, 'isOurDomain'>, origin: string | null): string | null =>
   origin && !rules.isOurDomain(origin) ? origin : null;
 
-/** Null when neither has the file. Fails when it exists but can't be had now. */
+/** For a user, who names the file's origin. Null when neither has it; fails when it exists but can't be had now. */
 export async function openMedia(
   { rules, storage, media, federation }: SourceNeeds,
   id: string,
-  { reader, origin: named }: Asker,
+  userId: string,
+  named: string | null,
 ): Promise<MediaSource | null> {
   const origin = originOf(rules, named);
   const storedId = storage.idOf(id, origin);
-  const local = await media.open(storedId, reader);
+  const local = await media.open(storedId, [userId]);
   if (local) return sourceOf(local);
   if (!id || !origin) return null;
-  const pulled = await federation.pullFederatedMedia(id, origin, reader);
+  const pulled = await federation.pullFederatedMedia(id, origin, userId);
   return pulled && { mime: '', ...pulled };
 }
