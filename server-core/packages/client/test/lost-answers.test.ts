@@ -442,6 +442,23 @@ test('what is said of a room again after a restore keeps its order, although one
   assert.deepEqual(done, ['unban', 'invite']);
 });
 
+test('whoever was thrown out is thrown out again after a restore, in whatever way it was done', async () => {
+  const anna = await new PostOffice().device(ANNA);
+  for (const [path, body] of [
+    ['devices/end-others', {}],
+    ['change-password', { revokeOthers: true }],
+    ['recover-seed', {}],
+  ] as const) {
+    anna.said = [];
+    anna.net.noteDone(`/_tarvesk/client/v1/${path}`, body, {});
+    assert.deepEqual(
+      anna.said.map((said) => said.path),
+      ['/_tarvesk/client/v1/devices/end-others'],
+      path,
+    );
+  }
+});
+
 test('scheduled texts, also long ones, and all else that is said again after a restore push out only each other', async () => {
   const anna = await new PostOffice().device(ANNA);
   const say = (path: string, body: object) => anna.net.noteDone(`/_tarvesk/client/v1/${path}`, body, {});

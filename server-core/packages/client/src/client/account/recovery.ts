@@ -11,8 +11,8 @@ import {
   utf8,
 } from '@tarvesk/crypto';
 import { sha256 } from '@tarvesk/crypto/primitives';
-import { CLIENT, mayPassLater, textOr } from '@tarvesk/wire';
-import { PHRASE_PATH } from '../net/paths.ts';
+import { mayPassLater, textOr } from '@tarvesk/wire';
+import { PHRASE_PATH, RECOVERY_PATH } from '../net/paths.ts';
 import { codeOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys, KEY_BACKUP, meetKeys, openSecret, ownKeys, replaceBackup } from './key-backup.ts';
@@ -72,7 +72,7 @@ export function recovery(c: Client) {
       };
       const reply = await withoutLink(c, async () => {
         const formerToken = c.token ?? undefined;
-        const reply = await c._post(`${CLIENT}recover-seed`, { ...recovery, formerToken }, false);
+        const reply = await c._post(RECOVERY_PATH, { ...recovery, formerToken }, false);
         const seedKey = deriveKeyFromPassword(normalizeMnemonic(phrase), c.userId);
         meetKeys(c, openSecret(seedKey, textOr(reply.seedBackup, '')), ownKeys(c));
         enterSession(c, reply, 'known', keys ? 2 : 1);

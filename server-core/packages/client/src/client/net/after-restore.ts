@@ -23,6 +23,7 @@ import {
   PASSWORD_PATH,
   PHRASE_PATH,
   POINTER_PATH,
+  RECOVERY_PATH,
   SCHEDULE_PATH,
   UNSCHEDULE_PATH,
 } from './paths.ts';
@@ -98,7 +99,8 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
     noteDone(path, sent, reply) {
       const { op, roomId, revokeOthers } = fieldsOf(sent);
       // The former password is back then, and who was thrown out with it.
-      if (path === PASSWORD_PATH && revokeOthers) c.net.noteDone(END_OTHERS_PATH, {}, {});
+      if (path === RECOVERY_PATH || (path === PASSWORD_PATH && revokeOthers))
+        c.net.noteDone(END_OTHERS_PATH, {}, {});
       // Those that were made since stay.
       if (op === 'sec-delete-all')
         for (const id of textsOf(reply.deleted)) c.net.noteDone(path, { roomId, op: 'sec-delete', id }, {});

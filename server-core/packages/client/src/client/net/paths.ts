@@ -15,6 +15,7 @@ export const HISTORY_PATH = `${CLIENT}history`;
 export const DELETE_PATH = `${CLIENT}messages/delete`;
 export const END_OTHERS_PATH = `${CLIENT}devices/end-others`;
 export const PASSWORD_PATH = `${CLIENT}change-password`;
+export const RECOVERY_PATH = `${CLIENT}recover-seed`;
 export const PHRASE_PATH = `${CLIENT}seed-backup`;
 export const POINTER_PATH = `${CLIENT}drive/manifest`;
 
