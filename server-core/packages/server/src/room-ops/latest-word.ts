@@ -18,18 +18,23 @@ type Subject = readonly [name?: string, givesRights?: boolean];
 export const coming = (user: string): string => `in ${user}`;
 /** Only managers give it: who was banned could leave and come again, or have a friend invite him. */
 export const pardon = (user: string): string => `pardon:${user}`;
-const others = ({ params }: RoomOpContext): Subject => [coming(targetOf(params.userId))];
-const bans = ({ params }: RoomOpContext): Subject => [pardon(targetOf(params.userId))];
+/** Whom only a restore has let in can't invite himself once more, or take his own ban back. */
+const onOther =
+  (nameOf: (user: string) => string) =>
+  ({ me, params }: RoomOpContext): Subject => {
+    const user = targetOf(params.userId);
+    return user === me ? [] : [nameOf(user)];
+  };
 
 const SUBJECTS: Readonly<Record<string, (context: RoomOpContext) => Subject>> = {
   // Whom only a restore has let in can't say himself that he came later, unless he could come again.
   join: ({ room, me, isPart, joinToken, params }) =>
     isPart && !(params.madeAt && isOpenTo(room, joinToken)) ? [] : [coming(me)],
   leave: ({ me }) => [coming(me)],
-  invite: others,
-  kick: others,
-  ban: bans,
-  unban: bans,
+  invite: onOther(coming),
+  kick: onOther(coming),
+  ban: onOther(pardon),
+  unban: onOther(pardon),
   // Who hands a room over may leave it next: nobody there would manage it.
   transfer: () => ['owner'],
   retention: () => ['retention'],

@@ -617,6 +617,7 @@ test('after a restore the latest word counts on who is in a group, whichever dev
 
   await does(bob, 'join');
   await does(bob, 'join', at(8));
+  for (const when of [{}, at(8)]) await does(bob, 'invite', { userId: bob, ...when });
   const late = { userId: bob, at: at(5).madeAt };
   assert.deepEqual(
     await does(owner, 'removal-undone', late),
