@@ -4,14 +4,15 @@
  */
 import { type Owner, OwnerTree } from './owner-tree.ts';
 
-export interface HeldPart {
+export interface HeldPart<Thing = unknown> {
+  readonly thing: Thing;
   /** How much it is now. */
   set(weight: number): void;
   end(): void;
 }
 
 /** One object for each: every open connection has one. */
-class Part<Thing> implements HeldPart {
+class Part<Thing> implements HeldPart<Thing> {
   weight = 0;
   readonly owner: Owner;
   readonly thing: Thing;
@@ -46,13 +47,18 @@ export class HeldBytes<Thing> {
     this.#drop = drop;
   }
 
-  hold(owner: Owner, thing: Thing): HeldPart {
+  hold(owner: Owner, thing: Thing): HeldPart<Thing> {
     const part = new Part(this, owner, thing);
     const name = owner.join(' ');
     const others = this.#of.get(name);
     if (others) others.push(part);
     else this.#of.set(name, [part]);
     return part;
+  }
+
+  /** The owner's, the oldest first. */
+  of(owner: Owner): readonly HeldPart<Thing>[] {
+    return this.#of.get(owner.join(' ')) ?? [];
   }
 
   weigh(part: Part<Thing>, weight: number): void {

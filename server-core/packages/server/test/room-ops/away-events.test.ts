@@ -32,11 +32,9 @@ test('a large room tells a slow server of everything, a few requests at a time',
 
 test('a room with people on a thousand servers leaves time to others', async () => {
   let told = 0;
-  const ann = ['ann:near.test'];
-  await turnOf(ann);
-  for (const end = performance.now() + 1; performance.now() < end; );
   const { sendAway: send } = createAwayEvents({
     federationPost: async () => {
+      for (const end = performance.now() + 0.1; performance.now() < end; );
       told++;
       return { ok: true };
     },
@@ -48,10 +46,8 @@ test('a room with people on a thousand servers leaves time to others', async () 
       bytes: 1,
       durable: false,
     });
-  await new Promise((resolve) => setImmediate(resolve));
-  assert.ok(told < 10);
-  await turnOf(ann);
-  assert.ok(told < 500, `${told} came first`);
+  await turnOf(['ann:near.test']);
+  assert.ok(told < 100, `${told} came first`);
   await until(() => told === 1000);
 });
 
