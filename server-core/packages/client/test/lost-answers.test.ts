@@ -459,17 +459,20 @@ test('whoever was thrown out is thrown out again after a restore, in whatever wa
   }
 });
 
-test('scheduled texts, also long ones, and all else that is said again after a restore push out only each other', async () => {
+test('what is said again after a restore pushes out only its like, and a scheduled text may be long', async () => {
   const anna = await new PostOffice().device(ANNA);
   const say = (path: string, body: object) => anna.net.noteDone(`/_tarvesk/client/v1/${path}`, body, {});
   const schedule = (id: string, length: number) => say('schedule', { id, selfBlob: 'a'.repeat(length) });
-  const names = () => anna.said.map(({ path, body }) => ('id' in body ? body.id : path.split('/').at(-1)));
+  const names = () =>
+    anna.said.map(({ path, body }) =>
+      path.endsWith('/schedule') && 'id' in body ? body.id : path.split('/').at(-1),
+    );
   say('devices/end-others', {});
   for (let day = 0; day < 100; day++) schedule(`day ${day}`, 2000);
   schedule('a long one', 50_000);
   assert.deepEqual([names()[0], ...names().slice(-2)], ['end-others', 'day 99', 'a long one']);
   for (let n = 0; n < 1000; n++) say('messages/delete', { msgId: `m${n}`, peer: BORIS });
-  assert.ok(names().length < 1000 && names().includes('a long one'));
+  assert.ok(names().length < 1000 && names().includes('a long one') && names().includes('end-others'));
   // What it has replaced would go out, and what the user has cancelled.
   schedule('a long one', 70_000);
   assert.ok(!names().includes('a long one'));

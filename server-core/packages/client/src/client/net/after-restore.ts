@@ -53,10 +53,7 @@ export type RoomWord = (typeof ROOM_WORDS)[keyof typeof ROOM_WORDS][number];
 const AGAIN: ReadonlySet<string> = new Set([...ROOM_WORDS.again, ...ROOM_WORDS.coming]);
 const ROOMS = `${CLIENT}rooms/`;
 const MEMBERSHIP = new Set([...ROOM_WORDS.coming, ...ROOM_WORDS.removal].map((word) => ROOMS + word));
-/**
- * Of scheduled texts in every saved state, and as many of all else. A scheduled text takes some 2000, and with a thousand
- * Cyrillic letters 14,000.
- */
+/** Of each kind in every saved state. A scheduled text takes some 2000, and with a thousand Cyrillic letters 14,000. */
 const MAX_CHARS = 64 * 1024;
 
 /** `at`: by the homeserver's clock. */
@@ -105,9 +102,8 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       if (op === 'sec-delete-all')
         for (const id of textsOf(reply.deleted)) c.net.noteDone(path, { roomId, op: 'sec-delete', id }, {});
       const body = partOf(c, path, fieldsOf(sent));
-      const isText = path === SCHEDULE_PATH;
       // A text with a large picture would push out all others.
-      const isKept = body !== null && JSON.stringify(body).length <= MAX_CHARS * (isText ? 0.9 : 0.25);
+      const isKept = body !== null && JSON.stringify(body).length <= MAX_CHARS * 0.9;
       if (!body && !MEMBERSHIP.has(path)) return;
       // The clock is known to the second: who hands a room on at once would seem to have done so before he had it.
       const handedOverAt = path === `${ROOMS}transfer` && reply.transferredAt;
@@ -116,8 +112,8 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
         (earlier) => subjectOf(earlier) !== subjectOf(said) && !isEnded(earlier, said),
       );
       c.said = isKept ? [...others, said] : others;
-      // For a few reminders, who was thrown out since would be in again.
-      const isAlike = (one: Said): boolean => (one.path === SCHEDULE_PATH) === isText;
+      // For hundreds of deleted messages, who was thrown out since would be in again.
+      const isAlike = (one: Said): boolean => one.path === path;
       while (JSON.stringify(c.said.filter(isAlike)).length > MAX_CHARS) {
         const oldest = c.said.find(isAlike);
         c.said = c.said.filter((one) => one !== oldest);
