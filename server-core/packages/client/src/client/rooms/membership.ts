@@ -152,12 +152,12 @@ export function membership(c: Client): MembershipMembers {
         await changeKeys(room);
       }
       if (settings.privacy === 'public') {
-        const wasClosed = c.rooms.isClosed(roomId);
-        if (wasClosed) c.rooms.openChannel(room);
+        const { closed } = c.rooms.kindOf(roomId);
+        if (closed) c.rooms.learnKind(roomId, { open: Math.max(epochOf(room), closed) + 1 });
         const key = await c.rooms.sendingKey(room);
         if (key) await c.rooms.publishKey(room, epochOf(room), key);
         // The other managers, and the user's other devices, learn from a new key that it is open now.
-        if (wasClosed) await attempt(() => c.rooms.rotateKey(roomId, null));
+        if (closed) await attempt(() => c.rooms.rotateKey(roomId, null));
       }
       return room;
     },

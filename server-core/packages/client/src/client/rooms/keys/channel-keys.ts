@@ -126,7 +126,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         return unheard.size;
       },
 
-      isDisputed: (roomId) => publicChannels.get(roomId) === true && c.rooms.isClosed(roomId),
+      isDisputed: (roomId) => publicChannels.get(roomId) === true && 'closed' in c.rooms.kindOf(roomId),
 
       noteGroup(roomId) {
         if (c._groups.has(roomId)) return;
@@ -135,7 +135,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
       },
 
       async publishKey(room, epoch, key) {
-        if (!c.rooms.isOpenChannel(room)) return;
+        if (!c.rooms.kindOf(room.id).open) return;
         const body = { roomId: room.id, secrets: { [epoch]: key } };
         await attempt(() => c.rooms.post('channel/set-secret', body));
       },

@@ -18,14 +18,10 @@ export interface KindWord {
 }
 
 export interface ChannelKind {
-  isOpenChannel(room: RoomView): boolean;
-  /** Whether this device knows that not everybody may read there. */
-  isClosed(roomId: string): boolean;
+  /** As this device knows it, since the first view at the latest. A group is closed. */
   kindOf(keyRoom: string): KindWord;
   /** What is older than the newest word is passed over. */
   learnKind(roomId: string, word: unknown): void;
-  /** The user opens it now. */
-  openChannel(room: RoomView): void;
   noteKind(room: RoomView): void;
   /** Everybody may know the keys that it has: it was closed since they were made. */
   hasOpenKeys(room: RoomView): boolean;
@@ -36,6 +32,7 @@ export interface ChannelKind {
 }
 
 export function channelKind(c: Client): ChannelKind {
+  const isClosed = (roomId: string): boolean => c._privateChannels.has(roomId) || c._groups.has(roomId);
   const sinceOf = (roomId: string): number => c._kindSince.get(roomId) ?? 0;
   const newestHeld = (roomId: string): number => Number(Object.keys(c.rooms.keys.of(roomId)).at(-1) ?? 0);
 
@@ -46,12 +43,9 @@ export function channelKind(c: Client): ChannelKind {
   }
 
   return {
-    isOpenChannel: (room) => isPublicChannel(room) && !c.rooms.isClosed(room.id),
-    isClosed: (roomId) => c._privateChannels.has(roomId) || c._groups.has(roomId),
-
     kindOf(keyRoom) {
       const since = Math.max(sinceOf(keyRoom), 1);
-      if (c.rooms.isClosed(keyRoom)) return { closed: since };
+      if (isClosed(keyRoom)) return { closed: since };
       return c._kindSince.has(keyRoom) ? { open: since } : {};
     },
 
@@ -61,10 +55,8 @@ export function channelKind(c: Client): ChannelKind {
       if (numberOr(open, 0) > sinceOf(roomId)) set(roomId, true, numberOr(open, 0));
     },
 
-    openChannel: (room) => set(room.id, true, Math.max(epochOf(room), sinceOf(room.id)) + 1),
-
     noteKind(room) {
-      if (room.type !== 'channel' || c.rooms.isClosed(room.id)) return;
+      if (room.type !== 'channel' || isClosed(room.id)) return;
       const wasOpen = c._kindSince.has(room.id);
       const isOpen = isPublicChannel(room);
       if (!isOpen) set(room.id, false, wasOpen ? Math.max(newestHeld(room.id) + 1, sinceOf(room.id)) : 0);
@@ -73,7 +65,7 @@ export function channelKind(c: Client): ChannelKind {
 
     hasOpenKeys: (room) =>
       room.type === 'channel' &&
-      c.rooms.isClosed(room.id) &&
+      isClosed(room.id) &&
       Math.max(epochOf(room), newestHeld(room.id)) < sinceOf(room.id),
 
     noteOwnKey(roomId, epoch) {
@@ -81,7 +73,7 @@ export function channelKind(c: Client): ChannelKind {
     },
 
     async learnOpening(room, wraps) {
-      if (!isPublicChannel(room) || !c.rooms.isClosed(room.id)) return;
+      if (!isPublicChannel(room) || !isClosed(room.id)) return;
       for (const [epoch, wrapped] of wraps.slice(-ASKED_WRAPS)) {
         const place = { room: room.id, epoch: Number(epoch) };
         const { by, open } = await c.rooms.openWrap(String(wrapped), place).catch(() => NOTHING);

@@ -130,7 +130,7 @@ export function keyOrigin(c: Client): KeyOrigin {
       if (!held || held.state === 'doubtful') return null;
       const wrapper = unprovenWrapper(held);
       const isServers = wrapper === FROM_SERVER;
-      if (wrapper !== null && !(isServers && c.rooms.isOpenChannel(room))) {
+      if (wrapper !== null && !(isServers && c.rooms.kindOf(room.id).open)) {
         const maker = isServers ? null : await makerAmong(likelyFirst(issuersOf(room, sec), room), wrapper);
         if (!keys.judge(keyRoom, epoch, held, maker) || !maker) return null;
       }
