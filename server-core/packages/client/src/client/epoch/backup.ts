@@ -6,7 +6,7 @@ import { isSpokenFor } from '../devices/contacts/record.ts';
 import { addAuthors, authorsIn } from '../devices/contacts/saved.ts';
 import { backupOf, backupWords } from '../devices/contacts/words.ts';
 import { isClaim, userAt } from '../messages/sessions.ts';
-import { roomsWithin, withinRoom, withoutExcess } from '../state/excess.ts';
+import { roomsWithin, withinRoom } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { EkStore, PeerKey } from '../types/state.ts';
 import { addKeys } from './keyring.ts';
@@ -84,13 +84,11 @@ export function backup(c: Client) {
   }
 
   /** New devices would have to believe the homeserver which rooms are groups, and a channel's key may be known to it. */
-  const contents = () => {
-    const nameOf = (roomId: string): string => roomId;
-    // Strangers put the user into any number: the newest go first.
-    const newestFirst = [...c._groups].reverse();
-    const groups = withoutExcess(c, newestFirst, MAX_RULES, nameOf, ({ length }) => length).reverse();
-    return { mine: c.ek.mine, groups, roots: rootsOfPeers() };
-  };
+  const contents = () => ({
+    mine: c.ek.mine,
+    groups: Object.keys(roomsWithin(new Map(Array.from(c._groups, (roomId) => [roomId, 1])), MAX_RULES)),
+    roots: rootsOfPeers(),
+  });
 
   /** Who has the keys must also know to whom they may go. Strangers get none: named here, they would be known to all own devices. */
   function rootsOfPeers() {
