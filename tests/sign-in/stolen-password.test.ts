@@ -194,7 +194,7 @@ test('a device that a new login has thrown out signs in again as the older one',
 
 for (const hasOwn of [true, false])
   test(`who was away while a thief took the account ${hasOwn ? 'with' : 'without'} a phrase of his own gets it back with one of that week`, async (t) => {
-    const { clock, device, signIn, phone } = await startWorld(t);
+    const { clock, device, signIn, hears, phone } = await startWorld(t);
     const phrase = await phone.enableSeedRecovery(PASSWORD);
     const thief = await signIn('x');
     await thief.publishDevice();
@@ -202,8 +202,11 @@ for (const hasOwn of [true, false])
     const his = hasOwn ? await thief.enableSeedRecovery(PASSWORD) : null;
     await thief.changePassword(PASSWORD, 'the thief has it');
     clock.ahead += 5 * DAY;
-    const { undone } = await (await device('phone')).recoverBySeed(phrase, 'my own again');
+    const owner = await device('phone');
+    const { undone } = await owner.recoverBySeed(phrase, 'my own again');
     assert.deepEqual(undone, his ? ['phrase'] : undefined);
+    // Another device of his may have made it, and he may have it on paper.
+    assert.deepEqual(await hears(owner, his ? 1 : 0), his ? ['phrase-refused'] : []);
     if (his)
       await assert.rejects((await device('x')).recoverBySeed(his, 'not again'), { code: 'wrong-phrase' });
   });

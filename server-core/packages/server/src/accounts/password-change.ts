@@ -70,21 +70,17 @@ export function createPasswordChange(needs: AccountNeeds) {
       const { undone, tell } = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         if (sent.keyBackup) store.putKeyBackup(userId, sent.keyBackup);
+        const tell = noteWarning(needs, userId, { event: 'password-changed', deviceId });
         const undone = isAlone ? undoOthers(needs, userId, id) : [];
         if (isAlone) store.revokeTokens(userId, token);
         store._updateAccount(userId, {
           undone,
           ...(sent.keyBackup ? { isKeyBackupStale: false } : undefined),
         });
-        // A phrase that was taken back may have been the owner's, from another device: he must not rely on it.
-        const events = [
-          { event: 'password-changed', deviceId } as const,
-          ...(undone.includes('phrase') ? [{ event: 'phrase-refused' } as const] : []),
-        ];
-        return { undone, tell: events.map((event) => noteWarning(needs, userId, event)) };
+        return { undone, tell };
       });
       if (isAlone) tellEnded(needs, userId);
-      for (const each of tell) each();
+      tell();
       return undone;
     },
   };

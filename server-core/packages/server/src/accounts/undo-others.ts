@@ -23,7 +23,11 @@ export function undoOthers(
     store._updateAccount(userId, { deletion: null });
     undone.push('deletion');
   }
-  if (createPhrases(needs).takeBack(userId, kept)) undone.push('phrase');
+  if (createPhrases(needs).takeBack(userId, kept)) {
+    undone.push('phrase');
+    // It may have been the owner's, from another device: he must not rely on it.
+    store.pushWarning(userId, { event: 'phrase-refused', at: needs.now() });
+  }
   takeBackDeletions(needs, userId, (by) => by !== kept);
   return undone;
 }
