@@ -526,10 +526,10 @@ test('a queue cut off by the homeserver is read to its end before newer ids coun
   assert.deepEqual(acks, [[0, { receipt: 300 }]]);
   // The sign-in page of a public network is no empty inbox.
   await pass(400);
-  assert.equal(client._cursorFrozen, true);
+  assert.equal(client.delivery.position.isBehind, true);
   client._get = async () => ({ messages: [], receipts: [receipt(301), receipt(899), receipt(900)] });
   void client.delivery.drain();
-  while (client._cursorFrozen) await pass(200);
+  while (client.delivery.position.isBehind) await pass(200);
   push(client, { type: 'receipt', ...receipt(901) });
   await client.commit({ force: true });
   assert.deepEqual(acks.at(-1), [0, { receipt: 901 }]);
@@ -668,7 +668,7 @@ test('on a homeserver that was set back, the inbox is read from what it knows as
 });
 
 test('what the homeserver calls cut off is read to its end, however little has come', async (t) => {
-  const { client, acks, events, pass } = device(t);
+  const { client, acks, events, message, pass } = device(t);
   client.delivery.endCatchUp();
   const edit = (qid: number) => ({ envelope: envelope(`m${qid}`, 'правка'), seq: 4, qid });
   const purge = (qid: number) => ({ peer: BORIS, qid });
@@ -682,11 +682,13 @@ test('what the homeserver calls cut off is read to its end, however little has c
   for (const queue of ['edit', 'convpurge']) push(client, { type: 'backlog', more: true, queue });
   push(client, { type: 'edit', ...edit(7) });
   push(client, { type: 'conv-purge', ...purge(6) });
+  message(5, envelope('text', 'x'));
+  assert.equal(events.at(-1)?.msgId, 'text', 'texts wait for no queue');
   await client.commit({ force: true });
-  assert.deepEqual(acks, [[0, { edit: 1, convpurge: 2 }]]);
-  while (client._cursorFrozen) await pass(200);
+  assert.deepEqual(acks, [[5, { edit: 1, convpurge: 2 }]]);
+  while (client.delivery.position.isBehind) await pass(200);
   await client.commit({ force: true });
-  assert.deepEqual(acks.at(-1), [0, { edit: 7, convpurge: 6 }]);
+  assert.deepEqual(acks.at(-1), [5, { edit: 7, convpurge: 6 }]);
   assert.equal(events.filter(({ kind }) => kind === 'edit').length, 4);
 });
 

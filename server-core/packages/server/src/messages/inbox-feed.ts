@@ -13,6 +13,9 @@ import {
 /** Requests for room keys travel over the live connection only. */
 const KINDS = QUEUE_KINDS.filter((kind): kind is InboxQueueKind => QUEUES[kind].list !== null);
 
+/** Of one queue. Older clients show no text before the whole reply has come, and their line may be slow. */
+const LIST_BYTES = PAGE_BYTES / 8;
+
 type FeedRecord = Record<string, unknown> & { qid: number };
 
 export interface InboxFeed extends Record<InboxList, FeedRecord[]> {
@@ -38,6 +41,7 @@ interface InboxRequest {
   login?: string;
 }
 
+const sizeOf = (records: readonly QueuedRecord[]): number => JSON.stringify(records).length;
 const toFeedRecord = ({ _qid, ...record }: QueuedRecord): FeedRecord => ({ ...record, qid: _qid });
 
 type FeedStore = Pick<Store, 'now' | 'safeSeq'> & MessageStore & EventStore;
@@ -56,15 +60,18 @@ export function inboxFeed(store: FeedStore, userId: string, request: InboxReques
   const queues = store.drainQueues(
     userId,
     device,
-    { advance: !ack, limit: 1000, maxBytes: PAGE_BYTES, login: request.login },
+    { advance: !ack, limit: 1000, maxBytes: LIST_BYTES, login: request.login },
     KINDS,
   );
   const now = store.now();
-  const cutQueues = store.cutQueues(userId, queues, request.login);
+  const cutQueues = new Set<QueueKind>(store.cutQueues(userId, queues, request.login));
   const isCurrent = ({ expiresAt }: QueuedRecord): boolean => !expiresAt || Number(expiresAt) > now;
   const lists = KINDS.map((kind) => {
     const records = kind === 'login' ? queues.login.filter(isCurrent) : queues[kind];
-    return [QUEUES[kind].list, records.map(toFeedRecord)];
+    // An invitation or edit of megabytes comes alone, after the texts.
+    const mustWait = ack && messages.length > 0 && records.length === 1 && sizeOf(records) > LIST_BYTES;
+    if (mustWait) cutQueues.add(kind);
+    return [QUEUES[kind].list, mustWait ? [] : records.map(toFeedRecord)];
   });
 
   return {
@@ -73,7 +80,7 @@ export function inboxFeed(store: FeedStore, userId: string, request: InboxReques
     head: Math.min(store.historyHead(userId), store.safeSeq),
     ...(ack && device ? { ack: store.getAck(userId, device) ?? 0 } : {}),
     hasMore,
-    ...(cutQueues.length > 0 ? { cutQueues } : {}),
+    ...(cutQueues.size > 0 ? { cutQueues: [...cutQueues] } : {}),
     ...(Object.fromEntries(lists) as Record<InboxList, FeedRecord[]>),
   };
 }

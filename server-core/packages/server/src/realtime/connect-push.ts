@@ -32,11 +32,11 @@ export function createConnectPush({ store, now }: { store: WaitingStore; now: ()
       read++;
       const isStaleRekey = at < rekeysSince && isRekey(text);
       if (!isStaleRekey) {
-        if (!sendText(socket, messageFrame(text, seq, at))) return false;
         sent += text.length;
+        if (socket._ack && sent > BACKLOG_BYTES) return leaveRest(socket);
+        if (!sendText(socket, messageFrame(text, seq, at))) return false;
       }
       socket._caughtUpTo = seq;
-      if (socket._ack && sent > BACKLOG_BYTES) return leaveRest(socket);
       if (!isFull(socket)) continue;
       // Cut off with all of it unread, an old device would never get any further: it comes back for the rest.
       socket.close(COME_BACK);

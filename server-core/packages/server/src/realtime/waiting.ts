@@ -1,5 +1,5 @@
 /** What the store still holds for the device of a socket, read in portions that fit the memory. */
-import { QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
+import { QUEUE_KINDS, QUEUES, type QueueKind } from '@tarvesk/wire';
 import type { HistoryText, Store } from '../store/index.ts';
 import type { ClientSocket } from './client-socket.ts';
 import { queueFrame } from './frames.ts';
@@ -49,16 +49,22 @@ export function* waitingEvents(
   const queues = store.drainQueues(
     _userId,
     _deviceId,
-    { advance: (kind) => !isConfirmed(kind), limit: PUSH_CAP, maxBytes: BATCH_BYTES, login },
+    {
+      advance: (kind) => !isConfirmed(kind),
+      limit: PUSH_CAP,
+      maxBytes: _ack ? BACKLOG_BYTES : BATCH_BYTES,
+      login,
+    },
     advance ? QUEUE_KINDS : QUEUE_KINDS.filter(isConfirmed),
   );
+  const left = new Set(store.cutQueues(_userId, queues, login).filter(isConfirmed));
   for (const kind of QUEUE_KINDS) {
     for (const record of queues[kind] ?? []) {
       const frame = queueFrame(kind, record, now);
-      if (frame) yield { frame, at: Number(record.at) || 0 };
+      const isInInbox = isConfirmed(kind) && QUEUES[kind].list !== null;
+      if (isInInbox && JSON.stringify(frame).length > BACKLOG_BYTES) left.add(kind);
+      else if (frame) yield { frame, at: Number(record.at) || 0 };
     }
   }
-  for (const queue of store.cutQueues(_userId, queues, login).filter(isConfirmed)) {
-    yield { frame: { type: 'backlog', more: true, queue }, at: 0 };
-  }
+  for (const queue of left) yield { frame: { type: 'backlog', more: true, queue }, at: 0 };
 }

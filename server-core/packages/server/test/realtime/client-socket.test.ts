@@ -161,15 +161,23 @@ test('a queue that is too large for one batch is announced, over the socket and 
   for (let i = 0; i < 2; i++) store.pushEdit(BOB, { msgId: `m${i}`, envelope: { body }, seq: i });
   store.pushDeletion(BOB, { msgId: 'm', roomId: null });
   const client = await connect(BOB, { device: 'd1', ack: '1' });
-  const [, deletion, edit, backlog, ...rest] = await client.take();
-  assert.deepEqual([deletion.type, edit.type, rest], ['delete', 'edit', []]);
-  assert.deepEqual(backlog, { type: 'backlog', more: true, queue: 'edit' });
+  const [, deletion, ...rest] = await client.take();
+  assert.equal(deletion.type, 'delete');
+  assert.deepEqual(rest, [{ type: 'backlog', more: true, queue: 'edit' }]);
 
   const inbox = () => inboxFeed(store, BOB, { device: 'd1', ack: true });
   const { edits, cutQueues } = inbox();
   assert.deepEqual([edits.length, cutQueues], [1, ['edit']]);
   store.ackQueue(BOB, 'd1', 'edit', edits.at(-1)?.qid ?? 0);
   assert.equal(inbox().cutQueues, undefined);
+
+  store.appendHistory(BOB, { envelope: message() });
+  const beside = inbox();
+  assert.deepEqual(
+    [beside.messages.length, beside.edits, beside.cutQueues],
+    [1, [], ['edit']],
+    'texts first',
+  );
 });
 
 test('a copy for one device reaches only its sockets, whatever name a client claims', async (t) => {
@@ -279,9 +287,7 @@ test('an old device that falls behind is cut off, costs the others nothing and c
   );
 
   const back = await home.connect(BOB, { device: 'slow', ack: '1' });
-  const [, first, ...rest] = await back.take();
-  assert.equal(first.envelope.msgId, 'm0');
-  assert.equal(rest.at(-1).type, 'backlog');
+  assert.deepEqual(await back.takeTypes(), ['ready', 'backlog']);
 });
 
 test('an old device gets a backlog of any size, in several connections', async (t) => {
@@ -310,7 +316,7 @@ test('many sockets of one user that read nothing cost the server no more than a 
   const token = home.login(BOB);
   await home.delivery.deliverLocal(message({ body: 'x'.repeat(16 * 1024 * 1024) }));
   for (let at = 0; at < 20; at++) {
-    const query = new URLSearchParams({ token, device: `idle${at}`, ack: '1' });
+    const query = new URLSearchParams({ token, device: `idle${at}` });
     const socket = new WebSocket(`${home.origin}/_tarvesk/ws?${query}`).on('error', () => {});
     await once(socket, 'open');
     socket.pause();

@@ -1,7 +1,6 @@
 /** Messages and edits of the live link, up to the point where the inbox has to take over. */
 import { AppError } from '@tarvesk/basics';
-import type { QueueKind } from '@tarvesk/wire';
-import { type Fields, numberOr } from '@tarvesk/wire';
+import { type Fields, numberOr, QUEUE_KINDS } from '@tarvesk/wire';
 import { LEAP } from '../delivery/storing/reading-position.ts';
 import { SPENT_MAX, spentKeys } from '../delivery/storing/spent-keys.ts';
 import { feedRows } from '../outside.ts';
@@ -39,17 +38,16 @@ export function historyFrames(c: Client) {
     },
 
     backlog({ more, queue }) {
-      // Cut off: newer ids count again once the inbox has brought the whole queue.
-      if (typeof queue === 'string') c.delivery.position.cutQueue(queue as QueueKind);
-      if (more) c.link.leaveToInbox();
+      if (more) c.link.leaveToInbox(QUEUE_KINDS.find((kind) => kind === queue));
     },
 
     edit(frame: Fields) {
       const [row] = feedRows([frame]);
       if (!row) throw new AppError('запись повреждена', { code: 'damaged' });
       // Without acknowledgements the homeserver has forgotten the edit as soon as it was sent.
-      if (mustWait(row.seq) && c.delivery.acknowledges()) {
-        c.link.leaveToInbox();
+      const isCut = c.delivery.position.isQueueCut('edit');
+      if ((isCut || mustWait(row.seq)) && c.delivery.acknowledges()) {
+        c.link.leaveToInbox(isCut ? 'edit' : undefined);
         return;
       }
       // It overtook its message, which the homeserver now takes for a repeat: no other frame brings this row.

@@ -8,9 +8,9 @@ import type { FrameTable } from './frames.ts';
 export function queueFrames(c: Client) {
   /** Behind a queue that was cut off, a newer id would acknowledge what never came. */
   function register(kind: QueueKind, frame: Fields, p: unknown): void {
-    const qid = c.delivery.position.takeQueued(kind) ? numberOr(frame.qid, 0) : 0;
-    c.delivery.track({ qkind: kind, qid, p });
-    if (c.delivery.position.isQueueCut(kind)) c.link.leaveToInbox();
+    const isInOrder = c.delivery.position.takeQueued(kind);
+    c.delivery.track({ qkind: kind, qid: isInOrder ? numberOr(frame.qid, 0) : 0, p });
+    if (isInOrder && c.delivery.position.isQueueCut(kind)) c.link.leaveToInbox(kind);
   }
 
   const queued =

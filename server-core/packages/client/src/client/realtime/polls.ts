@@ -43,8 +43,8 @@ export function polls(c: Client): PollsApi {
 
     stopFastPoll: () => present().fast.stop(),
 
-    leaveToInbox() {
-      c.delivery.position.leaveToInbox();
+    leaveToInbox(queue) {
+      c.delivery.position.leaveToInbox(queue);
       void c.delivery.drain();
     },
   };

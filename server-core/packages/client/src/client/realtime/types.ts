@@ -1,4 +1,5 @@
 /** The live link: socket, polls, heartbeat, reconnect and frames. */
+import type { QueueKind } from '@tarvesk/wire';
 import type { EventSink } from '../types/host.ts';
 import type { Connection } from './connection.ts';
 
@@ -70,8 +71,8 @@ export interface LiveLink {
   startSafetyPoll(): void;
   startFastPoll(): void;
   stopFastPoll(): void;
-  /** Freezes the cursor and has the inbox bring what the live link did not. */
-  leaveToInbox(): void;
+  /** Has the inbox bring what the live link did not: messages, which freezes the cursor, or the rest of a queue. */
+  leaveToInbox(queue?: QueueKind): void;
   /** Takes one raw frame; never raises. */
   handleFrame(raw: string | Uint8Array): void;
 }

@@ -80,6 +80,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
         if (++taken % ROWS_PER_TURN === 0) await keepPace();
       }
       if (isWhole) c.delivery.position.closeQueue(kind, mark);
+      else c.delivery.position.cutQueue(kind);
     }
     return lists.every(({ isWhole }) => isWhole);
   }
@@ -92,11 +93,10 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
     // A live message must not overtake what is still to come.
     if (page.more) c.delivery.position.openGap();
     if (!(await takeRows(page))) return false;
-    if (!(await takeQueues(page))) {
-      c.delivery.position.openGap();
-      // Until then the next reply brings the same items.
-      await c.delivery.commits.saved();
-    } else if (!page.more) c.delivery.position.closeGap(page.mark);
+    const isWhole = await takeQueues(page);
+    if (!page.more) c.delivery.position.closeGap(page.mark);
+    // Until then the next reply brings the same items.
+    if (!isWhole && !page.more) await c.delivery.commits.saved();
     return page.more;
   }
 
@@ -154,7 +154,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
         } finally {
           isDraining = false;
         }
-        if (c._cursorFrozen && !c.link.connection.isOver)
+        if (c.delivery.position.isBehind && !c.link.connection.isOver)
           next.set(pauseMs, () => c.delivery.drain(), { keepAlive: true });
       },
     },

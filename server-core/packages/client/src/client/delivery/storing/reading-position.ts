@@ -1,5 +1,5 @@
 /** How far this device has read the account's feed, and how far its host has stored it. Nobody else moves these. */
-import { type Fields, fieldsOf, numberOr, QUEUE_KINDS, type QueueKind } from '@tarvesk/wire';
+import { type Fields, fieldsOf, numberOr, QUEUE_KINDS, QUEUES, type QueueKind } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { Delivery } from '../types.ts';
 import { below, ceilings, highest, type Positions } from './positions.ts';
@@ -32,8 +32,11 @@ export interface ReadingPosition {
   fallQueues(told: Positions['q'], confirmed: Fields): void;
   /** Live rows may overtake what the inbox still has. */
   openGap(): void;
-  /** A live row was left to the inbox: a reading that began before this does not close the gap. */
-  leaveToInbox(): void;
+  /**
+   * A live row, or the rest of a queue, was left to the inbox: a reading that began before this does not close the gap. Only
+   * a row holds up the later ones.
+   */
+  leaveToInbox(queue?: QueueKind): void;
   /** Frames of the old connection may have been lost. */
   reconnect(): void;
   /** For `closeGap`: taken when the reading of the inbox begins. */
@@ -46,10 +49,11 @@ export interface ReadingPosition {
   readonly isFreshLogin: boolean;
   /** A live item of a queue has come. False: behind a cut, its id would acknowledge what never came. */
   takeQueued(kind: QueueKind): boolean;
-  /** The homeserver has cut the live items of this queue off: newer ids count again after `closeQueue`. */
+  /** The homeserver has cut the items of this queue off: newer ids count again after `closeQueue`. */
   cutQueue(kind: QueueKind): void;
-  /** Just now: the inbox has to go on. */
   isQueueCut(kind: QueueKind): boolean;
+  /** The inbox has to go on. */
+  readonly isBehind: boolean;
   /** The inbox has brought the whole queue since the mark. */
   closeQueue(kind: QueueKind, mark: number): void;
   /** A fresh login found the feed this long. */
@@ -117,8 +121,9 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
     openGap() {
       c._cursorFrozen = true;
     },
-    leaveToInbox() {
-      c._cursorFrozen = true;
+    leaveToInbox(queue) {
+      if (queue) position.cutQueue(queue);
+      else c._cursorFrozen = true;
       missed++;
     },
     reconnect() {
@@ -134,7 +139,13 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
     cutQueue(kind) {
       liveItems.set(kind, PUSH_MAX);
     },
-    isQueueCut: (kind) => liveItems.get(kind) === PUSH_MAX,
+    isQueueCut(kind) {
+      const count = liveItems.get(kind) ?? 0;
+      return count >= PUSH_MAX && Number.isFinite(count);
+    },
+    get isBehind() {
+      return c._cursorFrozen || QUEUE_KINDS.some((kind) => QUEUES[kind].list && position.isQueueCut(kind));
+    },
     closeQueue(kind, mark) {
       if (mark === missed) liveItems.set(kind, Number.POSITIVE_INFINITY);
     },
