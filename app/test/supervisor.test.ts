@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
 import { PassThrough } from 'node:stream';
 import { type TestContext, test } from 'node:test';
 import type { StatusSnapshot } from '../src/runner/snapshot.ts';
@@ -87,6 +88,15 @@ test('an unexpected end tells its cause, and whoever has served is started again
     assert.equal(started.length, count + 1);
   }
   await when(() => supervisor.state.snapshot);
+
+  supervisor.restartServer();
+  await once(started[3] as ChildProcess, 'exit');
+  t.mock.timers.tick(300);
+  await when(() => supervisor.state.snapshot);
+  started[4]?.kill('SIGKILL');
+  await when(() => supervisor.state.error);
+  t.mock.timers.tick(5000);
+  assert.equal(started.length, 6, 'somebody has seen to it');
 });
 
 test('a silent server is not shown as online, and ended when it stays so', async (t) => {

@@ -197,6 +197,8 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     ask,
     startServer,
     restartServer() {
+      // Whoever asks for it may have removed the cause.
+      crashes = 0;
       log('Перезапуск сервера…');
       startServer();
     },
