@@ -12,8 +12,8 @@ export interface Route<Request, Access = 'open'> {
   /** Routes of one group prove the caller before the method is looked at. */
   readonly group?: boolean;
   /**
-   * Takes no turn of the event loop while its body is short: it costs less than the turn would. What then turns out long
-   * asks for its `firstTurn`.
+   * While its body is short it waits for no other caller: it costs less than a turn would. What then turns out long asks for
+   * its `firstTurn`.
    */
   readonly isShort?: boolean;
   /** Pages of all websites may ask as they like: nothing is told or done here for the sake of an address. */

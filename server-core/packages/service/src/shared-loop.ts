@@ -32,3 +32,15 @@ export const turnOf = (owner: Owner): Promise<void> =>
       workedMs = 0;
     });
   });
+
+/** In each turn of the event loop, of which somebody alone gets a quarter: a thousand of them would hold up the others. */
+const inShortTurn = createTurns({ places: 128, isLong: true, maxWaiting: Number.POSITIVE_INFINITY });
+
+/** The same for what is short: mostly it goes on at once. */
+export const shortTurnOf = (owner: Owner): Promise<void> =>
+  new Promise((goOn) => {
+    void inShortTurn(owner, async () => {
+      goOn();
+      await nextTurn();
+    });
+  });

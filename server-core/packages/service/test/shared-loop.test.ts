@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { turnOf } from '../src/shared-loop.ts';
+import { shortTurnOf, turnOf } from '../src/shared-loop.ts';
 
 test('whoever has much to read leaves most turns to others, and a newcomer waits for one of his pieces', async () => {
   const done: string[] = [];
@@ -21,5 +21,14 @@ test('whoever has much to read leaves most turns to others, and a newcomer waits
   }
   assert.ok((await newcomer) <= 5, `${done}`);
   assert.ok(turns >= 5 * 16, `${turns} turns`);
+  await Promise.all(flood);
+});
+
+test('a thousand short requests of one user hold up no other', async () => {
+  let passed = 0;
+  const flood = Array.from({ length: 1000 }, () => shortTurnOf(['mallory']).then(() => passed++));
+  await nextTurn();
+  await shortTurnOf(['ann']);
+  assert.ok(passed < 100, `${passed} came first`);
   await Promise.all(flood);
 });
