@@ -7,6 +7,7 @@ import {
   type GoneCode,
   isFields,
   isRoomEvent,
+  isRoomId,
   isUserId,
   listOf,
   type RealtimeFrame,
@@ -110,9 +111,7 @@ export function createFromPeers(services: Services) {
 
   /** Any other frame speaks for the user's own server, and settings of another room for that room's home. */
   const isAboutRoom = ({ type, roomId, room }: Fields): boolean =>
-    isRoomEvent(type) &&
-    typeof roomId === 'string' &&
-    (type !== 'room-settings' || fieldsOf(room).id === roomId);
+    isRoomEvent(type) && isRoomId(roomId) && (type !== 'room-settings' || fieldsOf(room).id === roomId);
 
   return {
     async message(body: Fields, origin: string | null): Promise<Told> {

@@ -11,6 +11,9 @@ import type { DeliveryOptions } from './types.ts';
 /** A "dropped" envelope counts as delivered, so that its sender learns nothing. */
 type Kept = 'repeat' | 'dropped' | { entry: HistoryEntry; text: string; isFirst: boolean };
 
+/** One with all keys that a device holds is half as long. */
+const KEY_NOTE_BYTES = 64 * 1024;
+
 export function createLocalDelivery(
   { store, rules, intake, live, wakePush, bumpDelivered, mayPost, mayPostAway }: DeliveryOptions,
   { recipientGone }: Pick<Gone, 'recipientGone'>,
@@ -21,12 +24,14 @@ export function createLocalDelivery(
   /**
    * True when `to` has blocked the sender. In a room that both share the block does not count, and only the room itself
    * can say so: `byRoom` is set when its home server brings the envelope. The keys that open what is written there come apart
-   * from it, and show nothing.
+   * from it, show nothing and are short.
    */
-  const isUnwelcome = ({ to, from, roomId, msgId, kind }: Envelope, byRoom = false): boolean =>
-    isBlockedBy(to, from) &&
-    kind !== 'ek-share' &&
-    !(roomId && (byRoom || mayPost(roomId, from, msgId, to) === true));
+  const isUnwelcome = (envelope: Envelope, byRoom = false): boolean => {
+    const { to, from, roomId, msgId, kind } = envelope;
+    if (!isBlockedBy(to, from)) return false;
+    if (kind === 'ek-share') return JSON.stringify(envelope).length > KEY_NOTE_BYTES;
+    return !(roomId && (byRoom || mayPost(roomId, from, msgId, to) === true));
+  };
 
   /**
    * True when the envelope names a room of another server, and that says that the sender is not in it. What the room itself

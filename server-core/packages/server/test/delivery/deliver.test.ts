@@ -29,6 +29,13 @@ test('what each envelope to a user of this server leads to', async (t) => {
       true,
       '',
     ],
+    ['his key for what he writes there', { msgId: 'm3k', from: EVE, kind: 'ek-share' }, true, 'stored'],
+    [
+      'his key of megabytes',
+      { msgId: 'm3l', from: EVE, kind: 'ek-share', share: 'x'.repeat(1_000_000) },
+      true,
+      '',
+    ],
     ['a message of a wiped chat', { msgId: 'wiped', redeliver: true }, true, ''],
     ['key exchange', { msgId: 'm4', kind: 'ek-request', from: 'new:far' }, true, 'stored'],
     ['a copy for own devices', { msgId: 'm5', from: BOB }, true, 'stored'],

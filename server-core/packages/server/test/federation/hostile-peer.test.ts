@@ -417,8 +417,8 @@ test('a homeserver that speaks for many pushes out only what it has brought itse
     await startHomeserver(t, network, 'honest.test'),
   ];
   const ann = home.user('ann');
-  const bring = async (peer: typeof evil, from: string) => {
-    const roomId = `!room:${peer.domain}`;
+  const bring = async (peer: typeof evil, from: string, room = 'room') => {
+    const roomId = `!${room}:${peer.domain}`;
     const ev = { type: 'channel-keyreq', roomId, from };
     await peer.postSigned('home.test', 'channel-evt', { to: ann, durable: true, ev });
     await peer.postSigned('home.test', 'edit', { to: ann, from, roomId, msgId: from, text: 'new' });
@@ -433,4 +433,9 @@ test('a homeserver that speaks for many pushes out only what it has brought itse
       kind,
     );
   }
+
+  const countRequests = () => home.store.drainQueues(ann, null, { advance: false }).keyReq.length;
+  const before = countRequests();
+  await bring(evil, 'x:one.test', 'long'.repeat(100_000));
+  assert.equal(countRequests(), before, 'each start of an app would wait for it');
 });
