@@ -692,6 +692,29 @@ test('what the homeserver calls cut off is read to its end, however little has c
   assert.equal(events.filter(({ kind }) => kind === 'edit').length, 4);
 });
 
+test('a text whose edit came before it is read while the rest of the edits is still to come', async (t) => {
+  const { client, events, message, pass } = device(t);
+  const rows = [8, 9].map((seq) => ({ envelope: envelope(`m${seq}`, 'x', { ek: { id: 'k' } }), seq, at: 1 }));
+  const overtaking = { ...rows[0], qid: 3 };
+  const slow = Promise.withResolvers<void>();
+  let stored: typeof rows = [];
+  client._get = async (path) => {
+    const since = Number(new URL(path, client.baseUrl).searchParams.get('since'));
+    const messages = stored.filter(({ seq }) => seq > since);
+    const edits = stored.length > 0 ? [overtaking] : [];
+    await slow.promise;
+    return { messages, edits };
+  };
+  push(client, { type: 'backlog', more: true, queue: 'edit' });
+  stored = rows;
+  push(client, { type: 'edit', ...overtaking });
+  message(9, rows[1]?.envelope ?? envelope('m9'));
+  slow.resolve();
+  while (client.delivery.position.isBehind) await pass(200);
+  const texts = events.flatMap(({ kind, msgId }) => (kind === 'text' ? [msgId] : []));
+  assert.deepEqual(texts, ['m8', 'm9']);
+});
+
 test('what another own device changes does not overtake what it has sent, but keys come at once', async (t) => {
   const { client, events, message, pass } = device(t);
   const own = (msgId: string, more?: object) =>

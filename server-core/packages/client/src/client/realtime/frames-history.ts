@@ -45,16 +45,17 @@ export function historyFrames(c: Client) {
       const [row] = feedRows([frame]);
       if (!row) throw new AppError('запись повреждена', { code: 'damaged' });
       // Without acknowledgements the homeserver has forgotten the edit as soon as it was sent.
-      const isCut = c.delivery.position.isQueueCut('edit');
-      if ((isCut || mustWait(row.seq)) && c.delivery.acknowledges()) {
-        c.link.leaveToInbox(isCut ? 'edit' : undefined);
+      const mayLeave = c.delivery.acknowledges();
+      if (mustWait(row.seq) && mayLeave) {
+        c.link.leaveToInbox();
         return;
       }
       // It overtook its message, which the homeserver now takes for a repeat: no other frame brings this row.
       if (row.envelope.ek && isNext(row.seq) && row.seq > c.cursor) {
         c.delivery.takeRow({ ...row, at: row.at ?? c.nowMs() });
       }
-      c.delivery.takeEdit(row.envelope, numberOr(frame.qid, 0));
+      if (mayLeave && c.delivery.position.isQueueCut('edit')) c.link.leaveToInbox('edit');
+      else c.delivery.takeEdit(row.envelope, numberOr(frame.qid, 0));
       if (isNext(row.seq)) c.delivery.position.advance(row.seq);
     },
   } satisfies Partial<FrameTable>;
