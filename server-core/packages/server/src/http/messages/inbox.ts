@@ -21,6 +21,13 @@ export const inboxRoutes: Routes = ({ store }) => [
     return writeList(request, 'messages', lazily(messages, rowText), fields);
   }),
 
+  /** For a device that reads a page of large messages, which may take minutes on its line. */
+  get('inbox/ahead', 'user', (request) => {
+    const { userId, query, sinceParam } = request;
+    const ahead = store.historyAhead(userId, sinceParam(), query.get('device'));
+    return writeList(request, 'ahead', lazily(ahead, JSON.stringify));
+  }),
+
   /** Nothing of what is confirmed is sent again. */
   shortPost('ack', 'user', async ({ userId, token, body }) => {
     const { device, seq, q } = await body();

@@ -48,8 +48,8 @@ const MAX_OF_ALL = 16 * MAX_COPIES;
 
 /** How far an inbox looks behind the large messages that fill a page of it, and how much it takes from there. */
 const AHEAD_ROWS = 5000;
-/** How many messages it looks at there: of one chat, and of all. */
-const [AHEAD_EACH, AHEAD_ALL] = [10, 300];
+/** How many messages it looks at there. */
+const AHEAD_LOOKS = 300;
 const AHEAD_BYTES = 64 * 1024;
 const SHORT_BYTES = 16 * 1024;
 
@@ -166,32 +166,33 @@ export function historyOps(core: StoreCore) {
       // From the index alone, which has the chats; the messages only of those that need not wait.
       const next = core._all`SELECT seq, ${raw(CHAT)} AS chat FROM history INDEXED BY idx_hist_chats
         WHERE userId = ${userId} AND seq > ${after} AND seq <= ${core.safeSeq} ORDER BY seq LIMIT ${AHEAD_ROWS} + 0`;
-      const waiting = new Set<unknown>([userId]);
       const turns = new Map<unknown, number>();
-      let looks = AHEAD_ALL;
-      const short = next.flatMap(({ seq, chat }) => {
-        const row =
-          !waiting.has(chat) &&
-          looks-- > 0 &&
-          core._get`SELECT iif(msgId IS NULL, ${PAGE_BYTES}, octet_length(envelope)) AS bytes FROM history
-            WHERE seq = ${num(seq)} ${forDevice(deviceId)}`;
-        if (!row) return [];
-        const size = num(row.bytes);
+      const inTurns = next.map(({ seq, chat }) => {
         const turn = (turns.get(chat) ?? 0) + 1;
         turns.set(chat, turn);
-        if (size > SHORT_BYTES || turn === AHEAD_EACH) waiting.add(chat);
-        return size > SHORT_BYTES ? [] : [{ seq: num(seq), turn, size }];
+        return { seq: num(seq), chat, turn };
       });
       // The first of each chat, then the second: whoever writes many would take all the room.
-      short.sort((a, b) => a.turn - b.turn);
-      let room = AHEAD_BYTES;
-      const ahead = short.filter(({ size }) => {
-        room -= size;
-        return room >= 0;
-      });
+      inTurns.sort((a, b) => a.turn - b.turn);
+      const waiting = new Set<unknown>([userId]);
+      const ahead: number[] = [];
+      let [looks, room] = [AHEAD_LOOKS, AHEAD_BYTES];
+      for (const { seq, chat } of inTurns) {
+        if (waiting.has(chat)) continue;
+        if (looks-- === 0) break;
+        const row = core._get`SELECT iif(msgId IS NULL, ${PAGE_BYTES}, octet_length(envelope)) AS bytes FROM history
+          WHERE seq = ${seq} ${forDevice(deviceId)}`;
+        const size = num(row?.bytes);
+        if (size > SHORT_BYTES) waiting.add(chat);
+        else if (row) {
+          room -= size;
+          if (room < 0) break;
+          ahead.push(seq);
+        }
+      }
       return ahead
-        .sort((a, b) => a.seq - b.seq)
-        .flatMap(({ seq }) => {
+        .sort((a, b) => a - b)
+        .flatMap((seq) => {
           const row = core._get`SELECT ${toEntry.names} FROM history WHERE seq = ${seq}`;
           return row ? [toEntry(row)] : [];
         });

@@ -54,6 +54,8 @@ function readPage(reply: Fields, mark: number): InboxPage {
 
 export interface InboxPages {
   page(since: number): Promise<InboxPage>;
+  /** Only what need not wait until a page of large messages has come. */
+  ahead(since: number): Promise<InboxPage>;
   /** What is not known when the rows are read waits with its envelope. */
   learnSenders(rows: readonly FeedRow[]): Promise<void>;
 }
@@ -116,6 +118,8 @@ export function inboxPages(c: Client): InboxPages {
       }
       return page;
     },
+    ahead: async (since) =>
+      readPage(await c._get(withQuery(`${INBOX_PATH}/ahead`, { since, device: c.deviceId || null })), 0),
     learnSenders,
   };
 }
