@@ -260,7 +260,7 @@ test('what another homeserver has not taken when this one ends goes out after th
   server.closeAll();
   await server.closed;
   const again = await start(t, folder);
-  assert.deepEqual(again.server.store.outboxDomains(), ['far.test']);
+  assert.deepEqual(again.server.store.waitingUsers(), [{ domain: 'far.test', user: '' }]);
 });
 
 test('a request that never arrives whole does not keep a closed server', async (t) => {

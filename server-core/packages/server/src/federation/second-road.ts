@@ -40,7 +40,7 @@ const laneOf = ({ body }: QueuedPost): string => String(body.to ?? body.userId ?
 export function createSecondRoad({ deadDrops, store, attempt, log, now }: SecondRoadNeeds) {
   const blocked = peerNotes(BLOCKED_MS, now);
   // Since before the start: what is written now must not pass it.
-  for (const domain of [...store.placedDomains(), ...store.outboxDomains()]) blocked.set(domain, true);
+  for (const { domain } of store.waitingUsers()) blocked.set(domain, true);
   const refused = peerNotes(REFUSED_MS, now);
   /** Servers to which this road does not lead: nobody knows their keys, or they look into no mailbox. */
   const unreachable = peerNotes(UNREACHABLE_MS, now);

@@ -113,7 +113,7 @@ test('what a stranger took in the name of an unknown domain still reaches the tr
   resolver['b.test'] = b.cfg.resolver['b.test'] ?? '';
   await again.drainOutbox();
   assert.equal(b.heldBy(bob).length, 1);
-  assert.deepEqual(again.store.placedDomains(), []);
+  assert.deepEqual(again.store.waitingUsers(), []);
 });
 
 test('a stranger who announces a domain gets neither its packets nor its signature', async (t) => {

@@ -46,10 +46,10 @@ test('a message for a server behind a blocked path arrives once, and is kept unt
   assert.deepEqual(peer.idsHeldBy(bob), ['first', '1']);
   await until(() => nodes.every((node) => node.held.size === 0));
 
-  assert.deepEqual(home.store.placedDomains(), ['peer.test']);
+  assert.equal(home.store.waitingUsers().length, 1);
   clock.now += 20_000;
   await home.drainOutbox();
-  assert.deepEqual(home.store.placedDomains(), []);
+  assert.deepEqual(home.store.waitingUsers(), []);
 });
 
 for (const [manners, replicas] of [
@@ -177,7 +177,7 @@ test('what nodes have lost is placed anew, and goes directly when the path is ba
   block(false);
   await home.drainOutbox();
   assert.deepEqual(peer.idsHeldBy(bob), ['first', '1', '2', '3']);
-  assert.deepEqual(home.store.placedDomains(), []);
+  assert.deepEqual(home.store.waitingUsers(), []);
   assert.equal((await home.deliver(letter('4'))).delivered, true);
   assert.equal(peer.received.at(-1), `POST ${FED}send`);
 });

@@ -14,7 +14,7 @@ export const historyOf = (store: Store, userId: string, after = 0): HistoryEntry
 export function outboxOf(store: Store): OutboxItem[] {
   const end = store.outboxEnd();
   const items = store.outboxCopies() as (OutboxItem & { place: number })[];
-  for (const domain of store.outboxDomains()) {
+  for (const domain of new Set(store.waitingUsers().map(({ domain }) => domain))) {
     let next = store.nextOutbox(domain, 0, end);
     for (; next; next = store.nextOutbox(domain, next.place, end)) items.push(next);
   }

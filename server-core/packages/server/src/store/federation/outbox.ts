@@ -146,9 +146,6 @@ export const outboxOps = (core: StoreCore) => ({
 
   hasOutbox: (id: string): boolean => core._has`SELECT 1 FROM outbox WHERE id = ${id}`,
 
-  /** The servers for which requests wait. */
-  outboxDomains: (): string[] => core._texts`SELECT DISTINCT domain FROM outbox WHERE path IS NOT NULL`,
-
   /** The place of the newest item; 0 when there is none. */
   outboxEnd: (): number => core._number`SELECT max(place) FROM outbox`,
 

@@ -90,8 +90,6 @@ export const placedOps = (core: StoreCore) => ({
   countPlaced: (): number =>
     core._number`SELECT count(*) FROM placed WHERE checkAt < ${Number.MAX_SAFE_INTEGER}`,
 
-  placedDomains: (): string[] => core._texts`SELECT DISTINCT domain FROM placed`,
-
   /** A line's messages for a server that it has not confirmed, in their order, behind the place `after`. */
   nextPlacedMessage(domain: string, after: number, line: string): (PlacedItem & { place: number }) | null {
     const row = core._get`SELECT ${toPlaced.names}, place FROM placed WHERE domain = ${domain}
