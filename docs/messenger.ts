@@ -428,8 +428,8 @@ function messenger(
       const [password, next] = [prompt('Your password') ?? '', prompt('A new one') ?? ''];
       const undone = String((await client.changePassword(password, next)).undone ?? '');
       if (undone) notice.textContent = `Taken back, since others had asked for it: ${undone}`;
-      // Somebody has set it on this device.
-      if (event === 'phrase-changed' && !undone.includes('phrase')) await renewPhrase(next);
+      // Whoever has seen the old one would be back the next day.
+      if (!undone.includes('phrase')) await renewPhrase(next);
       await settle();
     };
     ask(`${WARNINGS[event]} ${name} Was it you?`, {

@@ -384,6 +384,11 @@ test('the guide’s messenger works in a browser', {
   await stranger.getByText('No: throw all others out').click();
   await anna.locator('#notice', { hasText: /./ }).waitFor();
   await stranger.waitFor();
+  // He may have got in with the phrase.
+  anna.on('dialog', (dialog) => dialog.accept('a long password'));
+  await stranger.getByText('No: throw all others out').click();
+  await anna.getByText('I have written it down').click();
+  anna.removeAllListeners('dialog');
   await anna.fill('[name=peer]', 'boris:localhost');
   await anna.locator('[name=peer]').blur();
   await line(anna, 'A long letter').waitFor();
