@@ -23,7 +23,7 @@ interface Message {
   readonly msgId: string;
   readonly chat: string;
   readonly from: string;
-  readonly sts: number;
+  sts: number;
   /** Its place in the account's feed: whether a chat was erased before or after it, clocks can't tell. */
   readonly seq?: number | undefined;
   text: string;
@@ -296,6 +296,8 @@ function messenger(
     );
     if (!meta || (!delivered && !queued)) throw Object.assign(new Error(), { code: reason });
     message.file = meta;
+    // Texts that were written during the upload stand above it on all other devices.
+    message.sts = meta.sts ?? message.sts;
     chosen.delete(msgId);
     return { delivered };
   }

@@ -118,13 +118,15 @@ test('a file outlives a lost answer to its upload, and forwarded the chat that i
     throw new TypeError('connection lost');
   };
   const bytes = randomFile(2 * MEBIBYTE);
-  const { msgId } = await anna.client.sendAttachment(boris.userId, bytes, {
+  const { msgId, meta } = await anna.client.sendAttachment(boris.userId, bytes, {
     mime: 'image/png',
     thumbBytes: bytes.subarray(0, 9),
   });
   assert.equal(lost.size, 2);
 
   const att = await attachmentAt(boris);
+  const shown = boris.events.find(({ kind }) => kind === 'attachment');
+  assert.equal(meta?.sts, shown?.sts ?? 0, 'it has the same place in the chat on both sides');
   // The app was closed before the answer came, and repeats it.
   for (const msgId of ['forwarded', 'forwarded'])
     await boris.client.forwardAttachment(carl.userId, att, { msgId });

@@ -92,9 +92,15 @@ export interface ForwardOptions {
   readonly sec?: string | null;
 }
 
-/** The result of a direct send or of a room's. Neither delivered nor queued: the host keeps the message. */
+/**
+ * The result of a direct send or of a room's. Neither delivered nor queued: the host keeps the message. `sts`: when the upload was
+ * done, which is its place in the chat.
+ */
 export type AttachmentSent = Partial<UploadedBlob> &
-  Partial<SendResult> & { readonly meta?: AttachmentRecord; readonly [field: string]: unknown };
+  Partial<SendResult> & {
+    readonly meta?: AttachmentRecord & { readonly sts?: number };
+    readonly [field: string]: unknown;
+  };
 
 export interface CallShape {
   readonly active?: boolean;
