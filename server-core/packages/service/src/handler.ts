@@ -10,6 +10,7 @@ import { createHeavyBodies } from './heavy-bodies.ts';
 import { type Packet, unpack } from './packet.ts';
 import type { Arrival, ServiceRequest } from './request.ts';
 import { type Answer, indexRoutes, Reply, type Route, refuse as refuseAsJson, WRITTEN } from './route.ts';
+import { shortTurnOf } from './shared-loop.ts';
 
 /** What callers may make the program hold: bodies that still arrive, and replies that they don't read. */
 const HELD = 384 * 1024 * 1024;
@@ -120,6 +121,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
     let answer: Answer;
     try {
       request = makeRequest({ req, res, clientIp, inFlight, fromStrangers, heavyBodies });
+      await shortTurnOf(request.owner());
       answer = await find(request);
     } catch (error) {
       answer = refusalOf(error, req);

@@ -5,7 +5,7 @@ import { networkOf } from '@tarvesk/basics/address-block';
 import { parseOutsideJson, readBody } from '@tarvesk/platform';
 import { HEAVY_BYTES, type HeavyBodies } from './heavy-bodies.ts';
 import { roadOf } from './packet.ts';
-import { shortTurnOf, turnOf } from './shared-loop.ts';
+import { turnOf } from './shared-loop.ts';
 
 const JSON_LIMIT = 1024 * 1024;
 const RAW_LIMIT = 16 * 1024 * 1024;
@@ -99,7 +99,7 @@ export class ServiceRequest {
     try {
       // Packets come one after the other, and all from one place.
       if (!isHeavy || this.isKnown || roadOf(this.req) !== null) {
-        await (hasTurn ? this.firstTurn() : shortTurnOf(this.owner()));
+        if (hasTurn) await this.firstTurn();
         return isEmpty ? {} : parse();
       }
       const { value, proved } = await this.#arrival.heavyBodies.read(this.address, (most) =>

@@ -36,7 +36,7 @@ export const turnOf = (owner: Owner): Promise<void> =>
 /** In each turn of the event loop, of which somebody alone gets a quarter: a thousand of them would hold up the others. */
 const inShortTurn = createTurns({ places: 128, isLong: true, maxWaiting: Number.POSITIVE_INFINITY });
 
-/** The same for what is short: mostly it goes on at once. */
+/** Every request begins with it, and mostly at once. */
 export const shortTurnOf = (owner: Owner): Promise<void> =>
   new Promise((goOn) => {
     void inShortTurn(owner, async () => {
