@@ -239,7 +239,7 @@ test('whoever recovers his account on a phone that is signed in and connected st
 
 for (const age of [30, 3])
   test(`who has photographed the phrase loses the account to a device of ${age} days`, async (t) => {
-    const { clock, device, signIn, phone, phrase } = await startWorld(t);
+    const { clock, device, signIn, hears, phone, phrase } = await startWorld(t);
     const owner = age === 30 ? phone : await signIn('new phone');
     if (owner !== phone) clock.ahead += age * DAY;
     const thief = await device('x');
@@ -247,6 +247,8 @@ for (const age of [30, 3])
     // Also after a weekend without a line.
     clock.ahead += 2 * DAY;
     await owner.recoverBySeed(phrase, PASSWORD);
+    const heard = await hears(owner, owner === phone ? 2 : 1);
+    assert.equal(heard.at(-1), 'signed-in', 'else he would not think of a new phrase');
     await assert.rejects(thief.recoverBySeed(phrase, 'once more'), { code: 'phrase-too-new' });
     const other = await owner.enableSeedRecovery(PASSWORD);
     clock.ahead += DAY;

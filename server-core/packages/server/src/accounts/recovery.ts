@@ -9,6 +9,7 @@ import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { createPhrases } from './phrases.ts';
 import type { PublishedKeys } from './registration.ts';
 import { assertSettled } from './settled-login.ts';
+import { beginLogin } from './sign-in.ts';
 import { newToken } from './tokens.ts';
 import { undoOthers } from './undo-others.ts';
 import { parseUserId } from './user-id.ts';
@@ -107,7 +108,7 @@ export function createRecovery(needs: AccountNeeds) {
       const undone = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         store._updateAccount(userId, { isKeyBackupStale: true });
-        store.putToken(token, userId, former());
+        beginLogin(needs, token, userId, former());
         store.throwOut(userId, token, { keepAge: true, isForGood: true });
         const taken = undoOthers(needs, userId, phrase.hash);
         phrases.noteOpened(userId, token);

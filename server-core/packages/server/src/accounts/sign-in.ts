@@ -62,8 +62,19 @@ export function createCredentialSignIn(needs: AccountNeeds, texts: SignInTexts) 
   };
 }
 
+/** The account's other devices hear of it, whether the password or the phrase has let it in. */
+export function beginLogin(
+  { store, now }: Pick<AccountNeeds, 'store' | 'now'>,
+  ...login: Parameters<AccountNeeds['store']['putToken']>
+): void {
+  const [token, userId, former] = login;
+  // Most logins publish their device at once: only of one that doesn't nobody hears more.
+  if (!former?.deviceId) store.pushWarning(userId, { event: 'signed-in', at: now() }, tokHash(token));
+  store.putToken(...login);
+}
+
 export function createSignIn(needs: AccountNeeds) {
-  const { store, now, lockout } = needs;
+  const { store, lockout } = needs;
   const credentials = createCredentials(needs);
   const prove = createCredentialSignIn(needs, {
     passwordNeeded: 'Нужен вход паролем для перехода на новую защиту',
@@ -83,9 +94,7 @@ export function createSignIn(needs: AccountNeeds) {
       const token = newToken();
       const keyBackup = store.getKeyBackup(userId) || null;
       store._tx(() => {
-        // Most logins publish their device at once: only of one that doesn't nobody hears more.
-        if (!former?.deviceId) store.pushWarning(userId, { event: 'signed-in', at: now() }, tokHash(token));
-        store.putToken(token, userId, former, deletion?.requestedAt);
+        beginLogin(needs, token, userId, former, deletion?.requestedAt);
         if (!keyBackup) storeKeys(store, userId, fields);
       });
       if (!former?.deviceId) needs.pushWake.wakeAll(userId);
