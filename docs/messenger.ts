@@ -324,7 +324,9 @@ function messenger(
       });
       if (isLast()) Object.assign(message, { text: words, editedAt, edited: null });
     } catch (error) {
-      if (isLast() && !WAITS.includes(say(errorCode(error)))) message.edited = null;
+      // A message that waits itself gets its new words once it is sent.
+      const passes = [say(errorCode(error)), message.state ?? ''].some((state) => WAITS.includes(state));
+      if (isLast() && !passes) message.edited = null;
       throw error;
     } finally {
       draw();
