@@ -13,7 +13,7 @@ import type { Store } from '../store/index.ts';
 import { ClientSocket, sendFrame } from './client-socket.ts';
 import { createConnectPush } from './connect-push.ts';
 import type { LiveSockets } from './live.ts';
-import type { WaitingStore } from './waiting.ts';
+import { hasUnconfirmed, type WaitingStore } from './waiting.ts';
 
 const MAX_MESSAGE_BYTES = 64 * 1024;
 /** The only message a client has to send is a ping; longer ones merely show that it is alive. */
@@ -76,21 +76,12 @@ export function createClientHub(options: ClientHubOptions) {
     socket._login = '';
   }
 
-  function hasUnconfirmed({ _userId, _deviceId, _ack }: ClientSocket): boolean {
-    try {
-      const confirmed = store.getAck(_userId, _deviceId) ?? 0;
-      return _ack && store.hasHistorySince(_userId, confirmed, _deviceId);
-    } catch {
-      // As in `noteSeen`; the next message wakes the device.
-      return false;
-    }
-  }
-
   /** A sleeping phone looks connected until its link breaks, so nobody has woken it for what came meanwhile. */
   function lose(socket: ClientSocket): void {
-    const { _userId, _deviceId, _login } = socket;
+    const { _userId, _deviceId, _login, _ack } = socket;
     leave(socket);
-    if (_login && _deviceId && hasUnconfirmed(socket)) wakePush(_userId, _deviceId);
+    if (_login && _deviceId && _ack && hasUnconfirmed(store, _userId, _deviceId))
+      wakePush(_userId, _deviceId);
   }
 
   function onClose(this: ClientSocket, code: number): void {

@@ -35,18 +35,28 @@ function startWaking(store = new Store()) {
   };
 }
 
-test('sleeping devices are woken without content, each at most once in four seconds', () => {
-  const { registerPush, forgetPush, wakePush, start, clock, open, requests, woken } = startWaking();
+test('sleeping devices are woken without content, each at most once in four seconds', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { store, registerPush, forgetPush, wakePush, wakeAll, start, open, requests, woken } = startWaking();
   for (const device of ['a', 'b', 'c']) registerPush(BOB, device, `https://push.test/${device}`);
   registerPush('bobby:here', 'x', 'https://push.test/x');
   open.add('a');
   wakePush(BOB);
   assert.deepEqual([requests[0]?.method, requests[0]?.body], ['POST', 'wake']);
   assert.deepEqual(woken(), ['b', 'c']);
-  clock.now += 3999;
+  const { seq } = store.appendHistory(BOB, { envelope: { from: 'ann:here', to: BOB, msgId: 'm' } });
+  store.ackDevice(BOB, 'b', seq);
+  t.mock.timers.tick(3999);
   wakePush(BOB);
   assert.deepEqual(woken(), []);
-  clock.now += 1;
+  t.mock.timers.tick(1);
+  assert.deepEqual(woken(), ['c'], 'b has taken all, and sleeps again');
+  wakeAll(BOB);
+  wakePush(BOB);
+  assert.deepEqual(woken(), ['a', 'b']);
+  t.mock.timers.tick(4000);
+  assert.deepEqual(woken(), ['c'], 'a warning is no message');
+  t.mock.timers.tick(4000);
   open.clear();
   wakePush(BOB, 'a');
   assert.deepEqual(woken(), ['a']);
@@ -58,7 +68,8 @@ test('sleeping devices are woken without content, each at most once in four seco
   open.add('b');
   start().wakeAll(BOB);
   assert.deepEqual(woken(), ['a', 'b'], 'a thief may have named himself after b');
-  clock.now += 4000;
+  t.mock.timers.tick(4000);
+  woken();
   forgetPush(BOB, 'a');
   forgetPush(BOB);
   assert.deepEqual(woken(), ['a', 'b']);
