@@ -1,6 +1,6 @@
 /** Public rooms are published to the group registry, where anybody can find them. */
 import { setTimeout as pause } from 'node:timers/promises';
-import { errorMessage, inTurnByName } from '@tarvesk/basics';
+import { createTurns, errorMessage, joinedAfreshByName } from '@tarvesk/basics';
 import { makeGroupRecord } from '@tarvesk/network';
 import { type HttpClient, isSuccess, jsonPost } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
@@ -21,8 +21,8 @@ interface RegistryNeeds {
 
 const TIMEOUT_MS = 8000;
 const ANSWER_BYTES = 64 * 1024;
-/** The registry answers each caller once a second, and this server's users search through the same address. */
-const SYNC_PACE_MS = 2000;
+/** The registry answers each caller a good thousand times a minute, and this server's users search through the same address. */
+const PACE_MS = 200;
 /** After a refusal that passes, or silence. What still fails then waits for the next full round. */
 const AGAIN_MS = 60_000;
 const TRIES = 4;
@@ -32,7 +32,10 @@ const passes = (status: number): boolean => status === 429 || status >= 500;
 export function createRoomRegistry(needs: RegistryNeeds) {
   const { cfg, rules, store, identity, http, now, log } = needs;
   /** By room: a publication must not overtake the withdrawal after it. */
-  const inTurn = inTurnByName();
+  const once = joinedAfreshByName<void>();
+  /** By owner: whoever changes his rooms all day long keeps out nobody else's. */
+  const inTurn = createTurns({ places: 1, maxWaiting: Number.POSITIVE_INFINITY });
+  let nextAt = 0;
   const again = new Map<string, NodeJS.Timeout>();
 
   async function tellRegistry(roomId: string): Promise<void> {
@@ -64,12 +67,19 @@ export function createRoomRegistry(needs: RegistryNeeds) {
     else if (del) store.setListed(roomId, false);
   }
 
+  const tellInTurn = (roomId: string): Promise<void> =>
+    inTurn([store.getRoom(roomId)?.owner ?? ''], async () => {
+      await pause(Math.max(0, nextAt - performance.now()), undefined, { ref: false });
+      nextAt = performance.now() + PACE_MS;
+      await tellRegistry(roomId);
+    });
+
   async function publish(id: string, tries: number): Promise<void> {
     if (!cfg.registryUrl) return;
     clearTimeout(again.get(id));
     again.delete(id);
     try {
-      await inTurn(id, () => tellRegistry(id));
+      await once(id, () => tellInTurn(id));
     } catch (error) {
       log(`реестр групп: ${errorMessage(error)}`);
       if (tries > 1) again.set(id, setTimeout(publish, AGAIN_MS, id, tries - 1).unref());
@@ -84,13 +94,8 @@ export function createRoomRegistry(needs: RegistryNeeds) {
     /** The registry forgets what is not confirmed: confirms every public room, and withdraws those that were. */
     async registrySyncAll() {
       if (!cfg.registryUrl) return;
-      const rooms = new Set([...store.publicRoomIds(), ...store.listedRoomIds()]);
-      let first = true;
-      for (const id of rooms) {
-        if (!first) await pause(SYNC_PACE_MS, undefined, { ref: false });
-        first = false;
+      for (const id of new Set([...store.publicRoomIds(), ...store.listedRoomIds()]))
         await publish(id, TRIES);
-      }
     },
   };
 }

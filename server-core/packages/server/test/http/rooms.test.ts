@@ -190,6 +190,16 @@ test('the group registry hears of public rooms only, and of the last state last'
     Array(2).fill(['/api/unpublish', true]),
   );
 
+  heard.length = 0;
+  const publishOf = (owner: string) => (id: string) => {
+    store.saveRoom({ ...open, id: `!${id}:${DOMAIN}`, owner, privacy: 'public' });
+    return rooms.registryPublishRoom({ id: `!${id}:${DOMAIN}` });
+  };
+  const many = ['1', '2', '3', '4'].map(publishOf('busy:x'));
+  await publishOf('other:x')('5');
+  assert.equal(heard.length, 2, 'owners take turns');
+  await Promise.all(many);
+
   assert.equal((await ann.get('groups/search?q=+x+')).status, 400);
   const found = { results: [{ roomId: '!0:x' }], registry: registryUrl };
   assert.deepEqual((await ann.get('groups/search?q=xy')).body, found);
