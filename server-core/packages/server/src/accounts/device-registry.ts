@@ -73,6 +73,16 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     return revoked;
   }
 
+  /**
+   * Whom only a restore has let in again would go on under a new name, before another device says that he was signed out. Who
+   * has signed in since may choose one.
+   */
+  function assertOwnName(userId: string, token: string, deviceId: string): void {
+    const known = store.getToken(token)?.deviceId ?? deviceId;
+    if (known !== deviceId && !store.hasSignedInSince(userId, known, restoredAt(store)))
+      throw new AppError('Нужен токен', { status: 401 });
+  }
+
   /** A restore lets in again whom the user had signed out since the copy. Who has signed in since stays. */
   function revokeAgain(userId: string, token: string, signedOut: unknown, except: string): void {
     for (const [deviceId, at] of Object.entries(fieldsOf(signedOut)).slice(0, MAX_SIGNED_OUT)) {
@@ -134,6 +144,7 @@ export function createDeviceRegistry(needs: AccountNeeds) {
       if (!deviceId || !fields.bundle) throw new AppError('Нужны deviceId и bundle', { status: 400 });
       if (deviceId.length > MAX_DEVICE_ID) throw new AppError('Слишком длинный deviceId', { status: 400 });
       assertWeight(fields.bundle, 'bundle');
+      assertOwnName(userId, token, deviceId);
       revokeAgain(userId, token, fields.signedOut, deviceId);
 
       const isNew = !store.deviceIdsOf(userId).includes(deviceId);

@@ -195,13 +195,16 @@ for (const isRight of [false, true])
     t.after(() => Object.assign(clock, { now: copiedAt }) && store._meta('restored', ''));
     const { userId, token: laptop } = server.user('robbed');
     const thief = server.user('robbed').token;
-    await post('devices/publish', { deviceId: 'stolen', bundle: {} }, thief);
+    const renamed = { deviceId: 'tablet', bundle: {} };
+    for (const device of [renamed, { deviceId: 'stolen', bundle: {} }])
+      assert.equal((await post('devices/publish', device, thief)).status, 200);
     store.oauthPut('rtok', 'shop', {}, userId);
     noteTime(store, copiedAt);
     clock.now -= 300 * DAY;
     prepareRestored(store);
     if (isRight) clock.now = copiedAt + 3 * DAY;
     noteTime(store, clock.now);
+    if (isRight) assert.equal((await post('devices/publish', renamed, thief)).status, 401);
     const signedOut = { stolen: copiedAt + 2 * DAY };
     await post('devices/publish', { deviceId: 'laptop', bundle: {}, signedOut }, laptop);
     assert.equal(store.getToken(thief), null);
