@@ -1,5 +1,6 @@
 /** What the homeserver is started with. A key that stands here replaces the homeserver's own, so some must be absent. */
 import { join } from 'node:path';
+import { GIB } from '@tarvesk/basics';
 import type { createServer } from '@tarvesk/server';
 import { domainOf } from './change.ts';
 import { linesOf, listOf } from './kinds.ts';
@@ -7,8 +8,6 @@ import type { Settings } from './settings.ts';
 
 type Key = keyof NonNullable<Parameters<typeof createServer>[0]>;
 export type Overrides = ReturnType<typeof buildOverrides>;
-
-const GIB = 1024 ** 3;
 
 function deaddropNodes({ federation, nodes }: Settings): { deaddropNodes?: string } {
   if (!federation) return { deaddropNodes: 'off' };

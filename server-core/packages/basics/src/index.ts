@@ -13,6 +13,7 @@ export * from './joined.ts';
 export * from './json.ts';
 export * from './owner-tree.ts';
 export * from './pace.ts';
+export * from './sizes.ts';
 export * from './time.ts';
 export * from './turns.ts';
 export * from './version-order.ts';

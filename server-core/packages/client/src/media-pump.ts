@@ -1,9 +1,6 @@
 /** Moves a large file in parts over as many connections as the link bears. The worker does the requests. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, KIB, MIB } from '@tarvesk/basics';
 import { sleep as realSleep } from './util/timers.ts';
-
-const KIB = 1024;
-const MIB = 1024 * KIB;
 
 /** The part size for totals below a bound; the first row that fits counts. */
 export const PART_SIZES: readonly { readonly below: number; readonly part: number }[] = [

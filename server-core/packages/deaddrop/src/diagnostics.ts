@@ -1,9 +1,9 @@
 /** Leaves in the data folder what an operator needs after the node has died: the memory it took, and its last words. */
 import { appendFile, appendFileSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { MIB } from '@tarvesk/basics';
 
 const MEMORY_EVERY_MS = 5 * 60_000;
-const MIB = 1024 ** 2;
 /** The file before it stays beside it. */
 const MAX_BYTES = MIB;
 const LAST_WORDS = /fatal error|heap|out of memory/i;

@@ -1,7 +1,7 @@
 /** The node's settings: what an embedding program gives, else the environment, else a default. */
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { HOUR_MS } from '@tarvesk/basics';
+import { GIB, HOUR_MS } from '@tarvesk/basics';
 import { BUILD_SETTINGS } from '@tarvesk/network/releases';
 import { STORE_LIMITS, type StoreLimits } from './store/store.ts';
 
@@ -39,7 +39,6 @@ export interface NodeOptions extends Partial<Omit<StoreLimits, 'maxEntries'>> {
 type Env = Readonly<Record<string, string | undefined>>;
 
 const LONGEST_PERIOD_MS = 2 ** 31 - 1;
-const GIB = 1024 ** 3;
 
 const withoutSlash = (url: string): string => url.replace(/\/$/, '');
 const isOn = (text: string | undefined): boolean => text === '1' || text === 'true';

@@ -1,10 +1,9 @@
 /** The node's housekeeping, and what its operator reads of it. Minus signs are the typographic ones. */
+import { MIB } from '@tarvesk/basics';
 import type { Job } from '@tarvesk/service';
 import type { Healer } from './healing/healer.ts';
 import type { NodeSettings } from './settings.ts';
 import type { Store } from './store/store.ts';
-
-const MIB = 1024 ** 2;
 
 export interface UpkeepNeeds {
   store: Store;

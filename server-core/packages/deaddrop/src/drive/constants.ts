@@ -1,8 +1,7 @@
 /** How often the drive hub does what, and what an operator can set for it. */
-import { DAY_MS, HOUR_MS, MINUTE_MS } from '@tarvesk/basics';
+import { DAY_MS, HOUR_MS, MIB, MINUTE_MS } from '@tarvesk/basics';
 
 const SECOND = 1000;
-const MIB = 1024 * 1024;
 
 /** Fixed for a node; tests run the same hub faster. */
 export const TIMING = {

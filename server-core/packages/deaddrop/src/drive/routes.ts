@@ -1,6 +1,6 @@
 /** The drive's part of a node: each route reads its request and calls one method of the hub. */
 
-import { AppError, type Fields, isFields, listOf, textOr } from '@tarvesk/basics';
+import { AppError, type Fields, isFields, KIB, listOf, MIB, textOr } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { MAX_CHUNK_BYTES } from '@tarvesk/network';
 import { type Answer, type Part, Reply, type ServiceRequest } from '@tarvesk/service';
@@ -12,8 +12,6 @@ import { chunkOf, isChunkId } from './types.ts';
 
 export const DRIVE_WS_PATH = '/drive/v1';
 
-const KIB = 1024;
-const MIB = 1024 * KIB;
 /** As many ids as fit into the longest list of them. */
 const MAX_PARTS = 300_000;
 

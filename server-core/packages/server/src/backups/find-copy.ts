@@ -1,5 +1,5 @@
 /** Finds a copy on the drive fleet when nothing is left of the server but its settings and the backup key. */
-import { AppError, errorMessage } from '@tarvesk/basics';
+import { AppError, errorMessage, MIB } from '@tarvesk/basics';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import {
   createHostLookup,
@@ -21,7 +21,6 @@ import type { BackupManifest } from './drive-copy.ts';
 import { mirrorSlot, mirrorToken, mirrorUser } from './key.ts';
 
 const ANSWER_MS = 15_000;
-const MIB = 1024 ** 2;
 const HANDLE = /^[0-9a-f]{64}\.[0-9a-f]+$/;
 
 /** Of a date that a stranger may have made up. */

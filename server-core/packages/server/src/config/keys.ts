@@ -1,4 +1,5 @@
 /** The settings that follow one rule each: key, environment variable, default. */
+import { GIB } from '@tarvesk/basics';
 import { HOMESERVER_PORTS, isFields, listOf, parseJson } from '@tarvesk/wire';
 import { isValidRetention } from '../retention.ts';
 import {
@@ -29,8 +30,6 @@ export type PartnerKeys = Record<string, { ed: string; x: string }>;
 
 /** More than a server can have: each that is free and allowed is opened. */
 export const USUAL_PORTS = [8801, ...HOMESERVER_PORTS.filter((port) => port !== 8801)];
-
-const GIB = 1024 ** 3;
 
 const recordOf = <T>(value: unknown): Record<string, T> =>
   isFields(value) ? (value as Record<string, T>) : {};

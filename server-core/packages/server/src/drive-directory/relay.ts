@@ -1,6 +1,6 @@
 /** Chunks of users on their way to the nodes and back: many devices reach their homeserver only. */
 
-import { AppError, createTurns } from '@tarvesk/basics';
+import { AppError, createTurns, GIB } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { asText, type Fields, listOf, MAX_KEPT_CHUNKS } from '@tarvesk/wire';
 import { isChunkId } from './chunks.ts';
@@ -10,7 +10,6 @@ import type { TariffCache } from './tariff.ts';
 const CHUNK_MS = 20_000;
 const HAVE_MS = 6000;
 const USAGE_MS = 4000;
-const GIB = 1024 ** 3;
 const MAX_RELEASED = 50_000;
 /** What another device of the same user is just storing can't be in this one's list. */
 const GRACE_SEC = 86_400;

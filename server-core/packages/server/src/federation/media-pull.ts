@@ -1,6 +1,6 @@
 /** Fetches media from the homeserver where they were uploaded, when somebody here asks for them. */
 import type { IncomingHttpHeaders } from 'node:http';
-import { AppError, BoundedMap, errorMessage } from '@tarvesk/basics';
+import { AppError, BoundedMap, errorMessage, MIB } from '@tarvesk/basics';
 import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, homeOf, withQuery } from '@tarvesk/wire';
 import {
@@ -17,7 +17,6 @@ import type { PeerAddress } from './peer-address.ts';
 /** The origin may first have to bring the file back from the drive. */
 const ANSWER_MS = 120_000;
 
-const MIB = 1024 * 1024;
 /** Whoever reads so far ahead of what has come jumps: apps fetch several neighbouring parts at once. */
 const jumpOf = (bytes: number): number => Math.max(MIB, Math.min(12 * MIB, bytes / 4));
 /** How long a file that found no room here is only handed on. */

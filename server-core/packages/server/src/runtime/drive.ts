@@ -1,5 +1,5 @@
 /** Joins the distributed drive to the homeserver: its nodes, the cold files there, and the backups. */
-import { DAY_MS } from '@tarvesk/basics';
+import { DAY_MS, MIB } from '@tarvesk/basics';
 import { createHttpClient } from '@tarvesk/platform';
 import type { AdminSettings } from '../administration/index.ts';
 import { createBackups } from '../backups/index.ts';
@@ -11,7 +11,6 @@ import type { Services } from '../services.ts';
 import { startCheckpoints } from '../store/index.ts';
 import type { Area, Home } from './home.ts';
 
-const MIB = 1024 ** 2;
 const HELD = 256 * MIB;
 
 const areBackupsOff = (): boolean => process.env.TARVESK_BACKUPS === 'off';

@@ -1,7 +1,7 @@
 /** How fast an upload may go beside a running call, by the call's round-trip times. */
+import { KIB } from '@tarvesk/basics';
 import type { CallShape } from './types.ts';
 
-const KIB = 1024;
 const FLOOR = 24 * KIB;
 const STEP = 16 * KIB;
 const LONGEST_PAUSE_MS = 4000;

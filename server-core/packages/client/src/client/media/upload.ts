@@ -1,4 +1,5 @@
 /** Uploads a file sealed on this device: small ones in one request, large ones in parts, slowly during a call. */
+import { KIB } from '@tarvesk/basics';
 import { bytesToHex, randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, mayPassLater, textOr, withQuery } from '@tarvesk/wire';
 import { cancelledError, type Part, runPump, splitParts } from '../../media-pump.ts';
@@ -14,7 +15,6 @@ import { type SealedFile, sealInSegments, sealWhole } from './sealed-file.ts';
 import { tagUploaded } from './tag.ts';
 import type { ChunkedOptions, Media, MediaMembers } from './types.ts';
 
-const KIB = 1024;
 /** From this size on a file is sealed in segments. */
 export const V2_MIN = KIB * KIB;
 /** From this size on a file goes up as bytes, in parts. In one request it is hex, twice its size. */

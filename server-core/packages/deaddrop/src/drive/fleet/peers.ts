@@ -1,6 +1,6 @@
 /** Requests to the drive hubs of other nodes: bounded, and only to addresses that this node may reach. */
 import { BlockList, isIP } from 'node:net';
-import { AppError, BoundedMap, type Fields } from '@tarvesk/basics';
+import { AppError, BoundedMap, type Fields, MIB } from '@tarvesk/basics';
 import { MAX_CHUNK_BYTES, webEndpoint } from '@tarvesk/network';
 import {
   createHostLookup,
@@ -18,7 +18,6 @@ import { MAX_GOSSIP_ANSWER, type Timing } from '../constants.ts';
 import { type Chunk, checkedChunk, isDriveId } from '../types.ts';
 
 const REPLY_BYTES = 64 * 1024;
-const MIB = 1024 * 1024;
 const MARKS_KEPT_MS = 60 * 60 * 1000;
 const MAX_MARKS = 10_000;
 

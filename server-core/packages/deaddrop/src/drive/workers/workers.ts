@@ -1,7 +1,7 @@
 /** The storage workers that are connected to this node: who they are, whether they live, and requests to them. */
 import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
-import { BoundedMap, cutOr, every, type PeriodicJob } from '@tarvesk/basics';
+import { BoundedMap, cutOr, every, GIB, type PeriodicJob } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { isSignedText, ownerHash, placeSignedAt, withoutMapping } from '@tarvesk/network';
 import { createClientIp } from '@tarvesk/service';
@@ -19,7 +19,6 @@ import type { DriveHomes } from '../fleet/homes.ts';
 import { type Chunk, isDriveId, type Log, sizeOf } from '../types.ts';
 import { type Frame, readFrame, WorkerConnection } from './connection.ts';
 
-const GIB = 1024 ** 3;
 /** A site with more disks than this has several addresses. */
 const MOST_OF_A_NETWORK = 256;
 /** Drives that left a while ago and are still shown: anybody can make up some, and leave. */
