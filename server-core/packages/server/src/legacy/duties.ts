@@ -1,7 +1,6 @@
 /** Tells owners and trustees how a procedure stands, here and on other servers, and keeps the log of it. */
 import { OwnerTree } from '@tarvesk/basics';
-import type { Fields } from '@tarvesk/wire';
-import { FEDERATION } from '@tarvesk/wire';
+import { FEDERATION, type Fields } from '@tarvesk/wire';
 import { payerOf } from '../delivery/index.ts';
 import { queuedAs } from '../realtime/frames.ts';
 import { dutySnap, isAccepted } from './record.ts';

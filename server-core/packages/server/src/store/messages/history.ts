@@ -1,8 +1,7 @@
 /** Each user's stored message copies: storing one, finding it again, replacing it by an edit, deleting it. */
 import { type Owner, OwnerTree, senderOf } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
-import type { Envelope } from '@tarvesk/wire';
-import { homeOf } from '@tarvesk/wire';
+import { type Envelope, homeOf } from '@tarvesk/wire';
 import { num, type StoreCore, safePosition } from '../database/core.ts';
 import { firstSince } from '../database/first-since.ts';
 import { PAGE_BYTES, readWithin } from '../database/limits.ts';

@@ -2,15 +2,8 @@
 
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
 import { POST_HEAD } from '../database/record-fields.ts';
-import { raw } from '../database/sql.ts';
-import {
-  authorOf,
-  type ChannelPost,
-  type PostFields,
-  type RemovedPost,
-  readPost,
-  toRemoved,
-} from './channel-post.ts';
+import { raw, type Sql, sql } from '../database/sql.ts';
+import { type ChannelPost, type PostFields, type RemovedPost, readPost, toRemoved } from './channel-post.ts';
 
 interface FoundPost {
   seq: number;
@@ -64,16 +57,12 @@ export const journalOps = (core: StoreCore) => {
     return { seq: num(row.seq), at: num(row.at), post };
   }
 
-  const write = (seq: number, post: ChannelPost): void => {
-    core._run`UPDATE channel_posts SET data = ${JSON.stringify(post)} WHERE seq = ${seq}`;
-  };
-
   /** A post keeps its place whatever the caller passes. */
   function rewrite(roomId: string, { seq, at, post: old }: FoundPost, fields: PostFields): FoundPost {
     const post = withoutUndefined({ ...fields, seq, at, rseq: old.rseq }) as ChannelPost;
     const isMoved = post.sec !== old.sec;
     core._tx(() => {
-      write(seq, post);
+      core._run`UPDATE channel_posts SET data = ${JSON.stringify(post)} WHERE seq = ${seq}`;
       if (!post.editedAt && !isMoved) return;
       const now = core.now();
       // Beside the post, so that lists of numbers open no ciphertext.
@@ -86,10 +75,12 @@ export const journalOps = (core: StoreCore) => {
     return { seq, at, post };
   }
 
-  function _tombstone(post: ChannelPost): ChannelPost {
-    const { msgId, seq, at, rseq } = post;
-    return { msgId, from: authorOf(post), del: 1, delAt: core.now(), seq, at, ...(rseq && { rseq }) };
-  }
+  /** Stubs hold the numbers of these posts. The database writes them itself: a section may hold very many. */
+  const leaveStubs = (posts: Sql): RemovedPost[] =>
+    core._all`UPDATE channel_posts SET data = json_patch('{}', json_object(
+          'msgId', data ->> '$.msgId', 'from', coalesce(data ->> '$.author', data ->> '$.from'),
+          'del', 1, 'delAt', ${core.now()}, 'seq', seq, 'at', at, 'rseq', rseq))
+        WHERE ${posts} RETURNING data ->> '$.msgId' AS msgId, data ->> '$.from' AS author`.map(toRemoved);
 
   return {
     channelHead,
@@ -151,7 +142,7 @@ export const journalOps = (core: StoreCore) => {
 
     deleteChannelPost(roomId: string, msgId: string): boolean {
       const found = getChannelPost(roomId, msgId);
-      if (found) write(found.seq, _tombstone(found.post));
+      if (found) leaveStubs(sql`seq = ${found.seq}`);
       return found !== null;
     },
 
@@ -159,15 +150,11 @@ export const journalOps = (core: StoreCore) => {
       core._has`SELECT 1 FROM channel_posts WHERE roomId = ${roomId} AND rseq > 0 AND at > ${at}
         AND CAST(${raw(POST_HEAD)} ->> 2 AS TEXT) = ${section}`,
 
-    /** The database finds them in the index and writes the stubs itself: a section may hold very many posts. */
+    /** The database finds them in the index. */
     deleteChannelPostsBySec: (roomId: string, sections: readonly (string | number)[]): RemovedPost[] =>
-      core._all`UPDATE channel_posts SET data = json_patch('{}', json_object(
-            'msgId', data ->> '$.msgId', 'from', coalesce(data ->> '$.author', data ->> '$.from'),
-            'del', 1, 'delAt', ${core.now()}, 'seq', seq, 'at', at, 'rseq', rseq))
-          WHERE seq IN (SELECT seq FROM channel_posts WHERE roomId = ${roomId} AND rseq > 0
-            AND CAST(${raw(POST_HEAD)} ->> 2 AS TEXT) IN (
-              SELECT CAST(value AS TEXT) FROM json_each(${JSON.stringify(sections.map(String))})))
-          RETURNING data ->> '$.msgId' AS msgId, data ->> '$.from' AS author`.map(toRemoved),
+      leaveStubs(sql`seq IN (SELECT seq FROM channel_posts WHERE roomId = ${roomId} AND rseq > 0
+        AND CAST(${raw(POST_HEAD)} ->> 2 AS TEXT) IN (
+          SELECT CAST(value AS TEXT) FROM json_each(${JSON.stringify(sections.map(String))})))`),
 
     /** The reactions to posts and the comments on them. Gives the comments. */
     deleteBelowPosts: (roomId: string, msgIds: readonly string[]): RemovedPost[] =>
