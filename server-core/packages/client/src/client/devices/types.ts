@@ -63,7 +63,7 @@ export interface Devices {
   learnt(userId: string): Learnt;
 
   /** The homeserver shows this root. False when it is refused. */
-  meet(userId: string, root: string, deviceId?: string | null): boolean;
+  meet(userId: string, root: string): boolean;
   /** What another own device, or the key backup, knows. */
   hear(userId: string, word: Word): void;
   /** The user has compared the numbers. */

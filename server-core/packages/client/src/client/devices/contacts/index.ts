@@ -32,12 +32,12 @@ export function contacts(c: Client) {
 
   const contactOf = (userId: string): Contact => c.contacts.get(userId) ?? unknownContact();
 
-  function tell(userId: string, { contact, tell: what }: Change, heard: string, deviceId: string | null) {
+  function tell(userId: string, { contact, tell: what }: Change, heard: string): void {
     const isMoved = what === 'moved';
     c.devices.reportKey({
       kind: 'key-changed',
       userId,
-      deviceId,
+      deviceId: null,
       oldFp: (isMoved && contact.former.at(-1)) || contact.root,
       newFp: isMoved ? contact.root : heard,
       verified: contact.by === 'compared',
@@ -67,7 +67,7 @@ export function contacts(c: Client) {
   }
 
   /** `heard`: whom the homeserver or an own device names; empty: the user speaks himself. */
-  function take(userId: string, verb: Verb, heard: string, deviceId: string | null = null): void {
+  function take(userId: string, verb: Verb, heard: string): void {
     const before = contactOf(userId);
     const change = verb(before, c.nowMs());
     const { contact, tell: what } = change;
@@ -82,7 +82,7 @@ export function contacts(c: Client) {
       // The app may end before anything else has to be saved.
       c.delivery.track({});
     }
-    if (change.tell) tell(userId, change, heard, deviceId);
+    if (change.tell) tell(userId, change, heard);
   }
 
   /** The user's own word, which his other devices have to hear. */
@@ -135,11 +135,10 @@ export function contacts(c: Client) {
         return contact.learnt;
       },
 
-      meet(userId, root, deviceId = null) {
+      meet(userId, root) {
         const own = { ...contactOf(c.userId), root: c.fingerprint ?? '' };
-        if (userId !== c.userId)
-          take(userId, (contact, now) => meet(contact, root, now, c.ek.v2At), root, deviceId);
-        else if (root !== own.root) tell(userId, { contact: own, tell: 'blocked' }, root, deviceId);
+        if (userId !== c.userId) take(userId, (contact, now) => meet(contact, root, now, c.ek.v2At), root);
+        else if (root !== own.root) tell(userId, { contact: own, tell: 'blocked' }, root);
         return c.devices.rootOf(userId) === root;
       },
 
