@@ -67,6 +67,8 @@ test('after a restore nothing comes back that users have taken back, who was let
     at: Date.now() + 3_600_000,
   });
 
+  const archived = ['a', 'b'].map((msgId) => ({ chat: bob.userId, msgId, at: 1, rec: msgId }));
+  await laptop.client.archivePut(archived);
   const { deleteAt } = await ted.client.requestAccountDeletion('correct horse');
 
   await server.kill();
@@ -123,6 +125,7 @@ test('after a restore nothing comes back that users have taken back, who was let
   await laptop.client.setRoomSettings(news, { privacy: 'private' });
   await laptop.client.setRoomRetention(news, '1y');
   await laptop.client.deleteMessage(unwanted, bob.userId);
+  for (const { chat, msgId } of archived) await laptop.client.archiveForget(chat, [msgId]);
   await laptop.client.scheduleText(mal.userId, 'goes with the chat', { at: Date.now() + 3_600_000 });
   await laptop.client.wipeConversation(mal.userId);
   await laptop.client.setDmRetention(bob.userId, '');
@@ -212,13 +215,14 @@ test('after a restore nothing comes back that users have taken back, who was let
       await chat('ann:one.test', mal),
       (await client.listScheduled()).map(({ id }) => id),
       periods,
+      (await client.archivePage(bob.userId)).items,
     ];
   };
   await eventually(
     taken,
     (now) =>
       JSON.stringify(now) ===
-      JSON.stringify([[mal.userId], [], ['written since'], ['written since'], [kept], ['']]),
+      JSON.stringify([[mal.userId], [], ['written since'], ['written since'], [kept], [''], []]),
   );
   const purge = await eventually(async () => mal.events.find(({ kind }) => kind === 'conv-purge'), Boolean);
   await mal.client.applyPurge({ ...purge });

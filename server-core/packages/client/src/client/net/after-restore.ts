@@ -20,6 +20,7 @@ import {
   DELETE_CHAT_PATH,
   DELETE_PATH,
   END_OTHERS_PATH,
+  FORGET_PATH,
   PASSWORD_PATH,
   PHRASE_PATH,
   POINTER_PATH,
@@ -65,6 +66,8 @@ function partOf(c: Client, path: string, sent: Fields): object | null {
   if (REPEATED.has(path)) return sent;
   // It is refused, and so the user hears that his new phrase is void.
   if (path === PHRASE_PATH) return {};
+  // The whole chat would go with what was archived since.
+  if (path === FORGET_PATH) return sent.msgIds ? sent : null;
   // The Favourites that the copy leads to are released as soon as others take their place.
   if (path === POINTER_PATH) return sent.slot === 'fav' ? { ...sent, replaces: undefined } : null;
   // To an older homeserver, which would erase what was written since as well, `more` names nothing.
@@ -79,9 +82,9 @@ function partOf(c: Client, path: string, sent: Fields): object | null {
 
 /** Of several words on the same thing the last one counts. */
 function subjectOf({ path, body }: Pick<Said, 'path' | 'body'>): string {
-  const { roomId, userId, id, msgId, peer } = fieldsOf(body);
+  const { roomId, userId, id, msgId, msgIds, peer } = fieldsOf(body);
   if (MEMBERSHIP.has(path)) return JSON.stringify([withoutToken(textOr(roomId, '')), userId]);
-  return JSON.stringify([path, roomId, userId, id, msgId, peer]);
+  return JSON.stringify([path, roomId, userId, id, msgId, msgIds, peer]);
 }
 
 /** Whatever else pushes out the word that ended it, a scheduled text that was cancelled or deleted must not go out. */

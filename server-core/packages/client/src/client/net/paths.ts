@@ -13,6 +13,7 @@ export const DELETE_CHAT_PATH = `${CLIENT}conversation/delete`;
 export const CHAT_PERIOD_PATH = `${CLIENT}conversation/retention`;
 export const HISTORY_PATH = `${CLIENT}history`;
 export const DELETE_PATH = `${CLIENT}messages/delete`;
+export const FORGET_PATH = `${CLIENT}archive/forget`;
 export const END_OTHERS_PATH = `${CLIENT}devices/end-others`;
 export const PASSWORD_PATH = `${CLIENT}change-password`;
 export const RECOVERY_PATH = `${CLIENT}recover-seed`;
