@@ -103,8 +103,11 @@ test('the lost database tells what has changed since the copy, unless it was put
     store.createAccount('root:x', { salt: '', hash: '', isAdmin: true });
     store.createAccount('fired:x', { salt: '', hash: '', isAdmin });
     store.createAccount('wed:x', { salt: '', hash: '', legacy: { setAt: isAdmin ? 1 : 2 } });
+    store.createAccount('inherited:x', { salt: '', hash: '' });
   }
-  const isRead = (copiedAt: number) => /: fired:x\n.*: wed:x$/.test(toDoAgain(restored, copiedAt, file));
+  former.putTombstone('inherited:x', { reason: 'legacy', state: 'memorial' });
+  const isRead = (copiedAt: number) =>
+    /^.+\n.+: fired:x\n.+: wed:x$/.test(toDoAgain(restored, copiedAt, file));
   assert.deepEqual([isRead(1000), isRead(3000)], [true, false]);
   assert.equal(restored.drainQueues('wed:x').account[0]?.event, 'trustees-changed');
 });

@@ -30,7 +30,10 @@ function findUndone(core: StoreCore, formerFile: string, copiedAt: number) {
       newer: named(alive.all()).filter(
         (userId) => !core._has`SELECT 1 FROM accounts WHERE userId = ${userId}`,
       ),
-      deleted: named(former.prepare('SELECT userId FROM tombstones').all()).filter(isHere),
+      // What has passed on to an heir he takes over once more: without the account his letter would be gone.
+      deleted: named(
+        former.prepare("SELECT userId FROM tombstones WHERE reason IS NOT 'legacy'").all(),
+      ).filter(isHere),
       deposed: named(core._all`SELECT userId FROM accounts WHERE isAdmin = 1`).filter((userId) =>
         former.prepare('SELECT 1 FROM accounts WHERE userId = ? AND isAdmin = 0').get(userId),
       ),
