@@ -27,5 +27,9 @@ export class AppError extends Error {
   }
 }
 
+/** What somebody is told who asks for something wrong, or for what he may not have. */
+export const refusal = (text: string, status = 400, code?: AnyCode): AppError =>
+  new AppError(text, { status, code });
+
 export const errorMessage = (error: unknown): string =>
   error instanceof Error ? error.message : String(error);

@@ -1,5 +1,5 @@
 /** Listing and withdrawing a group, as its homeserver's signed record says. */
-import { AppError, createPace, DAY_MS, type Owner } from '@tarvesk/basics';
+import { createPace, DAY_MS, type Owner, refusal } from '@tarvesk/basics';
 import { groupRecordFields, type VerifiedGroupRecord, verifyGroupRecord } from '@tarvesk/network';
 import type { Database } from '@tarvesk/platform';
 import { MAX_MEMBERS, searchable } from './database.ts';
@@ -17,8 +17,6 @@ const MAX_ROOM_ID = 320;
 
 /** A verified record whose time was looked at too. */
 type Dated = VerifiedGroupRecord & { readonly updatedAt: number };
-
-const refused = (status: number, message: string) => new AppError(message, { status });
 
 interface PublishNeeds {
   readonly database: Database;
@@ -54,7 +52,7 @@ export function createPublisher({ database, assertKey, now, newGroups = NEW_GROU
   /** A larger group takes the place of the smallest: nobody hides those of all others behind groups that he has made up. */
   function makeRoom({ roomId, domain }: Dated, members: number, caller: Owner): void {
     if (database.prepare('SELECT 1 FROM groups WHERE roomId = ?').get(roomId)) return;
-    if (!mayAdd(caller)) throw refused(429, 'Слишком много запросов');
+    if (!mayAdd(caller)) throw refusal('Слишком много запросов', 429);
     const { n } = database.prepare('SELECT count(*) AS n FROM groups WHERE domain = ?').get(domain) ?? {};
     if (Number(n) < MOST_GROUPS) return;
     const { changes } = database
@@ -63,7 +61,7 @@ export function createPublisher({ database, assertKey, now, newGroups = NEW_GROU
            SELECT roomId FROM groups WHERE domain = ?1 ORDER BY members, updatedAt LIMIT 1)`,
       )
       .run(domain, members);
-    if (Number(changes) === 0) throw refused(429, 'Лимит групп для домена');
+    if (Number(changes) === 0) throw refusal('Лимит групп для домена', 429);
   }
 
   function list(record: Dated, caller: Owner): void {
@@ -98,15 +96,15 @@ export function createPublisher({ database, assertKey, now, newGroups = NEW_GROU
     del: boolean,
     caller: Owner,
   ): Promise<object> => {
-    if (!verifyGroupRecord(record, sig)) throw refused(403, 'Подпись не прошла проверку');
+    if (!verifyGroupRecord(record, sig)) throw refusal('Подпись не прошла проверку', 403);
     const { domain, ed, roomId, updatedAt } = record;
     // Before the domain is asked and noted: its length is bounded by that of the id.
     if (roomId.length > MAX_ROOM_ID || !roomId.endsWith(`:${domain}`))
-      throw refused(400, 'roomId не принадлежит домену');
+      throw refusal('roomId не принадлежит домену');
     await assertKey(domain, ed, caller);
-    if (record.del !== del) throw refused(400, 'Флаг del не соответствует эндпоинту');
+    if (record.del !== del) throw refusal('Флаг del не соответствует эндпоинту');
     if (typeof updatedAt !== 'number' || !(Math.abs(updatedAt - now()) <= DAY_MS))
-      throw refused(400, 'Слишком старая метка времени');
+      throw refusal('Слишком старая метка времени');
     const dated = { ...record, updatedAt };
     if (!isOvertaken(dated)) (del ? withdraw : list)(dated, caller);
     return del ? { ok: true, removed: true } : { ok: true };

@@ -1,5 +1,5 @@
 /** Deletes accounts: on request after time to think it over, at once by an administrator, and to the end after a crash. */
-import { AppError, DAY_MS, type ErrorCode, errorMessage, joinedByName, within } from '@tarvesk/basics';
+import { AppError, DAY_MS, errorMessage, joinedByName, refusal, within } from '@tarvesk/basics';
 import { type AccountWarning, asText, fieldsOf } from '@tarvesk/wire';
 import { leaveSites } from '../accounts/end-others.ts';
 import { isSettled } from '../accounts/settled-login.ts';
@@ -147,16 +147,15 @@ export function createDeletion(needs: DeletionNeeds) {
       admin?: { readonly userId: string; readonly token: string },
     ): Promise<EndResult & { readonly cfgAdmin?: true }> {
       const userId = asText(target);
-      const refuse = (text: string, status = 400, code?: ErrorCode) => new AppError(text, { status, code });
-      if (!rules.isLocal(userId)) throw refuse('Нужен адрес пользователя этого сервера');
+      if (!rules.isLocal(userId)) throw refusal('Нужен адрес пользователя этого сервера');
       if (userId === admin?.userId) {
-        throw refuse('Свой аккаунт удаляется в Настройки → Аккаунт → «Удалить аккаунт»');
+        throw refusal('Свой аккаунт удаляется в Настройки → Аккаунт → «Удалить аккаунт»');
       }
       if (store.getTombstone(userId)) return { ok: true, already: true };
       const account = store.getAccount(userId);
-      if (!account && !store.getUser(userId)) throw refuse('Пользователь не найден', 404);
+      if (!account && !store.getUser(userId)) throw refusal('Пользователь не найден', 404);
       if (admins.isLastAdmin(userId)) {
-        throw refuse('Это последний администратор сервера — его удалить нельзя', 409, 'last-admin');
+        throw refusal('Это последний администратор сервера — его удалить нельзя', 409, 'last-admin');
       }
       const unsure = admin && !isSettled(needs, admin.userId, admin.token) ? admin.userId : null;
       const requestedAt = now();
@@ -183,7 +182,7 @@ export function createDeletion(needs: DeletionNeeds) {
       const result = isLater
         ? ({ ok: true, userId, at: deletion.at, rooms: [] } as const)
         : await performAccountDeletion(userId).catch((error: unknown) => {
-            throw refuse(errorMessage(error));
+            throw refusal(errorMessage(error));
           });
       return rules.adminSet.has(userId) ? { ...result, cfgAdmin: true } : result;
     },

@@ -1,7 +1,7 @@
 /** Where media files are kept, how much room they get, and the longest period that users can choose. */
 import { accessSync, constants, mkdirSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
-import { AppError, DAY_MS, errorMessage } from '@tarvesk/basics';
+import { AppError, DAY_MS, errorMessage, refusal } from '@tarvesk/basics';
 import { asText, type Fields, parseJson, textsOf } from '@tarvesk/wire';
 import { isSettled } from '../accounts/settled-login.ts';
 import { isValidRetention, retentionSeconds } from '../retention.ts';
@@ -15,13 +15,9 @@ interface ShorterRetention extends Pick<PendingDeletion, 'at' | 'by' | 'byAdmin'
 const MIN_BYTES = 64 * 1024 * 1024;
 const PATIENCE_MS = 3000;
 
-const refuse = (text: string): never => {
-  throw new AppError(text, { status: 400 });
-};
-
 function usableFolder(value: unknown): string {
   const path = asText(value).trim();
-  if (!isAbsolute(path)) refuse('Путь должен быть абсолютным');
+  if (!isAbsolute(path)) throw refusal('Путь должен быть абсолютным');
   return resolve(path);
 }
 
@@ -82,12 +78,13 @@ export function createStorageAdministration(needs: AdministrationNeeds) {
     },
 
     async change({ retention, addPath, maxBytes }: Fields, admin: string, token: string) {
-      if (retention && !isValidRetention(retention)) refuse('Недопустимый срок');
+      if (retention && !isValidRetention(retention)) throw refusal('Недопустимый срок');
       const folder = addPath ? usableFolder(addPath) : '';
       const limit = maxBytes ? Math.floor(Number(maxBytes)) : 0;
-      if (maxBytes && !(limit >= MIN_BYTES && Number.isSafeInteger(limit))) refuse('Лимит не меньше 64 МБ');
+      if (maxBytes && !(limit >= MIN_BYTES && Number.isSafeInteger(limit)))
+        throw refusal('Лимит не меньше 64 МБ');
       const problem = folder && folderProblem(folder);
-      if (problem) refuse(`Не удалось создать каталог: ${problem}`);
+      if (problem) throw refusal(`Не удалось создать каталог: ${problem}`);
 
       settings.change((draft) => {
         if (folder) draft.storagePaths = [...new Set([...(draft.storagePaths ?? []), folder])];

@@ -1,5 +1,5 @@
 /** When media files move to the distributed drive, and the administrator's own drives there. */
-import { AppError } from '@tarvesk/basics';
+import { refusal } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { CACHE_HOURS, COLD_DAYS, GROUP_HOURS } from '../cold-tier/index.ts';
@@ -8,9 +8,6 @@ import type { AdministrationNeeds } from './needs.ts';
 
 const MAX_DRIVES = 16;
 
-const refuse = (status: number, text: string): never => {
-  throw new AppError(text, { status });
-};
 const oneOf =
   (choices: readonly number[]) =>
   (value: number): boolean =>
@@ -35,24 +32,23 @@ function changedDrives(
   if (isFields(add) && add.id) {
     const id = idOf(add.id);
     if (!isHex64(id))
-      refuse(
-        400,
+      throw refusal(
         'ID узла или диска — 64 шестнадцатеричных символа (см. приложение Tarvesk-Drive / страницу узла)',
       );
-    if (drives.some((drive) => drive.id === id)) refuse(409, 'Этот диск уже добавлен');
-    if (drives.length >= MAX_DRIVES) refuse(400, `Не больше ${MAX_DRIVES} дисков`);
+    if (drives.some((drive) => drive.id === id)) throw refusal('Этот диск уже добавлен', 409);
+    if (drives.length >= MAX_DRIVES) throw refusal(`Не больше ${MAX_DRIVES} дисков`);
     return [...drives, { id, label: labelOf(add.label), addedAt: now }];
   }
   if (remove) {
     const id = idOf(remove);
-    if (!drives.some((drive) => drive.id === id)) refuse(404, 'Такого диска нет');
+    if (!drives.some((drive) => drive.id === id)) throw refusal('Такого диска нет', 404);
     return drives.filter((drive) => drive.id !== id);
   }
   if (isFields(label) && label.id) {
     const id = idOf(label.id);
     return drives.map((drive) => (drive.id === id ? { ...drive, label: labelOf(label.label) } : drive));
   }
-  return refuse(400, 'Нужно add | remove | label');
+  throw refusal('Нужно add | remove | label');
 }
 
 export function createTier({ settings, coldTier, now }: AdministrationNeeds) {
@@ -66,7 +62,7 @@ export function createTier({ settings, coldTier, now }: AdministrationNeeds) {
       for (const [name, [fits, text]] of Object.entries(NUMBERS)) {
         if (given[name] === undefined) continue;
         const value = Number(given[name]);
-        if (!fits(value)) refuse(400, text);
+        if (!fits(value)) throw refusal(text);
         changed[name] = value;
       }
       settings.change((draft) => {
@@ -80,8 +76,7 @@ export function createTier({ settings, coldTier, now }: AdministrationNeeds) {
     async checkDrive(value: unknown) {
       const id = idOf(value);
       if (!isHex64(id))
-        refuse(
-          400,
+        throw refusal(
           'ID диска — 64 шестнадцатеричных символа (строка «ID этого диска» в приложении Tarvesk-Drive)',
         );
       return coldTier.checkDrive(id);

@@ -1,6 +1,6 @@
 /** A user's own drive: which chunks it must hold, and how far it is. */
 
-import { AppError } from '@tarvesk/basics';
+import { refusal } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { isSignedText, ownerHash } from '@tarvesk/network';
 import { asText, type Fields, fieldsOf, listOf } from '@tarvesk/wire';
@@ -18,7 +18,6 @@ export interface ServerPins {
 }
 
 const idOf = (value: unknown): string => asText(value).trim().toLowerCase();
-const refuse = (status: number, text: string) => new AppError(text, { status });
 
 export function createPersonalDrives({ store, rules, nodes, serverPins, now }: DirectoryNeeds) {
   const { requests, resolvePin } = nodes;
@@ -26,11 +25,11 @@ export function createPersonalDrives({ store, rules, nodes, serverPins, now }: D
   /** The drive proves with its key who it is; one signature serves both of its routes. */
   function provenDrive(query: URLSearchParams): string {
     const [driveId, sig] = [idOf(query.get('driveId')), query.get('sig') ?? ''];
-    if (!isHex64(driveId) || !/^[0-9a-f]{128}$/i.test(sig)) throw refuse(400, 'нужны driveId, ts, sig');
+    if (!isHex64(driveId) || !/^[0-9a-f]{128}$/i.test(sig)) throw refusal('нужны driveId, ts, sig');
     const ts = Number(query.get('ts'));
-    if (!ts || !(Math.abs(now() - ts) < SIGNATURE_MS)) throw refuse(401, 'просроченная подпись');
+    if (!ts || !(Math.abs(now() - ts) < SIGNATURE_MS)) throw refusal('просроченная подпись', 401);
     if (!isSignedText(driveId, sig.toLowerCase(), `tarvesk/drive-pin/v1|${driveId}|${ts}`)) {
-      throw refuse(401, 'подпись не сходится');
+      throw refusal('подпись не сходится', 401);
     }
     return driveId;
   }
@@ -49,7 +48,7 @@ export function createPersonalDrives({ store, rules, nodes, serverPins, now }: D
 
   function listsOf(driveId: string) {
     const [own, ofServer] = [store.getDrivePin(driveId), serverPins.pinList(driveId)];
-    if (!own && ofServer.length === 0) throw refuse(404, 'этот диск не закреплён ни за кем');
+    if (!own && ofServer.length === 0) throw refusal('этот диск не закреплён ни за кем', 404);
     return { own, ofServer };
   }
 
@@ -57,7 +56,7 @@ export function createPersonalDrives({ store, rules, nodes, serverPins, now }: D
     /** Whether the drive or node can be reached, and how much of the caller's list it has. */
     async check(userId: string, value: unknown) {
       const pin = idOf(value);
-      if (!pin) throw refuse(400, 'нужен pin');
+      if (!pin) throw refusal('нужен pin');
       const place = await resolvePin(pin);
       const own = store.getDrivePin(pin);
       const held =
@@ -76,10 +75,10 @@ export function createPersonalDrives({ store, rules, nodes, serverPins, now }: D
     /** Gives how many chunks the list now has. */
     async publish(userId: string, { driveId: given, chunkIds }: Fields): Promise<number> {
       const driveId = idOf(given);
-      if (!isHex64(driveId)) throw refuse(400, 'нужен driveId (64 hex)');
+      if (!isHex64(driveId)) throw refusal('нужен driveId (64 hex)');
       const pin = store.getDrivePin(driveId);
       if (pin && pin.userId !== userId && !(await isOnDrive(driveId, userId)))
-        throw refuse(403, 'этот диск закреплён за другим аккаунтом');
+        throw refusal('этот диск закреплён за другим аккаунтом', 403);
       const count = store.putDrivePin(driveId, userId, listOf(chunkIds));
       store.clearDrivePinFor(userId, driveId);
       return count;

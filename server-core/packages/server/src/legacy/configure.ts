@@ -1,7 +1,8 @@
 /** What owners settle, change and see of their digital legacy. */
+import { refusal } from '@tarvesk/basics';
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
 import { readRemoteRooms } from '../account-end/index.ts';
-import { heirOfLg, lastActiveOf, legacyArmed, legacyOf, refuse, silenceLimit } from './record.ts';
+import { heirOfLg, lastActiveOf, legacyArmed, legacyOf, silenceLimit } from './record.ts';
 import type { LegacyParts, LegacyRecord, Trustee } from './types.ts';
 
 /** Loose on purpose: trustees may live on servers with other rules for names, though not with longer ones. */
@@ -27,7 +28,7 @@ export function createLegacySettings(needs: LegacyParts & { monthMs: number }) {
 
   function recordOf(owner: string): LegacyRecord {
     const record = legacyOf(store.getAccount(owner));
-    if (!record) throw refuse('Наследство не настроено', 404);
+    if (!record) throw refusal('Наследство не настроено', 404);
     return record;
   }
 
@@ -39,14 +40,14 @@ export function createLegacySettings(needs: LegacyParts & { monthMs: number }) {
         : [];
     });
     const ids = trustees.map(({ userId }) => userId);
-    if (new Set(ids).size < ids.length) throw refuse('Одно и то же лицо указано дважды');
-    if (ids.includes(owner)) throw refuse('Себя назначить нельзя');
-    if (ids.length < 2 || ids.length > 3) throw refuse('Нужно 2 или 3 доверенных лица');
+    if (new Set(ids).size < ids.length) throw refusal('Одно и то же лицо указано дважды');
+    if (ids.includes(owner)) throw refusal('Себя назначить нельзя');
+    if (ids.length < 2 || ids.length > 3) throw refusal('Нужно 2 или 3 доверенных лица');
     if (trustees.filter(({ role }) => role === 'heir').length !== 1)
-      throw refuse('Отметьте ровно одного наследника');
+      throw refusal('Отметьте ровно одного наследника');
     for (const userId of ids) {
       const gone = delivery.recipientGone(userId);
-      if (gone) throw refuse(`${userId}: ${asText(fieldsOf(delivery.goneBody(userId, gone)).error)}`);
+      if (gone) throw refusal(`${userId}: ${asText(fieldsOf(delivery.goneBody(userId, gone)).error)}`);
     }
     return trustees;
   }
@@ -61,7 +62,7 @@ export function createLegacySettings(needs: LegacyParts & { monthMs: number }) {
     ) {
       return named;
     }
-    throw refuse('Наследником админства может быть только пользователь этого сервера');
+    throw refusal('Наследником админства может быть только пользователь этого сервера');
   }
 
   function switchOff(owner: string): void {
@@ -141,7 +142,7 @@ export function createLegacySettings(needs: LegacyParts & { monthMs: number }) {
       const record = recordOf(owner);
       const until = Number(sent) || 0;
       if (until !== 0 && !(until >= now() && until <= now() + MAX_AWAY_MS)) {
-        throw refuse('Срок отъезда — от завтра до двух лет');
+        throw refusal('Срок отъезда — от завтра до двух лет');
       }
       const awayUntil = until || null;
       save(owner, { ...record, awayUntil });
@@ -155,10 +156,10 @@ export function createLegacySettings(needs: LegacyParts & { monthMs: number }) {
         return {};
       }
       if (typeof blob !== 'string' || !blob || blob.length > MAX_LETTER) {
-        throw refuse('Письмо пустое или больше ~300 КБ');
+        throw refusal('Письмо пустое или больше ~300 КБ');
       }
       if (typeof forUser !== 'string' || forUser !== heirOfLg(record)) {
-        throw refuse('Письмо должно быть зашифровано на наследника');
+        throw refusal('Письмо должно быть зашифровано на наследника');
       }
       const at = now();
       save(owner, { ...record, sealed: { blob, forUser, at } });

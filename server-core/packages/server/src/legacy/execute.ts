@@ -1,15 +1,15 @@
 /** Carries out what an owner has settled, once the heir has stated the date of death. */
 
-import { errorMessage, joinedByName } from '@tarvesk/basics';
+import { errorMessage, joinedByName, refusal } from '@tarvesk/basics';
 import type { RoomOutcome } from '../account-end/index.ts';
 import { warnDevices } from '../accounts/warn-devices.ts';
 import type { LegacyClock } from './clock.ts';
-import { heirOfLg, legacyOf, procedureOf, refuse } from './record.ts';
+import { heirOfLg, legacyOf, procedureOf } from './record.ts';
 import type { LegacyParts, LegacyRecord } from './types.ts';
 
 type WalletOutcome = { wallet: number } | { walletError: string };
 
-const ownerIsBack = () => refuse('Владелец на связи — процедура отменена', 409);
+const ownerIsBack = () => refusal('Владелец на связи — процедура отменена', 409);
 
 export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
   const { store, rules, accountEnd, duties, clock, save, now } = needs;

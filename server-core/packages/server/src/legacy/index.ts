@@ -1,10 +1,11 @@
 /** The digital legacy: who is asked when an owner has been silent for long, and what then becomes of the account. */
+import { refusal } from '@tarvesk/basics';
 import { numberFromEnv } from '../config/sources.ts';
 import { createClock } from './clock.ts';
 import { createLegacySettings } from './configure.ts';
 import { createDuties } from './duties.ts';
 import { createExecutor } from './execute.ts';
-import { legacyOf, procedureOf, refuse } from './record.ts';
+import { legacyOf, procedureOf } from './record.ts';
 import { createResponder } from './respond.ts';
 import { createTrusteeSide } from './trustee.ts';
 import type { LegacyNeeds, LegacyRecord } from './types.ts';
@@ -40,9 +41,9 @@ export function createLegacy(needs: LegacyNeeds) {
     veto(target: unknown, admin: string): void {
       const owner = typeof target === 'string' && needs.rules.isLocal(target) ? target : '';
       const record = owner === admin ? null : legacyOf(store.getAccount(owner));
-      if (!record) throw refuse('Нет такой процедуры', 404);
+      if (!record) throw refusal('Нет такой процедуры', 404);
       const proc = procedureOf(record);
-      if (proc.stage !== 'waiting') throw refuse('Отменить можно только в 30 дней ожидания', 409);
+      if (proc.stage !== 'waiting') throw refusal('Отменить можно только в 30 дней ожидания', 409);
       const vetoed: LegacyRecord = { ...record, proc: { ...proc, adminVetoed: { by: admin, at: now() } } };
       save(owner, vetoed);
       duties.pushAccepted(owner, vetoed, 'update');

@@ -1,5 +1,5 @@
 /** Reading and judging what an owner has settled, without changing it. */
-import { AppError, DAY_MS, type ErrorCode } from '@tarvesk/basics';
+import { DAY_MS } from '@tarvesk/basics';
 import { asText } from '@tarvesk/wire';
 import type { AccountRecord } from '../store/index.ts';
 import type { LegacyRecord, Procedure, Trustee } from './types.ts';
@@ -8,9 +8,6 @@ export const CONFIRMATIONS_NEEDED = 2;
 const USUAL_SILENCE_MONTHS = 3;
 /** It goes to people who did not ask for it. */
 const MAX_NAME = 200;
-
-export const refuse = (text: string, status = 400, code?: ErrorCode): AppError =>
-  new AppError(text, { status, code });
 
 export function legacyOf(account: Pick<AccountRecord, 'legacy'> | null): LegacyRecord | null {
   const record = account?.legacy as Partial<LegacyRecord> | null | undefined;

@@ -1,6 +1,7 @@
 /** What trustees answer to an owner's server. */
+import { refusal } from '@tarvesk/basics';
 import type { LegacyClock } from './clock.ts';
-import { CONFIRMATIONS_NEEDED, isAccepted, legacyOf, procedureOf, refuse, validDiedOn } from './record.ts';
+import { CONFIRMATIONS_NEEDED, isAccepted, legacyOf, procedureOf, validDiedOn } from './record.ts';
 import type { LegacyParts, LegacyRecord, Procedure, Trustee } from './types.ts';
 
 /** How long the heir may correct the date of death. */
@@ -63,7 +64,7 @@ export function createResponder(needs: RespondNeeds) {
 
   const unknown: Action = ({ owner, record, trustee }) => {
     const proc = procedureOf(record);
-    if (proc.stage !== 'asked') throw refuse('Сейчас вопроса нет', 409);
+    if (proc.stage !== 'asked') throw refusal('Сейчас вопроса нет', 409);
     const answers = { ...proc.answers, [trustee.userId]: 'unknown' as const };
     const updated: LegacyRecord = {
       ...record,
@@ -87,8 +88,8 @@ export function createResponder(needs: RespondNeeds) {
 
   const confirm: Action = ({ owner, record, trustee: { userId } }) => {
     const proc = procedureOf(record);
-    if (proc.stage === 'idle') throw refuse('Владелец на связи — подтверждать нечего', 409);
-    if (proc.stage !== 'asked') throw refuse('Подтверждение уже получено', 409);
+    if (proc.stage === 'idle') throw refusal('Владелец на связи — подтверждать нечего', 409);
+    if (proc.stage !== 'asked') throw refusal('Подтверждение уже получено', 409);
     const confirms = { ...proc.confirms, [userId]: now() };
     const answers = { ...proc.answers, [userId]: 'confirm' as const };
     const enough = Object.keys(confirms).length >= CONFIRMATIONS_NEEDED;
@@ -104,21 +105,21 @@ export function createResponder(needs: RespondNeeds) {
   };
 
   const carryOut: Action = async ({ owner, record, trustee, diedOn }) => {
-    if (trustee.role !== 'heir') throw refuse('Исполняет только наследник', 403);
+    if (trustee.role !== 'heir') throw refusal('Исполняет только наследник', 403);
     const { stage, waitUntil = 0 } = procedureOf(record);
     if (stage === 'waiting') {
-      throw refuse(`Идут 30 дней ожидания — исполнить можно после ${dateOf(waitUntil)}`, 409);
+      throw refusal(`Идут 30 дней ожидания — исполнить можно после ${dateOf(waitUntil)}`, 409);
     }
-    if (stage !== 'ready') throw refuse('Процедура не дошла до исполнения', 409);
+    if (stage !== 'ready') throw refusal('Процедура не дошла до исполнения', 409);
     const wrong = validDiedOn(diedOn, store.getLastSeen(owner), now());
-    if (wrong) throw refuse(wrong);
+    if (wrong) throw refusal(wrong);
     return execute(owner, String(diedOn));
   };
 
   const sealed: Action = ({ owner, record, trustee }) => {
-    if (trustee.role !== 'heir') throw refuse('Только наследник', 403);
+    if (trustee.role !== 'heir') throw refusal('Только наследник', 403);
     const isDone = procedureOf(record).stage === 'done' || store.getTombstone(owner)?.reason === 'legacy';
-    if (!isDone) throw refuse('Письмо откроется после исполнения', 409);
+    if (!isDone) throw refusal('Письмо откроется после исполнения', 409);
     const driveManifest = record.give.archive ? store.getDriveManifest(owner) : null;
     return { sealed: record.sealed, driveManifest };
   };
@@ -127,12 +128,12 @@ export function createResponder(needs: RespondNeeds) {
 
   function fixDiedOn(owner: string, from: string, diedOn: unknown): object {
     const tombstone = store.getTombstone(owner);
-    if (tombstone?.reason !== 'legacy' || tombstone.heir !== from) throw refuse('Только наследник', 403);
+    if (tombstone?.reason !== 'legacy' || tombstone.heir !== from) throw refusal('Только наследник', 403);
     if (now() - tombstone.at > LEGACY_FIX_MS) {
-      throw refuse('Прошло больше 30 дней — дату теперь меняет только администратор сервера', 409);
+      throw refusal('Прошло больше 30 дней — дату теперь меняет только администратор сервера', 409);
     }
     const wrong = validDiedOn(diedOn, store.getLastSeen(owner), now());
-    if (wrong) throw refuse(wrong);
+    if (wrong) throw refusal(wrong);
     store.putTombstone(owner, { ...tombstone, diedOn: String(diedOn) });
     const record = legacyOf(store.getAccount(owner));
     if (record) save(owner, { ...record, proc: { ...procedureOf(record), diedOn: String(diedOn) } });
@@ -141,19 +142,19 @@ export function createResponder(needs: RespondNeeds) {
 
   return {
     async legacyRespond(owner: string, from: string, action: string, diedOn?: unknown): Promise<object> {
-      if (!rules.isLocal(owner)) throw refuse('Владелец не на этом сервере');
+      if (!rules.isLocal(owner)) throw refusal('Владелец не на этом сервере');
       const record = legacyOf(store.getAccount(owner));
-      if (!record && !store.getTombstone(owner)) throw refuse('Наследство не настроено', 404);
+      if (!record && !store.getTombstone(owner)) throw refusal('Наследство не настроено', 404);
       if (action === 'fix-died-on') return fixDiedOn(owner, from, diedOn);
 
       const trustee = record?.trustees.find(({ userId }) => userId === from);
-      if (!record || !trustee) throw refuse('Вы не доверенное лицо этого человека', 403);
+      if (!record || !trustee) throw refusal('Вы не доверенное лицо этого человека', 403);
       if (action === 'accept' || action === 'decline') {
         return agree(action === 'accept' ? 'accepted' : 'declined')({ owner, record, trustee, diedOn });
       }
-      if (!isAccepted(trustee)) throw refuse('Сначала примите роль доверенного лица', 409);
+      if (!isAccepted(trustee)) throw refusal('Сначала примите роль доверенного лица', 409);
       const answer = Object.hasOwn(ACTIONS, action) ? ACTIONS[action] : undefined;
-      if (!answer) throw refuse('Неизвестное действие');
+      if (!answer) throw refusal('Неизвестное действие');
       // The hourly clock alone would let an owner who came back five minutes ago be declared dead.
       const isBack = (action === 'confirm' || action === 'execute') && clock.cancelIfActive(owner, record);
       const current = isBack ? legacyOf(store.getAccount(owner)) : record;

@@ -1,10 +1,11 @@
 /** The trustee's side: duties that owners entrusted to users of this server, and answers on their way to the owner's server. */
+import { refusal } from '@tarvesk/basics';
 import { Reply } from '@tarvesk/service';
 import { asText, FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { peerPays } from '../accounts/intake.ts';
 import { createOvertaken, type Sent } from '../federation/index.ts';
 import { uidRe } from './configure.ts';
-import { refuse } from './record.ts';
+
 import type { LegacyResponder } from './respond.ts';
 import type { LegacyParts } from './types.ts';
 
@@ -26,7 +27,7 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
 
     /** A local trustee answers an owner, wherever that one lives. */
     async answer(from: string, { owner, action: sent, diedOn = null }: Fields): Promise<object> {
-      if (typeof owner !== 'string' || !uidRe.test(owner)) throw refuse('Неверный владелец');
+      if (typeof owner !== 'string' || !uidRe.test(owner)) throw refusal('Неверный владелец');
       const action = asText(sent);
       if (rules.isLocal(owner)) return answerHere(owner, from, action, diedOn);
       const path = `${FEDERATION}legacy-respond`;
@@ -37,7 +38,7 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
         question,
         ANSWER_TIMEOUT_MS,
       );
-      if (!reply) throw refuse('Сервер владельца недоступен — попробуйте позже', 502);
+      if (!reply) throw refusal('Сервер владельца недоступен — попробуйте позже', 502);
       return new Reply(reply.status, fieldsOf(reply.data));
     },
 
@@ -48,22 +49,22 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
       sent: Sent | null,
     ): void {
       if (typeof to !== 'string' || !rules.isLocal(to) || typeof owner !== 'string') {
-        throw refuse('Не тот сервер');
+        throw refusal('Не тот сервер');
       }
-      if (!federation.fedFromOk(origin, owner)) throw refuse('Владелец не с сервера-подписанта', 403);
-      if (delivery.recipientGone(to)) throw refuse('Нет такого пользователя', 410, 'user-deleted');
+      if (!federation.fedFromOk(origin, owner)) throw refusal('Владелец не с сервера-подписанта', 403);
+      if (delivery.recipientGone(to)) throw refusal('Нет такого пользователя', 410, 'user-deleted');
 
       // Each event shows the whole duty: an old one would bring back what has been taken from the trustee since.
       if (isOvertaken(`${to} ${owner}`, sent)) return;
 
       const duty = { ...(isFields(sentDuty) && sentDuty), owner };
-      if (JSON.stringify(duty).length > MAX_DUTY) throw refuse('Слишком большая запись', 413);
+      if (JSON.stringify(duty).length > MAX_DUTY) throw refusal('Слишком большая запись', 413);
       const ev = asText(sentEv) || 'update';
       if (ev === 'removed') store.delDuty(to, owner);
       else if (duties.hasRoomFor(to, owner)) {
         intake.records.take(peerPays(origin ?? '', owner), duty);
         store.putDuty(to, owner, duty);
-      } else throw refuse('Слишком много записей', 429);
+      } else throw refusal('Слишком много записей', 429);
 
       duties.legacyEvLocal(to, {
         ev,
@@ -76,8 +77,8 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
 
     /** What a trustee of another server answers an owner who lives here. */
     async receiveAnswer(origin: string | null, { owner, from, action, diedOn }: Fields): Promise<object> {
-      if (typeof from !== 'string' || typeof owner !== 'string') throw refuse('Неверный запрос');
-      if (!federation.fedFromOk(origin, from)) throw refuse('Отправитель не с сервера-подписанта', 403);
+      if (typeof from !== 'string' || typeof owner !== 'string') throw refusal('Неверный запрос');
+      if (!federation.fedFromOk(origin, from)) throw refusal('Отправитель не с сервера-подписанта', 403);
       return answerHere(owner, from, asText(action), diedOn ?? null);
     },
   };

@@ -1,5 +1,5 @@
 /** Messages that a user leaves here, already encrypted, to go out later. */
-import { AppError, DAY_MS } from '@tarvesk/basics';
+import { DAY_MS, refusal } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { asText, type Fields, LONGEST_LOCK_MS, numberOr } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
@@ -28,23 +28,19 @@ function sendTime({ at, mode, timelock, madeAt }: Fields, now: number): number |
   return (madeAt || wanted >= now - LATE_MS) && wanted <= latest ? wanted : null;
 }
 
-const refuse = (status: number, text: string): never => {
-  throw new AppError(text, { status });
-};
-
 export const createSchedule = ({ store, intake, rooms, now }: MessagesNeeds) => ({
   schedule(userId: string, fields: Fields): { id: string; at: number; mode: string } {
     const { envelopes } = fields;
-    if (!Array.isArray(envelopes) || envelopes.length === 0) return refuse(400, 'нет конвертов');
-    if (envelopes.length > MAX_ENVELOPES) return refuse(400, 'слишком много конвертов');
+    if (!Array.isArray(envelopes) || envelopes.length === 0) throw refusal('нет конвертов');
+    if (envelopes.length > MAX_ENVELOPES) throw refusal('слишком много конвертов');
     const sendAt = sendTime(fields, now());
-    if (sendAt === null) return refuse(400, 'время вне допустимого диапазона');
+    if (sendAt === null) throw refusal('время вне допустимого диапазона');
     const isFull =
       store.countScheduled(userId) >= MAX_WAITING || store.scheduledBytes(userId) >= MAX_WAITING_BYTES;
-    if (isFull) return refuse(429, 'слишком много отложенных');
-    if (!envelopes.every(isEnvelope)) return refuse(400, 'плохой конверт');
+    if (isFull) throw refusal('слишком много отложенных', 429);
+    if (!envelopes.every(isEnvelope)) throw refusal('плохой конверт');
     envelopes.forEach(assertRoutable);
-    if (envelopes.some((envelope) => isBarred(rooms, envelope, userId))) return refuse(403, NOT_IN_ROOM);
+    if (envelopes.some((envelope) => isBarred(rooms, envelope, userId))) throw refusal(NOT_IN_ROOM, 403);
 
     intake.records.take(userPays(userId), fields);
     const stored = store.putScheduled({
@@ -59,7 +55,7 @@ export const createSchedule = ({ store, intake, rooms, now }: MessagesNeeds) => 
       selfBlob: asText(fields.selfBlob),
       createdAt: numberOr(fields.madeAt, now()),
     });
-    if (!stored) return refuse(409, 'этот id уже занят');
+    if (!stored) throw refusal('этот id уже занят', 409);
     const { id, at, mode } = stored;
     return { id, at, mode };
   },

@@ -1,5 +1,5 @@
 /** Wakes sleeping phones through their push distributors. A wake-up carries no content. */
-import { AppError, BoundedMap } from '@tarvesk/basics';
+import { AppError, BoundedMap, refusal } from '@tarvesk/basics';
 import { type HttpClient, isPrivateLiteral } from '@tarvesk/platform';
 import { fieldsOf, listOf, MAX_ADDRESS, MAX_DEVICE_ID, parseJson } from '@tarvesk/wire';
 import type { Live } from '../realtime/index.ts';
@@ -157,11 +157,10 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
 export type PushWake = ReturnType<typeof createPushWake>;
 
 function checkEndpoint(endpoint: string, allowPrivate: boolean): void {
-  const refuse = (text: string) => new AppError(text, { status: 400 });
-  if (endpoint.length > MAX_ADDRESS) throw refuse('endpoint слишком длинный');
+  if (endpoint.length > MAX_ADDRESS) throw refusal('endpoint слишком длинный');
   const url = URL.parse(endpoint);
-  if (!url) throw refuse('Некорректный endpoint');
-  if (url.protocol !== 'https:') throw refuse('endpoint должен быть https');
+  if (!url) throw refusal('Некорректный endpoint');
+  if (url.protocol !== 'https:') throw refusal('endpoint должен быть https');
   // Names are checked when they are connected to.
-  if (!allowPrivate && isPrivateLiteral(url)) throw refuse('Некорректный endpoint');
+  if (!allowPrivate && isPrivateLiteral(url)) throw refusal('Некорректный endpoint');
 }

@@ -1,6 +1,6 @@
 /** What users say of the sites that they register. */
 import { domainToASCII } from 'node:url';
-import { AppError } from '@tarvesk/basics';
+import { refusal } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { Site } from '../records.ts';
 import { logoOf } from '../site-card.ts';
@@ -9,8 +9,6 @@ import { isTestAddress, redirectOk } from './return-address.ts';
 const MAX_REDIRECTS = 10;
 const MAX_NAME = 80;
 const DOMAIN = /^(?:localhost|(?=.{3,253}$)(?:[a-z0-9-]{1,63}\.)+[a-z0-9-]{2,63})$/;
-
-const badRequest = (text: string) => new AppError(text, { status: 400 });
 
 function domainOf(value: unknown): string {
   const written = asText(value)
@@ -21,18 +19,18 @@ function domainOf(value: unknown): string {
     .replace(/:\d+$/, '');
   // Addresses name it in this form, such as xn--80aairftm.xn--p1ai.
   const domain = domainToASCII(written);
-  if (!DOMAIN.test(domain)) throw badRequest('Укажите домен сайта, например shop.example.org');
+  if (!DOMAIN.test(domain)) throw refusal('Укажите домен сайта, например shop.example.org');
   return domain;
 }
 
 function redirectsOf(value: unknown, domain: string): string[] {
   const given = Array.isArray(value) ? value.map(asText) : asText(value).split(/[\s,]+/);
   const addresses = [...new Set(given.map((address) => address.trim()).filter(Boolean))];
-  if (addresses.length === 0) throw badRequest('Нужен хотя бы один адрес возврата (redirect URI)');
+  if (addresses.length === 0) throw refusal('Нужен хотя бы один адрес возврата (redirect URI)');
   const kept = addresses.slice(0, MAX_REDIRECTS);
   const wrong = kept.find((address) => !redirectOk(address, domain));
   if (wrong !== undefined) {
-    throw badRequest(
+    throw refusal(
       `Адрес возврата ${wrong}: только https на домене ${domain} (или http://localhost для проверки)`,
     );
   }
@@ -41,7 +39,7 @@ function redirectsOf(value: unknown, domain: string): string[] {
 
 export function readSiteFields(body: Fields): Pick<Site, 'name' | 'domain' | 'redirects' | 'logo' | 'test'> {
   const name = typeof body.name === 'string' ? body.name.trim().slice(0, MAX_NAME) : '';
-  if (!name) throw badRequest('Укажите название сайта');
+  if (!name) throw refusal('Укажите название сайта');
   const domain = domainOf(body.domain);
   const redirects = redirectsOf(body.redirect_uris, domain);
   return { name, domain, redirects, logo: logoOf(body.logo), test: redirects.some(isTestAddress) };
