@@ -71,17 +71,15 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
       c.rooms.learnKind(keyRoom, kind);
       // This device may not know the room yet, whose invitation may be on the way.
       if (!c.rooms.marks.of(roomOfKey(keyRoom))) c.rooms.lookForNews(NEW_ROOM_MS);
-      const wrappers = new Map(Object.entries(fieldsOf(by)));
-      const times = new Map(Object.entries(fieldsOf(made)));
-      const users = new Map(Object.entries(fieldsOf(makers)));
+      const [wrappers, times, users] = [fieldsOf(by), fieldsOf(made), fieldsOf(makers)];
       const known = new Map(Object.entries(fieldsOf(removals)));
       for (const userId of textsOf(removed))
         c.rooms.noteRemoved(keyRoom, userId, readRemoval(known.get(userId)));
       const added = Object.entries(keys).filter(([epoch, key]) =>
         c.rooms.keys.put(keyRoom, epoch, key, {
-          by: textOr(wrappers.get(epoch), undefined),
-          newUntil: numberOr(times.get(epoch), 0),
-          maker: textOr(users.get(epoch), null),
+          by: textOr(wrappers[epoch], undefined),
+          newUntil: numberOr(times[epoch], 0),
+          maker: textOr(users[epoch], null),
         }),
       );
       if (added.length === 0) return false;
