@@ -38,6 +38,8 @@ export interface SocketDoorOptions<Socket extends typeof WebSocket> {
   readonly held?: number;
   /** From `createClientIp`, for a program behind a proxy. */
   readonly clientIp?: ((request: IncomingMessage) => string) | undefined;
+  /** Who takes the turn in which a socket begins, where the request tells it: a whole school may share an address. */
+  readonly ownerOf?: (request: IncomingMessage) => Owner | undefined;
   readonly serve: (socket: InstanceType<Socket>, guest: Guest, request: IncomingMessage) => void;
 }
 
@@ -108,6 +110,7 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
   admitWithinMs = ADMIT_WITHIN_MS,
   held: most = HELD,
   clientIp = createClientIp([]),
+  ownerOf = () => undefined,
   serve,
 }: SocketDoorOptions<Socket>): SocketDoor<Socket> {
   const held = new HeldBytes<Place>(most, ({ socket }) => socket.terminate());
@@ -163,7 +166,7 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
     const address = clientIp(request);
     link.on('error', ignoreError);
     // Whoever connects may be sent megabytes at once.
-    await turnOf(networkOf(address));
+    await turnOf(ownerOf(request) ?? networkOf(address));
     link.off('error', ignoreError);
     wss.handleUpgrade(request, link, head, (socket) => {
       const place = new Place(socket, link, address);

@@ -1,7 +1,7 @@
 /** Accepts the realtime connections of clients. */
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
-import { HeldBytes } from '@tarvesk/basics';
+import { HeldBytes, type Owner } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { createSocketDoor, type Guest } from '@tarvesk/service/socket-door';
 import { fieldsOf, parseJson } from '@tarvesk/wire';
@@ -44,8 +44,19 @@ export function createClientHub(options: ClientHubOptions) {
     WebSocket: ClientSocket,
     maxMessageBytes: MAX_MESSAGE_BYTES,
     clientIp,
+    ownerOf,
     serve: take,
   });
+
+  function ownerOf(request: IncomingMessage): Owner | undefined {
+    try {
+      const login = store.getToken(tokenIn(queryOf(request)));
+      return login ? [login.userId] : undefined;
+    } catch {
+      // Asked again once the socket is open.
+      return undefined;
+    }
+  }
 
   /** Clients that report their activity are seen when they do, not when they hold a socket. */
   function noteSeen(userId: string): void {
@@ -104,7 +115,7 @@ export function createClientHub(options: ClientHubOptions) {
   function serve(socket: ClientSocket, guest: Guest, query: URLSearchParams): void {
     // One set of listeners serves all sockets; each finds its own as `this`.
     const events: EventEmitter = socket;
-    const token = query.get('token') ?? '';
+    const token = tokenIn(query);
     const login = store.getToken(token);
     if (!login) {
       guest.turnAway(4001, 'нет токена');
@@ -129,10 +140,10 @@ export function createClientHub(options: ClientHubOptions) {
     sendPending(socket, from);
   }
 
-  function take(socket: ClientSocket, guest: Guest, { url, socket: link }: IncomingMessage): void {
-    socket._link = link;
+  function take(socket: ClientSocket, guest: Guest, request: IncomingMessage): void {
+    socket._link = request.socket;
     try {
-      serve(socket, guest, new URLSearchParams(url?.replace(/^[^?]*/, '')));
+      serve(socket, guest, queryOf(request));
     } catch {
       // A store that fails now may not fail in a moment: the client connects again.
       socket.terminate();
@@ -168,6 +179,9 @@ export function createClientHub(options: ClientHubOptions) {
 }
 
 export type ClientHub = ReturnType<typeof createClientHub>;
+
+const queryOf = ({ url }: IncomingMessage) => new URLSearchParams(url?.replace(/^[^?]*/, ''));
+const tokenIn = (query: URLSearchParams): string => query.get('token') ?? '';
 
 /** The highest history number the client holds; anything that is no position counts as none. */
 function positionOf(text: string | null): number {

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
+import { networkOf } from '@tarvesk/basics/address-block';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import { WebSocket } from 'ws';
 import { until } from '../../../../../tests/patience.ts';
 import { tokHash } from '../../src/accounts/index.ts';
@@ -20,6 +22,19 @@ test('a socket without a valid login is closed and never registered', async (t) 
 
   const stranger = new WebSocket(`${home.origin}/elsewhere`);
   assert.match(String((await once(stranger, 'error'))[0]), /socket hang up|ECONNRESET/);
+});
+
+test('a phone connects before all others at its address have had their turns', async (t) => {
+  const home = await startLiveServer(t);
+  let done = 0;
+  const others = Array.from({ length: 100 }, async () => {
+    await turnOf(networkOf('127.0.0.1'));
+    for (const end = performance.now() + 3; performance.now() < end; );
+    done++;
+  });
+  await home.connect(BOB);
+  assert.ok(done < 100);
+  await Promise.all(others);
 });
 
 test('a confirming device starts at the lower of its own position and the confirmed one', async (t) => {
