@@ -29,10 +29,14 @@ function lengthOf({
   };
 }
 
-function albumOf({ albumId, albumCount, albumIdx }: RecordOptions): Partial<AttachmentRecord> {
+function albumOf({
+  albumId,
+  albumCount,
+  albumIdx,
+}: RecordOptions | AttachmentRecord): Partial<AttachmentRecord> {
   if (!albumId) return {};
   return {
-    albumId: String(albumId),
+    albumId: String(albumId).slice(0, MAX_ID),
     ...(albumCount && { albumCount: Number(albumCount) || 0 }),
     ...((albumIdx ?? null) !== null && { albumIdx: Number(albumIdx) || 0 }),
   };
@@ -85,7 +89,7 @@ export function forwardedRecord(
   ownDomain: string,
   options: ForwardOptions | null,
 ): AttachmentInner {
-  const { thumb, tiny, w, h, caption, albumId } = att;
+  const { thumb, tiny, w, h, caption } = att;
   const fw = fwdRef(options?.fwd);
   return {
     ...fileOf(att),
@@ -93,9 +97,7 @@ export function forwardedRecord(
     origin: att._origin || att.origin || ownDomain,
     ...(fw && { fw }),
     ...(caption && { caption: String(caption).slice(0, MAX_CAPTION) }),
-    ...(albumId && { albumId: String(albumId).slice(0, MAX_ID) }),
-    ...(albumId && att.albumCount && { albumCount: att.albumCount }),
-    ...(albumId && (att.albumIdx ?? null) !== null && { albumIdx: att.albumIdx }),
+    ...albumOf(att),
     ...(thumb ? { thumb } : {}),
     ...(tiny ? { tiny } : {}),
     ...(w && { w, h }),
