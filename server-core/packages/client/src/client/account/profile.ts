@@ -50,8 +50,8 @@ export interface ProfileMembers {
   /** Links to a contact; without a user to oneself. */
   contactShare(userId?: string | null): Promise<Fields>;
   /**
-   * An HTTPS address that is called, without content, when something waits for this device. Name it at each start and after each
-   * sign-in: it ends with the login.
+   * An HTTPS address that is called, without content, when a message waits for this device. Posts of channels and of groups with
+   * a key of their own don't call it. Name it at each start and after each sign-in: it ends with the login.
    */
   registerPush(endpoint?: string | null): Promise<Fields>;
   unregisterPush(): Promise<Fields>;
