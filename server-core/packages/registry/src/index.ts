@@ -6,6 +6,7 @@ import {
   createClientIp,
   createHandler,
   JSON_FOR_ANY_PAGE,
+  LOCAL_PROXY,
   openServiceAt,
   type Part,
   type Route,
@@ -23,8 +24,6 @@ const BODY_LIMIT = 65_536;
 const SHORTEST_WORDS = 2;
 const ROWS_A_STEP = 100;
 const RESULTS = { usual: 30, most: 50 };
-/** Only the proxy on this machine may say who the caller is. */
-const LOCAL_PROXY = ['127.0.0.1', '::1'];
 
 export interface RegistryOptions {
   /** 0 is any free port. */

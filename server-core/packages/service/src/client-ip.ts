@@ -11,6 +11,9 @@ const addressesIn = (header: string | string[] | undefined): string[] =>
 /** In the order in which they count where the operator names none. */
 const HEADERS = ['cf-connecting-ip', 'x-real-ip', 'x-forwarded-for'];
 
+/** For programs that have no setting for it: anybody else could name whom they like. */
+export const LOCAL_PROXY = ['127.0.0.1', '::1'];
+
 export function createClientIp(
   trustedProxies: readonly string[],
   onlyHeader = '',

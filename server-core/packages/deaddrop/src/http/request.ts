@@ -5,6 +5,7 @@ import {
   type Answer,
   createClientIp,
   isLocalOperator,
+  LOCAL_PROXY,
   Reply,
   type Route,
   type ServiceRequest,
@@ -34,7 +35,7 @@ export const decoy = (status: 200 | 404): Reply =>
   new Reply(status, SHORT_DECOY_BODY, { server: 'nginx', 'content-type': 'text/html; charset=utf-8' });
 
 /** A proxy on this machine says for whom it asks, in the last entry of this header: those before it are the client's. */
-export const clientIp = createClientIp(['127.0.0.1', '::1'], 'x-forwarded-for');
+export const clientIp = createClientIp(LOCAL_PROXY, 'x-forwarded-for');
 
 /** Whose share of the store a packet takes up: the operator's own homeserver beside the node has no limit. */
 export const senderOf = ({ req, address }: ServiceRequest): string | undefined =>

@@ -4,7 +4,7 @@ import { isIP } from 'node:net';
 import { BoundedMap, cutOr, every, GIB, type PeriodicJob } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { isSignedText, ownerHash, placeSignedAt, withoutMapping } from '@tarvesk/network';
-import { createClientIp } from '@tarvesk/service';
+import { createClientIp, LOCAL_PROXY } from '@tarvesk/service';
 import {
   createSocketDoor,
   type GuardedUpgrade,
@@ -330,8 +330,6 @@ export class Workers {
   }
 }
 
-/** Only a proxy on this machine names the peer; anybody else could name whom they like. */
-const LOCAL_PROXY = ['127.0.0.1', '::1'];
 const seenThrough = ['x-forwarded-for', 'x-real-ip'].map((header) => ({
   header,
   clientIp: createClientIp(LOCAL_PROXY, header),
