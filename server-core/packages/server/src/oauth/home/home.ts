@@ -1,5 +1,5 @@
 /** The user's own server in a login: shows requests on the user's devices and carries the answer to the provider. */
-import { AppError, senderOf } from '@tarvesk/basics';
+import { AppError, listOf, senderOf } from '@tarvesk/basics';
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
 import { assertShortTexts } from '../../http/length.ts';
 import { Reply } from '../../http/route.ts';
@@ -22,14 +22,12 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
   /** Takes only what belongs to a request, within limits: another server wrote it, in a request or in an answer. */
   function readEvent(event: Fields): Pending {
     assertShortTexts(event);
-    const listOf = (value: unknown, max: number): unknown[] =>
-      Array.isArray(value) ? value.slice(0, max) : [];
     return {
       reqId: asText(event.reqId),
       provider: asText(event.provider),
       client: readCard(event.client),
-      scopes: listOf(event.scopes, MAX_SCOPES).map(asText),
-      options: listOf(event.options, MAX_OPTIONS).map(Number),
+      scopes: listOf(event.scopes).slice(0, MAX_SCOPES).map(asText),
+      options: listOf(event.options).slice(0, MAX_OPTIONS).map(Number),
       // By this server's clock: by that of the provider it might be over already, or never end.
       expiresAt: now() + OAUTH_REQ_TTL,
       qr: Boolean(event.qr),
