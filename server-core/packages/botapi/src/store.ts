@@ -128,17 +128,7 @@ export function openBotStore(path: string) {
     database.db.exec(`DELETE FROM updates WHERE payload ->> '$.message.date' < ${Date.now() / 1000 - UPDATE_S};
       PRAGMA wal_checkpoint(TRUNCATE)`),
   );
-  const run = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).run(...values);
-  const get = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).get(...values);
-  const all = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).all(...values);
-
-  function trimKnown(botId: number): void {
-    run(
-      `DELETE FROM known WHERE botId = ?1 AND n <=
-         (SELECT n FROM known WHERE botId = ?1 ORDER BY n DESC LIMIT 1 OFFSET ${KNOWN_MESSAGES})`,
-      botId,
-    );
-  }
+  const select = (where: string) => database.prepare(`SELECT ${COLUMNS} FROM bots WHERE ${where}`);
 
   return {
     database,
@@ -148,86 +138,66 @@ export function openBotStore(path: string) {
       unlock();
     },
 
-    bots: (kind: Bot['kind']) =>
-      all(`SELECT ${COLUMNS} FROM bots WHERE kind = ? ORDER BY id`, kind) as unknown as Bot[],
-    bot: (id: number) => asBot(get(`SELECT ${COLUMNS} FROM bots WHERE id = ?`, id)),
-    botOf: (userId: string) => asBot(get(`SELECT ${COLUMNS} FROM bots WHERE userId = ?`, userId)),
+    bots: (kind: Bot['kind']) => select('kind = ? ORDER BY id').all(kind) as unknown as Bot[],
+    bot: (id: number) => asBot(select('id = ?').get(id)),
+    botOf: (userId: string) => asBot(select('userId = ?').get(userId)),
 
     /** The account is there: its bot begins, and what would have gone on with its making ends. */
     addBot: ({ login, userId, name, kind, creator }: NewBot, state: string, now: number): Bot =>
       database.transaction(() => {
         const placeholder = `${kind === 'father' ? 'father' : 't'}-${randomHex(12)}`;
-        const { lastInsertRowid } = run(
-          `INSERT INTO bots (login, userId, name, token, password, kind, creator, state, createdAt)
-           VALUES (?, ?, ?, ?, '', ?, ?, ?, ?)`,
-          login,
-          userId,
-          name,
-          placeholder,
-          kind,
-          creator,
-          state,
-          Math.floor(now / 1000),
-        );
+        const createdAt = Math.floor(now / 1000);
+        const { lastInsertRowid } =
+          database.run`INSERT INTO bots (login, userId, name, token, password, kind, creator, state, createdAt)
+            VALUES (${login}, ${userId}, ${name}, ${placeholder}, '', ${kind}, ${creator}, ${state}, ${createdAt})`;
         const id = Number(lastInsertRowid);
         const token = kind === 'father' ? placeholder : newToken(id);
-        run('UPDATE bots SET token = ? WHERE id = ?', token, id);
-        run('DELETE FROM makings WHERE userId = ?', userId);
-        return { id, login, userId, name, token, kind, creator, createdAt: Math.floor(now / 1000) };
+        database.run`UPDATE bots SET token = ${token} WHERE id = ${id}`;
+        database.run`DELETE FROM makings WHERE userId = ${userId}`;
+        return { id, login, userId, name, token, kind, creator, createdAt };
       }),
     renewToken(id: number): string {
       const token = newToken(id);
-      run('UPDATE bots SET token = ? WHERE id = ?', token, id);
+      database.run`UPDATE bots SET token = ${token} WHERE id = ${id}`;
       return token;
     },
     deleteBot: (id: number) =>
       database.transaction(() => {
-        for (const table of OF_BOT) run(`DELETE FROM ${table} WHERE botId = ?`, id);
-        run('DELETE FROM bots WHERE id = ?', id);
+        for (const table of OF_BOT) database.prepare(`DELETE FROM ${table} WHERE botId = ?`).run(id);
+        database.run`DELETE FROM bots WHERE id = ${id}`;
       }),
 
-    state: (id: number) => get('SELECT state FROM bots WHERE id = ?', id)?.state as string | null | undefined,
-    saveState: (id: number, state: string) => run('UPDATE bots SET state = ? WHERE id = ?', state, id),
+    state: (id: number) =>
+      database.get`SELECT state FROM bots WHERE id = ${id}`?.state as string | null | undefined,
+    saveState: (id: number, state: string) => database.run`UPDATE bots SET state = ${state} WHERE id = ${id}`,
 
     /** Each creator has his own: nobody's try ends that of somebody else. */
     making(userId: string, creator: string | null): Making | null {
-      const row = get(
-        'SELECT password, state FROM makings WHERE userId = ? AND creator = ?',
-        userId,
-        creator ?? '',
-      );
+      const row = database.get`SELECT password, state FROM makings
+        WHERE userId = ${userId} AND creator = ${creator ?? ''}`;
       return row ? { password: String(row.password), state: JSON.parse(String(row.state)) } : null;
     },
     saveMaking: (userId: string, creator: string | null, { password, state }: Making) =>
-      run(
-        'REPLACE INTO makings (userId, creator, password, state) VALUES (?, ?, ?, ?)',
-        userId,
-        creator ?? '',
-        password,
-        JSON.stringify(state),
-      ),
+      database.run`REPLACE INTO makings (userId, creator, password, state)
+        VALUES (${userId}, ${creator ?? ''}, ${password}, ${JSON.stringify(state)})`,
     dropMaking: (userId: string, creator: string | null) =>
-      run('DELETE FROM makings WHERE userId = ? AND creator = ?', userId, creator ?? ''),
+      database.run`DELETE FROM makings WHERE userId = ${userId} AND creator = ${creator ?? ''}`,
 
     /** False when the bot had this message already: homeservers repeat what they don't know to be stored. */
     addUpdate: (botId: number, message: BotMessage): boolean =>
       database.transaction(() => {
         const key = JSON.stringify([message.from.id, message.chat.id, message.message_id]);
-        if (run('INSERT OR IGNORE INTO known (botId, message) VALUES (?, ?)', botId, key).changes === 0)
-          return false;
-        const row = get(
-          'UPDATE bots SET lastUpdate = lastUpdate + 1 WHERE id = ? RETURNING lastUpdate',
-          botId,
-        );
+        const { changes } =
+          database.run`INSERT OR IGNORE INTO known (botId, message) VALUES (${botId}, ${key})`;
+        if (changes === 0) return false;
+        const row = database.get`UPDATE bots SET lastUpdate = lastUpdate + 1 WHERE id = ${botId} RETURNING lastUpdate`;
         if (!row) return false;
         const update: BotUpdate = { update_id: Number(row.lastUpdate), message };
-        run(
-          'INSERT INTO updates (botId, updateId, payload) VALUES (?, ?, ?)',
-          botId,
-          update.update_id,
-          JSON.stringify(update),
-        );
-        if (update.update_id % TRIM_EVERY === 0) trimKnown(botId);
+        database.run`INSERT INTO updates (botId, updateId, payload)
+          VALUES (${botId}, ${update.update_id}, ${JSON.stringify(update)})`;
+        if (update.update_id % TRIM_EVERY === 0)
+          database.run`DELETE FROM known WHERE botId = ${botId} AND n <= (SELECT n FROM known
+            WHERE botId = ${botId} ORDER BY n DESC LIMIT 1 OFFSET ${KNOWN_MESSAGES} + 0)`;
         return true;
       }),
     /** The next ones, as many as fit into an answer. */
@@ -245,88 +215,58 @@ export function openBotStore(path: string) {
       return found;
     },
     confirmUpdates: (botId: number, below: number) =>
-      run('DELETE FROM updates WHERE botId = ? AND updateId < ?', botId, below),
+      database.run`DELETE FROM updates WHERE botId = ${botId} AND updateId < ${below}`,
 
     /** Up to which post of a room the bot has been told of everything; null before it was first looked at. */
     head(botId: number, roomId: string): number | null {
-      const row = get('SELECT rseq FROM heads WHERE botId = ? AND roomId = ?', botId, roomId);
+      const row = database.get`SELECT rseq FROM heads WHERE botId = ${botId} AND roomId = ${roomId}`;
       return row && Number(row.rseq) !== NO_HEAD ? Number(row.rseq) : null;
     },
     setHead: (botId: number, roomId: string, rseq: number) =>
-      run(
-        `INSERT INTO heads (botId, roomId, rseq) VALUES (?, ?, ?)
-         ON CONFLICT (botId, roomId) DO UPDATE SET rseq = max(rseq, excluded.rseq)`,
-        botId,
-        roomId,
-        rseq,
-      ),
+      database.run`INSERT INTO heads (botId, roomId, rseq) VALUES (${botId}, ${roomId}, ${rseq})
+        ON CONFLICT (botId, roomId) DO UPDATE SET rseq = max(rseq, excluded.rseq)`,
     rooms: (botId: number): string[] =>
-      all('SELECT roomId FROM heads WHERE botId = ?', botId).map(({ roomId }) => String(roomId)),
+      database.all`SELECT roomId FROM heads WHERE botId = ${botId}`.map(({ roomId }) => String(roomId)),
     /** `rseq`: the room's last post before the invitation, as far as its homeserver tells. A head that is known stays. */
     addRoom: (botId: number, roomId: string, rseq = NO_HEAD) =>
-      run(
-        `INSERT INTO heads (botId, roomId, rseq) VALUES (?, ?, ?)
-         ON CONFLICT (botId, roomId) DO UPDATE SET rseq = excluded.rseq WHERE rseq = ${NO_HEAD}`,
-        botId,
-        roomId,
-        rseq,
-      ),
+      database.run`INSERT INTO heads (botId, roomId, rseq) VALUES (${botId}, ${roomId}, ${rseq})
+        ON CONFLICT (botId, roomId) DO UPDATE SET rseq = excluded.rseq WHERE rseq = ${NO_HEAD}`,
     dropRoom: (botId: number, roomId: string) =>
       database.transaction(() => {
         for (const table of ['heads', 'unread'])
-          run(`DELETE FROM ${table} WHERE botId = ? AND roomId = ?`, botId, roomId);
+          database.prepare(`DELETE FROM ${table} WHERE botId = ? AND roomId = ?`).run(botId, roomId);
       }),
 
     /** Posts that wait for a key, in their order. */
     unread: (botId: number, roomId: string): number[] =>
-      all('SELECT rseq FROM unread WHERE botId = ? AND roomId = ? ORDER BY rseq', botId, roomId).map(
+      database.all`SELECT rseq FROM unread WHERE botId = ${botId} AND roomId = ${roomId} ORDER BY rseq`.map(
         ({ rseq }) => Number(rseq),
       ),
     addUnread(botId: number, roomId: string, rseq: number): void {
-      run('INSERT OR IGNORE INTO unread (botId, roomId, rseq) VALUES (?, ?, ?)', botId, roomId, rseq);
-      run(
-        `DELETE FROM unread WHERE botId = ?1 AND roomId = ?2 AND rseq <= (SELECT rseq FROM unread
-           WHERE botId = ?1 AND roomId = ?2 ORDER BY rseq DESC LIMIT 1 OFFSET ${UNREAD_POSTS})`,
-        botId,
-        roomId,
-      );
+      database.run`INSERT OR IGNORE INTO unread (botId, roomId, rseq) VALUES (${botId}, ${roomId}, ${rseq})`;
+      database.run`DELETE FROM unread WHERE botId = ${botId} AND roomId = ${roomId} AND rseq <= (SELECT rseq
+        FROM unread WHERE botId = ${botId} AND roomId = ${roomId}
+        ORDER BY rseq DESC LIMIT 1 OFFSET ${UNREAD_POSTS} + 0)`;
     },
     dropUnread: (botId: number, roomId: string, rseq: number) =>
-      run('DELETE FROM unread WHERE botId = ? AND roomId = ? AND rseq = ?', botId, roomId, rseq),
+      database.run`DELETE FROM unread WHERE botId = ${botId} AND roomId = ${roomId} AND rseq = ${rseq}`,
 
     keepSent: (botId: number, { msgId, chatId, text, at }: SentText) =>
       database.transaction(() => {
-        run(
-          'REPLACE INTO sent (botId, msgId, chatId, text, at) VALUES (?, ?, ?, ?, ?)',
-          botId,
-          msgId,
-          chatId,
-          text,
-          at,
-        );
-        run(
-          `DELETE FROM sent WHERE botId = ?1 AND (at < ?2 OR n <=
-             (SELECT n FROM sent WHERE botId = ?1 ORDER BY n DESC LIMIT 1 OFFSET ${SENT_TEXTS}))`,
-          botId,
-          at - SENT_MS,
-        );
+        database.run`REPLACE INTO sent (botId, msgId, chatId, text, at)
+          VALUES (${botId}, ${msgId}, ${chatId}, ${text}, ${at})`;
+        database.run`DELETE FROM sent WHERE botId = ${botId} AND (at < ${at - SENT_MS} OR n <= (SELECT n FROM sent
+          WHERE botId = ${botId} ORDER BY n DESC LIMIT 1 OFFSET ${SENT_TEXTS} + 0))`;
       }),
     dropSent: (botId: number, msgId: string) =>
-      run('DELETE FROM sent WHERE botId = ? AND msgId = ?', botId, msgId),
+      database.run`DELETE FROM sent WHERE botId = ${botId} AND msgId = ${msgId}`,
     sent: (botId: number, msgId: string) =>
-      get(
-        'SELECT msgId, chatId, text, at FROM sent WHERE botId = ? AND msgId = ?',
-        botId,
-        msgId,
-      ) as unknown as SentText | undefined,
+      database.get`SELECT msgId, chatId, text, at FROM sent
+        WHERE botId = ${botId} AND msgId = ${msgId}` as unknown as SentText | undefined,
     /** By their ids: anybody may have a bot repeat long texts, and together they may be larger than the memory. */
     lastSentTo: (botId: number, chatId: string, limit: number): string[] =>
-      all(
-        'SELECT msgId FROM sent WHERE botId = ? AND chatId = ? ORDER BY n DESC LIMIT ?',
-        botId,
-        chatId,
-        limit,
-      )
+      database.all`SELECT msgId FROM sent WHERE botId = ${botId} AND chatId = ${chatId}
+        ORDER BY n DESC LIMIT ${limit} + 0`
         .map(({ msgId }) => String(msgId))
         .reverse(),
   };

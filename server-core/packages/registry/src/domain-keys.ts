@@ -32,20 +32,18 @@ export function createKeyCheck({ database, http, wellKnownCheck, now }: DomainKe
     return shown === ed ? 'confirmed' : 'denied';
   }
 
-  const held = (domain: string) =>
-    database.prepare('SELECT ed, verified FROM domains WHERE domain = ?').get(domain);
+  const held = (domain: string) => database.get`SELECT ed, verified FROM domains WHERE domain = ${domain}`;
 
   function insert(domain: string, ed: string, verified: boolean): void {
-    database
-      .prepare('INSERT INTO domains (domain, ed, firstSeen, verified) VALUES (?, ?, ?, ?)')
-      .run(domain, ed, now(), verified ? 1 : 0);
+    database.run`INSERT INTO domains (domain, ed, firstSeen, verified)
+      VALUES (${domain}, ${ed}, ${now()}, ${verified ? 1 : 0})`;
   }
 
   /** What the former key listed goes: it may have been a squatter's, and would use up the domain's places. */
   function replace(domain: string, ed: string): void {
     database.transaction(() => {
-      database.prepare('UPDATE domains SET ed = ?, verified = 1 WHERE domain = ?').run(ed, domain);
-      database.prepare('DELETE FROM groups WHERE domain = ?').run(domain);
+      database.run`UPDATE domains SET ed = ${ed}, verified = 1 WHERE domain = ${domain}`;
+      database.run`DELETE FROM groups WHERE domain = ${domain}`;
     });
   }
 
@@ -57,8 +55,7 @@ export function createKeyCheck({ database, http, wellKnownCheck, now }: DomainKe
     // Somebody else may have published for the domain meanwhile.
     const known = held(domain);
     if (known?.ed === ed) {
-      if (word === 'confirmed')
-        database.prepare('UPDATE domains SET verified = 1 WHERE domain = ?').run(domain);
+      if (word === 'confirmed') database.run`UPDATE domains SET verified = 1 WHERE domain = ${domain}`;
       return;
     }
     if (known) {

@@ -63,9 +63,7 @@ function registryPart(database: Database, http: Pick<HttpClient, 'request'>, opt
         removed = Number(some.run(now()).changes);
     }
     // A name that lists nothing is free again.
-    const { changes } = database
-      .prepare('DELETE FROM domains WHERE domain NOT IN (SELECT domain FROM groups)')
-      .run();
+    const { changes } = database.run`DELETE FROM domains WHERE domain NOT IN (SELECT domain FROM groups)`;
     yield Number(changes);
   }
 

@@ -39,28 +39,22 @@ export function createPublisher({ database, assertKey, now, newGroups = NEW_GROU
 
   function withdraw(record: Dated): void {
     database.transaction(() => {
-      database.prepare('DELETE FROM groups WHERE roomId = ?').run(record.roomId);
-      database
-        .prepare('INSERT OR REPLACE INTO withdrawals (roomId, updatedAt, expiresAt) VALUES (?, ?, ?)')
-        .run(record.roomId, seenTime(record), now() + DAY_MS);
-      database
-        .prepare('DELETE FROM withdrawals WHERE rowid <= (SELECT max(rowid) FROM withdrawals) - ?')
-        .run(MAX_WITHDRAWALS);
+      database.run`DELETE FROM groups WHERE roomId = ${record.roomId}`;
+      database.run`INSERT OR REPLACE INTO withdrawals (roomId, updatedAt, expiresAt)
+        VALUES (${record.roomId}, ${seenTime(record)}, ${now() + DAY_MS})`;
+      database.run`DELETE FROM withdrawals
+        WHERE rowid <= (SELECT max(rowid) FROM withdrawals) - ${MAX_WITHDRAWALS}`;
     });
   }
 
   /** A larger group takes the place of the smallest: nobody hides those of all others behind groups that he has made up. */
   function makeRoom({ roomId, domain }: Dated, members: number, caller: Owner): void {
-    if (database.prepare('SELECT 1 FROM groups WHERE roomId = ?').get(roomId)) return;
+    if (database.get`SELECT 1 FROM groups WHERE roomId = ${roomId}`) return;
     if (!mayAdd(caller)) throw refusal('Слишком много запросов', 429);
-    const { n } = database.prepare('SELECT count(*) AS n FROM groups WHERE domain = ?').get(domain) ?? {};
+    const { n } = database.get`SELECT count(*) AS n FROM groups WHERE domain = ${domain}` ?? {};
     if (Number(n) < MOST_GROUPS) return;
-    const { changes } = database
-      .prepare(
-        `DELETE FROM groups WHERE members < ?2 AND roomId = (
-           SELECT roomId FROM groups WHERE domain = ?1 ORDER BY members, updatedAt LIMIT 1)`,
-      )
-      .run(domain, members);
+    const { changes } = database.run`DELETE FROM groups WHERE members < ${members} AND roomId = (
+      SELECT roomId FROM groups WHERE domain = ${domain} ORDER BY members, updatedAt LIMIT 1)`;
     if (Number(changes) === 0) throw refusal('Лимит групп для домена', 429);
   }
 
@@ -68,27 +62,14 @@ export function createPublisher({ database, assertKey, now, newGroups = NEW_GROU
     // An honest homeserver has cut its texts already.
     const { name, description, members, type } = groupRecordFields(record);
     makeRoom(record, members, caller);
-    database
-      .prepare(
-        `INSERT INTO groups
-           (roomId, domain, name, description, nameLower, descLower, members, type, updatedAt, expiresAt)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-         ON CONFLICT (roomId) DO UPDATE SET name = excluded.name, description = excluded.description,
-           nameLower = excluded.nameLower, descLower = excluded.descLower, members = excluded.members,
-           type = excluded.type, updatedAt = excluded.updatedAt, expiresAt = excluded.expiresAt`,
-      )
-      .run(
-        record.roomId,
-        record.domain,
-        name,
-        description,
-        searchable(name),
-        searchable(description),
-        Math.min(Math.floor(members), MAX_MEMBERS),
-        type,
-        seenTime(record),
-        now() + TTL_MS,
-      );
+    database.run`INSERT INTO groups
+        (roomId, domain, name, description, nameLower, descLower, members, type, updatedAt, expiresAt)
+      VALUES (${record.roomId}, ${record.domain}, ${name}, ${description}, ${searchable(name)},
+        ${searchable(description)}, ${Math.min(Math.floor(members), MAX_MEMBERS)}, ${type}, ${seenTime(record)},
+        ${now() + TTL_MS})
+      ON CONFLICT (roomId) DO UPDATE SET name = excluded.name, description = excluded.description,
+        nameLower = excluded.nameLower, descLower = excluded.descLower, members = excluded.members,
+        type = excluded.type, updatedAt = excluded.updatedAt, expiresAt = excluded.expiresAt`;
   }
 
   return async (

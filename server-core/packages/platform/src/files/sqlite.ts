@@ -7,6 +7,7 @@ import type {
   DatabaseSyncOptions,
   SQLInputValue,
   SQLOutputValue,
+  StatementResultingChanges,
   StatementSync,
 } from 'node:sqlite';
 import { AppError, errorMessage } from '@tarvesk/basics';
@@ -90,6 +91,19 @@ export class Database {
       this.#statements.set(sql, statement);
     }
     return statement;
+  }
+
+  /** Statements that are written with their values. */
+  run(parts: TemplateStringsArray, ...values: SQLInputValue[]): StatementResultingChanges {
+    return this.prepare(parts.join('?')).run(...values);
+  }
+
+  get(parts: TemplateStringsArray, ...values: SQLInputValue[]): Row | undefined {
+    return this.prepare(parts.join('?')).get(...values);
+  }
+
+  all(parts: TemplateStringsArray, ...values: SQLInputValue[]): Row[] {
+    return this.prepare(parts.join('?')).all(...values);
   }
 
   once(sql: string): StatementSync {
