@@ -20,7 +20,7 @@ export function noteWarning(
   const warning = { ...event, at: now() };
   const qid = store.pushWarning(userId, warning, login);
   return () => {
-    live.notifyOthers(userId, { ...warning, type: 'account', qid }, login);
+    live.warn(userId, { ...warning, type: 'account', qid }, login);
     pushWake.wakeAll(userId);
   };
 }

@@ -104,11 +104,25 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
     push(userId, isFor(toDevice), () => bytesOf(frame), leave);
   }
 
-  /** Sends to every socket but those of one device, or of one login by the stored form of its token; returns how many were written. */
+  /** Sends to every socket but those of one device; returns how many were written. */
   function notifyOthers(userId: string, frame: RealtimeFrame, except: string | null): number {
-    const isOther = ({ _deviceId, _login }: ClientSocket) =>
-      !except || (_deviceId !== except && _login !== except);
-    return push(userId, isOther, () => bytesOf(frame));
+    return push(
+      userId,
+      ({ _deviceId }) => !except || _deviceId !== except,
+      () => bytesOf(frame),
+    );
+  }
+
+  /**
+   * Whoever confirms a warning confirms all before it, and of some no frame has told: so the inbox gives them in their order.
+   * `about`: a login that needn't hear it, by the stored form of its token.
+   */
+  function warn(userId: string, frame: RealtimeFrame, about: string | null): void {
+    for (const confirms of [true, false]) {
+      const isMeant = ({ _login, _acksWarnings }: ClientSocket) =>
+        _login !== about && _acksWarnings === confirms;
+      push(userId, isMeant, () => bytesOf((confirms && elsewhere(frame)) || frame));
+    }
   }
 
   /** From this moment nothing reaches these sockets but the frame that tells them why. */
@@ -145,6 +159,7 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
     notify,
     notifyEvent,
     notifyOthers,
+    warn,
     /** How many users have an open socket. */
     countOnline: (): number => live.size,
     isOpen: (userId: string): boolean => live.has(userId),

@@ -20,7 +20,7 @@ const server = await startFixture(accountRoutes, {
   cfg: { trustedProxies: ['127.0.0.1'], welcomeTovels: 5, admins: ['root:here.test'] },
   replace: {
     live: {
-      notifyOthers: (...args) => pushed.push(args),
+      warn: (...args) => pushed.push(args),
       closeDeadLogins: (...args) => pushed.push(args),
     },
     pushWake: { wakeAll: (userId) => void woken.push(userId) },

@@ -19,7 +19,7 @@ const server = await startFixture(peopleRoutes, {
   replace: {
     federation: { fedOldestQueued: () => oldestQueued },
     live: {
-      notifyOthers: (...args) => pushed.push(args),
+      warn: (...args) => pushed.push(args),
       closeDeadLogins: (...args) => pushed.push(args),
     },
   },

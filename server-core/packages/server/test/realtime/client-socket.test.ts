@@ -129,7 +129,7 @@ test('every waiting event arrives as its frame: once for old devices, until conf
 });
 
 test('each login is warned until it confirms, and one of the release before once', async (t) => {
-  const { store, clock, login, connect } = await startLiveServer(t);
+  const { store, live, clock, login, connect } = await startLiveServer(t);
   const warning = { event: 'deleting', deleteAt: 9, at: clock.now } as const;
   store.putDevice(BOB, 'phone', {});
   store.pushWarning(BOB, { event: 'signed-in', at: 1 });
@@ -145,6 +145,16 @@ test('each login is warned until it confirms, and one of the release before once
   assert.deepEqual(await warned(phone, { warnings: '1' }), []);
   assert.deepEqual(await warned(older, {}), waiting);
   assert.deepEqual(await warned(older, {}), []);
+
+  const clients = await Promise.all([
+    connect(BOB, { token: phone, device: 'phone', ack: '1', warnings: '1' }),
+    connect(BOB, { token: older, device: 'phone', ack: '1' }),
+    connect(BOB, { token: thief, device: 'phone', ack: '1' }),
+  ]);
+  for (const client of clients) await client.take();
+  live.warn(BOB, { ...warning, type: 'account', qid }, tokHash(thief));
+  const told = await Promise.all(clients.map((client) => client.take()));
+  assert.deepEqual(told, [[{ type: 'backlog', more: true, queue: 'account' }], waiting, []]);
 });
 
 test('a long backlog is announced to confirming devices, and old rekey signals stay behind', async (t) => {
