@@ -18,3 +18,4 @@ export * from './time.ts';
 export * from './turns.ts';
 export * from './version-order.ts';
 export * from './within.ts';
+export * from './without-slash.ts';

@@ -1,7 +1,7 @@
 /** The node's settings: what an embedding program gives, else the environment, else a default. */
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { GIB, HOUR_MS } from '@tarvesk/basics';
+import { GIB, HOUR_MS, withoutSlash } from '@tarvesk/basics';
 import { BUILD_SETTINGS } from '@tarvesk/network/releases';
 import { STORE_LIMITS, type StoreLimits } from './store/store.ts';
 
@@ -40,7 +40,6 @@ type Env = Readonly<Record<string, string | undefined>>;
 
 const LONGEST_PERIOD_MS = 2 ** 31 - 1;
 
-const withoutSlash = (url: string): string => url.replace(/\/$/, '');
 const isOn = (text: string | undefined): boolean => text === '1' || text === 'true';
 const isOff = (text: string | undefined): boolean => text === '0' || text === 'false';
 
@@ -111,10 +110,7 @@ export function readSettings(options: NodeOptions = {}, env: Env = process.env) 
     publicUrl: givenUrl || `http://127.0.0.1:${port}`,
     /** Without it the node is of use to nobody but this machine. */
     hasPublicUrl: givenUrl !== '',
-    seeds: text(options.seeds, 'DD_SEEDS')
-      .split(',')
-      .map((seed) => withoutSlash(seed.trim()))
-      .filter(Boolean),
+    seeds: text(options.seeds, 'DD_SEEDS').split(',').map(withoutSlash).filter(Boolean),
     boot: isOff(env.DD_BOOT)
       ? null
       : {

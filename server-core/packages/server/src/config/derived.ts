@@ -1,4 +1,5 @@
 /** Settings that follow from several keys, or from a built-in address of the network. */
+import { withoutSlash } from '@tarvesk/basics';
 import type { NetworkDefaults } from './network-defaults.ts';
 import { blankList, clearableText, commaList, filled, type Sources, text } from './sources.ts';
 
@@ -36,7 +37,7 @@ function servedDomains(sources: Sources): string[] | undefined {
 
 function inviteBase(sources: Sources, { inviteSite, formerInviteSite }: NetworkDefaults): string {
   const base = text('TARVESK_INVITE_BASE', inviteSite)(sources, 'inviteBase');
-  const isFormer = formerInviteSite !== '' && base.replace(/\/+$/, '') === formerInviteSite;
+  const isFormer = formerInviteSite !== '' && withoutSlash(base) === formerInviteSite;
   return isFormer ? inviteSite : base;
 }
 
@@ -59,5 +60,3 @@ function walletUrl(
   const origin = /^https?:\/\/[^/?#]+/i.exec(rewardsUrl)?.[0] ?? walletOrigin;
   return origin && origin + path;
 }
-
-const withoutSlash = (url: string): string => url.replace(/\/$/, '');

@@ -1,5 +1,6 @@
 /** What the operator's settings say about dead-drop nodes. */
 import { join } from 'node:path';
+import { withoutSlash } from '@tarvesk/basics';
 import { Bootstrap, channelsFromConfig } from '@tarvesk/network';
 import { fileCache, type HttpClient, jsonFetcher } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
@@ -14,7 +15,7 @@ export function seedsOf(
   const text = String(deaddropNodes);
   if (text.trim().toLowerCase() === 'off' || env.DD_BOOT === '0') return [];
   const named = text ? text.split(',') : defaults;
-  return named.map((seed) => seed.trim().replace(/\/$/, '')).filter(Boolean);
+  return named.map(withoutSlash).filter(Boolean);
 }
 
 interface BootstrapNeeds {

@@ -1,20 +1,18 @@
 /** Which nodes the drive fleet has, as far as this homeserver knows. */
+import { withoutSlash } from '@tarvesk/basics';
 import type { Config } from '../config/index.ts';
 import type { DeaddropFed } from '../deaddrop-fed/index.ts';
 
 const GUESS = 'http://127.0.0.1:8820';
 
-const withoutSlashes = (url: string): string => url.trim().replace(/\/+$/, '');
-const listed = (urls: readonly string[]): string[] => [
-  ...new Set(urls.map(withoutSlashes).filter((url) => url !== '')),
-];
+const listed = (urls: readonly string[]): string[] => [...new Set(urls.map(withoutSlash).filter(Boolean))];
 
 export type KnownNodes = Pick<DeaddropFed, 'nodes' | 'seeds'>;
 
 export function createFleet(cfg: Pick<Config, 'driveEdges'>, known: KnownNodes | null) {
   const seeds = () => known?.seeds ?? [];
   const set = process.env.DD_DRIVE_LOCAL_URL || seeds().find((seed) => /127\.0\.0\.1|localhost/.test(seed));
-  const localNode = withoutSlashes(set || GUESS);
+  const localNode = withoutSlash(set || GUESS);
   const live = () => (known?.nodes ?? []).map(({ endpoint }) => endpoint);
   const bridges = () => (known?.nodes ?? []).filter(({ bridge }) => bridge).map(({ endpoint }) => endpoint);
   const edges = () => listed(cfg.driveEdges.split(','));

@@ -1,5 +1,5 @@
 /** What a client learns before it signs in; other homeservers take any answer as proof that a server is here. */
-
+import { withoutSlash } from '@tarvesk/basics';
 import type { UdpFleet } from '../../calls/index.ts';
 import type { ClusterManager } from '../../cluster/index.ts';
 import { baseAddressOf } from '../../config/base-address.ts';
@@ -7,8 +7,6 @@ import type { Config } from '../../config/index.ts';
 import type { DriveDirectory } from '../../drive-directory/index.ts';
 import type { Services } from '../../services.ts';
 import { any, type Route } from '../route.ts';
-
-const withoutSlash = (address: string): string => address.trim().replace(/\/$/, '');
 
 /** Entry points straight to the drive, then the drive proxy of every server we know; clients fail over in order. */
 function driveNodes(cfg: Pick<Config, 'driveEdges' | 'resolver' | 'domain'>): string[] {
