@@ -16,10 +16,16 @@ const REST = 3;
 const inTurn = createTurns({ places: 1, byTime: true, maxWaiting: Number.POSITIVE_INFINITY });
 let workedMs = 0;
 
+/**
+ * Whom the program knows has one name, an address is a path of networks. Behind one may be a school or another homeserver, so
+ * all addresses together have as much as all whom it knows.
+ */
+const sideOf = ({ length }: Owner): string => (length > 1 ? 'addresses' : 'known');
+
 /** Resolves when it is the owner's turn. It lasts until he waits for something else. */
 export const turnOf = (owner: Owner): Promise<void> =>
   new Promise((goOn) => {
-    void inTurn(owner, async () => {
+    void inTurn([sideOf(owner), ...owner], async () => {
       const startedAt = performance.now();
       goOn();
       // A tick comes after all that promises have to do.

@@ -3,14 +3,20 @@ import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { shortTurnOf, turnOf } from '../src/shared-loop.ts';
 
-test('whoever has much to read leaves most turns to others, and a newcomer waits for one of his pieces', async () => {
+/** Gives what reads for so long, and who has done so. */
+function reading() {
   const done: string[] = [];
   const read = async (owner: string, ms: number) => {
-    await turnOf([owner]);
+    await turnOf(owner.split(' '));
     const end = performance.now() + ms;
     while (performance.now() < end);
     done.push(owner);
   };
+  return { done, read };
+}
+
+test('whoever has much to read leaves most turns to others, and a newcomer waits for one of his pieces', async () => {
+  const { done, read } = reading();
   const flood = Array.from({ length: 20 }, () => read('mallory', 12));
   await flood[2];
   let turns = 0;
@@ -22,6 +28,14 @@ test('whoever has much to read leaves most turns to others, and a newcomer waits
   assert.ok((await newcomer) <= 5, `${done}`);
   assert.ok(turns >= 5 * 16, `${turns} turns`);
   await Promise.all(flood);
+});
+
+test('another homeserver waits for no crowd of users', async () => {
+  const { done, read } = reading();
+  const crowd = Array.from({ length: 100 }, (_, i) => read(`user${i % 25}`, 3));
+  for (let n = 0; n < 10; n++) await read('192.0.2.0/24 192.0.2.1', 1);
+  assert.ok(done.length < 50, `${done.length} came first`);
+  await Promise.all(crowd);
 });
 
 test('a thousand short requests of one user hold up no other', async () => {
