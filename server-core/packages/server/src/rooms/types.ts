@@ -1,6 +1,6 @@
 /** A group or channel: the record that its home server keeps, and the view of it that clients receive. */
 import type { PermKey, Perms } from '@tarvesk/client/room-rights';
-import type { LockRequest, SectionMeta, SectionRecord } from '../sections/index.ts';
+import type { LockRequest, Sealed, SectionRecord } from '../sections/index.ts';
 
 export type RoomType = 'group' | 'channel';
 
@@ -84,7 +84,7 @@ export interface RoomRecord {
   mediaDriveDays?: number;
   historyVisible?: boolean;
   /** The same under a key of the members, who believe it of each other alone. */
-  historyRule?: SectionMeta | undefined;
+  historyRule?: Sealed | undefined;
   membersHidden?: boolean;
   gifsEnabled?: boolean;
   perms?: Partial<Perms>;

@@ -2,7 +2,7 @@
 import { canReadSec, SEC_ROLES } from '@tarvesk/client/room-rights';
 import { fieldsOf, isFields } from '@tarvesk/wire';
 import type { RoomRecord } from '../rooms/index.ts';
-import type { SectionMeta, SectionRule } from './types.ts';
+import type { Sealed, SectionRule } from './types.ts';
 
 const CT_MAX = 4096;
 const ALLOW_MAX = 500;
@@ -15,7 +15,7 @@ const usersFrom = (room: RoomRecord, list: unknown, max: number): string[] => {
 };
 
 /** null when it is no sealed name. */
-export function cleanMeta(value: unknown): SectionMeta | null {
+export function cleanMeta(value: unknown): Sealed | null {
   if (!isFields(value)) return null;
   const { ct, nonce, epoch } = value;
   if (typeof ct !== 'string' || !ct || ct.length > CT_MAX || typeof nonce !== 'string') return null;

@@ -3,8 +3,8 @@ import type { SectionRule } from '@tarvesk/client/room-rights';
 
 export type { SectionRule };
 
-/** The section's name, sealed by the clients with the room key of `epoch`. */
-export interface SectionMeta {
+/** What clients have sealed with the key of `epoch`, such as a section's name. */
+export interface Sealed {
   ct: string;
   nonce: string;
   epoch: number;
@@ -14,7 +14,7 @@ export interface SectionRecord {
   id: string;
   /** null: directly under the main chat. */
   parentId: string | null;
-  meta: SectionMeta;
+  meta: Sealed;
   rule?: SectionRule;
   /** When its role, and each user of its list, came into the rule. */
   ruledAt?: Record<string, number>;

@@ -1,7 +1,7 @@
 /** Builds the message that names an uploaded file and carries its key. */
 import { type Fields, isFields, numberOr } from '@tarvesk/wire';
 import { fwdRef } from '../messages/references.ts';
-import type { AttachmentInner, AttachmentRecord } from '../types/inner.ts';
+import type { AttachmentInner, AttachmentRecord, FileFacts } from '../types/inner.ts';
 import type { AttachmentOptions, ForwardOptions, Preview, RecordOptions, UploadedBlob } from './types.ts';
 
 const MAX_TINY = 2400;
@@ -15,12 +15,7 @@ function previewOf({ mediaId, key, nonce, size, w, h }: Preview): Fields {
 }
 
 /** A recording of no length is told as such; other media of no length have none to tell. */
-function lengthOf({
-  voice,
-  videoNote,
-  dur,
-  wave,
-}: RecordOptions | AttachmentRecord): Partial<AttachmentRecord> {
+function lengthOf({ voice, videoNote, dur, wave }: FileFacts): FileFacts {
   const told = isNumber(dur) && (voice || videoNote || dur > 0);
   return {
     ...(videoNote && !voice && { videoNote: true }),
@@ -29,11 +24,7 @@ function lengthOf({
   };
 }
 
-function albumOf({
-  albumId,
-  albumCount,
-  albumIdx,
-}: RecordOptions | AttachmentRecord): Partial<AttachmentRecord> {
+function albumOf({ albumId, albumCount, albumIdx }: FileFacts): FileFacts {
   if (!albumId) return {};
   return {
     albumId: String(albumId).slice(0, MAX_ID),

@@ -2,7 +2,7 @@
 import type { Fields } from '@tarvesk/wire';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import type { SendResult } from '../messages/types.ts';
-import type { AttachmentRecord } from '../types/inner.ts';
+import type { AttachmentRecord, FileFacts } from '../types/inner.ts';
 import type { MediaKind } from './kind.ts';
 
 /** What opens a blob on a homeserver. */
@@ -57,22 +57,9 @@ export interface PreviewOptions {
   readonly thumbH?: number;
 }
 
-export interface RecordOptions {
-  readonly filename?: string;
-  readonly mime?: string;
-  readonly voice?: boolean;
-  readonly videoNote?: boolean;
-  /** Seconds. */
-  readonly dur?: number;
-  readonly wave?: unknown[];
-  readonly albumId?: string;
-  readonly albumCount?: number;
-  readonly albumIdx?: number;
-  readonly caption?: string;
+export interface RecordOptions extends Readonly<FileFacts> {
   /** A tiny picture that the recipient sees before anything is downloaded. */
   readonly tiny?: string;
-  readonly w?: number;
-  readonly h?: number;
   /** A preview that was already uploaded. */
   readonly thumb?: Preview | null;
 }

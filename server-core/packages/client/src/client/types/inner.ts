@@ -18,26 +18,31 @@ export interface ForwardRef {
   chat?: string;
 }
 
-export interface AttachmentRecord {
-  mediaId: string;
-  key: string;
-  nonce: string;
+/** What the sender's host says of a file. */
+export interface FileFacts {
   filename?: string;
   mime?: string;
-  size?: number;
   voice?: boolean;
-  enc?: number;
-  thumb?: unknown;
-  tiny?: unknown;
-  w?: number;
-  h?: number;
+  videoNote?: boolean;
+  /** Seconds. */
   dur?: number;
   wave?: unknown[];
-  videoNote?: boolean;
   albumId?: string;
   albumCount?: number;
   albumIdx?: number;
   caption?: string;
+  w?: number;
+  h?: number;
+}
+
+export interface AttachmentRecord extends FileFacts {
+  mediaId: string;
+  key: string;
+  nonce: string;
+  size?: number;
+  enc?: number;
+  thumb?: unknown;
+  tiny?: unknown;
   origin?: string | null;
   /** The blob belongs to this entry of Favourites alone. */
   favOwn?: unknown;

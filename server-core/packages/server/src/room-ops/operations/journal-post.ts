@@ -4,6 +4,7 @@ import { canPost, ID_MAX, isBanned, type RoomRecord } from '../../rooms/index.ts
 import {
   canReadSec,
   isSecOwner,
+  type Sealed,
   secById,
   secOpen,
   secPostAllowed,
@@ -22,7 +23,7 @@ import {
   SEC_DENIED,
 } from '../context.ts';
 import { wasDeleted } from './journal-delete.ts';
-import { readSealed, type Sealed } from './sealed.ts';
+import { readSealed } from './sealed.ts';
 
 /** What the client asked to store, before any rule has looked at it. */
 interface NewPost extends Sealed {

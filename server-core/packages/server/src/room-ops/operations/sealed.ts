@@ -1,16 +1,10 @@
 /** Ciphertexts as clients send them, and the key that a closed section asks for. */
 import { asText, type Fields } from '@tarvesk/wire';
 import { ID_MAX, type RoomRecord } from '../../rooms/index.ts';
-import { secById, secOpen } from '../../sections/index.ts';
+import { type Sealed, secById, secOpen } from '../../sections/index.ts';
 import { Refusal } from '../context.ts';
 
 const CT_MAX = 2 * 1024 * 1024;
-
-export interface Sealed {
-  readonly epoch: number;
-  readonly ct: string;
-  readonly nonce: string;
-}
 
 /**
  * Refuses with `tooLarge` what can't be stored, and epochs that the room never opened: every reader would ask all others for

@@ -2,17 +2,15 @@
 import { type Fields, fieldsOf, idIn, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { timeOf } from '../../messages/references.ts';
 import { secKeyRoom } from '../keys/circle.ts';
+import type { SealedObject } from '../keys/sealed-object.ts';
 
-export interface JournalPost {
+export interface JournalPost extends SealedObject {
   readonly from: string;
   /** Who wrote it first, where somebody else has edited it. */
   readonly author: string | null;
   readonly msgId: string | null;
   readonly seq: number;
   readonly at: number | null;
-  readonly epoch: number;
-  readonly ct: string;
-  readonly nonce: string;
   /** The server's label. One inside the ciphertext does not count: a moved post keeps its text. */
   readonly sec: string | null;
   /** Under which the key is filed: the section's own when it is sealed with that. */
