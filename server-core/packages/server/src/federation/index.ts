@@ -2,13 +2,11 @@
 import { DAY_MS } from '@tarvesk/basics';
 import type { HostLookup, HttpClient } from '@tarvesk/platform';
 import type { Intake } from '../accounts/intake.ts';
-import type { Config } from '../config/index.ts';
 import { numberFromEnv } from '../config/sources.ts';
 import type { DeadDrops } from '../deaddrop-fed/index.ts';
 import type { Delivery } from '../delivery/index.ts';
 import { publicKeys, type ServerIdentity } from '../identity.ts';
-import type { Rules } from '../rules.ts';
-import type { MediaAccess, StorageManager } from '../storage/index.ts';
+import type { Services } from '../services.ts';
 import type { FederationStore, Store } from '../store/index.ts';
 import { createAttempt } from './attempt.ts';
 import { createActingDomain, createBinding } from './binding.ts';
@@ -38,20 +36,14 @@ export { MAX_JOINED } from './joined-messages.ts';
 export { createOvertaken } from './overtaken.ts';
 export type * from './types.ts';
 
-interface FederationNeeds {
-  cfg: Config;
-  rules: Rules;
+interface FederationNeeds extends Pick<Services, 'cfg' | 'rules' | 'storage' | 'media' | 'now' | 'log'> {
   intake: Pick<Intake, 'records' | 'needful'>;
   store: FederationStore & RoomsNow & Pick<Store, '_meta' | '_together' | '_unawaited' | 'addPeer'>;
   identity: ServerIdentity;
   http: Pick<HttpClient, 'request' | 'open'>;
-  storage: StorageManager;
-  media: MediaAccess;
   dlvNotify: Delivery['dlvNotify'];
   /** The road for servers that can't be reached directly; null where there is none. */
   deadDrops?: () => DeadDrops | null;
-  now: () => number;
-  log: (line: string) => void;
   lookup?: HostLookup;
   /** How long a peer may be silent before senders are told. */
   staleMs?: number;

@@ -18,7 +18,6 @@ import { bringBackIdentity, bringBackList } from '../backups/index.ts';
 import { BOTS_FILE, bringBackBots } from '../bots/copy.ts';
 import { createUdpFleet } from '../calls/index.ts';
 import { createClusterManager } from '../cluster/index.ts';
-import type { Config } from '../config/index.ts';
 import type { DeaddropFed } from '../deaddrop-fed/index.ts';
 import { identityFileIn, loadServerIdentity } from '../identity.ts';
 import { createRules } from '../rules.ts';
@@ -32,14 +31,8 @@ import { openDrive } from './drive.ts';
 import type { Area, Home } from './home.ts';
 import { dataFolder, mediaFolders } from './settings.ts';
 
-interface Start {
-  readonly cfg: Config;
-  readonly version: string;
-  readonly standalone: boolean;
-  readonly take: Home['take'];
-  readonly now: () => number;
-  /** With the server's own tag, and plain for what tags its lines itself. */
-  readonly log: (line: string) => void;
+interface Start extends Pick<Home, 'cfg' | 'version' | 'standalone' | 'take' | 'now' | 'log'> {
+  /** Without the server's own tag, for what tags its lines itself. */
   readonly print: (line: string) => void;
 }
 
