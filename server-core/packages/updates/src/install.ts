@@ -7,16 +7,12 @@ import { rmForce } from './force-remove.ts';
 import { exchange, undoExchange } from './start/exchange.ts';
 import { JOURNAL, PENDING, type Pending, writeJson } from './start/records.ts';
 
-export interface Installation {
+export interface Installation extends Pick<Pending, 'entries' | 'version' | 'manifest' | 'from'> {
   readonly app: string;
   /** Where the updater keeps its files; on the same disk as the release. */
   readonly folder: string;
   /** The prepared release, inside `folder`. */
   readonly root: string;
-  readonly entries: readonly string[];
-  readonly version: string;
-  readonly manifest: string;
-  readonly from: string;
   /** The operator's own files and folders: data, media, settings, keys. */
   readonly keep: readonly string[];
   readonly log: (line: string) => void;

@@ -2,14 +2,13 @@
 import { type AnyCode, AppError } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import type { Intake } from '../accounts/intake.ts';
-import type { Config } from '../config/index.ts';
 import type { DeliveredCounter, Delivery } from '../delivery/index.ts';
 import type { Federation } from '../federation/index.ts';
 import type { Notices } from '../notices/index.ts';
 import type { Presence } from '../presence/index.ts';
 import type { Live } from '../realtime/index.ts';
 import type { RoomRecord, RoomView } from '../rooms/index.ts';
-import type { Rules } from '../rules.ts';
+import type { Services } from '../services.ts';
 import type { StorageManager } from '../storage/index.ts';
 import type { RoomStore, Store } from '../store/index.ts';
 import type { RoomEvents } from './events.ts';
@@ -74,8 +73,7 @@ export const content = (run: RoomChange['run']): RoomOperation => ({
 export const keys = (run: RoomChange['run']): RoomOperation => ({ kind: 'change', share: 'needful', run });
 
 /** What operations may use; each takes apart the few that it needs. */
-export interface RoomOpNeeds {
-  readonly cfg: Config;
+export interface RoomOpNeeds extends Pick<Services, 'cfg' | 'rules' | 'now' | 'log'> {
   readonly store: RoomStore &
     Pick<
       Store,
@@ -100,7 +98,6 @@ export interface RoomOpNeeds {
       | 'forgetInvite'
     >;
   readonly storage: Pick<StorageManager, 'removeOfMessage'>;
-  readonly rules: Rules;
   readonly intake: Pick<Intake, 'records' | 'needful'>;
   readonly live: Pick<Live, 'notifyEvent' | 'openAmong' | 'isOpen'>;
   readonly presence: Pick<Presence, 'roomOnlineCountFresh'>;
@@ -111,8 +108,6 @@ export interface RoomOpNeeds {
   >;
   readonly notices: Pick<Notices, 'routeInvite' | 'routeDeletion'>;
   readonly delivered: Pick<DeliveredCounter, 'bumpDelivered'>;
-  readonly now: () => number;
-  readonly log: (line: string) => void;
   readonly events: RoomEvents;
   readonly fanout: RoomFanout;
   readonly slowMode: SlowMode;

@@ -8,17 +8,7 @@ export { displayRoomName, entryOf, looksLikeRoomId } from '@tarvesk/client/room-
 export * from './make-room.ts';
 export { withEntry } from './maps.ts';
 export * from './marks.ts';
-export {
-  addParticipant,
-  ban,
-  closeToId,
-  kick,
-  oldGroupMax,
-  removeParticipant,
-  roomFull,
-  setReadOnly,
-  unban,
-} from './membership.ts';
+export * from './membership.ts';
 export * from './muted-sections.ts';
 export * from './perms.ts';
 export * from './reactions-settings.ts';

@@ -45,15 +45,7 @@ export {
   type PrivacySettings,
   type ProfileRecord,
 } from './accounts/user-records.ts';
-export {
-  assertWholeCopy,
-  isCopy,
-  isHearingAgain,
-  prepareRestored,
-  restoredAt,
-  restoresOf,
-  wasUndone,
-} from './database/after-restore.ts';
+export * from './database/after-restore.ts';
 export { startCheckpoints } from './database/checkpoints.ts';
 export { PAGE_BYTES, pageSize } from './database/limits.ts';
 export { dbPathFor } from './database/path.ts';
@@ -61,14 +53,7 @@ export { isLasting } from './database/record-fields.ts';
 export { endedWaits, endOfWait, noteTime } from './database/time-on.ts';
 export { toDoAgain } from './database/undone.ts';
 export type { QueuedRecord } from './events/queues.ts';
-export type {
-  ChatSetting,
-  MediaItem,
-  OutboxItem,
-  PostItem,
-  QueuedPost,
-  WaitingUser,
-} from './federation/outbox.ts';
+export type * from './federation/outbox.ts';
 export { causerOf, lineOf, userIn } from './federation/outbox.ts';
 export type { PlacedItem } from './federation/placed.ts';
 export type { ChunkList } from './media/cold-chunks.ts';
