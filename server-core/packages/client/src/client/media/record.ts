@@ -27,7 +27,7 @@ function lengthOf({ voice, videoNote, dur, wave }: FileFacts): FileFacts {
 function albumOf({ albumId, albumCount, albumIdx }: FileFacts): FileFacts {
   if (!albumId) return {};
   return {
-    albumId: String(albumId).slice(0, MAX_ID),
+    albumId: String(albumId),
     ...(albumCount && { albumCount: Number(albumCount) || 0 }),
     ...((albumIdx ?? null) !== null && { albumIdx: Number(albumIdx) || 0 }),
   };
@@ -80,7 +80,7 @@ export function forwardedRecord(
   ownDomain: string,
   options: ForwardOptions | null,
 ): AttachmentInner {
-  const { thumb, tiny, w, h, caption } = att;
+  const { thumb, tiny, w, h, caption, albumId } = att;
   const fw = fwdRef(options?.fwd);
   return {
     ...fileOf(att),
@@ -88,7 +88,9 @@ export function forwardedRecord(
     origin: att._origin || att.origin || ownDomain,
     ...(fw && { fw }),
     ...(caption && { caption: String(caption).slice(0, MAX_CAPTION) }),
-    ...albumOf(att),
+    ...(albumId && { albumId: String(albumId).slice(0, MAX_ID) }),
+    ...(albumId && att.albumCount && { albumCount: att.albumCount }),
+    ...(albumId && (att.albumIdx ?? null) !== null && { albumIdx: att.albumIdx }),
     ...(thumb ? { thumb } : {}),
     ...(tiny ? { tiny } : {}),
     ...(w && { w, h }),
