@@ -623,6 +623,27 @@ test('while a page of large messages is on its way, short ones come beside it', 
   assert.deepEqual([shown(), client.cursor], [['m2', 'm3', 'm1'], 3]);
 });
 
+test('what came beside a page and opens later acknowledges nothing of that page', async (t) => {
+  const { client, acks, events, opened, pass } = device(t);
+  const late = { envelope: envelope('m9'), seq: 9 };
+  const page = Promise.withResolvers<Fields>();
+  client._get = async (path) => (path.includes('inbox/ahead') ? { ahead: [late] } : page.promise);
+  void client.delivery.drain();
+  await pass(1500);
+  opened.set('m9', 'x');
+  await pass(15_000);
+  assert.deepEqual([events.length, acks.at(-1)], [1, [0, {}]]);
+  page.resolve({ messages: [{ envelope: envelope('m1', 'x'), seq: 1 }, late], head: 9 });
+  await pass(3000);
+  assert.deepEqual(
+    [events.map(({ msgId }) => msgId), acks.at(-1)],
+    [
+      ['m9', 'm1'],
+      [9, {}],
+    ],
+  );
+});
+
 test('a host that never says whether it has stored is asked again', async (t) => {
   const { client, acks, message, pass } = device(t);
   let calls = 0;

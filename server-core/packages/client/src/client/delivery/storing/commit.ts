@@ -118,8 +118,8 @@ export function committing(c: Client) {
 
       track({ seq = 0, qkind, qid = 0, p, stored }) {
         const current = batch();
-        // Behind a gap only what is known to be complete may be acknowledged.
-        current.seq = Math.max(current.seq, c._cursorFrozen ? Math.min(seq, c.cursor) : seq);
+        // What came ahead of others, or has waited for its key since, does not acknowledge them.
+        current.seq = Math.max(current.seq, Math.min(seq, c.cursor));
         if (qkind && qid > (current.q[qkind] ?? 0)) current.q[qkind] = qid;
         if (isPromise(p)) {
           current.ps.push(settled(p));
