@@ -9,7 +9,7 @@ export interface TurnsOptions {
   readonly isLong?: boolean;
   /** Whoever has had least time is first, not whoever has had fewest turns. */
   readonly byTime?: boolean;
-  /** Beyond it the longest line loses its last, with status 503. */
+  /** Beyond it the longest line loses its last, with status 503. Absent: nobody is refused. */
   readonly maxWaiting?: number;
 }
 
@@ -29,7 +29,7 @@ export function createTurns({
   places,
   isLong = false,
   byTime = false,
-  maxWaiting = 10_000,
+  maxWaiting = Number.POSITIVE_INFINITY,
 }: TurnsOptions): Turns {
   const running = new OwnerTree();
   const waiting = new OwnerTree();

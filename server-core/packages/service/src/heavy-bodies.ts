@@ -14,11 +14,13 @@ const REST = 4;
 /** Names and items in the body of whoever has never been of use: hashing them can't be done in steps. */
 const MAX_PARTS = 125_000;
 const MAX_NETWORKS = 10_000;
+/** Each that waits holds its body. */
+const BODIES = { places: 1, maxWaiting: 10_000 };
 
 export type HeavyBodies = ReturnType<typeof createHeavyBodies>;
 
 export function createHeavyBodies() {
-  const [inTurn, inTurnOfUseful] = [createTurns({ places: 1 }), createTurns({ places: 1 })];
+  const [inTurn, inTurnOfUseful] = [createTurns(BODIES), createTurns(BODIES)];
   /** Networks whose large bodies were of use lately: they wait for each other only, not for strangers. */
   const useful = new BoundedMap<string, true>({ max: MAX_NETWORKS, ttlMs: DAY_MS });
 

@@ -13,7 +13,7 @@ const TURNS_BETWEEN = 16;
 const REST = 3;
 
 /** Each waits on a connection of its own, and those are bounded; whoever has closed his has nothing left to do. */
-const inTurn = createTurns({ places: 1, byTime: true, maxWaiting: Number.POSITIVE_INFINITY });
+const inTurn = createTurns({ places: 1, byTime: true });
 let workedMs = 0;
 
 /**
@@ -40,7 +40,7 @@ export const turnOf = (owner: Owner): Promise<void> =>
   });
 
 /** In each turn of the event loop, of which somebody alone gets a quarter: a thousand of them would hold up the others. */
-const inShortTurn = createTurns({ places: 128, isLong: true, maxWaiting: Number.POSITIVE_INFINITY });
+const inShortTurn = createTurns({ places: 128, isLong: true });
 
 /** Every request begins with it, and mostly at once. */
 export const shortTurnOf = (owner: Owner): Promise<void> =>

@@ -83,7 +83,7 @@ export function createLockout(now: () => number) {
       void known.set(knownKey({ by: networkOf(address), userId }), true),
     /** Whatever hashes a secret waits here for its turn. The owner is a login, or a name at a network. */
     // The file system and the database work in the same four threads.
-    inTurn: createTurns({ places: 2 }),
+    inTurn: createTurns({ places: 2, maxWaiting: 10_000 }),
   };
 }
 

@@ -9,7 +9,7 @@ import { CHUNK, PACK_SMALL, sealChunk } from './seal.ts';
 import type { TierParts } from './types.ts';
 
 /** Slices on their way back: each takes 4 MiB of memory. */
-const FETCHES = { places: 24, isLong: true };
+const FETCHES = { places: 24, isLong: true, maxWaiting: 10_000 };
 
 /** `moved`: the fleet has it now. `dropped`: a cached copy went. `nothing`: it stays as it is. */
 export type Outcome = 'moved' | 'dropped' | 'nothing';

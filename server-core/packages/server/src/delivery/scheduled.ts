@@ -7,9 +7,9 @@ import { isHearingAgain, type PeerWait, type ScheduledSend, type Store } from '.
 import type { Delivery } from './deliver.ts';
 
 /** A message for silent servers may take minutes, and nobody else's waits for it. Each may hold 64 envelopes. */
-const SENDS = { places: 30, isLong: true, maxWaiting: Number.POSITIVE_INFINITY };
+const SENDS = { places: 30, isLong: true };
 /** Whoever writes to many silent servers waits for them alone. */
-const QUESTIONS = { places: 200, isLong: true, maxWaiting: Number.POSITIVE_INFINITY };
+const QUESTIONS = { places: 200, isLong: true };
 /** A pass does not wait longer for other servers to tell who is online. */
 const PASS_MS = 10_000;
 /** About a day of passes: by then no full disk is the reason. */

@@ -30,7 +30,7 @@ const SILENT_MS = 60_000;
 /** In place of an address. */
 const NOWHERE = '';
 /** Each takes up to ten connections, and one user can write to any number of servers that don't exist. */
-const SEARCHES = { places: 200, isLong: true };
+const SEARCHES = { places: 200, isLong: true, maxWaiting: 10_000 };
 /** Whoever waits for a turn holds his request meanwhile. */
 const PATIENCE_MS = 10_000;
 

@@ -37,7 +37,7 @@ export function createJoinedReceipts(post: (receipt: Receipt) => Promise<unknown
   function serverAt(domain: string): Server {
     const known = servers.get(domain);
     if (known) return known;
-    const inTurn = createTurns({ places: AT_ONCE, maxWaiting: Number.POSITIVE_INFINITY });
+    const inTurn = createTurns({ places: AT_ONCE });
     const server: Server = { inTurn, waiting: new Map(), open: 0 };
     servers.set(domain, server);
     return server;

@@ -8,7 +8,7 @@ import { turnOf } from '@tarvesk/service/shared-loop';
 import { CHANNEL_EVENT, type Federation } from '../federation/index.ts';
 
 /** At one server, of which a room gets a quarter. */
-const PLACES = { places: 32, isLong: true, maxWaiting: Number.POSITIVE_INFINITY };
+const PLACES = { places: 32, isLong: true };
 /**
  * Of events that wait here for a slow server. Beyond it the room with most of them loses its oldest: devices read the room again.
  */

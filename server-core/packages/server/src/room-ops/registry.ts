@@ -34,7 +34,7 @@ export function createRoomRegistry(needs: RegistryNeeds) {
   /** By room: a publication must not overtake the withdrawal after it. */
   const once = joinedAfreshByName<void>();
   /** By owner: whoever changes his rooms all day long keeps out nobody else's. */
-  const inTurn = createTurns({ places: 1, maxWaiting: Number.POSITIVE_INFINITY });
+  const inTurn = createTurns({ places: 1 });
   let nextAt = 0;
   const again = new Map<string, NodeJS.Timeout>();
 

@@ -12,7 +12,7 @@ const PIECES_KEPT = 256;
 /** Gives what resolves when it is the owner's turn to go on. */
 export function createPieceTurns(): (owner: Owner) => Promise<void> {
   // Each transfer waits for one piece, and those are bounded.
-  const inTurn = createTurns({ places: 1, maxWaiting: Number.POSITIVE_INFINITY });
+  const inTurn = createTurns({ places: 1 });
   let passed = 0;
   const pass = async (): Promise<void> => {
     await nextTurn();

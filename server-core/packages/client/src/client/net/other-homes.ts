@@ -9,10 +9,10 @@ import type { Net } from './types.ts';
  * holds up only its own. Of these places it gets four at most; browsers have six connections for everything. None is refused:
  * nobody might hear it.
  */
-const QUESTIONS = { places: 32, isLong: true, maxWaiting: Number.POSITIVE_INFINITY };
+const QUESTIONS = { places: 32, isLong: true };
 
 /** Its own users it answers for at once, but the inbox and the user's texts would wait there behind thousands. */
-const OWN_QUESTIONS = { places: 12, maxWaiting: Number.POSITIVE_INFINITY };
+const OWN_QUESTIONS = { places: 12 };
 
 /** Of a user or room. Whoever writes may have invented the name, but not its homeserver's. */
 export const ownerOf = (name: string): Owner => senderOf(homeOf(name), name);

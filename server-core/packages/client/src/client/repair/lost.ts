@@ -33,7 +33,7 @@ const isDue = ({ at }: Asked): boolean => !isRecent(at, ASK_AGAIN_MS);
 export function lostMessages(c: Client) {
   const once = joinedByName<boolean>();
   const asking = joinedByName<unknown>();
-  const turns = createTurns({ places: WORKERS, maxWaiting: Number.POSITIVE_INFINITY });
+  const turns = createTurns({ places: WORKERS });
 
   const lostOf = (peer: string): Map<string, Asked> => c._lost.get(peer) ?? new Map();
 

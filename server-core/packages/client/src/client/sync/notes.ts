@@ -8,7 +8,7 @@ import type { OwnDeviceSync } from './types.ts';
 
 const MAX_REMEMBERED = 500;
 /** On a slow line all of them at once would hold up the texts. */
-const NOTES = { places: 4, maxWaiting: Number.POSITIVE_INFINITY };
+const NOTES = { places: 4 };
 
 export function notes(c: Client): Pick<OwnDeviceSync, 'note' | 'copyReceipt'> {
   const copied = new Set<string>();
