@@ -46,17 +46,29 @@ const toFeedRecord = ({ _qid, ...record }: QueuedRecord): FeedRecord => ({ ...re
 
 type FeedStore = Pick<Store, 'now' | 'safeSeq'> & MessageStore & EventStore;
 
+/** `cutAt`: where a page of large messages ends, which others would have to wait for. */
+function messagePage(store: MessageStore, userId: string, { since, device = null, limit }: InboxRequest) {
+  const rows = Math.min(1000, Math.max(0, Math.floor(Number(limit)) || 0));
+  const messages = store.historyTextSince(userId, since, device, rows, PAGE_BYTES);
+  const last = messages.at(-1);
+  const isFull = rows > 0 && messages.length >= rows;
+  const hasMore = isFull || (!!last && store.hasHistorySince(userId, last.seq, device));
+  return { messages, hasMore, cutAt: hasMore && !isFull && last ? last.seq : null };
+}
+
+/** Short messages for a device that waits for such a page. Any other comes as soon as they would. */
+export const inboxAhead = (store: MessageStore, userId: string, request: InboxRequest): HistoryEntry[] =>
+  messagePage(store, userId, request).cutAt === null
+    ? []
+    : store.historyAhead(userId, request.since ?? 0, request.device ?? null);
+
 export function inboxFeed(store: FeedStore, userId: string, request: InboxRequest = {}): InboxFeed {
-  const { since = 0, ack = false } = request;
+  const { ack = false } = request;
   const device = request.device || null;
-  const limit = Math.min(1000, Math.max(0, Math.floor(Number(request.limit)) || 0));
   if (ack && device) store.setAckMode(userId, device);
 
-  const messages = store.historyTextSince(userId, since, device, limit, PAGE_BYTES);
-  const last = messages.at(-1);
-  const isFull = limit > 0 && messages.length >= limit;
-  const hasMore = isFull || (!!last && store.hasHistorySince(userId, last.seq, device));
-  const ahead = hasMore && !isFull && last ? store.historyAhead(userId, last.seq, device) : [];
+  const { messages, hasMore, cutAt } = messagePage(store, userId, { ...request, device });
+  const ahead = cutAt === null ? [] : store.historyAhead(userId, cutAt, device);
   const queues = store.drainQueues(
     userId,
     device,

@@ -118,8 +118,10 @@ export function inboxPages(c: Client): InboxPages {
       }
       return page;
     },
-    ahead: async (since) =>
-      readPage(await c._get(withQuery(`${INBOX_PATH}/ahead`, { since, device: c.deviceId || null })), 0),
+    async ahead(since) {
+      const query = { since, limit: ASKED_ROWS, device: c.deviceId || null };
+      return readPage(await c._get(withQuery(`${INBOX_PATH}/ahead`, query)), 0);
+    },
     learnSenders,
   };
 }
