@@ -1,4 +1,6 @@
 /** What is too much in a collection that others fill. */
+import { OwnerTree } from '@tarvesk/basics';
+import { homeOf } from '@tarvesk/wire';
 import { ownerOf } from '../net/other-homes.ts';
 import { roomOfKey } from '../rooms/keys/circle.ts';
 import type { Client } from '../types/client.ts';
@@ -35,26 +37,28 @@ export const weightOfAll = (items: readonly Weighed<unknown>[]): number =>
   items.reduce((sum, { weight }) => sum + weight, 0);
 
 /**
- * The oldest of whoever has most, until the rest weighs no more than `max`. All have an equal share, and what lighter ones leave of
- * theirs: first homeservers, so that it helps none to name many users, and then the users of each.
+ * Whoever has most gives way, until the rest weighs no more than `max`: the oldest that he has, but for what is light beside his
+ * others.
  */
-export function heaviestOf<Item>(items: readonly Weighed<Item>[], max: number, depth = 0): Weighed<Item>[] {
-  let over = weightOfAll(items) - max;
-  if (over <= 0) return [];
-  const groups = Map.groupBy(items, ({ sender }) => ownerOf(sender)[depth]);
-  if (groups.has(undefined))
-    return items.filter(({ weight }) => {
-      over -= weight;
-      return over + weight > 0;
-    });
-  let room = max;
-  return Array.from(groups.values(), (own) => ({ own, weight: weightOfAll(own) }))
-    .sort((a, b) => a.weight - b.weight)
-    .flatMap(({ own, weight }, n) => {
-      const gone = heaviestOf(own, room / (groups.size - n), depth + 1);
-      room -= weight - weightOfAll(gone);
-      return gone;
-    });
+export function heaviestOf<Item>(items: readonly Weighed<Item>[], max: number): Weighed<Item>[] {
+  if (weightOfAll(items) <= max) return [];
+  const owners = new OwnerTree();
+  for (const { sender, weight } of items) owners.add(ownerOf(sender), weight);
+  const newestFirst = Map.groupBy(items.toReversed(), ({ sender }) => sender);
+  const gone: Weighed<Item>[] = [];
+  while (owners.weight > max) {
+    const owner = owners.heaviest();
+    const own = newestFirst.get(owner.at(-1) ?? '') ?? [];
+    const light = owners.weightOf(owner) / own.length / 2;
+    const [oldest] = own.splice(
+      own.findLastIndex(({ weight }) => weight > light),
+      1,
+    );
+    if (!oldest) break;
+    owners.add(owner, -oldest.weight);
+    gone.push(oldest);
+  }
+  return gone;
 }
 
 /** What has to go until the rest weighs no more than `max`. Strangers give way first, and among equals whoever has most. */
@@ -93,13 +97,13 @@ export function withinRoom<Saved>(
 }
 
 /**
- * What is noted of rooms and their sections. Of the rooms that take most the newest go first: strangers put the user into any
- * number, and fill them.
+ * What is noted of rooms and their sections. Of the homeserver that has most the newest go first: strangers put the user into
+ * any number of rooms, and fill them.
  */
 export function roomsWithin<Saved>(byName: ReadonlyMap<string, Saved>, max: number): Record<string, Saved> {
   const all = Array.from(byName, (item) => ({
     item,
-    sender: roomOfKey(item[0]),
+    sender: homeOf(roomOfKey(item[0])),
     weight: JSON.stringify(item).length,
   }));
   const gone = new Set(heaviestOf(all.toReversed(), max));
