@@ -12,32 +12,36 @@ const TURNS_BETWEEN = 16;
 /** but no more than so many times as long as the work took, or a busy server would answer no question. */
 const REST = 3;
 
-/** Each waits on a connection of its own, and those are bounded; whoever has closed his has nothing left to do. */
-const inTurn = createTurns({ places: 1, byTime: true });
-let workedMs = 0;
+function createLine(): (owner: Owner) => Promise<void> {
+  // Each waits on a connection of its own, and those are bounded; whoever has closed his has nothing left to do.
+  const inTurn = createTurns({ places: 1, byTime: true });
+  let workedMs = 0;
+  return (owner) =>
+    new Promise((goOn) => {
+      void inTurn(owner, async () => {
+        const startedAt = performance.now();
+        goOn();
+        // A tick comes after all that promises have to do.
+        await new Promise<void>((done) => process.nextTick(done));
+        const endedAt = performance.now();
+        workedMs += endedAt - startedAt;
+        if (workedMs < WORK_MS) return;
+        const restsUntil = endedAt + workedMs * REST;
+        for (let turns = TURNS_BETWEEN; turns > 0 && performance.now() < restsUntil; turns--)
+          await nextTurn();
+        workedMs = 0;
+      });
+    });
+}
 
 /**
  * Whom the program knows has one name, an address is a path of networks. Behind one may be a school or another homeserver, so
- * all addresses together have as much as all whom it knows.
+ * addresses wait for each other only, not for a crowd of users.
  */
-const sideOf = ({ length }: Owner): string => (length > 1 ? 'addresses' : 'known');
+const [ofKnown, ofAddresses] = [createLine(), createLine()];
 
 /** Resolves when it is the owner's turn. It lasts until he waits for something else. */
-export const turnOf = (owner: Owner): Promise<void> =>
-  new Promise((goOn) => {
-    void inTurn([sideOf(owner), ...owner], async () => {
-      const startedAt = performance.now();
-      goOn();
-      // A tick comes after all that promises have to do.
-      await new Promise<void>((done) => process.nextTick(done));
-      const endedAt = performance.now();
-      workedMs += endedAt - startedAt;
-      if (workedMs < WORK_MS) return;
-      const restsUntil = endedAt + workedMs * REST;
-      for (let turns = TURNS_BETWEEN; turns > 0 && performance.now() < restsUntil; turns--) await nextTurn();
-      workedMs = 0;
-    });
-  });
+export const turnOf = (owner: Owner): Promise<void> => (owner.length > 1 ? ofAddresses : ofKnown)(owner);
 
 /** In each turn of the event loop, of which somebody alone gets a quarter: a thousand of them would hold up the others. */
 const inShortTurn = createTurns({ places: 128, isLong: true });

@@ -150,7 +150,7 @@ test('whoever leaves before his turn has done nothing', async (t) => {
   let ms = performance.now();
   t.mock.method(performance, 'now', () => ms);
   const work = async () => {
-    await turnOf(['busy']);
+    await turnOf(['192.0.2.0/24', '192.0.2.1']);
     ms += 15;
   };
   const done: unknown[] = [];

@@ -30,12 +30,17 @@ test('whoever has much to read leaves most turns to others, and a newcomer waits
   await Promise.all(flood);
 });
 
-test('another homeserver waits for no crowd of users', async () => {
+test('another homeserver waits for no crowd of users, nor they for it', async () => {
   const { done, read } = reading();
   const crowd = Array.from({ length: 100 }, (_, i) => read(`user${i % 25}`, 3));
   for (let n = 0; n < 10; n++) await read('192.0.2.0/24 192.0.2.1', 1);
   assert.ok(done.length < 50, `${done.length} came first`);
   await Promise.all(crowd);
+  const flood = Array.from({ length: 100 }, () => read('192.0.2.0/24 192.0.2.1', 3));
+  done.length = 0;
+  for (let n = 0; n < 10; n++) await read('user1', 1);
+  assert.ok(done.length < 50, `${done.length} came first`);
+  await Promise.all(flood);
 });
 
 test('a thousand short requests of one user hold up no other', async () => {
