@@ -180,6 +180,7 @@ test('a phrase of the same day that an older device comes back with stays in for
   const { clock, device, signIn, phone } = await startWorld(t);
   const words = await (await signIn('laptop')).enableSeedRecovery(PASSWORD);
   await phone.recoverBySeed(words, 'a new password');
+  await phone.endOtherLogins();
   clock.ahead += 2 * DAY;
   await (await device('y')).recoverBySeed(words, PASSWORD);
 });
@@ -289,12 +290,12 @@ test('who has a copy of what a device has stored is thrown out by that device', 
 });
 
 test('a new phrase whose answer was lost holds, and what comes late replaces no newer one', async (t) => {
-  const { clock, device, signIn, phone } = await startWorld(t);
+  const { clock, device, signIn, phone, phrase } = await startWorld(t);
   const laptop = await signIn('laptop');
   clock.ahead += DAY;
   const post = phone._post;
   const noAnswer = () => Promise.reject(Object.assign(new Error('no answer'), { code: 'timeout' }));
-  const opens = async (phrase: string) => (await device('new')).recoverBySeed(phrase, PASSWORD);
+  const opens = async (words: string) => (await device('new')).recoverBySeed(words, PASSWORD);
 
   phone._post = noAnswer;
   const late = await phone.enableSeedRecovery(PASSWORD);
@@ -305,7 +306,7 @@ test('a new phrase whose answer was lost holds, and what comes late replaces no 
 
   phone._post = (...request) => post(...request).then(noAnswer);
   const held = await phone.enableSeedRecovery(PASSWORD);
-  await assert.rejects(opens(newer), { code: 'wrong-phrase' });
+  for (const former of [newer, phrase]) await assert.rejects(opens(former), { code: 'wrong-phrase' });
   await opens(held);
 });
 

@@ -34,8 +34,9 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
   const sinceOf = ({ by = 0, since = by }: PhraseCredential) => since;
   const isOfNewLogin = (phrase: PhraseCredential, ms = WEEK_MS) =>
     Math.abs((phrase.at ?? 0) - sinceOf(phrase)) < ms;
-  /** The other devices have a day to hear of what a login that is younger has set: until then it opens for no new one. */
-  const isAsleep = (phrase: PhraseCredential) => isOfNewLogin(phrase, DAY_MS) && isWithin(DAY_MS, phrase.at);
+  /** The other devices have a day to hear of what a new login has set. Until then only an old one can use it, which wakes it. */
+  const isAsleep = (phrase: PhraseCredential) =>
+    !phrase.cameBack && isOfNewLogin(phrase, DAY_MS) && isWithin(DAY_MS, phrase.at);
 
   /** The present one, and those before it back to the last that is on trial no more. */
   function phrasesOf(userId: string): Phrase[] {
@@ -82,7 +83,7 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
      */
     opening(userId: string, since = now()): Phrase[] {
       const phrases = phrasesOf(userId);
-      const last = phrases.findIndex((phrase) => !isOnTrial(phrase) || !isOfNewLogin(phrase));
+      const last = phrases.findIndex((phrase) => !isOfNewLogin(phrase));
       const isSeen = ({ cameBack }: Phrase, i: number) =>
         cameBack && (cameBack.by ?? cameBack.since) === phrases[i - 1]?.by && cameBack.since < since;
       return phrases.filter((phrase, i) => (last < 0 || i <= last) && !isSeen(phrase, i));
