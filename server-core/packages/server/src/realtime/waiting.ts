@@ -22,9 +22,10 @@ export function hasUnconfirmed(
   store: Pick<Store, 'getAck' | 'hasHistorySince'>,
   userId: string,
   deviceId: string,
+  since = 0,
 ): boolean {
   try {
-    return store.hasHistorySince(userId, store.getAck(userId, deviceId) ?? 0, deviceId);
+    return store.hasHistorySince(userId, Math.max(store.getAck(userId, deviceId) ?? 0, since), deviceId);
   } catch {
     // The next message wakes the device.
     return false;

@@ -51,6 +51,11 @@ test('sleeping devices are woken without content, each at most once in four seco
   assert.deepEqual(woken(), []);
   t.mock.timers.tick(1);
   assert.deepEqual(woken(), ['c'], 'b has taken all, and sleeps again');
+  wakePush(BOB, 'c');
+  t.mock.timers.tick(4000);
+  assert.deepEqual(woken(), [], 'c has ended before it stored the text, for which it was woken already');
+  wakePush(BOB, 'c');
+  woken();
   wakeAll(BOB);
   wakePush(BOB);
   assert.deepEqual(woken(), ['a', 'b']);
