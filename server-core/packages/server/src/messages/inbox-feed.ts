@@ -44,7 +44,7 @@ interface InboxRequest {
 const sizeOf = (records: readonly QueuedRecord[]): number => JSON.stringify(records).length;
 const toFeedRecord = ({ _qid, ...record }: QueuedRecord): FeedRecord => ({ ...record, qid: _qid });
 
-type FeedStore = Pick<Store, 'now' | 'safeSeq'> & MessageStore & EventStore;
+type FeedStore = Pick<Store, 'safeSeq'> & MessageStore & EventStore;
 
 /** `cutAt`: where a page of large messages ends, which others would have to wait for. */
 function messagePage(store: MessageStore, userId: string, { since, device = null, limit }: InboxRequest) {
@@ -75,11 +75,9 @@ export function inboxFeed(store: FeedStore, userId: string, request: InboxReques
     { advance: !ack, limit: 1000, maxBytes: LIST_BYTES, login: request.login },
     KINDS,
   );
-  const now = store.now();
   const cutQueues = new Set<QueueKind>(store.cutQueues(userId, queues, request.login));
-  const isCurrent = ({ expiresAt }: QueuedRecord): boolean => !expiresAt || Number(expiresAt) > now;
   const lists = KINDS.map((kind) => {
-    const records = kind === 'login' ? queues.login.filter(isCurrent) : queues[kind];
+    const records = queues[kind];
     // An invitation or edit of megabytes comes alone, after the texts.
     const mustWait = ack && messages.length > 0 && records.length === 1 && sizeOf(records) > LIST_BYTES;
     if (mustWait) cutQueues.add(kind);

@@ -49,7 +49,7 @@ export function createConnectPush({ store, now }: { store: WaitingStore; now: ()
   return (socket, from) => {
     socket._pushAt = now();
     if (!sendMessages(socket, from)) return;
-    for (const { frame } of waitingEvents(store, socket, { advance: true, now: now() })) {
+    for (const { frame } of waitingEvents(store, socket, { advance: true })) {
       if (!sendFrame(socket, frame)) return;
     }
   };

@@ -2,11 +2,11 @@
 import { QUEUES, type QueueKind } from '@tarvesk/wire';
 import type { QueuedRecord } from '../store/index.ts';
 
-/** The frame of a drained queue record; null for a sign-in request that nobody waits for any more. */
-export function queueFrame(kind: QueueKind, record: QueuedRecord, now: number): object | null {
+/** The frame of a drained queue record. */
+export function queueFrame(kind: QueueKind, record: QueuedRecord): object {
   const { _qid: qid, ...event } = record;
   // These records are kept as the frames they were first sent as.
-  if (kind === 'login') return event.expiresAt && Number(event.expiresAt) <= now ? null : { ...event, qid };
+  if (kind === 'login') return { ...event, qid };
   return { ...(kind === 'invite' ? { room: event } : event), type: QUEUES[kind].frames[0], qid };
 }
 

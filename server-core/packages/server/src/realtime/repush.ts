@@ -31,7 +31,7 @@ export function createRepush({ store, live, repushMs, now }: RepushOptions): {
       if (seq <= socket._leftUpTo) break;
       yield { at, frame: messageFrame(text, seq, at, true) };
     }
-    for (const { frame, at } of waitingEvents(store, socket, { advance: false, now: now() }))
+    for (const { frame, at } of waitingEvents(store, socket, { advance: false }))
       yield { at, frame: JSON.stringify({ ...frame, repush: true }) };
   }
 

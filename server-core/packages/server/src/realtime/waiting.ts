@@ -58,7 +58,7 @@ interface WaitingEvent {
 export function* waitingEvents(
   store: WaitingStore,
   { _userId, _deviceId, _login: login, _ack, _acksWarnings }: ClientSocket,
-  { advance, now }: { advance: boolean; now: number },
+  { advance }: { advance: boolean },
 ): Generator<WaitingEvent> {
   const isConfirmed = (kind: QueueKind) => (kind === 'account' ? _acksWarnings : _ack);
   const queues = store.drainQueues(
@@ -75,10 +75,10 @@ export function* waitingEvents(
   const left = new Set(store.cutQueues(_userId, queues, login).filter(isConfirmed));
   for (const kind of QUEUE_KINDS) {
     for (const record of queues[kind] ?? []) {
-      const frame = queueFrame(kind, record, now);
+      const frame = queueFrame(kind, record);
       const isInInbox = isConfirmed(kind) && QUEUES[kind].list !== null;
       if (isInInbox && JSON.stringify(frame).length > BACKLOG_BYTES) left.add(kind);
-      else if (frame) yield { frame, at: Number(record.at) || 0 };
+      else yield { frame, at: Number(record.at) || 0 };
     }
   }
   for (const queue of left) yield { frame: { type: 'backlog', more: true, queue }, at: 0 };

@@ -391,6 +391,19 @@ test('the inbox feed', () => {
   assert.equal(drainOne(store, 'keyReq', ANN, 'd2').length, 1, 'key requests wait for the live connection');
 });
 
+test('sign-in requests that nobody waits for any more hold up no later one', () => {
+  const store = open();
+  const logins = () => {
+    const { login, cutQueues } = inboxFeed(store, ANN, { device: 'd1', ack: true });
+    return [login.map(({ reqId }) => reqId), cutQueues];
+  };
+  const client = { logo: 'x'.repeat(200_000) };
+  for (const reqId of ['a', 'b', 'c']) store.pushLoginEv(ANN, { reqId, client, expiresAt: clock.now });
+  assert.deepEqual(logins(), [[], undefined]);
+  store.pushLoginEv(ANN, { reqId: 'd', client, expiresAt: clock.now + 1 });
+  assert.deepEqual(logins(), [['d'], undefined]);
+});
+
 test('short messages do not wait in the inbox behind large ones of other chats', () => {
   const store = open();
   const large = { text: 'x'.repeat(3_000_000) };

@@ -13,7 +13,7 @@ import {
 } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
 import { readWithin } from '../database/limits.ts';
-import { sql } from '../database/sql.ts';
+import { raw, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { member } from '../messages/envelope-fields.ts';
 import { heardBy, moveCursor, noteHeard, readCursor } from './cursor-row.ts';
@@ -103,6 +103,10 @@ const recordSize = (row: Row): number => String(row.rec).length;
 const toRecord = (row: Row): QueuedRecord => ({ ...readJson<Fields>(row.rec, {}), _qid: num(row.id) });
 
 export function queueOps(core: StoreCore) {
+  /** Not a sign-in request that nobody waits for any more: devices would never confirm it, and ask for ever. */
+  const isCurrent = () =>
+    sql`(kind <> 'login' OR coalesce(${raw(member('rec', 'expiresAt'))} > ${core.now()}, TRUE))`;
+
   const keepNewest = (kind: string, userId: string, cap: number): void => {
     core._run`DELETE FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id <= (
       SELECT id FROM queues WHERE kind = ${kind} AND userId = ${userId} ORDER BY id DESC LIMIT 1 OFFSET ${cap} + 0)`;
@@ -164,7 +168,7 @@ export function queueOps(core: StoreCore) {
       ? heardBy(core, login)
       : (readCursor(core, userId, deviceId, `q:${kind}`) ?? firstContact(kind, userId, deviceId));
     const rows = sql`SELECT id, rec FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id > ${from}
-      AND dedup IS NOT ${login} ORDER BY id LIMIT ${limit || -1} + 0`;
+      AND dedup IS NOT ${login} AND ${isCurrent()} ORDER BY id LIMIT ${limit || -1} + 0`;
     const records = readWithin(core, rows, maxBytes, recordSize, toRecord);
     const last = records.at(-1);
     const isReceived = typeof advance === 'function' ? advance(kind) : advance;
@@ -221,7 +225,7 @@ export function queueOps(core: StoreCore) {
         const last = drained[kind]?.at(-1);
         if (!last) return false;
         return core._has`SELECT 1 FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id > ${last._qid}
-          AND dedup IS NOT ${login} LIMIT 1`;
+          AND dedup IS NOT ${login} AND ${isCurrent()} LIMIT 1`;
       }),
     pushReceipt: push('receipt'),
     pushDeletion: push('deletion'),
