@@ -6,6 +6,7 @@ import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import type { Fields } from '@tarvesk/wire';
 import { WebSocketServer } from 'ws';
 import { listen } from '../../../../tests/ports.ts';
+import { newConnection } from '../src/client/realtime/connection.ts';
 import { openSocket } from '../src/client/realtime/socket-web.ts';
 import { pass } from './support/clock.ts';
 import { ANNA } from './support/feed.ts';
@@ -246,6 +247,30 @@ test('a silent link gets a ping and is dropped seconds later; one without pings 
     assert.equal(ended, dropped);
     client.disconnectRealtime();
   }
+});
+
+test('a link that dies is noticed as soon as the first one, however many have died before', (t) => {
+  t.mock.timers.enable({ apis: ['setInterval', 'setTimeout', 'Date'], now: 1 });
+  t.mock.method(performance, 'now', () => Date.now());
+  const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x' });
+  for (let link = 0; link < 3; link++) {
+    client.link.connection.end();
+    client.link.connection = newConnection();
+    let ended = false;
+    const terminate = () => {
+      ended = true;
+    };
+    client.ws = { open: true, pings: true, backlogBytes: 0, send() {}, ping() {}, terminate, discard() {} };
+    client.link.startHeartbeat();
+    // The homeserver's own pings come for a while.
+    for (let pings = 0; pings < 3; pings++) {
+      t.mock.timers.tick(30_000);
+      client.link.connection.heardAt = performance.now();
+    }
+    for (let seconds = 0; seconds < 50; seconds++) t.mock.timers.tick(1000);
+    assert.ok(ended, `link ${link}`);
+  }
+  client.disconnectRealtime();
 });
 
 test('beside a link that answers, inbox and rooms are looked at every five minutes, else the inbox four times a minute', (t) => {

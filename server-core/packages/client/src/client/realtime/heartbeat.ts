@@ -57,7 +57,10 @@ export function heartbeat(c: Client) {
       startHeartbeat() {
         const { connection } = c.link;
         connection.repeat(BEAT_MS, () => {
-          if (performance.now() - connection.heardAt >= QUIET_MS) c.link.doubt();
+          const now = performance.now();
+          if (now - connection.heardAt >= QUIET_MS) c.link.doubt();
+          // While the homeserver's own pings come, nobody asks: the next line that dies would be waited for ever longer.
+          else if (now - connection.begunAt >= 2 * QUIET_MS) patience = 1;
         });
         // Until it is known to answer, the inbox is polled often.
         if (!c.ws?.pings) c.link.doubt();
