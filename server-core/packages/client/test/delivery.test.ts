@@ -260,6 +260,19 @@ test('a backlog of strangers that nothing opens does not hold up what comes behi
   assert.ok(Date.now() - start < 6000, `${Date.now() - start} ms`);
 });
 
+test('whoever sends hundreds that nothing opens takes no time from what others sent too early', async (t) => {
+  const { events, opened, message, pass } = device(t);
+  for (let seq = 1; seq <= 300; seq++) message(seq, envelope(`m${seq}`, undefined, { from: 'eve:evil.org' }));
+  message(301, envelope('early', undefined, { from: 'friend:x.org' }));
+  opened.set('early', 'привет');
+  await pass(20_000);
+  const shown = events.filter(({ from }) => from === 'friend:x.org');
+  assert.deepEqual(
+    shown.map(({ error, msgId }) => [msgId, error]),
+    [['early', undefined]],
+  );
+});
+
 test('a host that gets no further delays a commit by twenty seconds, and has what it did not take in the state', async (t) => {
   const { client, acks, message, pass } = device(t);
   await client.init();

@@ -1,6 +1,7 @@
 /** Keeps envelopes that their session doesn't open yet: most are only early, and a shown error would stay for good. */
 import { repeat } from '../../util/timers.ts';
 import { addressOf } from '../messages/sessions.ts';
+import { excessOf } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -39,6 +40,11 @@ export function undecrypted(c: Client) {
     register(entry, showLate(c, event, entry));
   }
 
+  function giveUp(entry: Undecrypted): void {
+    remove(keyOf(entry.env));
+    end(entry, c.inbound.decode(entry.env, true, { at: entry.srvAt }));
+  }
+
   function renewSessions(): void {
     for (const [addr, { from, fromDevice }] of unreadable) {
       c.repair.renewedAt.delete(addr);
@@ -62,11 +68,8 @@ export function undecrypted(c: Client) {
       }
       const isMissed = c.delivery.isMissed(srvAt);
       const entry = { ...late, tick: ticks, isMissed, lastSig: c.delivery.sessionMark(env) };
-      if (c.delivery.undecrypted.size >= MAX) {
-        end(entry, c.inbound.decode(env, true, { at: srvAt }));
-        return;
-      }
       c.delivery.undecrypted.set(key, entry);
+      excessOf(c, c.delivery.undecrypted.values(), MAX, ({ env }) => env.from).forEach(giveUp);
       c.delivery.retryTimer ??= repeat(TICK_MS, () => {
         ticks++;
         c.delivery.retryUndecrypted();

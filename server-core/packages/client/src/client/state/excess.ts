@@ -61,7 +61,7 @@ export function heaviestOf<Item>(items: readonly Weighed<Item>[], max: number): 
   return gone;
 }
 
-/** What has to go until the rest weighs no more than `max`. Strangers give way first, and among equals whoever has most. */
+/** What has to go where all weighs more than `max`. Strangers give way first, and among equals whoever has most. */
 export function excessOf<Item>(
   c: Client,
   items: Iterable<Item>,
@@ -74,8 +74,9 @@ export function excessOf<Item>(
   const unknown = c.epoch.strangersAmong(all.map(({ sender }) => sender));
   const strangers = all.filter(({ sender }) => unknown.has(sender));
   const friends = all.filter(({ sender }) => !unknown.has(sender));
-  const gone = heaviestOf(strangers, Math.max(max - weightOfAll(friends), max * OF_STRANGERS));
-  const left = max - weightOfAll(strangers) + weightOfAll(gone);
+  const room = max * KEPT;
+  const gone = heaviestOf(strangers, Math.max(room - weightOfAll(friends), room * OF_STRANGERS));
+  const left = room - weightOfAll(strangers) + weightOfAll(gone);
   return [...gone, ...heaviestOf(friends, left)].map(({ item }) => item);
 }
 

@@ -2,7 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { isFields } from '@tarvesk/wire';
-import { excessOf, KEPT } from '../../state/excess.ts';
+import { excessOf } from '../../state/excess.ts';
 import type { Client } from '../../types/client.ts';
 import type { SavedRoomKeys } from '../../types/state.ts';
 import { roomOfKey } from './circle.ts';
@@ -96,7 +96,7 @@ export function keyStore(c: Client): KeyStore {
     const all = [...rooms].flatMap(([keyRoom, keys]) =>
       Object.keys(keys).map((epoch) => ({ keyRoom, epoch })),
     );
-    const excess = excessOf(c, all, MAX_KEYS * KEPT, ({ keyRoom }) => roomOfKey(keyRoom));
+    const excess = excessOf(c, all, MAX_KEYS, ({ keyRoom }) => roomOfKey(keyRoom));
     for (const { keyRoom, epoch } of excess) delete rooms.get(keyRoom)?.[epoch];
     for (const [keyRoom, keys] of rooms) if (Object.keys(keys).length === 0) rooms.delete(keyRoom);
     count = all.length - excess.length;
