@@ -70,6 +70,7 @@ const WARNINGS: Record<string, string> = {
   'device-added': 'A device has signed in to your account:',
   'vpn-device': 'A VPN app has signed in to your account:',
   'phrase-changed': 'Your account has a new recovery phrase (if you never saw it, make another).',
+  'phrase-refused': 'The newest recovery phrase does not hold: an older one may, or make another.',
   'password-changed': 'The password of your account was changed.',
   'trustees-changed': 'Other people are to have your account after your death.',
   deleting: 'Your account will be deleted.',
@@ -425,6 +426,10 @@ function messenger(
       });
       return;
     }
+    if (event === 'phrase-refused') {
+      ask(`${WARNINGS[event]}`, { 'I have read it': settle });
+      return;
+    }
     const change = async () => {
       // A device that is new itself can't change the password yet.
       await client.endOtherLogins();
@@ -502,8 +507,6 @@ function messenger(
       if (event.online) sendWaiting();
     }
     if (event.kind === 'session-revoked') void leave(event.reason?.startsWith('account-') === true);
-    if (event.kind === 'account' && event.event === 'phrase-refused')
-      notice.textContent = 'The newest recovery phrase does not hold: an older one may, or make another.';
     if (event.kind === 'account' && WARNINGS[event.event]) {
       const { formerUntil, at } = event;
       const name = formerUntil ? `The old one holds until ${new Date(formerUntil)}.` : event.name;
