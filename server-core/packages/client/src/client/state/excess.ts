@@ -1,5 +1,5 @@
 /** What is too much in a collection that others fill. */
-import { OwnerTree } from '@tarvesk/basics';
+import { heaviestOf, weightOfAll } from '@tarvesk/basics';
 import { homeOf } from '@tarvesk/wire';
 import { ownerOf } from '../net/other-homes.ts';
 import { roomOfKey } from '../rooms/keys/circle.ts';
@@ -27,40 +27,6 @@ export const placesOf = (item: object): number => Math.max(1 / 16, sizeOf(item) 
 /** Of the room, where things come fast: finding out who has most takes a while, so some more go at once. */
 export const KEPT = 0.95;
 
-export interface Weighed<Item> {
-  readonly item: Item;
-  readonly sender: string;
-  readonly weight: number;
-}
-
-export const weightOfAll = (items: readonly Weighed<unknown>[]): number =>
-  items.reduce((sum, { weight }) => sum + weight, 0);
-
-/**
- * Whoever has most gives way, until the rest weighs no more than `max`: the oldest that he has, but for what is light beside his
- * others.
- */
-export function heaviestOf<Item>(items: readonly Weighed<Item>[], max: number): Weighed<Item>[] {
-  if (weightOfAll(items) <= max) return [];
-  const owners = new OwnerTree();
-  for (const { sender, weight } of items) owners.add(ownerOf(sender), weight);
-  const newestFirst = Map.groupBy(items.toReversed(), ({ sender }) => sender);
-  const gone: Weighed<Item>[] = [];
-  while (owners.weight > max) {
-    const owner = owners.heaviest();
-    const own = newestFirst.get(owner.at(-1) ?? '') ?? [];
-    const light = owners.weightOf(owner) / own.length / 2;
-    const [oldest] = own.splice(
-      own.findLastIndex(({ weight }) => weight > light),
-      1,
-    );
-    if (!oldest) break;
-    owners.add(owner, -oldest.weight);
-    gone.push(oldest);
-  }
-  return gone;
-}
-
 /** What has to go where all weighs more than `max`. Strangers give way first, and among equals whoever has most. */
 export function excessOf<Item>(
   c: Client,
@@ -69,11 +35,11 @@ export function excessOf<Item>(
   senderOf: (item: Item) => string,
   weightOf: (item: Item) => number = () => 1,
 ): Item[] {
-  const all = Array.from(items, (item) => ({ item, sender: senderOf(item), weight: weightOf(item) }));
+  const all = Array.from(items, (item) => ({ item, owner: ownerOf(senderOf(item)), weight: weightOf(item) }));
   if (weightOfAll(all) <= max) return [];
-  const unknown = c.epoch.strangersAmong(all.map(({ sender }) => sender));
-  const strangers = all.filter(({ sender }) => unknown.has(sender));
-  const friends = all.filter(({ sender }) => !unknown.has(sender));
+  const unknown = c.epoch.strangersAmong(all.map(({ item }) => senderOf(item)));
+  const strangers = all.filter(({ item }) => unknown.has(senderOf(item)));
+  const friends = all.filter(({ item }) => !unknown.has(senderOf(item)));
   const room = max * KEPT;
   const gone = heaviestOf(strangers, Math.max(room - weightOfAll(friends), room * OF_STRANGERS));
   const left = room - weightOfAll(strangers) + weightOfAll(gone);
@@ -104,7 +70,7 @@ export function withinRoom<Saved>(
 export function roomsWithin<Saved>(byName: ReadonlyMap<string, Saved>, max: number): Record<string, Saved> {
   const all = Array.from(byName, (item) => ({
     item,
-    sender: homeOf(roomOfKey(item[0])),
+    owner: ownerOf(homeOf(roomOfKey(item[0]))),
     weight: JSON.stringify(item).length,
   }));
   const gone = new Set(heaviestOf(all.toReversed(), max));

@@ -2,11 +2,13 @@
  * What the state holds of other people, weighed as a whole by whose it is. All strangers share a small room: of the homeserver that
  * has most, the oldest are let go, and met once more with their next message.
  */
+import { heaviestOf, type Weighed, weightOfAll } from '@tarvesk/basics';
 import { homeOf, isUserId } from '@tarvesk/wire';
 import { userAt } from '../messages/sessions.ts';
+import { ownerOf } from '../net/other-homes.ts';
 import { dropSession } from '../repair/rebuild.ts';
 import type { Client } from '../types/client.ts';
-import { heaviestOf, KEPT, sizeOf, type Weighed, weightOfAll } from './excess.ts';
+import { KEPT, sizeOf } from './excess.ts';
 
 /** Characters of the saved state. */
 const OF_STRANGERS = 3 * 2 ** 20;
@@ -61,11 +63,11 @@ const tooMuch = (items: readonly Weighed<string>[], max: number): string[] =>
 export function makeRoom(c: Client): void {
   const weights = weighed(c);
   const unknown = c.epoch.strangersAmong(weights.keys());
-  const all = Array.from(weights, ([item, weight]) => ({ item, weight, sender: item }));
+  const all = Array.from(weights, ([item, weight]) => ({ item, weight, owner: ownerOf(item) }));
   const friends = all.filter(({ item }) => !unknown.has(item));
   const strangers = all
     .filter(({ item }) => unknown.has(item))
-    .map((stranger) => ({ ...stranger, sender: homeOf(stranger.item) }));
+    .map((stranger) => ({ ...stranger, owner: ownerOf(homeOf(stranger.item)) }));
   const known = strangers.map((stranger) => ({
     ...stranger,
     weight: ROOT + EPOCH_KEY * Math.min(NEWEST_KEYS, keyCount(c, stranger.item)),

@@ -1,5 +1,5 @@
 /** Durable events that are no messages: one queue per user and kind, read by each device through its own cursor. */
-import { DAY_MS, type Owner, OwnerTree, senderOf } from '@tarvesk/basics';
+import { DAY_MS, heaviestOf, type Owner, senderOf } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
 import {
   type AccountWarning,
@@ -117,15 +117,8 @@ export function queueOps(core: StoreCore) {
     if (core._number`SELECT count(*) FROM queues WHERE kind = ${kind} AND userId = ${userId}` <= cap) return;
     const records = core._all`SELECT id, coalesce(server, '') AS cause FROM queues
       WHERE kind = ${kind} AND userId = ${userId} ORDER BY id`;
-    const recordsOf = Map.groupBy(records, ({ cause }) => String(cause));
-    const owners = new OwnerTree();
-    for (const [cause, { length }] of recordsOf) owners.add(ownerOf(cause), length);
-    while (owners.weight > cap * KEPT) {
-      const heaviest = owners.heaviest();
-      const oldest = recordsOf.get(heaviest.at(-1) ?? '')?.shift();
-      core._run`DELETE FROM queues WHERE id = ${num(oldest?.id)}`;
-      owners.add(heaviest, -1);
-    }
+    const all = records.map(({ id, cause }) => ({ item: num(id), owner: ownerOf(String(cause)), weight: 1 }));
+    for (const { item } of heaviestOf(all, cap * KEPT)) core._run`DELETE FROM queues WHERE id = ${item}`;
   }
 
   const forget = (kind: QueueKind, userId: string, key: string): void =>
