@@ -7,17 +7,20 @@ export interface Weighed<Item> {
   readonly weight: number;
 }
 
+/** Of the room: finding out who has most takes a while, so some more go at once. */
+export const KEPT = 0.95;
+
 export const weightOfAll = (items: readonly Weighed<unknown>[]): number =>
   items.reduce((sum, { weight }) => sum + weight, 0);
 
-/** Until the rest weighs no more than `max`: the oldest that he has, but for what is light beside his others. */
+/** Nothing up to `max`; beyond it the oldest that he has, but for what is light beside his others. */
 export function heaviestOf<Item>(items: readonly Weighed<Item>[], max: number): Weighed<Item>[] {
   if (weightOfAll(items) <= max) return [];
   const owners = new OwnerTree();
   for (const { owner, weight } of items) owners.add(owner, weight);
   const newestFirst = Map.groupBy(items.toReversed(), ({ owner }) => owner.join(' '));
   const gone: Weighed<Item>[] = [];
-  while (owners.weight > max) {
+  while (owners.weight > max * KEPT) {
     const owner = owners.heaviest();
     const own = newestFirst.get(owner.join(' ')) ?? [];
     const light = owners.weightOf(owner) / own.length / 2;

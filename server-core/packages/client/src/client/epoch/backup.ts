@@ -6,7 +6,7 @@ import { isSpokenFor } from '../devices/contacts/record.ts';
 import { addAuthors, authorsIn } from '../devices/contacts/saved.ts';
 import { backupOf, backupWords } from '../devices/contacts/words.ts';
 import { isClaim, userAt } from '../messages/sessions.ts';
-import { roomsWithin, withinRoom } from '../state/excess.ts';
+import { roomsWithin, withoutExcess } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { EkStore, PeerKey } from '../types/state.ts';
 import { addKeys } from './keyring.ts';
@@ -98,7 +98,10 @@ export function backup(c: Client) {
     const written = Object.keys(c._peerIdk).filter((addr) => !isClaim(c._peerIdk[addr]));
     const users = [...known, ...[...Object.keys(c.ek.sharedTo), ...written].map(userAt)];
     const roots = backupOf(c.contacts, new Set(users));
-    return withinRoom(c, roots, MAX_ROOTS, (word, userId) => userId.length + JSON.stringify(word).length);
+    const lengthOf = (entry: unknown): number => JSON.stringify(entry).length;
+    return Object.fromEntries(
+      withoutExcess(c, Object.entries(roots), MAX_ROOTS, ([userId]) => userId, lengthOf),
+    );
   }
 
   /**

@@ -1,9 +1,9 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
-import { DAY_MS } from '@tarvesk/basics';
+import { DAY_MS, KEPT } from '@tarvesk/basics';
 import { isRecent } from '../../util/throttle.ts';
 import { showLate } from '../delivery/emit.ts';
 import { unreadable } from '../inbound/ratchet.ts';
-import { KEPT, PLACES } from '../state/excess.ts';
+import { PLACES } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';

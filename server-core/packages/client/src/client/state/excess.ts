@@ -24,9 +24,6 @@ export function sizeOf(item: object): number {
 /** A long one takes several, and thousands of people may write a first text at once. */
 export const placesOf = (item: object): number => Math.max(1 / 16, sizeOf(item) / PLACE_CHARS);
 
-/** Of the room, where things come fast: finding out who has most takes a while, so some more go at once. */
-export const KEPT = 0.95;
-
 /** What has to go where all weighs more than `max`. Strangers give way first, and among equals whoever has most. */
 export function excessOf<Item>(
   c: Client,
@@ -40,9 +37,8 @@ export function excessOf<Item>(
   const unknown = c.epoch.strangersAmong(all.map(({ item }) => senderOf(item)));
   const strangers = all.filter(({ item }) => unknown.has(senderOf(item)));
   const friends = all.filter(({ item }) => !unknown.has(senderOf(item)));
-  const room = max * KEPT;
-  const gone = heaviestOf(strangers, Math.max(room - weightOfAll(friends), room * OF_STRANGERS));
-  const left = room - weightOfAll(strangers) + weightOfAll(gone);
+  const gone = heaviestOf(strangers, Math.max(max - weightOfAll(friends), max * OF_STRANGERS));
+  const left = max - weightOfAll(strangers) + weightOfAll(gone);
   return [...gone, ...heaviestOf(friends, left)].map(({ item }) => item);
 }
 
@@ -50,17 +46,6 @@ export function excessOf<Item>(
 export function withoutExcess<Item>(...args: Parameters<typeof excessOf<Item>>): Item[] {
   const gone = new Set(excessOf(...args));
   return Array.from(args[1]).filter((item) => !gone.has(item));
-}
-
-/** What is saved by the names of users or rooms, as far as there is room. */
-export function withinRoom<Saved>(
-  c: Client,
-  byName: Record<string, Saved>,
-  max: number,
-  weightOf: (saved: Saved, name: string) => number,
-): Record<string, Saved> {
-  const weightOfEntry = ([name, saved]: [string, Saved]): number => weightOf(saved, name);
-  return Object.fromEntries(withoutExcess(c, Object.entries(byName), max, ([name]) => name, weightOfEntry));
 }
 
 /**

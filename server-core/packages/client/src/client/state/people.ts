@@ -2,13 +2,13 @@
  * What the state holds of other people, weighed as a whole by whose it is. All strangers share a small room: of the homeserver that
  * has most, the oldest are let go, and met once more with their next message.
  */
-import { heaviestOf, type Weighed, weightOfAll } from '@tarvesk/basics';
+import { heaviestOf, type Weighed } from '@tarvesk/basics';
 import { homeOf, isUserId } from '@tarvesk/wire';
 import { userAt } from '../messages/sessions.ts';
 import { ownerOf } from '../net/other-homes.ts';
 import { dropSession } from '../repair/rebuild.ts';
 import type { Client } from '../types/client.ts';
-import { KEPT, sizeOf } from './excess.ts';
+import { sizeOf } from './excess.ts';
 
 /** Characters of the saved state. */
 const OF_STRANGERS = 3 * 2 ** 20;
@@ -57,7 +57,7 @@ function letGo(c: Client, users: ReadonlySet<string>): void {
 }
 
 const tooMuch = (items: readonly Weighed<string>[], max: number): string[] =>
-  weightOfAll(items) > max ? heaviestOf(items, max * KEPT).map(({ item }) => item) : [];
+  heaviestOf(items, max).map(({ item }) => item);
 
 /** Before each save: the state has grown by what came since the last one. */
 export function makeRoom(c: Client): void {

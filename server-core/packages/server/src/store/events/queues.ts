@@ -92,8 +92,6 @@ interface DrainOptions {
 
 /** So many come before it is seen whether a queue is full. */
 const LOOK_EVERY = 100;
-/** Of the cap. To find out who has caused what takes a while, so some more go at once. */
-const KEPT = 0.95;
 
 /** Who caused a record, as its column `server` has it: those of older releases name the server alone. */
 const causeOf = (server: string, user: string): string => `${server} ${user}`;
@@ -118,7 +116,7 @@ export function queueOps(core: StoreCore) {
     const records = core._all`SELECT id, coalesce(server, '') AS cause FROM queues
       WHERE kind = ${kind} AND userId = ${userId} ORDER BY id`;
     const all = records.map(({ id, cause }) => ({ item: num(id), owner: ownerOf(String(cause)), weight: 1 }));
-    for (const { item } of heaviestOf(all, cap * KEPT)) core._run`DELETE FROM queues WHERE id = ${item}`;
+    for (const { item } of heaviestOf(all, cap)) core._run`DELETE FROM queues WHERE id = ${item}`;
   }
 
   const forget = (kind: QueueKind, userId: string, key: string): void =>
