@@ -404,9 +404,13 @@ function messenger(
     });
   }
 
+  let hideWords = () => {};
+
   async function renewPhrase(password: string): Promise<void> {
     const words = await client.enableSeedRecovery(password);
-    ask(`${words} (Until you are told that it holds, keep the old one.)`, {
+    // Of two he might keep the one that opens nothing.
+    hideWords();
+    hideWords = ask(`${words} (Until you are told that it holds, keep the old one.)`, {
       'I have written it down': async () => {},
     });
   }
@@ -415,34 +419,51 @@ function messenger(
   function warn(warning: Warning): void {
     const { event, name } = warning;
     warnings.add(warning);
+    if (event !== 'key-changed') {
+      askWhoItWas();
+      return;
+    }
     const settle = async () => {
       warnings.delete(warning);
       await save();
     };
-    if (event === 'key-changed') {
-      // At once: the homeserver, which may be who has taken it, can refuse the numbers.
-      ask(`${name} has new keys, or somebody else has taken his place.`, {
-        'Compare keys': () => compareKeys(name, settle),
-      });
-      return;
-    }
-    if (event === 'phrase-refused') {
-      ask(`${WARNINGS[event]}`, { 'I have read it': settle });
-      return;
-    }
+    // At once: the homeserver, which may be who has taken it, can refuse the numbers.
+    ask(`${name} has new keys, or somebody else has taken his place.`, {
+      'Compare keys': () => compareKeys(name, settle),
+    });
+  }
+
+  let hideDoubts = () => {};
+
+  /** One question for all that has happened to the account: after several answers he would have several new phrases. */
+  function askWhoItWas(): void {
+    hideDoubts();
+    const open = [...warnings].filter(({ event }) => event !== 'key-changed');
+    if (open.length === 0) return;
+    const settle = async () => {
+      for (const warning of open) warnings.delete(warning);
+      await save();
+      askWhoItWas();
+    };
     const change = async () => {
       // A device that is new itself can't change the password yet.
       await client.endOtherLogins();
-      if (event === 'deleting') await client.cancelAccountDeletion();
+      if (open.some(({ event }) => event === 'deleting')) await client.cancelAccountDeletion();
       const [password, next] = [prompt('Your password') ?? '', prompt('A new one') ?? ''];
-      const undone = String((await client.changePassword(password, next)).undone ?? '');
-      if (undone) notice.textContent = `Taken back, since others had asked for it: ${undone}`;
+      const { undone } = await client.changePassword(password, next);
+      if (String(undone).includes('deletion'))
+        notice.textContent = 'The account stays: its deletion was asked for elsewhere.';
       // Whoever has seen the old one would be back the next day.
-      if (!undone.includes('phrase')) await renewPhrase(next);
+      await renewPhrase(next);
       await settle();
     };
-    ask(`${WARNINGS[event]} ${name} Was it you?`, {
-      Yes: settle,
+    const lastPhrase = open.findLastIndex(({ event }) => event === 'phrase-changed');
+    const events = open
+      // A phrase that was refused before that matters no more.
+      .filter(({ event }, i) => event !== 'phrase-refused' || i > lastPhrase)
+      .map(({ event, name }) => `${WARNINGS[event]} ${name}`);
+    hideDoubts = ask(`${events.join(' ')} Was all of it you?`, {
+      'Yes, or I have seen to it': settle,
       'No: throw all others out': change,
     });
   }

@@ -368,7 +368,8 @@ test('the guide’s messenger works in a browser', {
   await anna.fill('[name=text]', 'A poem');
   await anna.press('[name=text]', 'Enter');
   await line(anna, 'A poem There is no such account').waitFor();
-  const stranger = anna.getByText('A device has signed in to your account: anna');
+  await other.enableSeedRecovery('a long password');
+  const stranger = anna.getByText(/A device has signed in to your account: anna.* new recovery phrase/);
   await stranger.waitFor();
   await other.endOtherLogins();
   await anna.getByText('Sign out').waitFor({ state: 'detached' });
@@ -387,6 +388,9 @@ test('the guide’s messenger works in a browser', {
   // He may have got in with the phrase.
   anna.on('dialog', (dialog) => dialog.accept('a long password'));
   await stranger.getByText('No: throw all others out').click();
+  const words = (await anna.getByText('keep the old one').textContent()) ?? '';
+  await anna.getByRole('button', { name: 'New recovery phrase' }).click();
+  await anna.getByText(words).waitFor({ state: 'detached' });
   await anna.getByText('I have written it down').click();
   anna.removeAllListeners('dialog');
   await anna.fill('[name=peer]', 'boris:localhost');
