@@ -1,6 +1,7 @@
 /** Frames of groups and channels: some are events at once, others need a room key first. */
 import { errorMessage, joinedAfreshByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf, isFields, mayPassLater, numberOr, textOr, textsOf } from '@tarvesk/wire';
+import { secList } from '../../room-rights/index.ts';
 import { after } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -124,6 +125,7 @@ export function roomFrames(c: Client) {
       if (!id || !isFields(room) || room.id !== id) return;
       const view = c.rooms.viewOf(id, room);
       c.delivery.emit({ kind: 'room-settings', roomId: id, room: view });
+      if (secList(view).some(({ isToldOpen }) => isToldOpen)) c.rooms.lookForNews(0, id);
     },
 
     'group-lock-req': emits(({ from, appPw }, roomId) => ({

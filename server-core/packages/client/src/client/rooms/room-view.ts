@@ -9,6 +9,8 @@ export interface SectionView extends RightsSection {
   readonly keyEpoch?: number;
   /** A reader was lost: the next sender opens a new epoch. */
   readonly keyStale?: boolean;
+  /** The homeserver shows it as open, and this device has yet to see the proof. */
+  readonly isToldOpen?: boolean;
 }
 
 /** What the library reads of it is named here; hosts get the rest as it came. */

@@ -163,17 +163,13 @@ export function keyOrigin(c: Client): KeyOrigin {
       throw new AppError(`Ждём ключ ${what} от участников — попробуйте через минуту`, { code });
     },
 
-    async contentKey(room, sec = null, refusal = NO_CHANNEL_KEY) {
+    async contentKey(view, sec = null, refusal = NO_CHANNEL_KEY) {
+      const room = sec ? await c.rooms.withOpenings(view) : view;
       // The homeserver may hide the section altogether.
       const keyRoom = keyRoomOf(room.id, sec);
       const isHidden = !secById(room, sec) && (c.rooms.keys.has(keyRoom) || c.closedSections.has(keyRoom));
-      if (sec && (isHidden || isClosedSection(room, sec))) {
-        const proven = c.rooms.keys.proven(keyRoom).length;
-        const key = await c.rooms.groupKeyFor(room, sec);
-        if (c.rooms.keys.proven(keyRoom).length === proven) return { ...key, sk: 1 };
-        // That everybody reads there the section says under its own key alone, which this device has just proven.
-        return c.rooms.contentKey(await c.getRoom(room.id), sec, refusal);
-      }
+      if (sec && (isHidden || isClosedSection(room, sec)))
+        return { ...(await c.rooms.groupKeyFor(room, sec)), sk: 1 };
       const key = await rootKey(room);
       if (key) return { ...key, sk: 0 };
       void c.requestChannelKeys(room.id);

@@ -61,7 +61,7 @@ export function catchingUp(c: Client, visit: Connection) {
   /** Gives the sections that are muted now. */
   async function takeView(roomId: string, { head, muted = {} }: RoomMark): Promise<Record<string, number>> {
     c.rooms.forgetView(roomId);
-    const room = await reply(c.getRoom(roomId));
+    const room = await reply(c.getRoom(roomId).then(c.rooms.withOpenings));
     const off = textsOf(room.secOffMine);
     for (const [sec, from] of Object.entries(muted))
       if (!off.includes(sec)) await readUnmuted(roomId, sec, from, head);

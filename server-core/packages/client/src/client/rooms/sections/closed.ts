@@ -82,7 +82,7 @@ export function closedSections(c: Client): ClosedSections {
     if (!rule || ruleOpen(rule)) return section;
     // Who read there once, and may again as the homeserver says, gets today's key, and by that the proof.
     const allow = [...new Set([...(rule.allow ?? []), c.userId])];
-    if (!isOpened(room, section)) return { ...section, rule: { ...rule, allow } };
+    if (!isOpened(room, section)) return { ...section, rule: { ...rule, allow }, isToldOpen: true };
     letOpen(keyRoom);
     return section;
   }

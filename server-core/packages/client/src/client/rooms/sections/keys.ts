@@ -24,6 +24,8 @@ export interface SectionKeyMembers {
 
 export interface SectionKeys {
   sectionRequest(roomId: string, op: RoomWord, fields?: Fields): Promise<Fields>;
+  /** The view once the proof is looked up for each section that was closed, and is open as the homeserver says. */
+  withOpenings(room: RoomView): Promise<RoomView>;
 }
 
 /** Older posts of a section that was opened again stay under its own keys. */
@@ -60,23 +62,9 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
   const isReader = (room: RoomView, section: SectionView, userId = c.userId): boolean =>
     hasOwnKeys(room, section) && canReadSec(room, section.id, userId);
 
-  /** That everybody may read a section its name says under the section's own key, which this device may have yet to prove. */
-  async function withProvenKeys(room: RoomView): Promise<RoomView> {
-    const countProven = (): number =>
-      secList(room).reduce((sum, { id }) => sum + c.rooms.keys.proven(secKeyRoom(room.id, id)).length, 0);
-    const before = countProven();
-    for (const section of secList(room)) {
-      if (!isReader(room, section)) continue;
-      // This device may never have read there.
-      await c.ensureSecKeys(room.id, section.id);
-      const held = c.rooms.keys.held(secKeyRoom(room.id, section.id), epochOf(section));
-      // Whoever has given it may have left: all the others are asked about once.
-      if (held?.state !== 'refused') await c.rooms.sendingKey(room, { sec: section.id });
-    }
-    return countProven() > before ? c.getRoom(room.id) : room;
-  }
-
   async function heal(room: RoomView, sec: string, asker?: string): Promise<Rotation | null> {
+    // This device may never have read there.
+    await c.ensureSecKeys(room.id, sec);
     const given = await (asker ? c.rooms.giveAgain(room, sec, asker) : c.rooms.giveKey(room, sec));
     // A stale key is changed by whoever writes next.
     const isHeld = isStale(room, sec) || (await c.rooms.sendingKey(room, { sec }));
@@ -88,7 +76,7 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
     secRotate: (roomId, sec, expect) => c.rooms.rotateKey(roomId, sec, expect),
 
     async secHeal(roomId, room, asker) {
-      const view = await withProvenKeys(room ?? (await c.getRoom(roomId)));
+      const view = await c.rooms.withOpenings(room ?? (await c.getRoom(roomId)));
       const healed: SectionHeal[] = [];
       for (const section of secList(view)) {
         const isDue = isReader(view, section) && isReader(view, section, asker);
@@ -100,6 +88,20 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
 
     rooms: {
       sectionRequest: (roomId, op, fields = {}) => c.rooms.post('sec', { op, roomId, ...fields }),
+
+      async withOpenings(room) {
+        const opened = secList(room).filter(({ isToldOpen }) => isToldOpen);
+        if (opened.length === 0) return room;
+        // The section's name has the proof, under the section's newest key.
+        await c.ensureChannelKeys(room.id);
+        for (const section of opened) {
+          await c.ensureSecKeys(room.id, section.id);
+          const held = c.rooms.keys.held(secKeyRoom(room.id, section.id), epochOf(section));
+          // Whoever has given it may have left: all the others are asked about once.
+          if (held?.state !== 'refused') await c.rooms.sendingKey(room, { sec: section.id });
+        }
+        return c.getRoom(room.id);
+      },
     },
   };
 }
