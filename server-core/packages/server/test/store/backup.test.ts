@@ -40,7 +40,7 @@ test('the commands of the operators’ guide copy a store in use, and no device 
     stdio: ['pipe', 'ignore', 'inherit'],
   });
   const seen = add(live, 'lost');
-  live.saveRoom({ ...group, keyEpoch: 2 });
+  const seenView = live.saveRoom({ ...group, keyEpoch: 2, name: 'undone' });
 
   const seenEdit = live.pushEdit('ann:x', { msgId: 'lost' });
   const seenPost = live.appendChannelPost('room', { msgId: 'p2' });
@@ -67,8 +67,9 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   assert.ok(Number(restored.appendChannelPost(silent.id, { msgId: 'p2' }).rseq) > Number(firstPost.rseq));
   assert.equal(firstOf(), 1);
   // Under an epoch whose key devices hold already, a new key would never reach them.
-  const { keyEpoch, keyStale } = restored.getRoom(group.id) ?? {};
+  const { keyEpoch, keyStale, changedAt } = restored.getRoom(group.id) ?? {};
   assert.deepEqual([Number(keyEpoch) > 2, keyStale], [true, true]);
+  assert.ok(Number(changedAt) > Number(seenView.changedAt), 'else hosts go on showing the later view');
 
   const own = join(folder, 'own');
   mkdirSync(own);

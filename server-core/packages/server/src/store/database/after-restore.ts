@@ -90,8 +90,11 @@ export function prepareRestored(core: StoreCore): number {
     for (const id of core._texts`SELECT id FROM rooms`) {
       const stored = core._get`SELECT data FROM rooms WHERE id = ${id}`;
       const room = readJson<RoomRecord | null>(stored?.data, null);
-      if (room)
-        core._run`UPDATE rooms SET data = ${JSON.stringify(skipEpochs(room, lowest))} WHERE id = ${id}`;
+      if (!room) continue;
+      // Devices look at it anew, and their hosts keep the later of two views: else they would go on showing what is undone.
+      const changedAt = core.now();
+      const text = JSON.stringify({ ...skipEpochs(room, lowest), changedAt });
+      core._run`UPDATE rooms SET data = ${text}, updatedAt = ${changedAt} WHERE id = ${id}`;
     }
   });
   return copiedAt;
