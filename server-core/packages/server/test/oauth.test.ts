@@ -205,7 +205,8 @@ test('a site keeps no access to an account that has ended, here or elsewhere', a
 });
 
 test('a site keeps no access when the user takes it back, or when it is deleted', async (t) => {
-  const { createSite, code, token, request, post, anna, user, clock } = await provider(t);
+  const { createSite, openPage, start, answer, status, code, token, request, post, anna, user, clock } =
+    await provider(t);
   const { client_id } = await createSite({ public: true });
   const userinfo = async (access: string) =>
     (await request('GET', '/oauth/userinfo', { token: access })).status;
@@ -213,6 +214,11 @@ test('a site keeps no access when the user takes it back, or when it is deleted'
   const unused = await code(client_id);
   await post('oauth/grants', { op: 'revoke', client_id }, anna.token);
   assert.equal((await token({ code: unused, client_id })).error, 'invalid_grant');
+  // Agreed to on the phone, while the shared computer that shows the page was asleep.
+  const req = await openPage(client_id);
+  await answer(req, (await start(req)).body.num);
+  await post('oauth/grants', { op: 'revoke', client_id }, anna.token);
+  assert.equal((await status(req)).status, 404);
 
   clock.now += 86_400_000;
   const { access_token } = await token({ code: await code(client_id), client_id });

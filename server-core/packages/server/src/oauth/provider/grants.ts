@@ -26,8 +26,8 @@ export function createGrants({ store, tables }: OAuthParts) {
 
   function revoke(user: string, clientId: string): number {
     grants.remove(grantId(user, clientId));
-    // A code that the site has not exchanged yet would give it lasting tokens that no list shows.
-    for (const kind of ['code', 'atok']) store.oauthDelOfClient(kind, clientId, user);
+    // A login that its page or the site has not fetched yet would give it lasting tokens that no list shows.
+    for (const kind of ['req', 'code', 'atok']) store.oauthDelOfClient(kind, clientId, user);
     return store.oauthDelOfClient('rtok', clientId, user);
   }
 
