@@ -91,6 +91,7 @@ test('whom the thief of an administrator’s password has deleted comes back wit
     server.store.setAdmin(ANN, true);
     const thief = await signIn('x');
     await thief.publishDevice();
+    await assert.rejects(thief.adminDeleteUser(other.userId), { code: 'device-too-new' });
     const { at } = await thief.adminDeleteUser(zoe.userId);
     assert.ok(Number(at) > clock.ahead + Date.now() + DAY - HOUR, `${throwOut}`);
     await assert.rejects(zoe.accountDeletionStatus(), { status: 401 });

@@ -2,7 +2,7 @@
 import { AppError, DAY_MS, errorMessage, joinedByName, refusal, within } from '@tarvesk/basics';
 import { type AccountWarning, asText, fieldsOf } from '@tarvesk/wire';
 import { leaveSites } from '../accounts/end-others.ts';
-import { isSettled } from '../accounts/settled-login.ts';
+import { assertSettled, isSettled } from '../accounts/settled-login.ts';
 import { noteWarning } from '../accounts/warn-devices.ts';
 import { endOfWait, type PendingDeletion, restoredAt } from '../store/index.ts';
 import type { Admins } from './admins.ts';
@@ -157,6 +157,9 @@ export function createDeletion(needs: DeletionNeeds) {
       if (admins.isLastAdmin(userId)) {
         throw refusal('Это последний администратор сервера — его удалить нельзя', 409, 'last-admin');
       }
+      // The others could undo what a thief does.
+      if (admin && rules.isAdminUser(userId))
+        assertSettled(needs, admin.userId, admin.token, 'Отмена прав администратора');
       const unsure = admin && !isSettled(needs, admin.userId, admin.token) ? admin.userId : null;
       const requestedAt = now();
       const dueAt = unsure ? requestedAt + DAY_MS : requestedAt;

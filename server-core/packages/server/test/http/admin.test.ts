@@ -260,12 +260,14 @@ test('administrators are made and unmade, but never the last one', async () => {
   });
 });
 
-test('a new login makes no administrators, and no nodes that the domain would lead to', async () => {
+test('a new login makes and unmakes no administrators, and neither nodes nor domains', async () => {
   server.clock.now += 86_400_000;
   const thief = server.user('root').token;
   for (const [path, body] of [
     ['grant-admin', { userId: `bob:${DOMAIN}` }],
+    ['revoke-admin', { userId: `bob:${DOMAIN}` }],
     ['cluster', { nodes: ['203.0.113.66'] }],
+    ['domains', { domains: ['there.test'] }],
   ] as const)
     assert.equal((await call('POST', path, body, thief)).body.code, 'device-too-new');
 });

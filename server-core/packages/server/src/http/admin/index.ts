@@ -21,10 +21,13 @@ export const adminRoutes = ({
   deed('admin/grant-admin', settled('Выдача прав администратора', 'admin'), async ({ body }) =>
     administrators.grant((await body()).userId),
   ),
-  deed('admin/revoke-admin', 'admin', async ({ body }) => administrators.revoke((await body()).userId)),
+  deed('admin/revoke-admin', settled('Отмена прав администратора', 'admin'), async ({ body }) =>
+    administrators.revoke((await body()).userId),
+  ),
   get('admin/admins', 'admin', () => ({ ok: true, ...administrators.list() })),
 
-  deed('admin/domains', 'admin', async ({ body }) => ({
+  // Users of another homeserver would be taken for our own: whoever signs up under such a name gets their messages.
+  deed('admin/domains', settled('Смена доменов сервера', 'admin'), async ({ body }) => ({
     domains: domains.save((await body()).domains),
     restartRequired,
   })),
