@@ -207,6 +207,17 @@ test('a device that a new login has thrown out signs in again as the older one',
   await phone.changePassword('a new password', PASSWORD);
 });
 
+test('a device that was off for three weeks hears of who has thrown it out', async (t) => {
+  const { clock, signIn, hears, phone } = await startWorld(t);
+  await hears(phone, 1);
+  const thief = await signIn('x');
+  clock.ahead += 2 * DAY;
+  await thief.endOtherLogins();
+  clock.ahead += 19 * DAY;
+  await phone.login(PASSWORD);
+  assert.deepEqual(await hears(phone, 1), ['signed-in']);
+});
+
 for (const hasOwn of [true, false])
   test(`who was away while a thief took the account ${hasOwn ? 'with' : 'without'} a phrase of his own gets it back with one of that week`, async (t) => {
     const { clock, device, signIn, hears, phone } = await startWorld(t);

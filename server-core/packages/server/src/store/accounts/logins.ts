@@ -52,7 +52,6 @@ const MAX_TOKEN_LENGTH = 200;
 const MAX_KNOWN = 20_000;
 /** Whoever signs in each day in a private window has hundreds that are older than that of his new phone. */
 const MAX_THROWN_OUT = 1000;
-const WEEK_MS = 7 * DAY_MS;
 const OUT_OF_USE = `coalesce(signedInAt, createdAt) < ? AND deviceId IS NOT NULL
   AND NOT EXISTS (SELECT 1 FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId)
   AND NOT EXISTS (
@@ -86,7 +85,7 @@ export const loginOps = (core: StoreCore) => {
 
   const thrownOut = (userId: string): ThrownOut[] =>
     readList<ThrownOut>(core._meta(`thrown:${userId}`))
-      .filter(({ at }) => at > core.now() - WEEK_MS)
+      .filter(({ at }) => at > core.now() - LONGEST_OFF_MS)
       .map((login) => ({ ...login, id: login.id ?? login.createdAt }));
 
   /**
@@ -144,7 +143,7 @@ export const loginOps = (core: StoreCore) => {
     hasLogin: (userId: string, id = 0): boolean =>
       core._has`SELECT 1 FROM tokens WHERE userId = ${userId} AND id = ${id}`,
 
-    /** Ends logins, and remembers them for a week. `lost`: the ids of those that go on with nothing that they had. */
+    /** Ends logins, and remembers them, as a device may be off for long. `lost`: the ids of those that keep nothing. */
     throwOut(
       userId: string,
       own: string,
