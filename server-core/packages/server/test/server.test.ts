@@ -6,6 +6,7 @@ import { connect, createServer as listenTcp } from 'node:net';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { DAY_MS } from '@tarvesk/basics';
 import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import { createServer } from '@tarvesk/server';
 import { WebSocket } from 'ws';
@@ -123,6 +124,23 @@ test('after a change of domain an administrator’s name means nobody else', asy
     ['root:first.test'],
     'and whom another administrator has made one since',
   );
+});
+
+test('whom an administrator has had deleted comes back when the settings name that one no more', async (t) => {
+  const folder = emptyFolder(t);
+  const { server, json } = await start(t, folder, 'one.test', { admins: ['root', 'mate'] });
+  for (const name of ['root', 'zoe']) {
+    const body = JSON.stringify({ userId: `${name}:one.test`, password: 'password-1' });
+    await json('/_tarvesk/client/v1/register', { method: 'POST', body });
+  }
+  const deletion = { requestedAt: Date.now(), at: Date.now() + DAY_MS, by: 1, byAdmin: 'root:one.test' };
+  server.store._updateAccount('zoe:one.test', { deletion });
+  // Another administrator has tried it first.
+  server.store.setAdmin('root:one.test', false);
+  server.closeAll();
+  await server.closed;
+  const { store } = (await start(t, folder, 'one.test', { admins: ['mate'] })).server;
+  assert.equal(store.getAccount('zoe:one.test')?.deletion, null);
 });
 
 test('the frame: bodies, groups and unknown routes get their specified answers', async (t) => {

@@ -1,5 +1,6 @@
 /** Whom the configuration's names of administrators mean. */
 import { fieldsOf, textsOf } from '@tarvesk/wire';
+import { takeBackDeletions } from '../accounts/undo-others.ts';
 import type { Config } from '../config/index.ts';
 import type { Store } from '../store/index.ts';
 
@@ -26,7 +27,10 @@ export function namedAdmins({ admins, domain }: Named, store: Store, log: (line:
   const before = textsOf(JSON.parse(store._meta('admin:named') ?? 'null') ?? Object.values(known));
   for (const id of new Set([...named, ...before])) {
     const [account, isNamed] = [store.getAccount(id), named.includes(id)];
-    if (!account || store.getTombstone(id) || Boolean(account.isAdmin) === isNamed) continue;
+    if (!account || store.getTombstone(id)) continue;
+    // He may be gone from them because somebody else has his password.
+    if (!isNamed) takeBackDeletions({ store, now: store.now }, id, () => true);
+    if (Boolean(account.isAdmin) === isNamed) continue;
     // Sign-in tells clients by this mark whether to show the administration.
     store.setAdmin(id, isNamed);
     if (!isNamed) log(`ℹ ${id} больше не администратор: в настройках этого имени нет`);
