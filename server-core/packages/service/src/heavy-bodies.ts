@@ -5,7 +5,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { BoundedMap, createTurns, DAY_MS, within } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
-import { turnOf } from './shared-loop.ts';
+import { turnOfAddress } from './shared-loop.ts';
 
 /** Smaller ones cost next to nothing. */
 export const HEAVY_BYTES = 64 * 1024;
@@ -33,7 +33,7 @@ export function createHeavyBodies() {
       const read = Promise.withResolvers<T>();
       const isUseful = useful.has(name);
       void (isUseful ? inTurnOfUseful : inTurn)(network, async () => {
-        await turnOf(network);
+        await turnOfAddress(address);
         const startedAt = performance.now();
         try {
           read.resolve(isUseful ? parse() : parse(MAX_PARTS));

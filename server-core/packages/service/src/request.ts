@@ -5,7 +5,7 @@ import { networkOf } from '@tarvesk/basics/address-block';
 import { parseOutsideJson, readBody } from '@tarvesk/platform';
 import { HEAVY_BYTES, type HeavyBodies } from './heavy-bodies.ts';
 import { roadOf } from './packet.ts';
-import { turnOf } from './shared-loop.ts';
+import { turnOf, turnOfAddress } from './shared-loop.ts';
 
 const JSON_LIMIT = 1024 * 1024;
 const RAW_LIMIT = 16 * 1024 * 1024;
@@ -65,13 +65,20 @@ export class ServiceRequest {
     return false;
   }
 
+  /** The user whose login came with the request, where the program has users. */
+  readonly auth = (): string | null => null;
+
   /** Who pays for what the request takes: memory, its connection, the time of the event loop. */
   owner(): Owner {
-    return networkOf(this.address);
+    const userId = this.auth();
+    return userId ? [userId] : networkOf(this.address);
   }
 
   /** Resolves when the event loop has time for the caller: to be asked before each piece of a long answer. */
-  readonly turn = (): Promise<void> => turnOf(this.owner());
+  readonly turn = (): Promise<void> => {
+    const userId = this.auth();
+    return userId ? turnOf([userId]) : turnOfAddress(this.address);
+  };
 
   /** The same before anything is done. Whoever leaves and asks again would otherwise fill his line with answers for nobody. */
   readonly firstTurn = async (): Promise<void> => {

@@ -4,6 +4,7 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createTurns, type Owner } from '@tarvesk/basics';
+import { networkOf } from '@tarvesk/basics/address-block';
 
 /** A text passes several turns of the event loop on its way, and each may take so long. */
 const WORK_MS = 2;
@@ -34,14 +35,13 @@ function createLine(): (owner: Owner) => Promise<void> {
     });
 }
 
-/**
- * Whom the program knows has one name, an address is a path of networks. Behind one may be a school or another homeserver, so
- * addresses wait for each other only, not for a crowd of users.
- */
-const [ofKnown, ofAddresses] = [createLine(), createLine()];
-
 /** Resolves when it is the owner's turn. It lasts until he waits for something else. */
-export const turnOf = (owner: Owner): Promise<void> => (owner.length > 1 ? ofAddresses : ofKnown)(owner);
+export const turnOf = createLine();
+
+const ofAddresses = createLine();
+
+/** Behind an address may be a school or another homeserver: it waits for other addresses only, not for a crowd of users. */
+export const turnOfAddress = (address: string): Promise<void> => ofAddresses(networkOf(address));
 
 /** In each turn of the event loop, of which somebody alone gets a quarter: a thousand of them would hold up the others. */
 const inShortTurn = createTurns({ places: 128, isLong: true });

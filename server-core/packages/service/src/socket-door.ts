@@ -11,7 +11,7 @@ import { vouchFor } from '@tarvesk/basics/connections';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { createClientIp } from './client-ip.ts';
 import type { UpgradeHandler } from './part.ts';
-import { turnOf } from './shared-loop.ts';
+import { turnOf, turnOfAddress } from './shared-loop.ts';
 
 /** The longest first message of an honest caller is 4 KB. */
 const MAX_BEFORE_ADMITTED = 4 * 1024 + 256;
@@ -39,7 +39,7 @@ export interface SocketDoorOptions<Socket extends typeof WebSocket> {
   /** From `createClientIp`, for a program behind a proxy. */
   readonly clientIp?: ((request: IncomingMessage) => string) | undefined;
   /** Who takes the turn in which a socket begins, where the request tells it: a whole school may share an address. */
-  readonly ownerOf?: (request: IncomingMessage) => Owner | undefined;
+  readonly userOf?: (request: IncomingMessage) => string | undefined;
   readonly serve: (socket: InstanceType<Socket>, guest: Guest, request: IncomingMessage) => void;
 }
 
@@ -110,7 +110,7 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
   admitWithinMs = ADMIT_WITHIN_MS,
   held: most = HELD,
   clientIp = createClientIp([]),
-  ownerOf = () => undefined,
+  userOf = () => undefined,
   serve,
 }: SocketDoorOptions<Socket>): SocketDoor<Socket> {
   const held = new HeldBytes<Place>(most, ({ socket }) => socket.terminate());
@@ -166,7 +166,8 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
     const address = clientIp(request);
     link.on('error', ignoreError);
     // Whoever connects may be sent megabytes at once.
-    await turnOf(ownerOf(request) ?? networkOf(address));
+    const userId = userOf(request);
+    await (userId ? turnOf([userId]) : turnOfAddress(address));
     link.off('error', ignoreError);
     wss.handleUpgrade(request, link, head, (socket) => {
       const place = new Place(socket, link, address);

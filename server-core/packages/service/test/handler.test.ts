@@ -14,7 +14,7 @@ import {
   ServiceRequest,
   WRITTEN,
 } from '../src/index.ts';
-import { turnOf } from '../src/shared-loop.ts';
+import { turnOfAddress } from '../src/shared-loop.ts';
 
 type Access = 'open' | 'member';
 
@@ -150,7 +150,7 @@ test('whoever leaves before his turn has done nothing', async (t) => {
   let ms = performance.now();
   t.mock.method(performance, 'now', () => ms);
   const work = async () => {
-    await turnOf(['192.0.2.0/24', '192.0.2.1']);
+    await turnOfAddress('192.0.2.1');
     ms += 15;
   };
   const done: unknown[] = [];

@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict';
+import { isIP } from 'node:net';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { shortTurnOf, turnOf } from '../src/shared-loop.ts';
+import { shortTurnOf, turnOf, turnOfAddress } from '../src/shared-loop.ts';
 
 /** Gives what reads for so long, and who has done so. */
 function reading() {
   const done: string[] = [];
   const read = async (owner: string, ms: number) => {
-    await turnOf(owner.split(' '));
+    await (isIP(owner) ? turnOfAddress(owner) : turnOf([owner]));
     const end = performance.now() + ms;
     while (performance.now() < end);
     done.push(owner);
@@ -33,10 +34,10 @@ test('whoever has much to read leaves most turns to others, and a newcomer waits
 test('another homeserver waits for no crowd of users, nor they for it', async () => {
   const { done, read } = reading();
   const crowd = Array.from({ length: 100 }, (_, i) => read(`user${i % 25}`, 3));
-  for (let n = 0; n < 10; n++) await read('192.0.2.0/24 192.0.2.1', 1);
+  for (let n = 0; n < 10; n++) await read('192.0.2.1', 1);
   assert.ok(done.length < 50, `${done.length} came first`);
   await Promise.all(crowd);
-  const flood = Array.from({ length: 100 }, () => read('192.0.2.0/24 192.0.2.1', 3));
+  const flood = Array.from({ length: 100 }, () => read('192.0.2.1', 3));
   done.length = 0;
   for (let n = 0; n < 10; n++) await read('user1', 1);
   assert.ok(done.length < 50, `${done.length} came first`);

@@ -1,7 +1,7 @@
 /** Accepts the realtime connections of clients. */
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
-import { HeldBytes, type Owner } from '@tarvesk/basics';
+import { HeldBytes } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { createSocketDoor, type Guest } from '@tarvesk/service/socket-door';
 import { fieldsOf, parseJson } from '@tarvesk/wire';
@@ -44,14 +44,13 @@ export function createClientHub(options: ClientHubOptions) {
     WebSocket: ClientSocket,
     maxMessageBytes: MAX_MESSAGE_BYTES,
     clientIp,
-    ownerOf,
+    userOf,
     serve: take,
   });
 
-  function ownerOf(request: IncomingMessage): Owner | undefined {
+  function userOf(request: IncomingMessage): string | undefined {
     try {
-      const login = store.getToken(tokenIn(queryOf(request)));
-      return login ? [login.userId] : undefined;
+      return store.getToken(tokenIn(queryOf(request)))?.userId;
     } catch {
       // Asked again once the socket is open.
       return undefined;

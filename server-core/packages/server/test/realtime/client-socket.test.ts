@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
-import { networkOf } from '@tarvesk/basics/address-block';
-import { turnOf } from '@tarvesk/service/shared-loop';
+import { turnOfAddress } from '@tarvesk/service/shared-loop';
 import { WebSocket } from 'ws';
 import { until } from '../../../../../tests/patience.ts';
 import { tokHash } from '../../src/accounts/index.ts';
@@ -28,7 +27,7 @@ test('a phone connects before all others at its address have had their turns', a
   const home = await startLiveServer(t);
   let done = 0;
   const others = Array.from({ length: 100 }, async () => {
-    await turnOf(networkOf('127.0.0.1'));
+    await turnOfAddress('127.0.0.1');
     for (const end = performance.now() + 3; performance.now() < end; );
     done++;
   });
