@@ -618,45 +618,6 @@ test('what comes ahead of large messages is shown once, and confirms none of the
   );
 });
 
-test('while a page of large messages is on its way, short ones come beside it', async (t) => {
-  const { client, events, message, pass } = device(t);
-  const row = (seq: number) => ({ envelope: envelope(`m${seq}`, 'x'), seq });
-  const page = Promise.withResolvers<Fields>();
-  const ahead = [row(2)];
-  client._get = async (path) => (path.includes('inbox/ahead') ? { ahead } : page.promise);
-  client.link.leaveToInbox();
-  await pass(1500);
-  ahead.push(row(3));
-  message(3, row(3).envelope);
-  await pass(1500);
-  const shown = () => events.map(({ msgId }) => msgId);
-  assert.deepEqual(shown(), ['m2', 'm3']);
-  page.resolve({ messages: [row(1), ...ahead], head: 3 });
-  while (client._cursorFrozen) await pass(200);
-  assert.deepEqual([shown(), client.cursor], [['m2', 'm3', 'm1'], 3]);
-});
-
-test('what came beside a page and opens later acknowledges nothing of that page', async (t) => {
-  const { client, acks, events, opened, pass } = device(t);
-  const late = { envelope: envelope('m9'), seq: 9 };
-  const page = Promise.withResolvers<Fields>();
-  client._get = async (path) => (path.includes('inbox/ahead') ? { ahead: [late] } : page.promise);
-  void client.delivery.drain();
-  await pass(1500);
-  opened.set('m9', 'x');
-  await pass(15_000);
-  assert.deepEqual([events.length, acks.at(-1)], [1, [0, {}]]);
-  page.resolve({ messages: [{ envelope: envelope('m1', 'x'), seq: 1 }, late], head: 9 });
-  await pass(3000);
-  assert.deepEqual(
-    [events.map(({ msgId }) => msgId), acks.at(-1)],
-    [
-      ['m9', 'm1'],
-      [9, {}],
-    ],
-  );
-});
-
 test('a host that never says whether it has stored is asked again', async (t) => {
   const { client, acks, message, pass } = device(t);
   let calls = 0;

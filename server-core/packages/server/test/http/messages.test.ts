@@ -65,7 +65,6 @@ test('a message travels under its real sender and is offered until the device co
   const inbox = await ok(bob, 'inbox?device=d1&ack=1');
   assert.deepEqual(inbox.messages[0].envelope, { to: bob.userId, from: ann.userId, msgId: 'm1', ct: 'x' });
   assert.equal(inbox.ack, 0);
-  assert.deepEqual((await ok(bob, 'inbox/ahead?since=0&device=d1')).ahead, [], 'its page comes as soon');
   const { receipts } = await ok(ann, 'inbox?device=d1&ack=1');
   assert.deepEqual(
     { ...receipts[0], qid: 0 },

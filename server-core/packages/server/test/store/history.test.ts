@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Envelope } from '@tarvesk/wire';
-import { inboxAhead, inboxFeed } from '../../src/messages/inbox-feed.ts';
+import { inboxFeed } from '../../src/messages/inbox-feed.ts';
 import { Store } from '../../src/store/index.ts';
 import { total } from '../steps.ts';
 import { drainOne, historyOf, positionsIn } from './reading.ts';
@@ -425,9 +425,6 @@ test('short messages do not wait in the inbox behind large ones of other chats',
     ['short', 'm1', 'reply', 'in a group'],
   );
   assert.equal(inboxFeed(store, ANN, { device: 'd1', limit: 1 }).ahead, undefined);
-  const whileItComes = (limit: number) =>
-    inboxAhead(store, ANN, { device: 'd1', limit }).map(({ envelope }) => envelope?.msgId);
-  assert.deepEqual([whileItComes(301), whileItComes(1)], [['m1', 'reply', 'in a group'], []]);
 });
 
 test('nor behind the many short ones of another chat', () => {

@@ -1,31 +1,24 @@
 /** Where a device without an open socket fetches what has arrived, and every device confirms what it has stored. */
 import { asText, isFields, QUEUE_KINDS } from '@tarvesk/wire';
 import { tokHash } from '../../accounts/index.ts';
-import { inboxAhead, inboxFeed } from '../../messages/inbox-feed.ts';
-import { get, type RouteRequest, type Routes, refuse, shortPost } from '../route.ts';
+import { inboxFeed } from '../../messages/inbox-feed.ts';
+import { get, type Routes, refuse, shortPost } from '../route.ts';
 import { lazily, writeList } from '../streamed-list.ts';
 import { rowText } from './history.ts';
 
 const isPosition = (value: unknown): value is number => typeof value === 'number' && value > 0;
 
-const requestOf = ({ token, query, sinceParam }: RouteRequest) => ({
-  since: sinceParam(),
-  device: query.get('device'),
-  limit: Number(query.get('limit')),
-  ack: query.get('ack') === '1',
-  login: tokHash(token),
-});
-
 export const inboxRoutes: Routes = ({ store }) => [
   get('inbox', 'user', (request) => {
-    const { messages, ...fields } = inboxFeed(store, request.userId, requestOf(request));
+    const { userId, token, query, sinceParam } = request;
+    const { messages, ...fields } = inboxFeed(store, userId, {
+      since: sinceParam(),
+      device: query.get('device'),
+      limit: Number(query.get('limit')),
+      ack: query.get('ack') === '1',
+      login: tokHash(token),
+    });
     return writeList(request, 'messages', lazily(messages, rowText), fields);
-  }),
-
-  /** For a device that reads a page of large messages, which may take minutes on its line. */
-  get('inbox/ahead', 'user', (request) => {
-    const ahead = inboxAhead(store, request.userId, requestOf(request));
-    return writeList(request, 'ahead', lazily(ahead, JSON.stringify));
   }),
 
   /** Nothing of what is confirmed is sent again. */

@@ -16,7 +16,6 @@ const LOGGED_ROWS = 100;
 const RETRY_MS = 200;
 const LEARNING_MS = 5000;
 const FAILED_MS = 2000;
-const AHEAD_MS = 1000;
 
 export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery: Pick<Delivery, 'drain'> } {
   let isDraining = false;
@@ -86,24 +85,9 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
     return lists.every(({ isWhole }) => isWhole);
   }
 
-  /** On a slow line a page of large messages takes minutes: meanwhile the short ones of other chats come beside it. */
-  async function takeAhead(page: Promise<InboxPage>): Promise<void> {
-    for (let mark = -1; !(await within(AHEAD_MS, page)); ) {
-      if (mark === c.delivery.position.mark()) continue;
-      mark = c.delivery.position.mark();
-      const short = await Promise.race([pages.ahead(c.cursor), page.then(() => null)]);
-      if (!short) return;
-      void pages.learnSenders(short.ahead);
-      await takeRows(short);
-    }
-  }
-
   /** False when this page was the last one. */
   async function drainPage(): Promise<boolean> {
-    const coming = pages.page(c.cursor);
-    // Older homeservers have none.
-    await takeAhead(coming).catch(() => {});
-    const page = await coming;
+    const page = await pages.page(c.cursor);
     // Not waited for: a sender's homeserver may be silent.
     void pages.learnSenders([...page.rows, ...page.ahead]);
     // A live message must not overtake what is still to come.

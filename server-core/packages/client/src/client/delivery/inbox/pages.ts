@@ -54,8 +54,6 @@ function readPage(reply: Fields, mark: number): InboxPage {
 
 export interface InboxPages {
   page(since: number): Promise<InboxPage>;
-  /** Only what need not wait until a page of large messages has come. */
-  ahead(since: number): Promise<InboxPage>;
   /** What is not known when the rows are read waits with its envelope. */
   learnSenders(rows: readonly FeedRow[]): Promise<void>;
 }
@@ -117,10 +115,6 @@ export function inboxPages(c: Client): InboxPages {
         next.page.catch(() => {});
       }
       return page;
-    },
-    async ahead(since) {
-      const query = { since, limit: ASKED_ROWS, device: c.deviceId || null };
-      return readPage(await c._get(withQuery(`${INBOX_PATH}/ahead`, query)), 0);
     },
     learnSenders,
   };
