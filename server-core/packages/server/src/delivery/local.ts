@@ -73,7 +73,7 @@ export function createLocalDelivery(
     if (!isBetweenPeople(envelope)) return true;
     // A message counts once, however many devices have copies of it.
     if (msgId && kept.isFirst) bumpDelivered();
-    wakePush(to);
+    wakePush(to, kept.entry);
     return true;
   }
 

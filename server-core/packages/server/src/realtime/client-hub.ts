@@ -13,7 +13,7 @@ import type { Store } from '../store/index.ts';
 import { ClientSocket, sendFrame } from './client-socket.ts';
 import { createConnectPush } from './connect-push.ts';
 import type { LiveSockets } from './live.ts';
-import { hasUnconfirmed, type WaitingStore } from './waiting.ts';
+import type { WaitingStore } from './waiting.ts';
 
 const MAX_MESSAGE_BYTES = 64 * 1024;
 /** The only message a client has to send is a ping; longer ones merely show that it is alive. */
@@ -24,20 +24,18 @@ const WAITING_BYTES = 256 * 1024 * 1024;
 const MAX_SOCKETS = 100;
 /** WebSocket's "policy violation". */
 const TOO_MANY = 1008;
-/** The close code of a socket that ended without a farewell. */
-const LINK_BROKEN = 1006;
 
 interface ClientHubOptions {
   store: WaitingStore & Store;
   live: LiveSockets;
   presence: Pick<Presence, 'isPresenceClient' | 'noteAlive'>;
-  wakePush: PushWake['wakePush'];
+  wakeClosed: PushWake['wakeClosed'];
   clientIp?: Rules['clientIp'];
   now: () => number;
 }
 
 export function createClientHub(options: ClientHubOptions) {
-  const { store, live, presence, wakePush, clientIp, now } = options;
+  const { store, live, presence, wakeClosed, clientIp, now } = options;
   const sendPending = createConnectPush({ store, now });
   const waiting = new HeldBytes<ClientSocket>(WAITING_BYTES, (socket) => socket.terminate());
   const { sockets, handleUpgrade, probe, close } = createSocketDoor({
@@ -80,23 +78,18 @@ export function createClientHub(options: ClientHubOptions) {
 
   /** A login that has ended leaves no trace: its account may be gone as well. */
   function leave(socket: ClientSocket): void {
+    const { _userId, _deviceId, _login, _ack } = socket;
     live.remove(socket);
     socket._held?.end();
-    if (socket._login) noteSeen(socket._userId);
     socket._login = '';
+    if (!_login) return;
+    noteSeen(_userId);
+    // A sleeping phone looks connected until its socket ends, so nobody has woken it for what came meanwhile.
+    if (_deviceId && _ack) wakeClosed(_userId, _deviceId);
   }
 
-  /** A sleeping phone looks connected until its link breaks, so nobody has woken it for what came meanwhile. */
-  function lose(socket: ClientSocket): void {
-    const { _userId, _deviceId, _login, _ack } = socket;
-    leave(socket);
-    if (_login && _deviceId && _ack && hasUnconfirmed(store, _userId, _deviceId))
-      wakePush(_userId, _deviceId);
-  }
-
-  function onClose(this: ClientSocket, code: number): void {
-    if (code === LINK_BROKEN) lose(this);
-    else leave(this);
+  function onClose(this: ClientSocket): void {
+    leave(this);
   }
 
   /** Where the device's history starts for it. It may have restored a backup older than what it once confirmed. */
@@ -151,7 +144,7 @@ export function createClientHub(options: ClientHubOptions) {
 
   function beat(socket: ClientSocket): void {
     if (!probe(socket)) {
-      lose(socket);
+      leave(socket);
       socket.terminate();
       return;
     }

@@ -17,21 +17,6 @@ export const isFull = (socket: ClientSocket): boolean => socket.bufferedAmount >
 
 export type WaitingStore = Pick<Store, 'historyTextSince' | 'historyHead' | 'drainQueues' | 'cutQueues'>;
 
-/** Never fails: timers and socket events ask, where a failure would end the process. */
-export function hasUnconfirmed(
-  store: Pick<Store, 'getAck' | 'hasHistorySince'>,
-  userId: string,
-  deviceId: string,
-  since = 0,
-): boolean {
-  try {
-    return store.hasHistorySince(userId, Math.max(store.getAck(userId, deviceId) ?? 0, since), deviceId);
-  } catch {
-    // The next message wakes the device.
-    return false;
-  }
-}
-
 export function* waitingMessages(
   store: WaitingStore,
   { _userId, _deviceId }: ClientSocket,

@@ -63,7 +63,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     ...createPushWake({ ...shared, allowPrivate: cfg.federationAllowPrivate === true }),
     ...replace.pushWake,
   };
-  const { wakePush } = pushWake;
+  const { wakePush, wakeClosed } = pushWake;
   const delivery = createDelivery({
     ...shared,
     wakePush,
@@ -98,7 +98,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
   });
   const legacy = createLegacy({ ...shared, presence, pushWake, delivery, accountEnd });
   const calls = createCalls(foundations);
-  const hub = createClientHub({ store, live, presence, wakePush, clientIp: rules.clientIp, now });
+  const hub = createClientHub({ store, live, presence, wakeClosed, clientIp: rules.clientIp, now });
 
   const services: Services = {
     ...foundations,

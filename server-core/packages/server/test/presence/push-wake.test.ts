@@ -24,9 +24,16 @@ function startWaking(store = new Store()) {
       },
       now: () => clock.now,
     });
+  const waking = start();
   return {
-    ...start(),
+    ...waking,
     store,
+    /** A message to Bob, or a copy for one of his devices. Returns its position. */
+    write(toDevice?: string, to = BOB): number {
+      const entry = store.appendHistory(to, { envelope: { from: 'ann:here', to, toDevice } });
+      waking.wakePush(to, entry);
+      return entry.seq;
+    },
     start,
     clock,
     open,
@@ -35,58 +42,81 @@ function startWaking(store = new Store()) {
   };
 }
 
-test('sleeping devices are woken without content, each at most once in four seconds', (t) => {
+test('a sleeping device is woken once for each message, without content and at most once in four seconds', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const { store, registerPush, forgetPush, wakePush, wakeAll, start, open, requests, woken } = startWaking();
-  for (const device of ['a', 'b', 'c']) registerPush(BOB, device, `https://push.test/${device}`);
+  const { store, registerPush, wakeClosed, write, open, requests, woken } = startWaking();
+  for (const device of ['a', 'b', 'c', 'd']) registerPush(BOB, device, `https://push.test/${device}`);
   registerPush('bobby:here', 'x', 'https://push.test/x');
   open.add('a');
-  wakePush(BOB);
+  const first = write();
   assert.deepEqual([requests[0]?.method, requests[0]?.body], ['POST', 'wake']);
-  assert.deepEqual(woken(), ['b', 'c']);
-  const { seq } = store.appendHistory(BOB, { envelope: { from: 'ann:here', to: BOB, msgId: 'm' } });
-  store.ackDevice(BOB, 'b', seq);
+  assert.deepEqual(woken(), ['b', 'c', 'd']);
+  store.ackDevice(BOB, 'b', first);
   t.mock.timers.tick(3999);
-  wakePush(BOB);
+  const second = write();
+  write('c');
+  store.ackDevice(BOB, 'd', second);
   assert.deepEqual(woken(), []);
   t.mock.timers.tick(1);
-  assert.deepEqual(woken(), ['c'], 'b has taken all, and sleeps again');
-  wakePush(BOB, 'c');
+  assert.deepEqual(woken(), ['b', 'c'], 'd has taken all');
+
   t.mock.timers.tick(4000);
-  assert.deepEqual(woken(), [], 'c has ended before it stored the text, for which it was woken already');
-  wakePush(BOB, 'c');
+  const endSockets = () => {
+    open.clear();
+    for (const device of ['a', 'b', 'c', 'd']) wakeClosed(BOB, device);
+    assert.deepEqual(woken(), [], 'they may be back at once');
+    t.mock.timers.tick(4000);
+    return woken();
+  };
+  store.ackDevice(BOB, 'c', first);
+  assert.deepEqual(endSockets(), ['a', 'c'], 'a seemed to listen, and c has not come to the end');
+  t.mock.timers.tick(4000);
+  assert.deepEqual(endSockets(), [], 'whoever can store nothing would be woken for ever');
+});
+
+test('of a warning every device hears, soon after a message too, and one that is signed out a last time', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { store, registerPush, forgetPush, wakeAll, write, start, open, woken } = startWaking();
+  for (const device of ['a', 'b']) registerPush(BOB, device, `https://push.test/${device}`);
+  open.add('a');
+  store.ackDevice(BOB, 'b', write());
   woken();
   wakeAll(BOB);
-  wakePush(BOB);
-  assert.deepEqual(woken(), ['a', 'b']);
-  t.mock.timers.tick(4000);
-  assert.deepEqual(woken(), ['c'], 'a warning is no message');
-  t.mock.timers.tick(4000);
-  open.clear();
-  wakePush(BOB, 'a');
-  assert.deepEqual(woken(), ['a']);
-
-  registerPush(BOB, 'c', '');
-  assert.deepEqual(woken(), ['c'], 'a last time');
-  start().wakePush(BOB);
-  assert.deepEqual(woken(), ['a', 'b'], 'endpoints survive a restart');
+  assert.deepEqual(woken(), ['a'], 'a thief may have named himself after it');
+  write();
   open.add('b');
-  start().wakeAll(BOB);
-  assert.deepEqual(woken(), ['a', 'b'], 'a thief may have named himself after b');
   t.mock.timers.tick(4000);
-  woken();
-  forgetPush(BOB, 'a');
+  assert.deepEqual(woken(), ['b']);
+  t.mock.timers.tick(4000);
+  assert.deepEqual(woken(), []);
+
+  start().wakeAll(BOB);
+  assert.deepEqual(woken(), ['a', 'b'], 'endpoints survive a restart');
+  registerPush(BOB, 'a', '');
+  assert.deepEqual(woken(), ['a']);
   forgetPush(BOB);
-  assert.deepEqual(woken(), ['a', 'b']);
+  assert.deepEqual(woken(), ['b']);
   start().wakeAll(BOB);
   assert.deepEqual(woken(), []);
 });
 
+test('a store that fails, or is closed, ends nothing', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { store, registerPush, wakeClosed, write, woken } = startWaking();
+  registerPush(BOB, 'a', 'https://push.test/a');
+  write();
+  write();
+  wakeClosed(BOB, 'a');
+  store.close();
+  t.mock.timers.tick(4000);
+  assert.deepEqual(woken(), ['a']);
+});
+
 test('only the newest 32 devices of a user are woken', () => {
-  const { registerPush, wakePush, woken } = startWaking();
+  const { registerPush, write, woken } = startWaking();
   for (let i = 0; i < 33; i++) registerPush(BOB, `d${i}`, `https://push.test/${i}`);
   assert.deepEqual(woken(), ['0']);
-  wakePush(BOB);
+  write();
   assert.deepEqual([woken().length, woken().includes('0')], [32, false]);
 });
 
@@ -111,14 +141,14 @@ test('what an older version has kept of all users is taken over, and stays for i
   before._once("DELETE FROM meta WHERE k = 'migration:wake-rows'").run();
   before.close();
 
-  const { store, registerPush, wakePush, forgetPush, woken } = startWaking(new Store(path));
+  const { store, registerPush, write, forgetPush, woken } = startWaking(new Store(path));
   t.after(() => store.close());
   registerPush(BOB, 'b', 'https://push.test/b');
-  wakePush(BOB);
+  write();
   assert.deepEqual(woken(), ['a', 'b']);
   assert.equal(store._meta('push:endpoints'), older);
   forgetPush(BOB);
   assert.deepEqual(Object.keys(JSON.parse(store._meta('push:endpoints') ?? '')), ['carol:here\u0000c']);
-  wakePush('carol:here');
+  write(undefined, 'carol:here');
   assert.deepEqual(woken(), ['c']);
 });

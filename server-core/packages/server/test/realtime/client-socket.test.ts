@@ -60,14 +60,11 @@ test('a confirming device starts at the lower of its own position and the confir
 });
 
 test('a position that this server never gave out confirms nothing that is still to come', async (t) => {
-  const { store, connect, delivery, hub, wakes } = await startLiveServer(t);
+  const { store, connect, delivery } = await startLiveServer(t);
   store.appendHistory(BOB, { envelope: message() });
-  const moved = await connect(BOB, { device: 'd1', ack: '1', since: '1000000' });
-  Object.assign(moved.socket, { _autoPong: false });
-  await delivery.deliverLocal(message({ from: BOB }));
-  for (const _ of [1, 2]) await hub.heartbeat();
-  await moved.closed;
-  assert.deepEqual(wakes, [`${BOB}/d1`]);
+  await connect(BOB, { device: 'd1', ack: '1', since: '1000000' });
+  await delivery.deliverLocal(message({ msgId: 'm2' }));
+  assert.ok((store.getAck(BOB, 'd1') ?? 0) < store.historyHead(BOB));
 });
 
 test('a device with a restored backup learns anew of what was deleted and edited since', async (t) => {
@@ -257,10 +254,12 @@ test('any message shows that a client lives; a silent one is dropped and woken f
   assert.deepEqual([...home.live.openDevices(BOB)], ['talker']);
   assert.deepEqual(home.wakes, [`${BOB}/sleeper`]);
 
-  const lost = await home.connect(BOB, { device: 'lost', ack: '1' });
-  lost.socket.terminate();
-  await until(() => !home.live.openDevices(BOB).has('lost'));
-  assert.deepEqual(home.wakes.slice(1), [`${BOB}/lost`], 'a link that breaks was dead as well');
+  for (const end of ['terminate', 'close'] as const) {
+    const { socket } = await home.connect(BOB, { device: end, ack: '1' });
+    socket[end]();
+    await until(() => !home.live.openDevices(BOB).has(end));
+    assert.equal(home.wakes.at(-1), `${BOB}/${end}`, 'something may have been on its way');
+  }
 
   talker.socket.send('x'.repeat(65 * 1024));
   assert.equal((await talker.closed).code, 1009);

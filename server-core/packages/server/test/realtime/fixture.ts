@@ -40,8 +40,8 @@ export async function startLiveServer(t: TestContext, { joinWithinMs = 10_000 } 
   const live = createLive({ store });
 
   const wakes: string[] = [];
-  const wakePush = (userId: string, device?: string) =>
-    void wakes.push(device ? `${userId}/${device}` : userId);
+  const wakePush = (userId: string) => void wakes.push(userId);
+  const wakeClosed = (userId: string, device: string) => void wakes.push(`${userId}/${device}`);
   const counted = { delivered: 0 };
   /** What other homeservers answer. */
   const elsewhere = {
@@ -69,7 +69,7 @@ export async function startLiveServer(t: TestContext, { joinWithinMs = 10_000 } 
   });
   const tickets = createRelayTickets(store);
   const relay = createRelayHub({ relayTicketOk: tickets.relayTicketOk, joinWithinMs, now });
-  const hub = createClientHub({ store, live, presence, wakePush, now });
+  const hub = createClientHub({ store, live, presence, wakeClosed, now });
 
   const server = createServer();
   const upgrades = new Map([
