@@ -52,7 +52,8 @@ test('no answered post is lost or doubled when a room’s home is killed again a
     killing = false;
   });
   const writing = Promise.all([0, 1, 2, 3].flatMap((n) => [ann, bob, cid].map((user) => write(user, n))));
-  for (let count = 0; count < KILLS; count++) {
+  // On a busy machine a life may be over before the first answer.
+  for (let count = 0; count < KILLS || answered.size <= KILLS; count++) {
     await setTimeout(Math.random() * LONGEST_LIFE_MS);
     await home.kill();
     await home.start(Number(ports[0]));
@@ -66,7 +67,6 @@ test('no answered post is lost or doubled when a room’s home is killed again a
     page = await ann.call(`rooms/channel/history?${parameters}`);
     journal.push(...(page.posts as Json[]));
   }
-  assert.ok(answered.size > KILLS);
   const stored = new Map(journal.map(({ msgId, rseq }) => [String(msgId), rseq]));
   assert.equal(stored.size, journal.length, 'a post stands twice');
   assert.deepEqual(
