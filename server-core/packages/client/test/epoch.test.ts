@@ -272,6 +272,17 @@ test('a key that was made while the clock was years ahead does not end the rotat
   assert.equal(c.epoch.current()?.createdAt, c.ek.mine[1]?.createdAt);
 });
 
+test('a key of an own device whose clock is hours ahead does not keep an old one in use', async () => {
+  const c = new TarveskClient({ name: 'a', userId: ANNA, baseUrl: 'http://x' });
+  readOnly(c);
+  const now = Date.now();
+  c.epoch.now = () => now;
+  c.ek.mine = [key(now - 20 * DAY), key(now + DAY / 12)];
+  assert.equal((await c.epoch.ensure())?.createdAt, now);
+  await c.epoch.ensure();
+  assert.equal(c.ek.mine.length, 3);
+});
+
 test('a contact with a new root gets no key that an own device with a fast clock has used before', async () => {
   const { anna, bob, sent } = await annaAndBob();
   const [now, hour] = [Date.now(), 3_600_000];

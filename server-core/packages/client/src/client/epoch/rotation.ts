@@ -15,6 +15,9 @@ export const EK_ACTIVE_MS = 5 * DAY_MS;
 /** A homeserver that changes a peer's root all the time must not fill the store with keys. */
 const ANEW_EVERY_MS = 60_000;
 
+/** When the next key has to take over. */
+const dueAt = ({ createdAt }: EpochKey, now: number): number => Math.max(now, createdAt + EK_ACTIVE_MS);
+
 export function rotation(c: Client) {
   const renewedAt = new Map<string, number>();
 
@@ -30,10 +33,10 @@ export function rotation(c: Client) {
     return Math.max(now, ...times.map((at) => at + 1));
   }
 
-  /** One that was made while the clock was ahead will not take over for years. */
+  /** One that was made while a clock was ahead takes over hours or years too late. */
   const hasSuccessor = (current: EpochKey, now: number): boolean =>
     c.ek.mine.some(
-      ({ createdAt, activeAt }) => createdAt > current.createdAt && activeAt <= now + EK_ACTIVE_MS,
+      ({ createdAt, activeAt }) => createdAt > current.createdAt && activeAt <= dueAt(current, now),
     );
 
   return {
@@ -52,7 +55,7 @@ export function rotation(c: Client) {
       if (force || !current) {
         add(afterOthers(now), now);
       } else if (now - current.createdAt >= EK_ROTATE_MS && !hasSuccessor(current, now)) {
-        add(now, Math.max(now, current.createdAt + EK_ACTIVE_MS));
+        add(now, dueAt(current, now));
       }
       return c.epoch.current();
     },
