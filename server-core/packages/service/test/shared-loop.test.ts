@@ -2,13 +2,14 @@ import assert from 'node:assert/strict';
 import { isIP } from 'node:net';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { shortTurnOf, turnOf, turnOfAddress } from '../src/shared-loop.ts';
+import { shortTurnOf, turnOf, turnOfAddress, turnOfRoom } from '../src/shared-loop.ts';
 
 /** Gives what reads for so long, and who has done so. */
 function reading() {
   const done: string[] = [];
   const read = async (owner: string, ms: number) => {
-    await (isIP(owner) ? turnOfAddress(owner) : turnOf([owner]));
+    if (isIP(owner)) await turnOfAddress(owner);
+    else await (owner.startsWith('!') ? turnOfRoom(owner) : turnOf([owner]));
     const end = performance.now() + ms;
     while (performance.now() < end);
     done.push(owner);
@@ -31,18 +32,22 @@ test('whoever has much to read leaves most turns to others, and a newcomer waits
   await Promise.all(flood);
 });
 
-test('another homeserver waits for no crowd of users, nor they for it', async () => {
-  const { done, read } = reading();
-  const crowd = Array.from({ length: 100 }, (_, i) => read(`user${i % 25}`, 3));
-  for (let n = 0; n < 10; n++) await read('192.0.2.1', 1);
-  assert.ok(done.length < 50, `${done.length} came first`);
-  await Promise.all(crowd);
-  const flood = Array.from({ length: 100 }, () => read('192.0.2.1', 3));
-  done.length = 0;
-  for (let n = 0; n < 10; n++) await read('user1', 1);
-  assert.ok(done.length < 50, `${done.length} came first`);
-  await Promise.all(flood);
-});
+for (const [who, nameOf] of [
+  ['other homeservers', (n: number) => `192.0.${n}.1`],
+  ['rooms', (n: number) => `!${n}:a.test`],
+] as const)
+  test(`${who} wait for no crowd of users, nor they for them`, async () => {
+    const { done, read } = reading();
+    const crowd = Array.from({ length: 100 }, (_, i) => read(`user${i % 25}`, 3));
+    for (let n = 0; n < 10; n++) await read(nameOf(1), 1);
+    assert.ok(done.length < 50, `${done.length} came first`);
+    await Promise.all(crowd);
+    const flood = Array.from({ length: 100 }, (_, i) => read(nameOf(i % 25), 3));
+    done.length = 0;
+    for (let n = 0; n < 10; n++) await read('user1', 1);
+    assert.ok(done.length < 50, `${done.length} came first`);
+    await Promise.all(flood);
+  });
 
 test('a thousand short requests of one user hold up no other', async () => {
   let passed = 0;

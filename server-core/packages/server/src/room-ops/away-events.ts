@@ -4,7 +4,7 @@
  */
 import { createTurns, HeldBytes, type Turns } from '@tarvesk/basics';
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
-import { turnOf } from '@tarvesk/service/shared-loop';
+import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import { CHANNEL_EVENT, type Federation } from '../federation/index.ts';
 
 /** At one server, of which a room gets a quarter. */
@@ -60,7 +60,7 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
       if (users.length === 0) place.end();
       if (lane.waiting.of([roomId]).length > 0) tellNext(domain, lane, roomId);
       // Each request is signed with the whole event in it: between two of them everybody else is served.
-      await turnOf([roomId]);
+      await turnOfRoom(roomId);
       const ev = eventFor(to);
       shareCanonicalBytes(ev);
       const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;

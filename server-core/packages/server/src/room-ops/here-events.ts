@@ -1,5 +1,5 @@
 /** Room events for users of this server. Thousands of them are told in steps, some after the others in each room. */
-import { turnOf } from '@tarvesk/service/shared-loop';
+import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { Live } from '../realtime/index.ts';
 
@@ -51,7 +51,7 @@ export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) 
       }
       for (; events[0]?.left.size === 0; events.shift()) letWriterIn(lane);
       if (events.length === 0) letWriterIn(lane);
-      if (events.length > 0 || writers.size > 0) await turnOf([roomId]);
+      if (events.length > 0 || writers.size > 0) await turnOfRoom(roomId);
     }
     lanes.delete(roomId);
   }

@@ -2,7 +2,7 @@
  * What a room's home had yet to tell other homeservers when it ended is lost: their devices stay connected, and would miss it
  * until the room's next post.
  */
-import { turnOf } from '@tarvesk/service/shared-loop';
+import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import type { RoomOpNeeds } from './context.ts';
 
 export async function remindReaders(
@@ -10,7 +10,7 @@ export async function remindReaders(
   isStopped: () => boolean,
 ): Promise<void> {
   for (const roomId of store.lastChangedRooms()) {
-    await turnOf([roomId]);
+    await turnOfRoom(roomId);
     // The next start has the same rooms.
     if (isStopped()) return;
     const room = store.getRoom(roomId);

@@ -1,6 +1,6 @@
 /** Tells users that a journal post is gone, or out of their sight: also those whose devices are away. */
 import { inChunks, tryEach } from '@tarvesk/basics';
-import { turnOf } from '@tarvesk/service/shared-loop';
+import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import { homeOf } from '@tarvesk/wire';
 import { participantsOf } from '../../rooms/index.ts';
 import type { RemovedPost } from '../../store/index.ts';
@@ -57,7 +57,7 @@ async function tellAll(
   for (const some of inChunks(users.filter(rules.isLocal), USERS_A_STEP)) {
     const records = store._tx(() => some.map((user) => [user, store.pushDeletion(user, notice)] as const));
     for (const [user, qid] of records) live.notifyEvent(user, { type: 'delete', ...notice, qid });
-    await turnOf([about.roomId]);
+    await turnOfRoom(about.roomId);
   }
   const away = users.filter((user) => !rules.isLocal(user));
   await tryEach(away, AWAY_AT_ONCE, (user) => notices.routeDeletion(user, about));

@@ -1,6 +1,6 @@
 /** Deleting a journal post for everyone. */
 import { inChunks } from '@tarvesk/basics';
-import { turnOf } from '@tarvesk/service/shared-loop';
+import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import { asText } from '@tarvesk/wire';
 import { payerOf } from '../../delivery/index.ts';
 import { canModerate, participantsOf, unpinGone } from '../../rooms/index.ts';
@@ -35,7 +35,7 @@ export function takeBelow(
   after(async () => {
     for (const some of inChunks([...posts, ...comments.map(({ msgId }) => msgId)], FILES_A_STEP)) {
       for (const id of some) storage.removeOfMessage(room.id, id);
-      await turnOf([room.id]);
+      await turnOfRoom(room.id);
     }
   });
   tellHomes(needs, context, comments);
