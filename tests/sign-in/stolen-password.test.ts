@@ -231,8 +231,10 @@ for (const hasOwn of [true, false])
     const owner = await device('phone');
     const { undone } = await owner.recoverBySeed(phrase, 'my own again');
     assert.deepEqual(undone, his ? ['phrase'] : undefined);
+    const told = ['phrase-changed', 'device-added', 'password-changed'];
     // Another device of his may have made it, and he may have it on paper.
-    assert.deepEqual(await hears(owner, his ? 1 : 0), his ? ['phrase-refused'] : []);
+    if (his) told.splice(2, 1, 'phrase-changed', 'password-changed', 'phrase-refused');
+    assert.deepEqual(await hears(owner, told.length), told);
     if (his)
       await assert.rejects((await device('x')).recoverBySeed(his, 'not again'), { code: 'wrong-phrase' });
   });

@@ -1,5 +1,5 @@
 /** The copies of an account's keys that only its owner can open, and the way back in with the recovery phrase. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, DAY_MS } from '@tarvesk/basics';
 import { assertNotShutOut, createCredentials, readNewSecret, type Secrets } from './credentials.ts';
 import { createDeviceRegistry } from './device-registry.ts';
 import { tellEnded } from './end-others.ts';
@@ -108,7 +108,8 @@ export function createRecovery(needs: AccountNeeds) {
       const undone = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         store._updateAccount(userId, { isKeyBackupStale: true });
-        beginLogin(needs, token, userId, former());
+        // A thief who has changed the password may have done more, and nobody remembers what the owner's device had heard.
+        beginLogin(needs, token, userId, former(), needs.now() - 30 * DAY_MS);
         store.throwOut(userId, token, { keepAge: true, isForGood: true });
         const taken = undoOthers(needs, userId, phrase.hash);
         phrases.noteOpened(userId, token);
