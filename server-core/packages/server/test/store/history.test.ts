@@ -416,6 +416,7 @@ test('short messages do not wait in the inbox behind large ones of other chats',
   own(store, 'settings');
   add(store, 'other device', { toDevice: 'd2' });
   add(store, 'in a group', { from: EVE, roomId: '!r:x.org' });
+  add(store, 'under a session', { from: 'old:x.org', payload: { header: {} } });
   store.appendHistory(ANN, { envelope: { to: ANN, from: BOB, rekey: true } });
   add(store, 'after a signal');
   const { messages, ahead = [] } = inboxFeed(store, ANN, { device: 'd1', ack: true });

@@ -4,7 +4,7 @@ import type { Row } from '@tarvesk/platform';
 import { type Envelope, homeOf } from '@tarvesk/wire';
 import { num, type StoreCore, safePosition } from '../database/core.ts';
 import { firstSince } from '../database/first-since.ts';
-import { PAGE_BYTES, readWithin } from '../database/limits.ts';
+import { readWithin } from '../database/limits.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { CHAT, chatOf, forDevice, type HistoryEntry, IS_OWN_COPY, sameMessage, toEntry } from './copies.ts';
 import { KNOWN_SENDER, member } from './envelope-fields.ts';
@@ -159,7 +159,7 @@ export function historyOps(core: StoreCore) {
     /**
      * What need not wait behind large messages of others: the short ones that come after `after`, each chat up to its first
      * large one, so that it stays in order, or up to a signal without an id, whose repeat nobody would know. Not what own devices
-     * tell each other.
+     * tell each other, nor what a session seals: it serves several chats, and forgets keys of those it has passed over.
      */
     historyAhead(userId: string, after: number, deviceId: string | null): HistoryEntry[] {
       // From the index alone, which has the chats; the messages only of those that need not wait.
@@ -179,12 +179,13 @@ export function historyOps(core: StoreCore) {
       for (const { seq, chat } of inTurns) {
         if (waiting.has(chat)) continue;
         if (looks-- === 0) break;
-        const row = core._get`SELECT iif(msgId IS NULL, ${PAGE_BYTES}, octet_length(envelope)) AS bytes FROM history
-          WHERE seq = ${seq} ${forDevice(deviceId)}`;
-        const size = num(row?.bytes);
-        if (size > SHORT_BYTES) waiting.add(chat);
+        // The length first: of a message of megabytes nothing else is read.
+        const row = core._get`SELECT iif(octet_length(envelope) > ${SHORT_BYTES} OR msgId IS NULL
+            OR ${raw(member('envelope', 'payload.header'))} IS NOT NULL, NULL, octet_length(envelope)) AS bytes
+          FROM history WHERE seq = ${seq} ${forDevice(deviceId)}`;
+        if (row?.bytes === null) waiting.add(chat);
         else if (row) {
-          room -= size;
+          room -= num(row.bytes);
           if (room < 0) break;
           ahead.push(seq);
         }
