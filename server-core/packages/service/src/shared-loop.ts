@@ -38,13 +38,16 @@ function createLine(): (owner: Owner) => Promise<void> {
 /** Resolves when it is the owner's turn. It lasts until he waits for something else. */
 export const turnOf = createLine();
 
-const [ofAddresses, ofRooms] = [createLine(), createLine()];
+const ofAddresses = createLine();
 
 /** Behind an address may be a school or another homeserver: it waits for other addresses only, not for a crowd of users. */
 export const turnOfAddress = (address: string): Promise<void> => ofAddresses(networkOf(address));
 
-/** Telling people what happens in a room waits for no crowd that reads, nor does anybody wait for those who have many rooms. */
-export const turnOfRoom = (roomId: string): Promise<void> => ofRooms([roomId]);
+/**
+ * Telling people what happens in a room waits for no crowd that reads, nor do they wait for it. Somebody may have thousands of
+ * rooms, so the owner is whose they are, and then the room.
+ */
+export const turnOfRoom = createLine();
 
 /** In each turn of the event loop, of which somebody alone gets a quarter: a thousand of them would hold up the others. */
 const inShortTurn = createTurns({ places: 128, isLong: true });

@@ -9,7 +9,7 @@ function reading() {
   const done: string[] = [];
   const read = async (owner: string, ms: number) => {
     if (isIP(owner)) await turnOfAddress(owner);
-    else await (owner.startsWith('!') ? turnOfRoom(owner) : turnOf([owner]));
+    else await (owner.startsWith('!') ? turnOfRoom([owner]) : turnOf([owner]));
     const end = performance.now() + ms;
     while (performance.now() < end);
     done.push(owner);

@@ -2,7 +2,7 @@
  * Room events for users of other homeservers: one request for each, a few at a time to every server. Rooms take turns, or a busy
  * one would keep the posts of all others waiting; and one with people on a thousand servers, everybody else.
  */
-import { createTurns, HeldBytes, type Turns } from '@tarvesk/basics';
+import { createTurns, HeldBytes, type Owner, type Turns } from '@tarvesk/basics';
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import { CHANNEL_EVENT, type Federation } from '../federation/index.ts';
@@ -18,6 +18,7 @@ const MAX_QUEUED_BYTES = 8 * 1024 * 1024;
 
 export interface AwayEvent {
   readonly roomId: string;
+  readonly payer: Owner;
   readonly eventFor: (userId: string) => object;
   /** The size of the event's text. */
   readonly bytes: number;
@@ -56,11 +57,11 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
       const [place] = lane.waiting.of([roomId]);
       const to = place?.thing.users.pop();
       if (!place || to === undefined) return;
-      const { users, bytes, durable, eventFor } = place.thing;
+      const { users, payer, bytes, durable, eventFor } = place.thing;
       if (users.length === 0) place.end();
       if (lane.waiting.of([roomId]).length > 0) tellNext(domain, lane, roomId);
       // Each request is signed with the whole event in it: between two of them everybody else is served.
-      await turnOfRoom(roomId);
+      await turnOfRoom(payer);
       const ev = eventFor(to);
       shareCanonicalBytes(ev);
       const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;

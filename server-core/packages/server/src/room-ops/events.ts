@@ -1,6 +1,7 @@
 /** How a room's home tells its participants what happened, here or through their own homeservers. */
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import type { RealtimeFrame } from '@tarvesk/wire';
+import { payerOf } from '../delivery/index.ts';
 import type { Federation } from '../federation/index.ts';
 import type { Live } from '../realtime/index.ts';
 import { type RoomRecord, type RoomView, viewsOf } from '../rooms/index.ts';
@@ -11,11 +12,13 @@ import { createAwayEvents } from './away-events.ts';
 import { createHereEvents } from './here-events.ts';
 
 interface EventNeeds {
-  rules: Pick<Rules, 'isOurDomain' | 'domainOf'>;
+  rules: Pick<Rules, 'isOurDomain' | 'isLocal' | 'domainOf'>;
   live: Pick<Live, 'notifyEvent' | 'openAmong'>;
   federation: Pick<Federation, 'federationPost'>;
   store: Pick<Store, 'getChannelPost'>;
 }
+
+type Place = Pick<RoomRecord, 'id' | 'owner'>;
 
 interface Telling {
   readonly except?: string | undefined;
@@ -37,17 +40,18 @@ export function createRoomEvents({ rules, live, federation, store }: EventNeeds)
   const audienceOf = createAudiences(rules);
 
   function notifyAudience(
+    { id: roomId, owner }: Place,
     { here, away }: Audience,
     event: RealtimeFrame,
     { except = '', durable = false, eventFor = () => event }: Telling = {},
   ): number {
     const state = stateOf(event);
-    const roomId = 'roomId' in event ? String(event.roomId) : '';
-    tellHere(roomId, here, { eventFor, stateOf: state, except });
+    const payer = [...payerOf(rules, owner).owner, roomId];
+    tellHere(roomId, here, { eventFor, payer, stateOf: state, except });
     if (away.size > 0) {
       // Each of them gets a signed request of his own, and a room's view may name ten thousand members.
       const bytes = shareCanonicalBytes(event);
-      const sent = { roomId, eventFor, bytes, durable, stateOf: state };
+      const sent = { roomId, payer, eventFor, bytes, durable, stateOf: state };
       for (const [domain, all] of away) {
         const users = all.filter((userId) => userId !== except);
         if (users.length > 0) sendAway(domain, users, sent);
@@ -56,17 +60,21 @@ export function createRoomEvents({ rules, live, federation, store }: EventNeeds)
     return here.size - Number(here.has(except));
   }
 
-  const notifyUsers = (userIds: Iterable<string>, event: RealtimeFrame, durable = false): number =>
-    notifyAudience(splitByHome(rules, userIds), event, { durable });
+  /** Gives how many of them live here. */
+  const notifyUsers = (
+    room: Place,
+    userIds: Iterable<string>,
+    event: RealtimeFrame,
+    telling?: Pick<Telling, 'durable'>,
+  ): number => notifyAudience(room, splitByHome(rules, userIds), event, telling);
 
   return {
-    notifyUser: (userId: string, event: RealtimeFrame, { durable }: Pick<Telling, 'durable'> = {}) =>
-      void notifyUsers([userId], event, durable),
-    /** Gives how many of them live here. */
-    notifyUsers: (userIds: Iterable<string>, event: RealtimeFrame): number => notifyUsers(userIds, event),
+    notifyUsers,
+    notifyUser: (room: Place, userId: string, event: RealtimeFrame, telling?: Pick<Telling, 'durable'>) =>
+      void notifyUsers(room, [userId], event, telling),
     /** The same for all participants but one. */
     notifyRoom: (room: RoomRecord, event: RealtimeFrame, except?: string): number =>
-      notifyAudience(audienceOf(room), event, { except }),
+      notifyAudience(room, audienceOf(room), event, { except }),
     /** The room's current view to every participant but one. */
     broadcastRoomSettings(room: RoomRecord, except?: string): void {
       const viewOf = viewsOf(room, store);
@@ -78,7 +86,7 @@ export function createRoomEvents({ rules, live, federation, store }: EventNeeds)
         events.set(view, event);
         return event;
       }
-      notifyAudience(audienceOf(room), eventFor(room.owner), { eventFor, except });
+      notifyAudience(room, audienceOf(room), eventFor(room.owner), { eventFor, except });
     },
     caughtUp,
     /** Resolves when all events for users elsewhere are sent, or wait in the outbox. */

@@ -19,7 +19,7 @@ export const createRoomFanout = ({ store, delivered, events }: Needs) => {
     const readers = postReaders(room, post).filter(
       (user) => user !== except && !(canBeMuted && isSecOff(room, post.sec, user)),
     );
-    return events.notifyUsers(readers, event);
+    return events.notifyUsers(room, readers, event);
   }
 
   function tellEdited(room: RoomRecord, post: ChannelPost, more: { moved?: true } = {}): void {

@@ -1,4 +1,5 @@
 /** Room events for users of this server. Thousands of them are told in steps, some after the others in each room. */
+import type { Owner } from '@tarvesk/basics';
 import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { Live } from '../realtime/index.ts';
@@ -16,6 +17,7 @@ interface HereEvent {
 }
 
 interface Lane {
+  readonly payer: Owner;
   readonly events: HereEvent[];
   /** Who waits to change the room. */
   readonly writers: Map<string, (() => void)[]>;
@@ -51,7 +53,7 @@ export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) 
       }
       for (; events[0]?.left.size === 0; events.shift()) letWriterIn(lane);
       if (events.length === 0) letWriterIn(lane);
-      if (events.length > 0 || writers.size > 0) await turnOfRoom(roomId);
+      if (events.length > 0 || writers.size > 0) await turnOfRoom(lane.payer);
     }
     lanes.delete(roomId);
   }
@@ -59,10 +61,10 @@ export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) 
   function tellHere(
     roomId: string,
     users: ReadonlySet<string>,
-    { except, ...event }: Omit<HereEvent, 'left'> & { except: string },
+    { except, payer, ...event }: Omit<HereEvent, 'left'> & { except: string; payer: Owner },
   ): void {
     const known = lanes.get(roomId);
-    const lane: Lane = known ?? { events: [], writers: new Map() };
+    const lane: Lane = known ?? { payer, events: [], writers: new Map() };
     const { events } = lane;
     const older = events.findIndex(({ stateOf }) => stateOf !== undefined && stateOf === event.stateOf);
     const [waiting] = older < 0 ? [] : events.splice(older, 1);

@@ -10,7 +10,7 @@ export async function remindReaders(
   isStopped: () => boolean,
 ): Promise<void> {
   for (const roomId of store.lastChangedRooms()) {
-    await turnOfRoom(roomId);
+    await turnOfRoom([roomId]);
     // The next start has the same rooms.
     if (isStopped()) return;
     const room = store.getRoom(roomId);

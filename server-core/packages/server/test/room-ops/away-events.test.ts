@@ -24,7 +24,13 @@ test('a large room tells a slow server of everything, a few requests at a time',
   const users = Array.from({ length: 200 }, (_, n) => `u${n}:far.test`);
   // Together these would be more than may wait, were each copy counted.
   for (const n of [1, 2])
-    send('far.test', users, { roomId: '!r:near.test', eventFor: () => ({ n }), bytes: MIB, durable: false });
+    send('far.test', users, {
+      roomId: '!r:near.test',
+      payer: ['ann'],
+      eventFor: () => ({ n }),
+      bytes: MIB,
+      durable: false,
+    });
   await settled();
   assert.equal(new Set(told).size, 400);
   assert.equal(most, 8);
@@ -42,6 +48,7 @@ test('a room with people on a thousand servers leaves time to others', async () 
   for (let n = 0; n < 1000; n++)
     send(`s${n}.test`, [`u:s${n}.test`], {
       roomId: '!r:near.test',
+      payer: ['ann'],
       eventFor: () => ({}),
       bytes: 1,
       durable: false,
@@ -65,6 +72,7 @@ test('a post waits for the last view of a room that keeps changing, not for thos
   const tell = (n: string, stateOf?: string) =>
     send('far.test', users, {
       roomId: '!r:near.test',
+      payer: ['ann'],
       eventFor: () => ({ n }),
       bytes: MIB,
       durable: false,
@@ -91,7 +99,13 @@ test('a silent server costs a bounded part of the outbox, and still gets what mu
   const queued = async (count: number, durable = false) => {
     options.length = 0;
     for (let n = 0; n < count; n++)
-      send('far.test', ['u:far.test'], { roomId: '!r:near.test', eventFor: () => ({}), bytes: MIB, durable });
+      send('far.test', ['u:far.test'], {
+        roomId: '!r:near.test',
+        payer: ['ann'],
+        eventFor: () => ({}),
+        bytes: MIB,
+        durable,
+      });
     await until(() => options.length === count);
     return options.filter(({ queue }) => queue).length;
   };
@@ -115,7 +129,13 @@ test('a busy room keeps the post of another one neither waiting nor out', async 
   const users = Array.from({ length: 50 }, (_, n) => `u${n}:far.test`);
   // More than may wait.
   for (const roomId of [...Array(40).fill('busy'), 'quiet'])
-    send('far.test', users, { roomId, eventFor: () => ({ roomId }), bytes: MIB, durable: false });
+    send('far.test', users, {
+      roomId,
+      payer: [roomId],
+      eventFor: () => ({ roomId }),
+      bytes: MIB,
+      durable: false,
+    });
   await until(() => told.filter((roomId) => roomId === 'quiet').length === users.length);
   assert.ok(told.length < 3 * users.length, `${told.length} requests`);
 });

@@ -33,6 +33,28 @@ test('the view of a large room goes out in steps, the newest to everybody, and t
   assert.deepEqual([told.size, told.get(owner)], [left.length, ['first', 'third']]);
 });
 
+test('news from hundreds of rooms of one user keep nobody else waiting', async () => {
+  const told: string[] = [];
+  const { notifyUser } = createRoomEvents({
+    store: { getChannelPost: () => null },
+    rules: createRules({ domain: DOMAIN, admins: [], trustedProxies: [] }, [], { getAccount: () => null }),
+    live: { openAmong: () => new Set(), notifyEvent() {} },
+    federation: {
+      async federationPost(domain) {
+        for (const end = performance.now() + 1; performance.now() < end; );
+        told.push(domain);
+        return { ok: true };
+      },
+    },
+  });
+  const tell = (owner: string, id: string, domain: string) =>
+    notifyUser({ id, owner }, `u:${domain}`, { type: 'channel-keys-granted', roomId: id });
+  for (let n = 0; n < 300; n++) tell(`eve:${DOMAIN}`, `!${n}:${DOMAIN}`, `s${n}.test`);
+  tell(`ann:${DOMAIN}`, `!ann:${DOMAIN}`, 'far.test');
+  await until(() => told.length === 301);
+  assert.ok(told.indexOf('far.test') < 100, `${told.indexOf('far.test')} came first`);
+});
+
 test('whoever changes a large room faster than its readers hear of it waits, in turns with its other writers', async () => {
   let told = 0;
   const readers = new Set(Array.from({ length: 500 }, (_, n) => `u${n}`));
@@ -40,7 +62,12 @@ test('whoever changes a large room faster than its readers hear of it waits, in 
     openAmong: () => new Set(readers),
     notifyEvent: () => void told++,
   });
-  const event = { eventFor: () => ({ type: 'pong' }) as never, stateOf: undefined, except: '' };
+  const event = {
+    eventFor: () => ({ type: 'pong' }) as never,
+    payer: ['eve'],
+    stateOf: undefined,
+    except: '',
+  };
   for (let n = 0; n < 30; n++) tellHere('room', readers, event);
   assert.ok(told <= 50, `${told} in one turn`);
   const written: string[] = [];

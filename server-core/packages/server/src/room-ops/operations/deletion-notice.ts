@@ -36,7 +36,9 @@ export function tellHomes(
   const people = new Set(before > 0 ? [...participants, ...homes] : homes);
   const msgIds = removed.flatMap(({ msgId }) => msgId || []);
   for (const some of inChunks(msgIds, IDS_AN_EVENT))
-    after(() => events.notifyUsers(people, { type: 'room-pruned', roomId: room.id, before, msgIds: some }));
+    after(() =>
+      events.notifyUsers(room, people, { type: 'room-pruned', roomId: room.id, before, msgIds: some }),
+    );
 }
 
 type Needs = Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'notices'>;
@@ -57,7 +59,7 @@ async function tellAll(
   for (const some of inChunks(users.filter(rules.isLocal), USERS_A_STEP)) {
     const records = store._tx(() => some.map((user) => [user, store.pushDeletion(user, notice)] as const));
     for (const [user, qid] of records) live.notifyEvent(user, { type: 'delete', ...notice, qid });
-    await turnOfRoom(about.roomId);
+    await turnOfRoom([about.roomId]);
   }
   const away = users.filter((user) => !rules.isLocal(user));
   await tryEach(away, AWAY_AT_ONCE, (user) => notices.routeDeletion(user, about));

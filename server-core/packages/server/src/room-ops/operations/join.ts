@@ -69,7 +69,7 @@ export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => (
     store.saveRoom({ ...left, ...(left.members.length === 0 && { leftAt: now() }) });
     // For the other own devices. Told twice, it could come after he has entered again.
     const event = { type: 'kicked', roomId: room.id, ban: false } as const;
-    if (isPart && !params.devicesKnow) after(() => events.notifyUser(me, event, { durable: true }));
+    if (isPart && !params.devicesKnow) after(() => events.notifyUser(room, me, event, { durable: true }));
     if (isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));
     return ok();
   }),

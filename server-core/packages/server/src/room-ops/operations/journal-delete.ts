@@ -35,7 +35,7 @@ export function takeBelow(
   after(async () => {
     for (const some of inChunks([...posts, ...comments.map(({ msgId }) => msgId)], FILES_A_STEP)) {
       for (const id of some) storage.removeOfMessage(room.id, id);
-      await turnOfRoom(room.id);
+      await turnOfRoom([room.id]);
     }
   });
   tellHomes(needs, context, comments);

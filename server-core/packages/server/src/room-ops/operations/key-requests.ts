@@ -46,7 +46,7 @@ export const keyRequestOps: RoomOps = ({ store, rules, live, events, now }) => (
       // Kept for holders who are away, here at once and on other servers by their own queue.
       const kept = rules.isLocal(holder) ? { qid: store.pushKeyReq(holder, request) } : null;
       const event = { type: 'channel-keyreq' as const, ...request, ...kept };
-      after(() => events.notifyUser(holder, event, { durable: true }));
+      after(() => events.notifyUser(room, holder, event, { durable: true }));
     }
     return ok();
   }),

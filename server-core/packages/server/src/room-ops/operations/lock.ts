@@ -27,7 +27,7 @@ export const lockOps: RoomOps = ({ events, now }) => {
       const managers = new Set([room.owner, ...room.admins]);
       managers.delete(me);
       const event = { type: 'group-lock-req' as const, roomId: room.id, from: me, appPw };
-      return saved(context, () => events.notifyUsers(managers, event));
+      return saved(context, () => events.notifyUsers(room, managers, event));
     }),
 
     'lock-reset': change((context) => {
@@ -40,7 +40,7 @@ export const lockOps: RoomOps = ({ events, now }) => {
       room.lockReset = withEntry(room.lockReset, user, seq);
       room.lockReqs = requestsOfOthers(room, user);
       const event = { type: 'group-lock-reset' as const, roomId: room.id, seq, by: me };
-      return saved(context, () => events.notifyUser(user, event), { seq });
+      return saved(context, () => events.notifyUser(room, user, event), { seq });
     }),
 
     'lock-req-dismiss': change((context) => {

@@ -28,9 +28,9 @@ import { targetOf } from './target.ts';
 type Told = readonly (readonly [user: string, event: RealtimeFrame])[];
 
 export const manageOps: RoomOps = ({ store, events, registry, now }) => {
-  function saved({ after, save }: RoomOpContext, told: Told = []) {
+  function saved({ room, after, save }: RoomOpContext, told: Told = []) {
     for (const [user, event] of told)
-      after(() => events.notifyUser(user, event, { durable: event.type === 'kicked' }));
+      after(() => events.notifyUser(room, user, event, { durable: event.type === 'kicked' }));
     return ok(save());
   }
 

@@ -89,7 +89,7 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
       }
       const others = [...new Set(receivers)].filter((user) => user !== me);
       const event = { type: 'channel-keys-granted' as const, roomId: room.id, ...(sec && { sec }) };
-      after(() => events.notifyUsers(others, event));
+      after(() => events.notifyUsers(room, others, event));
       return ok({ ok: true, stored: receivers.length });
     }),
 
