@@ -433,6 +433,8 @@ test('nor behind the many short ones of another chat', () => {
   for (const msgId of ['large', 'larger']) add(store, msgId, { from: EVE, text: 'x'.repeat(3_000_000) });
   for (let n = 0; n < 2000; n++) add(store, `s${n}`, { from: 'spam:x.org', text: 'x'.repeat(1000) });
   for (const msgId of ['m1', 'm2']) add(store, msgId);
+  for (let n = 0; n < 1000; n++) add(store, `t${n}`, { from: 'spam:x.org' });
+  add(store, 'forgotten before its turn', { from: 'late:x.org' });
   const ids = inboxFeed(store, ANN, { device: 'd1', ack: true }).ahead?.map(
     ({ envelope }) => envelope?.msgId,
   );

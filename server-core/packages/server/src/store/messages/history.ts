@@ -45,8 +45,11 @@ const COPY_BYTES = 64 * 1024;
  */
 const MAX_OF_ALL = 16 * MAX_COPIES;
 
-/** How far an inbox looks behind the large messages that fill a page of it, and how much it takes from there. */
-const AHEAD_ROWS = 5000;
+/**
+ * How far an inbox looks behind the large messages that fill a page of it, and how much it takes from there. Devices remember the
+ * last 3000 that they have seen: what comes once more after that would be shown again.
+ */
+const AHEAD_ROWS = 2500;
 /** How many messages it looks at there. */
 const AHEAD_LOOKS = 300;
 const AHEAD_BYTES = 64 * 1024;
