@@ -24,6 +24,8 @@ interface Call {
   seq: number;
   /** What the device had confirmed when it was woken for that: only once it has come further, it is woken for the rest. */
   from: number;
+  /** The same when it was woken once more for that, as its line may have broken before the text came. */
+  again: number;
   /** It was woken a moment ago. */
   isResting: boolean;
 }
@@ -128,7 +130,12 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
 
   /** `news`: what has changed for the device. */
   function wake(userId: string, deviceId: string, endpoint: string, news: Partial<Call>): void {
-    const call = calls.get(endpoint) ?? { seq: store.historyHead(userId), from: NOT_YET, isResting: false };
+    const call = calls.get(endpoint) ?? {
+      seq: store.historyHead(userId),
+      from: NOT_YET,
+      again: NOT_YET,
+      isResting: false,
+    };
     calls.set(endpoint, Object.assign(call, news, { from: Math.min(call.from, news.from ?? call.from) }));
     if (call.isResting) return;
     const confirmed = store.getAck(userId, deviceId) ?? 0;
@@ -143,14 +150,17 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
   /** For a new message. Devices with an open socket sleep on. */
   function wakePush(userId: string, { seq, toDevice }: Pick<HistoryEntry, 'seq' | 'toDevice'>): void {
     for (const [deviceId, { endpoint }] of endpointsOf(userId))
-      if (!toDevice || toDevice === deviceId) wake(userId, deviceId, endpoint, { seq, from: NOT_YET });
+      if (!toDevice || toDevice === deviceId)
+        wake(userId, deviceId, endpoint, { seq, from: NOT_YET, again: NOT_YET });
   }
 
   /** For what was on its way to a device when its socket ended. It may be back at once, or about to confirm. */
   function wakeClosed(userId: string, deviceId: string): void {
     afterRest(() => {
       const device = endpointsOf(userId).get(deviceId);
-      if (device) wake(userId, deviceId, device.endpoint, {});
+      if (!device) return;
+      const { from, again } = calls.get(device.endpoint) ?? {};
+      wake(userId, deviceId, device.endpoint, from === again ? {} : { from: NOT_YET, again: from });
     });
   }
 

@@ -69,7 +69,9 @@ test('a sleeping device is woken once for each message, without content and at m
     return woken();
   };
   store.ackDevice(BOB, 'c', first);
-  assert.deepEqual(endSockets(), ['a', 'c'], 'a seemed to listen, and c has not come to the end');
+  assert.deepEqual(endSockets(), ['a', 'b', 'c'], 'a seemed to listen, and their lines may have broken');
+  t.mock.timers.tick(4000);
+  assert.deepEqual(endSockets(), ['a', 'c'], 'b has been woken twice for the same');
   t.mock.timers.tick(4000);
   assert.deepEqual(endSockets(), [], 'whoever can store nothing would be woken for ever');
 });
