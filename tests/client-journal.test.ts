@@ -337,7 +337,7 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     assert.equal((await bob.client.rooms.findRow(group, 'id впервые'))?.sk, undefined);
   });
 
-  test('a device that was off shows a section as open that was opened meanwhile under a new key', async (t) => {
+  test('a device that was off shows a section as open that was opened meanwhile, also when the admin who did it is none any more', async (t) => {
     const { one, owner, ann, bob } = await people(t);
     const { id } = await owner.client.createGroup('Дом', { gk: true });
     for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
@@ -346,15 +346,22 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     const created = await owner.client.secCreate(id, { name: 'Совет', rule: { minRole: 'admin' } });
     const sec = String(created.id);
     const tablet = await one.device(owner.userId, 'tablet', { isFirst: false });
-    await say(tablet, id, 'прежде', { sec });
-    await tablet.client.commit({ force: true });
-    tablet.kill();
+    const laptop = await one.device(owner.userId, 'laptop', { isFirst: false });
+    for (const device of [tablet, laptop]) {
+      await say(device, id, 'прежде', { sec });
+      await device.client.commit({ force: true });
+      device.kill();
+    }
     for (const allow of [[bob.userId], []])
       await ann.client.secUpdate(id, sec, { rule: { minRole: 'admin', allow } });
     await say(ann, id, 'без Боба', { sec });
     await ann.client.secUpdate(id, sec, { rule: { minRole: 'member', allow: [] } });
+    const opened = { kind: 'room-settings', room: { id, sections: [{ rule: { minRole: 'member' } }] } };
     await tablet.restart();
-    await hears(tablet, { kind: 'room-settings', room: { id, sections: [{ rule: { minRole: 'member' } }] } });
+    await hears(tablet, opened);
+    await owner.client.setRoomRole(id, ann.userId, 'member');
+    await laptop.restart();
+    await hears(laptop, opened);
   });
 
   test('who comes after a section was opened gets its older texts also from who has never written there', async (t) => {

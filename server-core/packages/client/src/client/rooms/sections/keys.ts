@@ -5,7 +5,7 @@ import { canReadSec, secList, secOpen } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import type { RoomWord } from '../../net/after-restore.ts';
 import type { Client } from '../../types/client.ts';
-import { isStale, managersOf, secKeyRoom } from '../keys/circle.ts';
+import { currentEpoch, isStale, managersOf, secKeyRoom } from '../keys/circle.ts';
 import type { Rotation } from '../keys/hand-out.ts';
 import { unprovenWrapper } from '../keys/held-key.ts';
 import type { EpochKeys } from '../keys/key-store.ts';
@@ -62,9 +62,17 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
   const isReader = (room: RoomView, section: SectionView, userId = c.userId): boolean =>
     hasOwnKeys(room, section) && canReadSec(room, section.id, userId);
 
-  async function heal(room: RoomView, sec: string, asker?: string): Promise<Rotation | null> {
+  /** False when it turns out now that nobody can vouch for the newest key: whoever has given it may have left, or be no admin. */
+  async function proveKey(room: RoomView, sec: string): Promise<boolean> {
     // This device may never have read there.
     await c.ensureSecKeys(room.id, sec);
+    const held = c.rooms.keys.held(secKeyRoom(room.id, sec), currentEpoch(room, sec));
+    // All the others are asked about once.
+    return !held || held.state === 'refused' || (await c.rooms.sendingKey(room, { sec })) !== null;
+  }
+
+  async function heal(room: RoomView, sec: string, asker?: string): Promise<Rotation | null> {
+    await proveKey(room, sec);
     const given = await (asker ? c.rooms.giveAgain(room, sec, asker) : c.rooms.giveKey(room, sec));
     // A stale key is changed by whoever writes next.
     const isHeld = isStale(room, sec) || (await c.rooms.sendingKey(room, { sec }));
@@ -94,11 +102,11 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
         if (opened.length === 0) return room;
         // The section's name has the proof, under the section's newest key.
         await c.ensureChannelKeys(room.id);
-        for (const section of opened) {
-          await c.ensureSecKeys(room.id, section.id);
-          const held = c.rooms.keys.held(secKeyRoom(room.id, section.id), epochOf(section));
-          // Whoever has given it may have left: all the others are asked about once.
-          if (held?.state !== 'refused') await c.rooms.sendingKey(room, { sec: section.id });
+        for (const { id } of opened) {
+          if (await proveKey(room, id)) continue;
+          // A manager, or an own device that has seen the proof, can give it in his place.
+          void c.requestChannelKeys(room.id);
+          c.rooms.askOwnDevices(secKeyRoom(room.id, id));
         }
         return c.getRoom(room.id);
       },
