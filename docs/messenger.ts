@@ -68,14 +68,15 @@ const WORDS: Partial<Record<ErrorCode, string>> = {
 const WARNINGS: Record<string, string> = {
   'signed-in': 'Somebody has signed in to your account.',
   'device-added': 'A device has signed in to your account:',
-  'vpn-device': 'A VPN app has signed in to your account:',
+  'vpn-device': 'A VPN app has signed in to your account, and stays whatever you answer:',
   'phrase-changed': 'Your account has a new recovery phrase (if you never saw it, make another).',
   'phrase-refused': 'The newest recovery phrase does not hold: an older one may, or make another.',
   'password-changed': 'The password of your account was changed.',
-  'trustees-changed': 'Other people are to have your account after your death.',
+  'trustees-changed':
+    'Who gets your account after your death was changed (if you say no, nobody does until you choose).',
   deleting: 'Your account will be deleted.',
   'delete-cancelled': 'This account will not be deleted after all:',
-  'admin-granted': 'Your homeserver has a new administrator:',
+  'admin-granted': 'Your homeserver has a new administrator, who stays until its settings dismiss him:',
 };
 const say = (code: ErrorCode): string => WORDS[code] ?? ERROR_CODES[code];
 /** What passes by itself. */
@@ -451,6 +452,8 @@ function messenger(
       if (open.some(({ event }) => event === 'deleting')) await client.cancelAccountDeletion();
       const [password, next] = [prompt('Your password') ?? '', prompt('A new one') ?? ''];
       const { undone } = await client.changePassword(password, next);
+      // Those whom somebody else has named would stay.
+      if (open.some(({ event }) => event === 'trustees-changed')) await client.legacyOff();
       if (String(undone).includes('deletion'))
         notice.textContent = 'The account stays: its deletion was asked for elsewhere.';
       // Whoever has seen the old one would be back the next day.
@@ -461,7 +464,9 @@ function messenger(
     const events = open
       // A phrase that was refused before that matters no more.
       .filter(({ event }, i) => event !== 'phrase-refused' || i > lastPhrase)
-      .map(({ event, name }) => `${WARNINGS[event]} ${name}`);
+      .map(({ event, name, at }) =>
+        [at && new Date(at).toLocaleString(), WARNINGS[event], name].filter(Boolean).join(' '),
+      );
     hideDoubts = ask(`${events.join(' ')} Was all of it you?`, {
       'Yes, or I have seen to it': settle,
       'No: throw all others out': change,

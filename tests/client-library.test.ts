@@ -369,7 +369,12 @@ test('the guide’s messenger works in a browser', {
   await anna.press('[name=text]', 'Enter');
   await line(anna, 'A poem There is no such account').waitFor();
   await other.enableSeedRecovery('a long password');
-  const stranger = anna.getByText(/A device has signed in to your account: anna.* new recovery phrase/);
+  const trustees = ['heir', 'witness'].map((role, i) => ({
+    userId: `${['eve', 'boris'][i]}:localhost`,
+    role,
+  }));
+  await other.legacySet({ trustees });
+  const stranger = anna.getByText(/signed in to your account: anna.* new recovery phrase.* after your death/);
   await stranger.waitFor();
   await other.endOtherLogins();
   await anna.getByText('Sign out').waitFor({ state: 'detached' });
@@ -392,6 +397,7 @@ test('the guide’s messenger works in a browser', {
   await anna.getByRole('button', { name: 'New recovery phrase' }).click();
   await anna.getByText(words).waitFor({ state: 'detached' });
   await anna.getByText('I have written it down').click();
+  assert.deepEqual(await caller.legacyDuties(), [], 'whom he has named');
   anna.removeAllListeners('dialog');
   await anna.fill('[name=peer]', 'boris:localhost');
   await anna.locator('[name=peer]').blur();
