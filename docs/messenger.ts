@@ -446,10 +446,18 @@ function messenger(
       await save();
       askWhoItWas();
     };
+    const isDeleting = open.some(({ event }) => event === 'deleting');
+    /** He may have wanted it himself, and come back. */
+    const keep = async () => {
+      await client.cancelAccountDeletion();
+      for (const warning of open) if (warning.event === 'deleting') warnings.delete(warning);
+      await save();
+      askWhoItWas();
+    };
     const change = async () => {
       // A device that is new itself can't change the password yet.
       await client.endOtherLogins();
-      if (open.some(({ event }) => event === 'deleting')) await client.cancelAccountDeletion();
+      if (isDeleting) await client.cancelAccountDeletion();
       const [password, next] = [prompt('Your password') ?? '', prompt('A new one') ?? ''];
       const { undone } = await client.changePassword(password, next);
       // Those whom somebody else has named would stay.
@@ -469,6 +477,7 @@ function messenger(
       );
     hideDoubts = ask(`${events.join(' ')} Was all of it you?`, {
       'Yes, or I have seen to it': settle,
+      ...(isDeleting && { 'Keep the account': keep }),
       'No: throw all others out': change,
     });
   }
@@ -534,8 +543,9 @@ function messenger(
     }
     if (event.kind === 'session-revoked') void leave(event.reason?.startsWith('account-') === true);
     if (event.kind === 'account' && WARNINGS[event.event]) {
-      const { formerUntil, at } = event;
-      const name = formerUntil ? `The old one holds until ${new Date(formerUntil)}.` : event.name;
+      const { formerUntil, deleteAt, at } = event;
+      const until = formerUntil && `The old one holds until ${new Date(formerUntil)}.`;
+      const name = until || (deleteAt ? `On ${new Date(deleteAt)}.` : event.name);
       // It comes again when the page was closed, or signed out, before the library had confirmed it.
       if (![...warnings].some((known) => known.event === event.event && known.at === at))
         warn({ event: event.event, name, at });

@@ -374,8 +374,11 @@ test('the guide’s messenger works in a browser', {
     role,
   }));
   await other.legacySet({ trustees });
+  await other.requestAccountDeletion('a long password');
   const stranger = anna.getByText(/signed in to your account: anna.* new recovery phrase.* after your death/);
-  await stranger.waitFor();
+  await stranger.getByText('Keep the account').click();
+  await stranger.filter({ hasText: 'will not be deleted after all' }).waitFor();
+  assert.equal((await other.accountDeletionStatus()).deleteAt, null);
   await other.endOtherLogins();
   await anna.getByText('Sign out').waitFor({ state: 'detached' });
   await serve(anna);
