@@ -13,6 +13,8 @@ let clock: number;
 const open = (): Store => new Store(join(folder, 'store.sqlite'), { now: () => clock });
 const append = (...msgIds: string[]) =>
   msgIds.map((msgId) => store.appendChannelPost(ROOM, { msgId, from: 'a:x.org', ct: 'c0', nonce: '00' }));
+const reactionsFor = (userId: string) =>
+  store.reactionsForRoom(ROOM, userId, { payer: 'owner:x', turn: async () => {} });
 const numbers = (posts: { rseq?: number }[]) => posts.map((post) => post.rseq);
 
 beforeEach(() => {
@@ -162,7 +164,7 @@ test('a deleted post keeps its number and its id, and cannot come back', async (
   assert.equal(store.replaceChannelPost(ROOM, 'm2', { ct: 'x' }), null);
   assert.equal(store.deleteChannelPost(ROOM, 'm2'), false);
   store.deleteBelowPosts(ROOM, ['m2']);
-  assert.deepEqual(await store.reactionsForRoom(ROOM), {});
+  assert.deepEqual(await reactionsFor('a:x'), {});
 });
 
 test('pruning removes numbers from the bottom only, and none is used again after a restart', () => {
@@ -351,10 +353,19 @@ test('reactions keep their order for any text, and leave an entry when withdrawn
 
   store.toggleReaction(ROOM, 'm2', 'constructor', 'a:x');
   store.toggleReaction(ROOM, 'm2', 'constructor', 'a:x');
-  const reading = store.reactionsForRoom(ROOM);
+  const reading = reactionsFor('a:x');
   store.toggleReaction(ROOM, 'm1', '👍', 'c:x');
   const { m1, m2 } = await reading;
   assert.deepEqual([m1?.total, m2?.counts], [5, {}], 'whoever reacts meanwhile is not lost');
+});
+
+test('a crowd that opens a room shares one reading of its reactions, and each sees his own', async () => {
+  store.toggleReaction(ROOM, 'm1', '👍', 'b:x');
+  store.toggleReaction(ROOM, 'm2', '🔥', 'd:x');
+  store.addPaidReaction(ROOM, 'm3', 'c:x', 5);
+  const [, b, c] = await Promise.all(['a:x', 'b:x', 'c:x'].map(reactionsFor));
+  assert.deepEqual([b?.m1?.mine, b?.m3?.myPaid, c?.m1?.mine, c?.m3?.myPaid], [['👍'], 0, [], 5]);
+  assert.equal(b?.m2, c?.m2);
 });
 
 test('paid reactions add up, also on a record of an imported store file', () => {

@@ -1,6 +1,8 @@
 /** Reactions to posts, free and paid, and which of them the room offers. */
 
+import { turnOf, turnOfAddress } from '@tarvesk/service/shared-loop';
 import { asText } from '@tarvesk/wire';
+import { payerOf } from '../../delivery/index.ts';
 import {
   ID_MAX,
   isReaction,
@@ -43,7 +45,13 @@ function hasPost(
 const postIdOf = ({ params: { msgId } }: RoomOpContext): string | null =>
   typeof msgId === 'string' && msgId && msgId.length <= ID_MAX ? msgId : null;
 
-export const reactionOps: RoomOps = ({ store, fanout }) => {
+export const reactionOps: RoomOps = ({ store, rules, fanout }) => {
+  /** Another homeserver names its users itself: together they wait as its requests do. */
+  function turnOfReader(me: string): Promise<void> {
+    const { owner, isPeer } = payerOf(rules, me);
+    const [name = me] = owner;
+    return isPeer ? turnOfAddress(name) : turnOf(owner);
+  }
   const sees = ({ room, me }: RoomOpContext, msgId: string) => seenPosts(store, room, me, [msgId]).length > 0;
   return {
     'channel-reactions': read(async (context) => {
@@ -51,7 +59,8 @@ export const reactionOps: RoomOps = ({ store, fanout }) => {
       if (!isPart) return NOT_IN;
       const msgId = postIdOf(context);
       if (!msgId) {
-        const all = await store.reactionsForRoom(room.id, me);
+        const [payer = ''] = payerOf(rules, room.owner).owner;
+        const all = await store.reactionsForRoom(room.id, me, { payer, turn: () => turnOfReader(me) });
         const seen = seenPosts(store, room, me, Object.keys(all));
         return ok({ reactions: Object.fromEntries(seen.map((id) => [id, all[id]])) });
       }

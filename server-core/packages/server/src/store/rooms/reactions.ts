@@ -1,4 +1,6 @@
 /** The reactions on a room's posts, with emojis and with amounts of the in-app currency. */
+import { joinedAfreshByName } from '@tarvesk/basics';
+import type { Row } from '@tarvesk/platform';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { num, readJson, type StoreCore } from '../database/core.ts';
 import { readWithin } from '../database/limits.ts';
@@ -70,7 +72,20 @@ function summarize({ emojis, paid }: ReactionRecord, userId?: string | null): Re
   };
 }
 
+/** Of one room, for all who had asked before it was read. */
+interface Reading {
+  readonly summaries: ReadonlyMap<string, ReactionSummary>;
+  /** Of posts to which one of them has reacted himself. */
+  readonly own: ReadonlyMap<string, Map<string, ReactionSummary>>;
+  /** What has changed since stands above it. */
+  readonly top: number;
+}
+
 export const reactionOps = (core: StoreCore) => {
+  const readTogether = joinedAfreshByName<Reading>();
+  /** Who waits for the next reading of each room. */
+  const waiting = new Map<string, Set<string>>();
+
   const read = (roomId: string, msgId: string): ReactionRecord =>
     readReactions(
       core._get`SELECT data FROM channel_reactions WHERE roomId = ${roomId} AND msgId = ${String(msgId)}`
@@ -84,6 +99,38 @@ export const reactionOps = (core: StoreCore) => {
     };
     core._run`REPLACE INTO channel_reactions (roomId, msgId, data)
       VALUES (${roomId}, ${String(msgId)}, ${JSON.stringify(record)})`;
+  }
+
+  const costOf = ({ data }: Row): number => ROW_COST + String(data).length;
+  const rowsBetween = (roomId: string, above: number, below: number): Row[] =>
+    readWithin(
+      core,
+      sql`SELECT rowid, msgId, data FROM channel_reactions
+        WHERE roomId = ${roomId} AND rowid > ${above} AND rowid < ${below} ORDER BY rowid DESC`,
+      STEP_BYTES,
+      costOf,
+      (row) => row,
+    );
+
+  async function readRoom(roomId: string, payer: string): Promise<Reading> {
+    const own = new Map([...(waiting.get(roomId) ?? [])].map((userId) => [userId, new Map()]));
+    waiting.delete(roomId);
+    const summaries = new Map<string, ReactionSummary>();
+    const top = core._number`SELECT max(rowid) FROM channel_reactions`;
+    let bytes = 0;
+    for (let place = top + 1; place > 0 && bytes < ROOM_BYTES; ) {
+      await turnOf([`reactions ${payer}`, roomId]);
+      const rows = rowsBetween(roomId, 0, place);
+      for (const row of rows) {
+        const [msgId, record] = [String(row.msgId), readReactions(row.data)];
+        bytes += costOf(row);
+        summaries.set(msgId, summarize(record));
+        for (const user of new Set([...record.emojis.values(), [...record.paid.keys()]].flat()))
+          own.get(user)?.set(msgId, summarize(record, user));
+      }
+      place = num(rows.at(-1)?.rowid);
+    }
+    return { summaries, own, top };
   }
 
   return {
@@ -117,32 +164,22 @@ export const reactionOps = (core: StoreCore) => {
     reactionSummary: (roomId: string, msgId: string, userId?: string | null): ReactionSummary =>
       summarize(read(roomId, msgId), userId),
 
-    /** Those that changed last, where a room has more than one answer can carry. */
-    async reactionsForRoom(roomId: string, userId?: string | null): Promise<Record<string, ReactionSummary>> {
-      const found = new Map<string, ReactionSummary>();
-      let bytes = 0;
-      /** Gives the last place that it came to. */
-      function read(above: number, below: number): number {
-        const rows = readWithin(
-          core,
-          sql`SELECT rowid, msgId, data FROM channel_reactions
-            WHERE roomId = ${roomId} AND rowid > ${above} AND rowid < ${below} ORDER BY rowid DESC`,
-          STEP_BYTES,
-          ({ data }) => ROW_COST + String(data).length,
-          (row) => row,
-        );
-        for (const { msgId, data } of rows) {
-          bytes += ROW_COST + String(data).length;
-          found.set(String(msgId), summarize(readReactions(data), userId));
-        }
-        return num(rows.at(-1)?.rowid);
-      }
-      const top = core._number`SELECT max(rowid) FROM channel_reactions`;
-      for (let place = top + 1; place > 0 && bytes < ROOM_BYTES; place = read(0, place)) {
-        await turnOf([userId ?? roomId]);
-      }
+    /**
+     * Those that changed last, where a room has more than one answer can carry. Hundreds open a room at once and share one
+     * reading of it, for which `payer` has the turns, whose room it is. `turn` is that of who asks.
+     */
+    async reactionsForRoom(
+      roomId: string,
+      userId: string,
+      { payer, turn }: { payer: string; turn: () => Promise<void> },
+    ): Promise<Record<string, ReactionSummary>> {
+      waiting.set(roomId, (waiting.get(roomId) ?? new Set()).add(userId));
+      const { summaries, own, top } = await readTogether(roomId, () => readRoom(roomId, payer));
+      await turn();
+      const found = new Map([...summaries, ...(own.get(userId) ?? [])]);
       // Whoever has reacted meanwhile has moved his post up.
-      read(top, Number.MAX_SAFE_INTEGER);
+      for (const { msgId, data } of rowsBetween(roomId, top, Number.MAX_SAFE_INTEGER))
+        found.set(String(msgId), summarize(readReactions(data), userId));
       return Object.fromEntries(found);
     },
   };
