@@ -39,6 +39,15 @@ test('a room is found by its members and subscribers as last saved', () => {
   assert.equal(store.getRoom(ROOM), null);
 });
 
+test('however many were banned from a room, others come in', () => {
+  const many = Array.from({ length: 6000 }, (_, n) => `${n}${'x'.repeat(190)}:far.org`);
+  const room = { id: ROOM, type: 'group' as const, banned: [] };
+  store.createRoom({ ...room, members: ['a:x', ...many] });
+  store.saveRoom({ ...room, members: ['a:x'], banned: many });
+  store.saveRoom({ ...room, members: ['a:x', 'b:x'], banned: many });
+  assert.deepEqual(store.roomIdsOf('b:x'), [ROOM]);
+});
+
 test('strangers who invite a user to thousands of groups elsewhere push out none of others', () => {
   const invited = (id: string, owner: string) => store.setAwayPlace('bob:x', `!${id}:far.org`, 'in', owner);
   invited('family', 'ann:far.org');

@@ -23,7 +23,9 @@ const MAX_FAILURES = 16_384;
 
 /** What the store itself reads of a room. */
 type StoredRoom = Pick<RoomRecord, 'id'> &
-  Partial<Pick<RoomRecord, 'type' | 'members' | 'subscribers' | 'gkJoin' | 'secOff' | 'changedAt'>>;
+  Partial<
+    Pick<RoomRecord, 'type' | 'members' | 'subscribers' | 'gkJoin' | 'secOff' | 'rolesAt' | 'changedAt'>
+  >;
 
 /** Of the keys of one room in an answer: other homeservers take none that is larger than 25 MiB. */
 const KEYS_BYTES = 16 * 1024 * 1024;
@@ -50,16 +52,18 @@ function isNews(before: StoredRoom, after: StoredRoom): boolean {
   return after.type !== 'channel' || withoutReaders(before) !== withoutReaders(after);
 }
 
+/** Without the lists that grow with everybody who comes. */
+const sizeOf = ({ members, subscribers, gkJoin, secOff, rolesAt }: StoredRoom, text: string): number =>
+  text.length - JSON.stringify([members, subscribers, gkJoin, secOff, rolesAt]).length;
+
 export const roomOps = (core: StoreCore) => {
   const getRoom = createKnownRooms(core);
 
-  /** The lists that grow with every reader are not counted. A record that is too large already may still shrink. */
-  function assertBearable(room: StoredRoom, text: string): void {
-    if (text.length <= MAX_RECORD) return;
-    const { members, subscribers, gkJoin, secOff } = room;
-    if (text.length - JSON.stringify([members, subscribers, gkJoin, secOff]).length <= MAX_RECORD) return;
-    const before = core._number`SELECT length(data) FROM rooms WHERE id = ${room.id}`;
-    if (text.length <= before) return;
+  /** A record that is too large already may still shrink, and people come, go and are banned. */
+  function assertBearable(room: StoredRoom, text: string, before: StoredRoom | null): void {
+    if (text.length <= MAX_RECORD || sizeOf(room, text) <= MAX_RECORD) return;
+    const known = JSON.stringify(before ?? {});
+    if (text.length <= known.length || (before && sizeOf(room, text) <= sizeOf(before, known))) return;
     throw new AppError('Слишком много данных в одной комнате', { status: 413, code: 'room-too-large' });
   }
 
@@ -69,7 +73,7 @@ export const roomOps = (core: StoreCore) => {
       const before = getRoom(room.id);
       room.changedAt = Math.max(core.now(), (before?.changedAt ?? 0) + 1);
       const text = JSON.stringify(room);
-      assertBearable(room, text);
+      assertBearable(room, text, before);
       if (!before) core._run`DELETE FROM room_members WHERE roomId = ${room.id}`;
       const { members = [], subscribers = [] } = room;
       const changed = [
