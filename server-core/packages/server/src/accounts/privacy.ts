@@ -3,8 +3,7 @@ import { type Fields, fieldsOf, isUserId, numberOr } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { type Audience, MEDIA_KINDS, type PrivacySettings } from '../store/index.ts';
 import { assertUnchanged } from './unchanged.ts';
-
-const MAX_LISTED = 500;
+import { assertWeight } from './weight.ts';
 
 const NEVER_SAVED: PrivacySettings = {
   blocked: [],
@@ -21,7 +20,7 @@ const audience = (value: unknown): Audience => (isAudience(value) ? value : 'all
 function userIds(value: unknown): string[] {
   if (!Array.isArray(value)) return [];
   const ids = value.map((item) => String(item).trim()).filter(isUserId);
-  return [...new Set(ids)].slice(0, MAX_LISTED);
+  return [...new Set(ids)];
 }
 
 function cleanPrivacy(sent: unknown): PrivacySettings {
@@ -56,6 +55,7 @@ export function createPrivacy({ store, now }: Pick<Services, 'store' | 'now'>) {
       const known = read(userId);
       assertUnchanged(known.privacy, replaces);
       const privacy = cleanPrivacy(sent);
+      assertWeight(privacy, 'privacy');
       const at = numberOr(madeAt, Math.max(now(), known.at + 1));
       store.putPrivacy(userId, { ...privacy, at });
       return { privacy, at };

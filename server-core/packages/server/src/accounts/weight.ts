@@ -10,6 +10,8 @@ const MAX_WEIGHT = {
   bundle: 64 * KB,
   /** All texts of a profile together; the picture has its own bound. */
   profile: 64 * KB,
+  /** Read with each message to him. Some people have to block thousands. */
+  privacy: 256 * KB,
   /** What only the user's own devices read, sealed: keys and settings. */
   ownCopy: MAX_OWN_COPY,
 } as const;

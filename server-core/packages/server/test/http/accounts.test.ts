@@ -249,6 +249,17 @@ test('a stolen token replaces neither the key backup nor the wallet key', async 
   assert.deepEqual((await attested()).body, { userId, tovelPub: OTHER_KEY });
 });
 
+test('whoever is blocked is kept out, after however many others, or the user hears that it failed', async () => {
+  const { token } = server.user('famous');
+  const block = (count: number) => {
+    const blocked = Array.from({ length: count }, (_, n) => `pest${n}:far.test`);
+    return post('privacy', { privacy: { blocked } }, token);
+  };
+  const { body } = await block(3000);
+  assert.equal(body.privacy.blocked.at(-1), 'pest2999:far.test');
+  assert.equal((await block(30_000)).status, 413);
+});
+
 test('privacy settings are cleaned and replaced whole', async () => {
   const { token } = server.user('shy');
   const read = async () => (await server.request('GET', 'privacy', { token })).body.privacy;
