@@ -207,15 +207,16 @@ test('a device that a new login has thrown out signs in again as the older one',
   await phone.changePassword('a new password', PASSWORD);
 });
 
-test('a device that was off for three weeks hears of who has thrown it out', async (t) => {
+test('a device that was thrown out three weeks ago hears by whom, and is a new one', async (t) => {
   const { clock, signIn, hears, phone } = await startWorld(t);
   await hears(phone, 1);
   const thief = await signIn('x');
-  clock.ahead += 2 * DAY;
   await thief.endOtherLogins();
-  clock.ahead += 19 * DAY;
+  clock.ahead += 21 * DAY;
   await phone.login(PASSWORD);
   assert.deepEqual(await hears(phone, 1), ['signed-in']);
+  // The owner may have thrown out a thief.
+  await assert.rejects(phone.changePassword(PASSWORD, 'mine now'), { code: 'device-too-new' });
 });
 
 for (const hasOwn of [true, false])

@@ -52,6 +52,7 @@ const MAX_TOKEN_LENGTH = 200;
 const MAX_KNOWN = 20_000;
 /** Whoever signs in each day in a private window has hundreds that are older than that of his new phone. */
 const MAX_THROWN_OUT = 1000;
+const WEEK_MS = 7 * DAY_MS;
 const OUT_OF_USE = `coalesce(signedInAt, createdAt) < ? AND deviceId IS NOT NULL
   AND NOT EXISTS (SELECT 1 FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId)
   AND NOT EXISTS (
@@ -88,6 +89,9 @@ export const loginOps = (core: StoreCore) => {
       .filter(({ at }) => at > core.now() - LONGEST_OFF_MS)
       .map((login) => ({ ...login, id: login.id ?? login.createdAt }));
 
+  const nextId = (userId: string): number =>
+    Math.max(core.now(), 1 + core._number`SELECT max(id) FROM tokens WHERE userId = ${userId}`);
+
   /**
    * Who has signed in today, right after somebody was thrown out: a closed private window can't show that it was he. Not the day
    * after: who forgets to sign out at work does it from elsewhere, each evening anew. Nor the caller's own, of which he may have
@@ -117,7 +121,7 @@ export const loginOps = (core: StoreCore) => {
           AND EXISTS (SELECT 1 FROM devices WHERE userId = accounts.userId)` >
         now - DAY_MS;
       const { id, createdAt, deviceId, heard } = former ?? {
-        id: Math.max(now, 1 + core._number`SELECT max(id) FROM tokens WHERE userId = ${userId}`),
+        id: nextId(userId),
         createdAt: now,
         deviceId: null,
         heard: lastWarning(core, userId, Math.min(isNewAccount ? now : now - DAY_MS, hearsSince - 1)),
@@ -136,8 +140,11 @@ export const loginOps = (core: StoreCore) => {
         return { ...alive, login, heard: heardBy(core, login) };
       const kept = thrownOut(userId).find((ended) => ended.login === login);
       if (!kept) return null;
+      const now = core.now();
+      // It only goes on hearing: whoever was thrown out for good reason must not take the account at once, months later.
+      if (Math.abs(now - kept.at) > WEEK_MS) return { ...kept, id: nextId(userId), createdAt: now };
       // Who was new himself begins his day anew.
-      return Math.abs(kept.at - kept.createdAt) < DAY_MS ? { ...kept, createdAt: core.now() } : kept;
+      return Math.abs(kept.at - kept.createdAt) < DAY_MS ? { ...kept, createdAt: now } : kept;
     },
 
     hasLogin: (userId: string, id = 0): boolean =>
