@@ -364,6 +364,29 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     await hears(laptop, opened);
   });
 
+  test('an open section stays so on all devices when its key is made anew, since whoever made the last one has left', async (t) => {
+    const { owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Дом', { gk: true });
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    await owner.client.setRoomRole(id, ann.userId, 'admin');
+    await owner.client.setSectionsOn(id, true);
+    const created = await owner.client.secCreate(id, { name: 'Совет', rule: { minRole: 'admin' } });
+    const sec = String(created.id);
+    await owner.client.epoch.backupNow();
+    for (const allow of [[bob.userId], []])
+      await ann.client.secUpdate(id, sec, { rule: { minRole: 'admin', allow } });
+    await say(ann, id, 'без Боба', { sec });
+    await ann.client.secUpdate(id, sec, { rule: { minRole: 'member', allow: [] } });
+    await hears(owner, { kind: 'room-settings', room: { id, sections: [{ rule: { minRole: 'member' } }] } });
+    await ann.client.leave(id);
+    await owner.client.secHeal(id);
+    // The stored copy of his keys still has the section as closed.
+    await owner.client.epoch.backupNow();
+    assert.partialDeepStrictEqual(await owner.client.getRoom(id), {
+      sections: [{ rule: { minRole: 'member' } }],
+    });
+  });
+
   test('who comes after a section was opened gets its older texts also from who has never written there', async (t) => {
     const { owner, ann, bob } = await people(t);
     // That was done when nobody lacked anything.

@@ -1,6 +1,6 @@
 /** Decides when the key of a room or a closed section has to be changed, and has it changed. */
 import { AppError } from '@tarvesk/basics';
-import { canReadSec, isManager, secById, secList } from '../../../room-rights/index.ts';
+import { canReadSec, isManager, secById, secList, secOpen } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { pause } from '../../../util/timers.ts';
 import { replacedAt } from '../../devices/contacts/record.ts';
@@ -109,7 +109,13 @@ export function keyRenewal(c: Client): KeyRenewal {
       }
       async function replaceAfter(ms: number, holders: number): Promise<Rotation | null> {
         await pause(ms);
-        return (await countHolders()) <= holders ? c.rooms.rotateKey(room.id, sec, epoch) : null;
+        if ((await countHolders()) > holders) return null;
+        const rotation = await c.rooms.rotateKey(room.id, sec, epoch);
+        const now = await c.getRoom(room.id);
+        const section = sec && secOpen(now, sec) && secById(now, sec);
+        // That everybody may read there its name says under the newest key alone.
+        if (section) await attempt(() => c.rooms.renewSectionName(now, section));
+        return rotation;
       }
 
       const holders = await countHolders();
