@@ -107,14 +107,17 @@ export function keyRenewal(c: Client): KeyRenewal {
         if (c.rooms.keys.get(circle.keyRoom, epoch)) return 0;
         return (await circle.missing()).holders;
       }
+      /** That everybody may read a section its name says under the newest key alone. */
+      async function proveOpen(id: string): Promise<void> {
+        const now = await c.getRoom(room.id);
+        const section = secById(now, id);
+        if (section && secOpen(now, id)) await c.rooms.renewSectionName(now, section);
+      }
       async function replaceAfter(ms: number, holders: number): Promise<Rotation | null> {
         await pause(ms);
         if ((await countHolders()) > holders) return null;
         const rotation = await c.rooms.rotateKey(room.id, sec, epoch);
-        const now = await c.getRoom(room.id);
-        const section = sec && secOpen(now, sec) && secById(now, sec);
-        // That everybody may read there its name says under the newest key alone.
-        if (section) await attempt(() => c.rooms.renewSectionName(now, section));
+        if (sec) await attempt(() => proveOpen(sec));
         return rotation;
       }
 
