@@ -125,6 +125,7 @@ function show<Name extends keyof HTMLElementTagNameMap>(
 
 const notice = show('p', document.body, { id: 'notice' });
 const questions = show('div', document.body);
+questions.style.whiteSpace = 'pre-line';
 
 /** Runs what the user has asked for, and tells him when it fails. */
 const attempt = (work: () => Promise<unknown>): void => {
@@ -469,13 +470,16 @@ function messenger(
       await settle();
     };
     const lastPhrase = open.findLastIndex(({ event }) => event === 'phrase-changed');
-    const events = open
+    // One line for each kind: among a month of his own sign-ins he would overlook the rest.
+    const times = new Map<string, string>();
+    for (const [i, { event, name, at }] of open.entries()) {
       // A phrase that was refused before that matters no more.
-      .filter(({ event }, i) => event !== 'phrase-refused' || i > lastPhrase)
-      .map(({ event, name, at }) =>
-        [at && new Date(at).toLocaleString(), WARNINGS[event], name].filter(Boolean).join(' '),
-      );
-    hideDoubts = ask(`${events.join(' ')} Was all of it you?`, {
+      if (event === 'phrase-refused' && i < lastPhrase) continue;
+      const words = `${WARNINGS[event]} ${name ?? ''}`;
+      times.set(words, `${times.get(words) ?? ''} ${at ? `(${new Date(at).toLocaleString()})` : ''}`);
+    }
+    const events = [...times].map((line) => `${line.join('')}\n`);
+    hideDoubts = ask(`${events.join('')}Was all of it you?`, {
       'Yes, or I have seen to it': settle,
       ...(isDeleting && { 'Keep the account': keep }),
       'No: throw all others out': change,

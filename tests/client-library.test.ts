@@ -375,7 +375,9 @@ test('the guide’s messenger works in a browser', {
   }));
   await other.legacySet({ trustees });
   await other.requestAccountDeletion('a long password');
-  const stranger = anna.getByText(/signed in to your account: anna.* new recovery phrase.* after your death/);
+  const stranger = anna.getByText(
+    /signed in to your account: anna.* new recovery phrase.* after your death/s,
+  );
   await stranger.getByText('Keep the account').click();
   await stranger.filter({ hasText: 'will not be deleted after all' }).waitFor();
   assert.equal((await other.accountDeletionStatus()).deleteAt, null);
