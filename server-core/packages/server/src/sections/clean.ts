@@ -1,17 +1,17 @@
 /** Reading what clients give for a section. Unusable elements of lists are dropped without a word. */
-import { canReadSec, SEC_ROLES } from '@tarvesk/client/room-rights';
+import { SEC_ROLES } from '@tarvesk/client/room-rights';
 import { fieldsOf, isFields } from '@tarvesk/wire';
 import type { RoomRecord } from '../rooms/index.ts';
+import { readersOf } from './readers.ts';
 import type { Sealed, SectionRule } from './types.ts';
 
 const CT_MAX = 4096;
-const ALLOW_MAX = 500;
 const SEC_OWNERS_MAX = 50;
 
 /** Participants only: whoever registered a listed name later, and joined, would read what is not for him. */
-const usersFrom = (room: RoomRecord, list: unknown, max: number): string[] => {
-  const users = Array.isArray(list) ? list.filter((user) => typeof user === 'string') : [];
-  return [...new Set(users)].slice(0, max).filter((user) => canReadSec(room, null, user));
+const usersFrom = (room: RoomRecord, list: unknown): string[] => {
+  const readers = new Set(readersOf(room, null));
+  return [...new Set(Array.isArray(list) ? list : [])].filter((user) => readers.has(user));
 };
 
 /** null when it is no sealed name. */
@@ -27,9 +27,9 @@ export function cleanRule(room: RoomRecord, value: unknown): SectionRule {
   const { minRole, allow } = fieldsOf(value);
   return {
     minRole: SEC_ROLES.find((role) => role === minRole) ?? 'member',
-    allow: usersFrom(room, allow, ALLOW_MAX),
+    allow: usersFrom(room, allow),
   };
 }
 
 export const cleanOwners = (room: RoomRecord, list: unknown): string[] =>
-  usersFrom(room, list, SEC_OWNERS_MAX);
+  usersFrom(room, list).slice(0, SEC_OWNERS_MAX);

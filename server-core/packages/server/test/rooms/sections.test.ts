@@ -44,6 +44,13 @@ test('a section is read by its rank, those listed beside it, and never by more t
   assert.ok(!canReadSec(room, 'deleted', 'owner'));
 });
 
+test('everybody whom its owner lists reads a closed section, however many they are', () => {
+  const guests = Array.from({ length: 600 }, (_, n) => `guest${n}`);
+  for (const guest of guests) addParticipant(room, guest);
+  const club = add({ rule: { minRole: 'admin', allow: ['gone', ...guests] } });
+  assert.deepEqual(readersOf(room, club), ['owner', 'admin', ...guests]);
+});
+
 test('sections nest three deep, and a branch moves only where it fits', () => {
   const one = add();
   const two = add({ parentId: one });
