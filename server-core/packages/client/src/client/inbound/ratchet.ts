@@ -5,7 +5,7 @@ import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { isFields, parseSealed } from '@tarvesk/wire';
 import { mayStillCount } from '../devices/contacts/record.ts';
 import { askAgain } from '../devices/known.ts';
-import { addressOf, claimOf, isClaim, NOBODYS } from '../messages/sessions.ts';
+import { addressOf, claimOf, NOBODYS } from '../messages/sessions.ts';
 import { dropSession } from '../repair/rebuild.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
@@ -113,10 +113,8 @@ export function decodeRatchet(
   try {
     obj = open(session, env);
   } catch (error) {
-    // Both sides may have started at once: only the one with the higher user id gives way. Whoever has sent nothing yet has not
-    // started: the peer begins anew.
-    const hasSent = !isClaim(c._peerIdk[addr]);
-    if (!handshake || (hasSent && c.userId < from)) return failed(errorMessage(error));
+    // Both sides may have started at once: only the one with the higher user id gives way.
+    if (!handshake || c.userId < from) return failed(errorMessage(error));
     try {
       const fresh = accept(c, env);
       obj = open(fresh, env);

@@ -32,14 +32,13 @@ export function sessions(c: Client) {
 
   /**
    * A homeserver can write a handshake in a peer's name, so the first answer waits for proof that the peer's root
-   * has signed the key. A device that did not know our devices yet has used its account's key, and expects the answers to that
-   * session from the account: a device begins one of its own.
+   * has signed the key. A device that did not know our devices yet has used its account's key.
    */
   async function isGenuine(addr: string, userId: string, bundle: PublicBundle): Promise<boolean> {
     const known = c._peerIdk[addr];
     if (!isClaim(known) || !canSend(addr)) return false;
     const names = ({ identityKey }: PublicBundle) => claimOf(identityKey) === known;
-    const voucher = names(bundle) || c.deviceId ? bundle : await bundleOf(userId);
+    const voucher = names(bundle) ? bundle : await bundleOf(userId);
     if (!voucher || !names(voucher) || !(await hasSignedIdentity(voucher))) return false;
     return c._peerIdk[addr] === known;
   }
