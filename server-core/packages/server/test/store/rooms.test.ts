@@ -39,13 +39,15 @@ test('a room is found by its members and subscribers as last saved', () => {
   assert.equal(store.getRoom(ROOM), null);
 });
 
-test('however many were banned from a room, others come in', () => {
+test('however many were banned from a room, others come in and are banned, also when a restore has it date that', () => {
   const many = Array.from({ length: 6000 }, (_, n) => `${n}${'x'.repeat(190)}:far.org`);
   const room = { id: ROOM, type: 'group' as const, banned: [] };
   store.createRoom({ ...room, members: ['a:x', ...many] });
   store.saveRoom({ ...room, members: ['a:x'], banned: many });
-  store.saveRoom({ ...room, members: ['a:x', 'b:x'], banned: many });
+  store.saveRoom({ ...room, members: ['a:x', 'b:x'], banned: many, rolesAt: { 'in b:x': 1 } });
   assert.deepEqual(store.roomIdsOf('b:x'), [ROOM]);
+  store.saveRoom({ ...room, members: ['a:x'], banned: [...many, 'b:x'], rolesAt: { 'in b:x': 2000 } });
+  assert.deepEqual(store.roomIdsOf('b:x'), []);
 });
 
 test('strangers who invite a user to thousands of groups elsewhere push out none of others', () => {

@@ -52,18 +52,21 @@ function isNews(before: StoredRoom, after: StoredRoom): boolean {
   return after.type !== 'channel' || withoutReaders(before) !== withoutReaders(after);
 }
 
-/** Without the lists that grow with everybody who comes. */
-const sizeOf = ({ members, subscribers, gkJoin, secOff, rolesAt }: StoredRoom, text: string): number =>
-  text.length - JSON.stringify([members, subscribers, gkJoin, secOff, rolesAt]).length;
+const sizeWithout = (room: StoredRoom, fields: Partial<Record<keyof StoredRoom, 0>>): number =>
+  JSON.stringify({ ...room, ...fields }).length;
+/** Dates come with whatever is done to a room after a restore. */
+const DATES = { rolesAt: 0, changedAt: 0 } as const;
+/** They grow with everybody who comes. */
+const PEOPLE = { ...DATES, members: 0, subscribers: 0, gkJoin: 0, secOff: 0 } as const;
 
 export const roomOps = (core: StoreCore) => {
   const getRoom = createKnownRooms(core);
 
   /** A record that is too large already may still shrink, and people come, go and are banned. */
   function assertBearable(room: StoredRoom, text: string, before: StoredRoom | null): void {
-    if (text.length <= MAX_RECORD || sizeOf(room, text) <= MAX_RECORD) return;
-    const known = JSON.stringify(before ?? {});
-    if (text.length <= known.length || (before && sizeOf(room, text) <= sizeOf(before, known))) return;
+    if (text.length <= MAX_RECORD || sizeWithout(room, PEOPLE) <= MAX_RECORD) return;
+    if (before && [DATES, PEOPLE].some((free) => sizeWithout(room, free) <= sizeWithout(before, free)))
+      return;
     throw new AppError('Слишком много данных в одной комнате', { status: 413, code: 'room-too-large' });
   }
 
