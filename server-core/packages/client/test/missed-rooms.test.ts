@@ -320,6 +320,26 @@ test('a room that takes long holds up no other one', async () => {
   assert.deepEqual(told, [other]);
 });
 
+test('an opened section for which nobody can vouch yet holds up no posts, and is looked at until somebody has', async () => {
+  const client = await person('reader');
+  client.roomMarks = new Map([[ROOM, KNOWN]]);
+  client.closedSections.set(`${ROOM}/s`, { minRole: 'admin' });
+  const room = { id: ROOM, type: 'group', sections: [{ id: 's' }] };
+  client._post = async () => ({ silent: [], rooms: { [ROOM]: [6, 11, 0, 1] } });
+  client._get = async () => room;
+  client.getJournal = async () => ({ posts: [post(6)], more: false, headR: 6, minR: 1 });
+  const proof = Promise.withResolvers<typeof room>();
+  client.rooms.withOpenings = () => proof.promise;
+  const told = new Set<unknown>();
+  client.link.onEvent = ({ msgId }) => void told.add(msgId);
+  client.rooms.lookForNews(0);
+  await until(() => told.has('m6') && client.rooms.marks.of(ROOM)?.muted);
+  assert.equal(client.rooms.marks.of(ROOM)?.changedAt, 10);
+  proof.resolve(room);
+  await until(() => client.rooms.marks.of(ROOM)?.changedAt === 11);
+  client.disconnectRealtime();
+});
+
 test('groups into which strangers have put the user hold up none that he was in before', async () => {
   const client = await person('reader');
   client.roomMarks = new Map([[ROOM, KNOWN]]);

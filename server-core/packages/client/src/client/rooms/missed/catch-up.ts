@@ -1,9 +1,12 @@
 /** Gives the host what one room did since it was last compared. */
 import { AppError } from '@tarvesk/basics';
 import { textsOf } from '@tarvesk/wire';
+import { secList } from '../../../room-rights/index.ts';
+import { attempt } from '../../../util/attempt.ts';
 import type { Connection } from '../../realtime/connection.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
+import type { RoomView } from '../room-view.ts';
 import { editableSince, hasLess, PAGE, type RoomMark, setBack, UNREAD } from './marks.ts';
 
 const MAX_CHANGED = 5000;
@@ -58,14 +61,20 @@ export function catchingUp(c: Client, visit: Connection) {
     }
   }
 
-  /** Gives the sections that are muted now. */
-  async function takeView(roomId: string, { head, muted = {} }: RoomMark): Promise<Record<string, number>> {
+  /** Gives it with the sections that are muted now. */
+  async function takeView(roomId: string, { head, muted = {} }: RoomMark) {
     c.rooms.forgetView(roomId);
-    const room = await reply(c.getRoom(roomId).then(c.rooms.withOpenings));
+    const room = await reply(c.getRoom(roomId));
     const off = textsOf(room.secOffMine);
     for (const [sec, from] of Object.entries(muted))
       if (!off.includes(sec)) await readUnmuted(roomId, sec, from, head);
-    return Object.fromEntries(off.map((sec) => [sec, muted[sec] ?? Math.max(head, 0)]));
+    return { room, muted: Object.fromEntries(off.map((sec) => [sec, muted[sec] ?? Math.max(head, 0)])) };
+  }
+
+  /** No posts wait for it: who can vouch for an opening may be at a silent homeserver. Until then the room counts as changed. */
+  async function proveOpenings(room: RoomView, changedAt: number): Promise<void> {
+    await reply(c.rooms.withOpenings(room));
+    marks.change(room.id, () => ({ changedAt }));
   }
 
   /** Edits and moves. An older homeserver names all that its author may still have edited. */
@@ -129,7 +138,8 @@ export function catchingUp(c: Client, visit: Connection) {
     pagesRead.delete(roomId);
     const known = await startOf(roomId, mark, now);
     const { head, changedAt, editedAt } = known;
-    const muted = now.changedAt === changedAt ? known.muted : await takeView(roomId, known);
+    const view = now.changedAt === changedAt ? null : await takeView(roomId, known);
+    const isUnproven = view && secList(view.room).some(({ isToldOpen }) => isToldOpen);
     if (head >= 0) {
       if (now.editedAt !== editedAt) await readChanges(roomId, known);
       if (now.head > head) await readPosts(roomId, head);
@@ -141,8 +151,10 @@ export function catchingUp(c: Client, visit: Connection) {
     if (head < 0 || isPruned || now.changedAt !== changedAt || now.editedAt !== editedAt)
       marks.change(roomId, (mark) => ({
         ...now,
-        ...(muted && { muted }),
+        ...(view && { muted: view.muted }),
+        ...(isUnproven && { changedAt: mark.changedAt }),
         head: head < 0 ? now.head : mark.head,
       }));
+    if (isUnproven) void attempt(() => proveOpenings(view.room, now.changedAt));
   };
 }
