@@ -373,9 +373,11 @@ test('reactions keep their order for any text, and leave an entry when withdrawn
 test('a crowd that opens a room shares one reading of its reactions, and each sees his own', async () => {
   store.toggleReaction(ROOM, 'm1', '👍', 'b:x');
   store.toggleReaction(ROOM, 'm2', '🔥', 'd:x');
+  for (const emoji of ['👍', '🔥']) store.toggleReaction(ROOM, 'm3', emoji, 'c:x');
   store.addPaidReaction(ROOM, 'm3', 'c:x', 5);
   const [, b, c] = await Promise.all(['a:x', 'b:x', 'c:x'].map(reactionsFor));
   assert.deepEqual([b?.m1?.mine, b?.m3?.myPaid, c?.m1?.mine, c?.m3?.myPaid], [['👍'], 0, [], 5]);
+  assert.deepEqual([b?.m3?.mine, c?.m3], [[], store.reactionSummary(ROOM, 'm3', 'c:x')]);
   assert.equal(b?.m2, c?.m2);
 });
 

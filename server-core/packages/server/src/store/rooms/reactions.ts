@@ -113,7 +113,9 @@ export const reactionOps = (core: StoreCore) => {
     );
 
   async function readRoom(roomId: string, payer: string): Promise<Reading> {
-    const own = new Map([...(waiting.get(roomId) ?? [])].map((userId) => [userId, new Map()]));
+    const own = new Map(
+      [...(waiting.get(roomId) ?? [])].map((userId) => [userId, new Map<string, ReactionSummary>()]),
+    );
     waiting.delete(roomId);
     const summaries = new Map<string, ReactionSummary>();
     const top = core._number`SELECT max(rowid) FROM channel_reactions`;
@@ -123,10 +125,18 @@ export const reactionOps = (core: StoreCore) => {
       const rows = rowsBetween(roomId, 0, place);
       for (const row of rows) {
         const [msgId, record] = [String(row.msgId), readReactions(row.data)];
+        const summary = summarize(record);
         bytes += costOf(row);
-        summaries.set(msgId, summarize(record));
-        for (const user of new Set([...record.emojis.values(), [...record.paid.keys()]].flat()))
-          own.get(user)?.set(msgId, summarize(record, user));
+        summaries.set(msgId, summary);
+        const ownOf = (user: string): ReactionSummary | undefined => {
+          const theirs = own.get(user);
+          const known = theirs && (theirs.get(msgId) ?? { ...summary, mine: [] });
+          if (known) theirs.set(msgId, known);
+          return known;
+        };
+        // In one pass: thousands may wait who have reacted to a post with tens of thousands.
+        for (const [emoji, users] of record.emojis) for (const user of users) ownOf(user)?.mine.push(emoji);
+        for (const [user, myPaid] of record.paid) Object.assign(ownOf(user) ?? {}, { myPaid });
       }
       place = num(rows.at(-1)?.rowid);
     }
