@@ -449,6 +449,27 @@ test('a reader asks a section’s managers whether they have given its key, and 
   assert.equal(asked.filter((userId) => userId === member.userId).length, 1);
 });
 
+test('a text waits for the keys of its own section alone, however many were opened that this device knows as closed', async () => {
+  const client = await person('ann');
+  const members = [client.userId];
+  const sections = Array.from({ length: 50 }, (_, n) => ({ id: `${n}`, parentId: n === 1 ? '0' : null }));
+  const room = { id: ROOM, type: 'group', gk: true, owner: 'owner:x.org', members, sections, keyEpoch: 1 };
+  for (const { id } of sections) {
+    client.closedSections.set(`${ROOM}/${id}`, { minRole: 'admin', allow: members });
+    client.rooms.keys.put(`${ROOM}/${id}`, '1', KEY);
+  }
+  client.getRoom = async () => client.rooms.keepClosed(room);
+  const asked = new Set<unknown>();
+  client._get = async () => ({});
+  client._post = async (_path, body) => {
+    const { op, id } = fieldsOf(body);
+    if (op === 'sec-keys') asked.add(id);
+    return {};
+  };
+  assert.partialDeepStrictEqual(await client.rooms.contentKey(await client.getRoom(ROOM), '1'), { sk: 1 });
+  assert.deepEqual([...asked].sort(), ['0', '1']);
+});
+
 test('a room changes its owner only when the new one can be given its keys', async () => {
   const [owner, heir] = await Promise.all([person('owner'), person('heir')]);
   const room = { id: ROOM, type: 'channel', keyEpoch: 1, owner: owner.userId, subscribers: [heir.userId] };

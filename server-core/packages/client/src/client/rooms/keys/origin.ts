@@ -1,7 +1,7 @@
 /** Which keys may be sent under. The homeserver can store a wrap of its own making: it opens, but is nobody's. */
 
 import { AppError, inParallel } from '@tarvesk/basics';
-import { canReadSec, isManager, secById } from '../../../room-rights/index.ts';
+import { canReadSec, isManager, secById, secChain } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
 import { isClosedSection, isSharedKeyGroup, type RoomView } from '../room-view.ts';
@@ -164,7 +164,7 @@ export function keyOrigin(c: Client): KeyOrigin {
     },
 
     async contentKey(view, sec = null, refusal = NO_CHANNEL_KEY) {
-      const room = sec ? await c.rooms.withOpenings(view) : view;
+      const room = sec ? await c.rooms.withOpenings(view, secChain(view, sec)) : view;
       // The homeserver may hide the section altogether.
       const keyRoom = keyRoomOf(room.id, sec);
       const isHidden = !secById(room, sec) && (c.rooms.keys.has(keyRoom) || c.closedSections.has(keyRoom));

@@ -24,8 +24,8 @@ export interface SectionKeyMembers {
 
 export interface SectionKeys {
   sectionRequest(roomId: string, op: RoomWord, fields?: Fields): Promise<Fields>;
-  /** The view once the proof is looked up for each section that was closed, and is open as the homeserver says. */
-  withOpenings(room: RoomView): Promise<RoomView>;
+  /** The view once the proof is looked up for each of the sections that was closed, and is open as the homeserver says. */
+  withOpenings(room: RoomView, sections?: readonly SectionView[]): Promise<RoomView>;
 }
 
 /** Older posts of a section that was opened again stay under its own keys. */
@@ -97,8 +97,8 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
     rooms: {
       sectionRequest: (roomId, op, fields = {}) => c.rooms.post('sec', { op, roomId, ...fields }),
 
-      async withOpenings(room) {
-        const opened = secList(room).filter(({ isToldOpen }) => isToldOpen);
+      async withOpenings(room, sections = secList(room)) {
+        const opened = sections.filter(({ isToldOpen }) => isToldOpen);
         if (opened.length === 0) return room;
         // The section's name has the proof, under the section's newest key.
         await c.ensureChannelKeys(room.id);
