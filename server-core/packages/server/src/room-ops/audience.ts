@@ -32,7 +32,7 @@ export function createAudiences(rules: DomainRules): (room: RoomRecord) => Audie
   return (room) => {
     const { owner, admins, members, subscribers } = room;
     const held = known.get(members);
-    if (held?.owner === owner && held.admins === admins && held.subscribers === subscribers)
+    if (held && held.owner === owner && held.admins === admins && held.subscribers === subscribers)
       return held.audience;
     const audience = splitByHome(rules, participantsOf(room));
     known.set(members, { owner, admins, members, subscribers, audience });

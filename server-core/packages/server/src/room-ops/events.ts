@@ -46,7 +46,7 @@ export function createRoomEvents({ rules, live, federation, store }: EventNeeds)
     { except = '', durable = false, eventFor = () => event }: Telling = {},
   ): number {
     const state = stateOf(event);
-    const payer = [...payerOf(rules, owner).owner, roomId];
+    const payer = [...payerOf(rules, owner || roomId).owner, roomId];
     tellHere(roomId, here, { eventFor, payer, stateOf: state, except });
     if (away.size > 0) {
       // Each of them gets a signed request of his own, and a room's view may name ten thousand members.

@@ -31,6 +31,17 @@ test('a post is stored once, and reaches every participant but its author, where
   assert.equal(await cid.run('channel-delete', { msgId: 'm1' }), '404 Сообщение не найдено');
 });
 
+test('also in a room whose old record names no owner people hear of posts and changes, and see reactions', async (t) => {
+  const { change, ann, members } = await startRoom(t, [BOB, CID], { type: 'group' });
+  change({ owner: undefined as never });
+  await ann.post('m1');
+  await ann.run('profile', { name: 'news' });
+  for (const { server, userId } of members)
+    for (const type of ['channel-post', 'room-settings'])
+      await until(() => server.framesOf(userId, type).length);
+  assert.deepEqual(await ann.run('channel-reactions'), { reactions: {} });
+});
+
 test('the journal tells why a post is refused', async (t) => {
   const { members, change, clock, ann } = await startRoom(t, [BOB], { type: 'group' });
   const [bob] = members;

@@ -59,7 +59,7 @@ export const reactionOps: RoomOps = ({ store, rules, fanout }) => {
       if (!isPart) return NOT_IN;
       const msgId = postIdOf(context);
       if (!msgId) {
-        const [payer = ''] = payerOf(rules, room.owner).owner;
+        const [payer = ''] = payerOf(rules, room.owner || room.id).owner;
         const all = await store.reactionsForRoom(room.id, me, { payer, turn: () => turnOfReader(me) });
         const seen = seenPosts(store, room, me, Object.keys(all));
         return ok({ reactions: Object.fromEntries(seen.map((id) => [id, all[id]])) });
