@@ -386,7 +386,7 @@ test('only the groups and sections are looked after that the user is in, and in 
     client._gkRooms.add(id);
     client.rooms.noteJoined({ id });
   }
-  client.rooms.keys.put(`${ROOM}/s`, '1', KEY);
+  for (const sec of ['s', 't']) client.rooms.keys.put(`${ROOM}/${sec}`, '1', KEY);
   client.rooms.post = async () => ({ missing: ['bob:x.org'] });
   client.secHeal = async (roomId) => {
     asked.push(`sections of ${roomId}`);

@@ -99,14 +99,18 @@ export function groupKey(c: Client): GroupKeyMembers {
 
     async gkHealAll() {
       const sections = c.rooms.keys.names().filter((keyRoom) => keyRoom.includes('/'));
+      /** Rooms of which all sections have been healed. */
+      const healed = new Set<string>();
       // Groups that the user has left stay among them.
       for (const keyRoom of [...c._gkRooms, ...sections]) {
         const [roomId = '', sec = null] = keyRoom.split('/');
-        if (!c.rooms.marks.of(roomId) || !isDue(keyRoom)) continue;
+        if (!c.rooms.marks.of(roomId) || !isDue(keyRoom) || healed.has(roomId)) continue;
         await attempt(async () => {
           // Mostly everybody has the key, which one request tells.
           const { missing } = await c.rooms.circleOf(roomId, sec).missing();
-          if (missing.length > 0) await (sec ? c.secHeal(roomId) : c.gkHeal(roomId));
+          if (missing.length === 0) return;
+          await (sec ? c.secHeal(roomId) : c.gkHeal(roomId));
+          if (sec) healed.add(roomId);
         });
       }
     },
