@@ -1,5 +1,5 @@
 /** Gives the host what one room did since it was last compared. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, joinedAfreshByName } from '@tarvesk/basics';
 import { textsOf } from '@tarvesk/wire';
 import { secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
@@ -26,6 +26,7 @@ export function catchingUp(c: Client, visit: Connection) {
   }
 
   const pagesRead = new Map<string, number>();
+  const proveOnce = joinedAfreshByName<void>();
 
   function readPage(roomId: string, range: { afterR?: number; beforeR?: number; limit: number }) {
     const pages = pagesRead.get(roomId) ?? 0;
@@ -155,6 +156,7 @@ export function catchingUp(c: Client, visit: Connection) {
         ...(isUnproven && { changedAt: mark.changedAt }),
         head: head < 0 ? now.head : mark.head,
       }));
-    if (isUnproven) void attempt(() => proveOpenings(view.room, now.changedAt));
+    // Each look finds the room changed until then, and the keys that it asks for cause more of them.
+    if (isUnproven) void attempt(() => proveOnce(roomId, () => proveOpenings(view.room, now.changedAt)));
   };
 }
