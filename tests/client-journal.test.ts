@@ -28,6 +28,15 @@ const say = ({ client }: ClientDevice, roomId: string, text: string, options = {
     (result) => result,
   );
 
+/** A group with sections. */
+async function houseOf({ client }: ClientDevice, people: readonly ClientDevice[], admin?: ClientDevice) {
+  const { id } = await client.createGroup('Дом', { gk: true });
+  for (const { userId } of people) await client.invite(id, userId);
+  if (admin) await client.setRoomRole(id, admin.userId, 'admin');
+  await client.setSectionsOn(id, true);
+  return id;
+}
+
 const hears = (person: ClientDevice, wanted: object) =>
   eventually(
     async () => person.events.find((event) => matches(event, wanted)),
@@ -180,10 +189,7 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
 
   test('an admin with an old screen lets nobody back in whom another one has removed', async (t) => {
     const { owner, ann, bob } = await people(t);
-    const { id } = await owner.client.createGroup('Дом', { gk: true });
-    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
-    await owner.client.setRoomRole(id, ann.userId, 'admin');
-    await owner.client.setSectionsOn(id, true);
+    const id = await houseOf(owner, [ann, bob], ann);
     const both = [owner.userId, bob.userId];
     const rule = { minRole: 'admin' as const, allow: both };
     const sec = String((await owner.client.secCreate(id, { name: 'Совет', rule, owners: both })).id);
@@ -221,10 +227,7 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
 
   test('who is let into a section reads also what was written by somebody who has left since', async (t) => {
     const { one, owner, ann, bob } = await people(t);
-    const { id } = await owner.client.createGroup('Дом', { gk: true });
-    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
-    await owner.client.setRoomRole(id, bob.userId, 'admin');
-    await owner.client.setSectionsOn(id, true);
+    const id = await houseOf(owner, [ann, bob], bob);
     const rule = { minRole: 'admin' as const, allow: [ann.userId] };
     const closed = { name: 'Совет', rule: { minRole: 'admin' as const } };
     const parentId = String((await owner.client.secCreate(id, closed)).id);
@@ -241,9 +244,7 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
 
   test('a closed section: only its readers hold its keys, whoever comes and goes', async (t) => {
     const { owner, ann, bob } = await people(t);
-    const { id } = await owner.client.createGroup('Дом', { gk: true });
-    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
-    await owner.client.setSectionsOn(id, true);
+    const id = await houseOf(owner, [ann, bob]);
     const rule = { minRole: 'admin' as const, allow: [bob.userId] };
     const { id: created } = await owner.client.secCreate(id, { name: 'Совет', icon: '🗝', rule });
     const sec = String(created);
@@ -339,10 +340,7 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
 
   test('a device that was off shows a section as open that was opened meanwhile, also when the admin who did it is none any more', async (t) => {
     const { one, owner, ann, bob } = await people(t);
-    const { id } = await owner.client.createGroup('Дом', { gk: true });
-    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
-    await owner.client.setRoomRole(id, ann.userId, 'admin');
-    await owner.client.setSectionsOn(id, true);
+    const id = await houseOf(owner, [ann, bob], ann);
     const created = await owner.client.secCreate(id, { name: 'Совет', rule: { minRole: 'admin' } });
     const sec = String(created.id);
     const tablet = await one.device(owner.userId, 'tablet', { isFirst: false });
@@ -366,10 +364,7 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
 
   test('an open section stays so on all devices when its key is made anew, since whoever made the last one has left', async (t) => {
     const { owner, ann, bob } = await people(t);
-    const { id } = await owner.client.createGroup('Дом', { gk: true });
-    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
-    await owner.client.setRoomRole(id, ann.userId, 'admin');
-    await owner.client.setSectionsOn(id, true);
+    const id = await houseOf(owner, [ann, bob], ann);
     const created = await owner.client.secCreate(id, { name: 'Совет', rule: { minRole: 'admin' } });
     const sec = String(created.id);
     await owner.client.epoch.backupNow();
@@ -428,9 +423,7 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
 
   test('a room keeps what was written, whoever owns it and wherever its texts are moved', async (t) => {
     const { owner, ann, bob } = await people(t);
-    const { id } = await owner.client.createGroup('Дом', { gk: true });
-    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
-    await owner.client.setSectionsOn(id, true);
+    const id = await houseOf(owner, [ann, bob]);
     const rule = { minRole: 'owner' as const, allow: [] };
     const created = await owner.client.secCreate(id, { name: 'Сейф', rule, comments: true });
     const sec = String(created.id);
@@ -456,9 +449,7 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
 
   test('a device that dies between opening an epoch and handing out its key holds nobody up for long', async (t) => {
     const { owner, ann, bob } = await people(t);
-    const { id } = await owner.client.createGroup('Дом', { gk: true });
-    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
-    await owner.client.setSectionsOn(id, true);
+    const id = await houseOf(owner, [ann, bob]);
     const rule = { minRole: 'admin' as const, allow: [ann.userId, bob.userId] };
     const sec = String((await owner.client.secCreate(id, { name: 'Совет', rule })).id);
 

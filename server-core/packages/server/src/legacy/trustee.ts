@@ -5,7 +5,6 @@ import { asText, FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wi
 import { peerPays } from '../accounts/intake.ts';
 import { createOvertaken, type Sent } from '../federation/index.ts';
 import { uidRe } from './configure.ts';
-
 import type { LegacyResponder } from './respond.ts';
 import type { LegacyParts } from './types.ts';
 

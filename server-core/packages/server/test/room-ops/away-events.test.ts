@@ -7,6 +7,7 @@ import { createAwayEvents } from '../../src/room-ops/away-events.ts';
 import { until } from '../federation/homeserver.ts';
 
 const MIB = 2 ** 20;
+const EVENT = { roomId: '!r:near.test', payer: ['ann'], bytes: MIB, durable: false };
 
 test('a large room tells a slow server of everything, a few requests at a time', async () => {
   const told: string[] = [];
@@ -25,11 +26,8 @@ test('a large room tells a slow server of everything, a few requests at a time',
   // Together these would be more than may wait, were each copy counted.
   for (const n of [1, 2])
     send('far.test', users, {
-      roomId: '!r:near.test',
-      payer: ['ann'],
+      ...EVENT,
       eventFor: () => ({ n }),
-      bytes: MIB,
-      durable: false,
     });
   await settled();
   assert.equal(new Set(told).size, 400);
@@ -47,11 +45,8 @@ test('a room with people on a thousand servers leaves time to others', async () 
   });
   for (let n = 0; n < 1000; n++)
     send(`s${n}.test`, [`u:s${n}.test`], {
-      roomId: '!r:near.test',
-      payer: ['ann'],
+      ...EVENT,
       eventFor: () => ({}),
-      bytes: 1,
-      durable: false,
     });
   await turnOf(['ann:near.test']);
   assert.ok(told < 100, `${told} came first`);
@@ -71,11 +66,8 @@ test('a post waits for the last view of a room that keeps changing, not for thos
   const users = Array.from({ length: 50 }, (_, n) => `u${n}:far.test`);
   const tell = (n: string, stateOf?: string) =>
     send('far.test', users, {
-      roomId: '!r:near.test',
-      payer: ['ann'],
+      ...EVENT,
       eventFor: () => ({ n }),
-      bytes: MIB,
-      durable: false,
       stateOf,
     });
   for (let n = 0; n < 100; n++) tell(`view ${n}`, 'room');
@@ -99,13 +91,7 @@ test('a silent server costs a bounded part of the outbox, and still gets what mu
   const queued = async (count: number, durable = false) => {
     options.length = 0;
     for (let n = 0; n < count; n++)
-      send('far.test', ['u:far.test'], {
-        roomId: '!r:near.test',
-        payer: ['ann'],
-        eventFor: () => ({}),
-        bytes: MIB,
-        durable,
-      });
+      send('far.test', ['u:far.test'], { ...EVENT, eventFor: () => ({}), durable });
     await until(() => options.length === count);
     return options.filter(({ queue }) => queue).length;
   };

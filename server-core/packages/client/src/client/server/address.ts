@@ -1,5 +1,5 @@
 /** Reads the homeserver address that a person typed, and lists where that homeserver may answer. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, withoutSlash } from '@tarvesk/basics';
 import { HOMESERVER_PORTS } from '@tarvesk/wire';
 import { HTTPS_ONLY_HOSTS } from '../build.ts';
 
@@ -13,7 +13,7 @@ interface ServerInput {
 }
 
 export function parseServerInput(input: string): ServerInput {
-  const text = input.trim().replace(/\/+$/, '');
+  const text = withoutSlash(input);
   const [, scheme, rest = ''] = /^(?:(https?):\/\/)?(.*)$/is.exec(text) ?? [];
   const [, host, port] = /^([^/:]+)(?::(\d+))?/.exec(rest) ?? [];
   return {
