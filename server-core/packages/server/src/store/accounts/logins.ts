@@ -207,9 +207,7 @@ export const loginOps = (core: StoreCore) => {
     getToken(token: unknown): TokenRecord | null {
       if (typeof token !== 'string' || !token || token.length > MAX_TOKEN_LENGTH) return null;
       const login = loginOf(tokHash(token));
-      if (!login) return null;
-      const { isRevoked, ...record } = login;
-      if (!isRevoked) return record;
+      if (!login?.isRevoked) return login;
       deleteToken(token);
       return null;
     },

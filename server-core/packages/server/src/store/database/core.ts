@@ -96,22 +96,20 @@ export class StoreCore {
 
   /** Gives the number of rows that it changed. */
   _run(parts: TemplateStringsArray, ...inserted: Inserted[]): number {
-    return this.#use(parts, inserted, (statement, values) => Number(statement.run(...values).changes));
+    return Number(this.#use('run', parts, inserted).changes);
   }
 
   /** Gives the number of the new row. */
   _insert(parts: TemplateStringsArray, ...inserted: Inserted[]): number {
-    return this.#use(parts, inserted, (statement, values) =>
-      Number(statement.run(...values).lastInsertRowid),
-    );
+    return Number(this.#use('run', parts, inserted).lastInsertRowid);
   }
 
   _get(parts: TemplateStringsArray, ...inserted: Inserted[]): Row | undefined {
-    return this.#use(parts, inserted, (statement, values) => statement.get(...values));
+    return this.#use('get', parts, inserted);
   }
 
   _all(parts: TemplateStringsArray, ...inserted: Inserted[]): Row[] {
-    return this.#use(parts, inserted, (statement, values) => statement.all(...values));
+    return this.#use('all', parts, inserted);
   }
 
   /** Whether there is such a row. */
@@ -129,24 +127,30 @@ export class StoreCore {
     return this._all(parts, ...inserted).map((row) => String(Object.values(row)[0]));
   }
 
-  #use<Result>(
+  #use<How extends 'run' | 'get' | 'all'>(
+    how: How,
     parts: TemplateStringsArray,
     inserted: readonly Inserted[],
-    run: (statement: StatementSync, values: readonly SQLInputValue[]) => Result,
-  ): Result {
-    return this._noting(() => {
+  ): ReturnType<StatementSync[How]> {
+    try {
       const { statement, values } = this.#prepared(parts, inserted);
-      return run(statement, values.map(readable));
-    });
+      return statement[how](...values.map(readable)) as ReturnType<StatementSync[How]>;
+    } catch (error) {
+      throw this.#noted(error);
+    }
   }
 
   /** Readers find a damage as well as writers. */
+  #noted(error: unknown): unknown {
+    this.isDamaged ||= isDatabaseBroken(error);
+    return error;
+  }
+
   _noting<Result>(work: () => Result): Result {
     try {
       return work();
     } catch (error) {
-      this.isDamaged ||= isDatabaseBroken(error);
-      throw error;
+      throw this.#noted(error);
     }
   }
 

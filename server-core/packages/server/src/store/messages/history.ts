@@ -8,7 +8,7 @@ import { readWithin } from '../database/limits.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { CHAT, chatOf, forDevice, type HistoryEntry, IS_OWN_COPY, sameMessage, toEntry } from './copies.ts';
 import { KNOWN_SENDER, member } from './envelope-fields.ts';
-import { entriesFor, IS_ENTRY } from './purge-journal.ts';
+import { isInJournal } from './purge-journal.ts';
 
 interface NewCopy {
   roomId?: string | null;
@@ -84,9 +84,8 @@ const copies = (msgId: string | null): Sql =>
   sql`FROM history INDEXED BY idx_hist_msg WHERE msgId = ${msgId}`;
 
 /** Every message asks for it. */
-const HELD = `SELECT toDevice, roomId, octet_length(envelope) AS bytes, ${KNOWN_SENDER} AS sender, 0 AS purged
-    FROM history INDEXED BY idx_hist_msg WHERE msgId = ? AND userId = ?
-  UNION ALL SELECT NULL, NULL, 0, NULL, 1 FROM purged WHERE ${IS_ENTRY} LIMIT ${MAX_OF_ALL}`;
+const HELD = `SELECT toDevice, roomId, octet_length(envelope) AS bytes, ${KNOWN_SENDER} AS sender
+  FROM history INDEXED BY idx_hist_msg WHERE msgId = ? AND userId = ? LIMIT ${MAX_OF_ALL}`;
 
 const textSize = (row: Row): number => (typeof row.envelope === 'string' ? row.envelope.length : 0);
 const toText = (row: Row): HistoryText => ({
@@ -213,18 +212,17 @@ export function historyOps(core: StoreCore) {
       core._number`SELECT max(coalesce(${raw(member('envelope', 'editedAt'))}, 0)) ${copies(msgId ?? null)}
         AND userId = ${userId} AND ${sameMessage(from, roomId)}`,
 
-    /** All that delivery must know about earlier copies, in one read. */
+    /** All that delivery must know about earlier copies. */
     heldCopies(userId: string, envelope: Envelope): HeldCopies {
       const { msgId, from, toDevice, roomId, kind } = envelope;
       if (!msgId) return { repeat: false, any: false, purged: false, full: false };
-      const entries = entriesFor(userId, msgId, chatOf(userId, envelope), envelope);
-      const rows = core._p(HELD).all(msgId, userId, ...entries);
+      const rows = core._p(HELD).all(msgId, userId);
       const inRoom = (row: Row) => kind === 'selfsync' || row.roomId === (roomId || null);
-      const same = rows.filter((row) => !row.purged && row.sender === (from ?? null) && inRoom(row));
+      const same = rows.filter((row) => row.sender === (from ?? null) && inRoom(row));
       return {
         repeat: same.some((row) => row.toDevice === (toDevice || null)),
         any: same.length > 0,
-        purged: rows.some((row) => row.purged),
+        purged: isInJournal(core, userId, msgId, chatOf(userId, envelope), envelope),
         full: isFull(rows, from),
       };
     },

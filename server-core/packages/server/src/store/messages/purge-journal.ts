@@ -12,20 +12,23 @@ const entryOf = (msgId: string, chat: string | null): string => (chat ? `${chat}
 export const byAuthor = (chat: string, author: string | null | undefined): string =>
   author && chat.startsWith('!') ? `${chat} ${author}` : chat;
 
-/** The parameters are those of `entriesFor`. First all ids: without them each message would have the whole journal read. */
-export const IS_ENTRY = `userId = ? AND msgId IN (?, ?, ?, ?)
-  AND (msgId IN (?, ?, ?) OR (roomId IS ? AND server IS NULL))`;
-
-/** An older homeserver deletes direct messages without naming the other side: that holds for all of its users. */
-export const entriesFor = (
+/**
+ * Whether the message was deleted in this chat. An older homeserver deletes direct messages without naming the other side: that
+ * holds for all of its users. Every message asks, so each entry is looked up by itself: any other form reads more.
+ */
+export function isInJournal(
+  core: StoreCore,
   userId: string,
   msgId: string,
   chat: string,
   { roomId, from }: Partial<Pick<Envelope, 'roomId' | 'from'>> = {},
-) => {
-  const entries = [chat, byAuthor(chat, from), homeOf(chat)].map((place) => entryOf(msgId, place));
-  return [userId, msgId, ...entries, ...entries, roomId || null];
-};
+): boolean {
+  return core._has`SELECT 1 FROM purged WHERE userId = ${userId} AND msgId = ${entryOf(msgId, chat)}
+    UNION ALL SELECT 1 FROM purged WHERE userId = ${userId} AND msgId = ${entryOf(msgId, byAuthor(chat, from))}
+    UNION ALL SELECT 1 FROM purged WHERE userId = ${userId} AND msgId = ${entryOf(msgId, homeOf(chat))}
+    UNION ALL SELECT 1 FROM purged
+      WHERE userId = ${userId} AND msgId = ${msgId} AND roomId IS ${roomId || null} AND server IS NULL`;
+}
 
 /** An id that stands in the journal already gets the new time. */
 export function journalPurged(

@@ -9,12 +9,10 @@ import { sweep } from '../database/sweep.ts';
 import { purgeConversation, thinConversation } from './conversation-purge.ts';
 import { inChat } from './copies.ts';
 import { member, SENDER } from './envelope-fields.ts';
-import { byAuthor, entriesFor, IS_ENTRY, journalPurged } from './purge-journal.ts';
+import { byAuthor, isInJournal, journalPurged } from './purge-journal.ts';
 
 /** Everything of the chat up to `seq` is gone. */
 const toMark = reading({ peer: String, seq: num, at: num });
-
-const PURGED = `SELECT 1 FROM purged WHERE ${IS_ENTRY}`;
 
 const forgetLocked = (
   core: StoreCore,
@@ -108,7 +106,7 @@ export function purgeOps(core: StoreCore) {
       msgId: string | null | undefined,
       chat = '',
       envelope?: Pick<Envelope, 'roomId' | 'from'>,
-    ): boolean => !!msgId && core._p(PURGED).get(...entriesFor(userId, msgId, chat, envelope)) !== undefined,
+    ): boolean => !!msgId && isInJournal(core, userId, msgId, chat, envelope),
 
     prunePurged: (maxAgeMs = 30 * DAY_MS): Generator<number> =>
       sweep(core, 'purged', 'at < ?', core.now() - maxAgeMs),
