@@ -74,6 +74,12 @@ test('a sleeping device is woken once for each message, without content and at m
   assert.deepEqual(endSockets(), ['a', 'c'], 'b has been woken twice for the same');
   t.mock.timers.tick(4000);
   assert.deepEqual(endSockets(), [], 'whoever can store nothing would be woken for ever');
+
+  wakeClosed(BOB, 'a');
+  write('a');
+  assert.deepEqual(woken(), ['a']);
+  t.mock.timers.tick(8000);
+  assert.deepEqual(woken(), [], 'it has been woken since its socket ended');
 });
 
 test('of a warning every device hears, soon after a message too, and one that is signed out a last time', (t) => {
