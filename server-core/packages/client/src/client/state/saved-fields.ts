@@ -2,6 +2,7 @@
  * The saved fields of a client: one row for each, with its type, first value, form in the saved state and what a new
  * login takes from an older state. The row alone makes the field a member of the client and of `ClientState`.
  */
+import { withoutSlash } from '@tarvesk/basics';
 import { type Handshake, RatchetSession, type RatchetSessionState } from '@tarvesk/crypto';
 import { isFields, isRoomId, textsOf, userIdOf } from '@tarvesk/wire';
 import type { SectionRule } from '../../room-rights/index.ts';
@@ -90,10 +91,9 @@ const roomField = <T>(): SavedField<Map<string, T>, Record<string, T> | undefine
 });
 const eitherHas = (own: Set<string>, older: Set<string>): Set<string> => new Set([...older, ...own]);
 
-/** Addresses are copied with their last slash. A damaged state may lack its address. */
-const withoutSlash = (address: string): string => address?.replace(/\/+$/, '');
 const address = field<string>({
-  first: ({ baseUrl }) => withoutSlash(baseUrl),
+  // A damaged state may lack it.
+  first: ({ baseUrl }) => withoutSlash(baseUrl ?? ''),
   load: (saved, first) => withoutSlash(saved || first),
 });
 
