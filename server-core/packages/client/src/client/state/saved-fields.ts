@@ -23,7 +23,6 @@ import type { AccountOptions } from '../types/host.ts';
 import type { AuthorKey, DmRetention, KnownPrivacy, PurgeMark } from '../types/state.ts';
 import { roomsWithin } from './excess.ts';
 
-const FORGET_MAX = 20_000;
 /** Characters. What is noted of rooms and people is as long as others make it, and no host can write a state of any size. */
 const MAX_FIELD = 2 ** 24;
 
@@ -236,11 +235,7 @@ export const savedFields = {
   dmRetention: field<Record<string, DmRetention>>({ first: () => ({}), load: recordOr }),
   privacy: field<KnownPrivacy | null>({ first: () => null, load: recordOr }),
   favChunks: field<string[]>({ first: () => [], load: listOr }),
-  forgetQ: field<string[]>({
-    first: () => [],
-    save: (chunks) => chunks.slice(0, FORGET_MAX),
-    load: (saved, first) => listOr(saved, first).slice(0, FORGET_MAX),
-  }),
+  forgetQ: field<string[]>({ first: () => [], load: listOr }),
 };
 
 /** Members of the client whose name differs from that in the saved state. */
