@@ -49,6 +49,9 @@ export const turnOfAddress = (address: string): Promise<void> => ofAddresses(net
  */
 export const turnOfRoom = createLine();
 
+/** What is read of a room once for all who open it. The owner is the same: neither he nor his room waits for a crowd. */
+export const turnOfRoomReading = createLine();
+
 /** In each turn of the event loop, of which somebody alone gets a quarter: a thousand of them would hold up the others. */
 const inShortTurn = createTurns({ places: 128, isLong: true });
 

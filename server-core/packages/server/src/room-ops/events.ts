@@ -1,4 +1,5 @@
 /** How a room's home tells its participants what happened, here or through their own homeservers. */
+import type { Owner } from '@tarvesk/basics';
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import type { RealtimeFrame } from '@tarvesk/wire';
 import { payerOf } from '../delivery/index.ts';
@@ -20,6 +21,12 @@ interface EventNeeds {
 
 type Place = Pick<RoomRecord, 'id' | 'owner'>;
 
+/** Whose it is, and then the room. */
+export const payerOfRoom = (rules: Pick<Rules, 'isLocal' | 'domainOf'>, { id, owner }: Place): Owner => [
+  ...payerOf(rules, owner || id).owner,
+  id,
+];
+
 interface Telling {
   readonly except?: string | undefined;
   /** Asks the user's server to keep the event until the user's devices have it. */
@@ -40,18 +47,18 @@ export function createRoomEvents({ rules, live, federation, store }: EventNeeds)
   const audienceOf = createAudiences(rules);
 
   function notifyAudience(
-    { id: roomId, owner }: Place,
+    room: Place,
     { here, away }: Audience,
     event: RealtimeFrame,
     { except = '', durable = false, eventFor = () => event }: Telling = {},
   ): number {
     const state = stateOf(event);
-    const payer = [...payerOf(rules, owner || roomId).owner, roomId];
-    tellHere(roomId, here, { eventFor, payer, stateOf: state, except });
+    const payer = payerOfRoom(rules, room);
+    tellHere(room.id, here, { eventFor, payer, stateOf: state, except });
     if (away.size > 0) {
       // Each of them gets a signed request of his own, and a room's view may name ten thousand members.
       const bytes = shareCanonicalBytes(event);
-      const sent = { roomId, payer, eventFor, bytes, durable, stateOf: state };
+      const sent = { roomId: room.id, payer, eventFor, bytes, durable, stateOf: state };
       for (const [domain, all] of away) {
         const users = all.filter((userId) => userId !== except);
         if (users.length > 0) sendAway(domain, users, sent);

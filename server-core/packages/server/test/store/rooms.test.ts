@@ -14,7 +14,7 @@ const open = (): Store => new Store(join(folder, 'store.sqlite'), { now: () => c
 const append = (...msgIds: string[]) =>
   msgIds.map((msgId) => store.appendChannelPost(ROOM, { msgId, from: 'a:x.org', ct: 'c0', nonce: '00' }));
 const reactionsFor = (userId: string) =>
-  store.reactionsForRoom(ROOM, userId, { payer: 'owner:x', turn: async () => {} });
+  store.reactionsForRoom(ROOM, userId, { payer: ['owner:x'], turn: async () => {} });
 const numbers = (posts: { rseq?: number }[]) => posts.map((post) => post.rseq);
 
 beforeEach(() => {

@@ -23,6 +23,7 @@ import {
   read,
   refuse,
 } from '../context.ts';
+import { payerOfRoom } from '../events.ts';
 import { seenPosts } from '../seen-posts.ts';
 
 const NO_POST = refuse(404, 'Публикация не найдена', 'post-gone');
@@ -59,7 +60,7 @@ export const reactionOps: RoomOps = ({ store, rules, fanout }) => {
       if (!isPart) return NOT_IN;
       const msgId = postIdOf(context);
       if (!msgId) {
-        const [payer = ''] = payerOf(rules, room.owner || room.id).owner;
+        const payer = payerOfRoom(rules, room);
         const all = await store.reactionsForRoom(room.id, me, { payer, turn: () => turnOfReader(me) });
         const seen = seenPosts(store, room, me, Object.keys(all));
         return ok({ reactions: Object.fromEntries(seen.map((id) => [id, all[id]])) });

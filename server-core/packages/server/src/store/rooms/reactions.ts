@@ -1,7 +1,7 @@
 /** The reactions on a room's posts, with emojis and with amounts of the in-app currency. */
-import { joinedAfreshByName } from '@tarvesk/basics';
+import { joinedAfreshByName, type Owner } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
-import { turnOf } from '@tarvesk/service/shared-loop';
+import { turnOfRoomReading } from '@tarvesk/service/shared-loop';
 import { num, readJson, type StoreCore } from '../database/core.ts';
 import { readWithin } from '../database/limits.ts';
 import { sql } from '../database/sql.ts';
@@ -112,7 +112,7 @@ export const reactionOps = (core: StoreCore) => {
       (row) => row,
     );
 
-  async function readRoom(roomId: string, payer: string): Promise<Reading> {
+  async function readRoom(roomId: string, payer: Owner): Promise<Reading> {
     const own = new Map(
       [...(waiting.get(roomId) ?? [])].map((userId) => [userId, new Map<string, ReactionSummary>()]),
     );
@@ -121,7 +121,7 @@ export const reactionOps = (core: StoreCore) => {
     const top = core._number`SELECT max(rowid) FROM channel_reactions`;
     let bytes = 0;
     for (let place = top + 1; place > 0 && bytes < ROOM_BYTES; ) {
-      await turnOf([`reactions ${payer}`, roomId]);
+      await turnOfRoomReading(payer);
       const rows = rowsBetween(roomId, 0, place);
       for (const row of rows) {
         const [msgId, record] = [String(row.msgId), readReactions(row.data)];
@@ -176,12 +176,12 @@ export const reactionOps = (core: StoreCore) => {
 
     /**
      * Those that changed last, where a room has more than one answer can carry. Hundreds open a room at once and share one
-     * reading of it, for which `payer` has the turns, whose room it is. `turn` is that of who asks.
+     * reading of it, for which `payer` has the turns. `turn` is that of who asks.
      */
     async reactionsForRoom(
       roomId: string,
       userId: string,
-      { payer, turn }: { payer: string; turn: () => Promise<void> },
+      { payer, turn }: { payer: Owner; turn: () => Promise<void> },
     ): Promise<Record<string, ReactionSummary>> {
       waiting.set(roomId, (waiting.get(roomId) ?? new Set()).add(userId));
       const { summaries, own, top } = await readTogether(roomId, () => readRoom(roomId, payer));
