@@ -56,6 +56,8 @@ interface OutboxNeeds {
 
 /** Anybody can invent servers, so their users take turns; and as one more, whatever names no user. */
 const payerOf = (domain: string, user: string): Owner => (user ? [`outbox ${user}`] : ['outbox', domain]);
+/** Rests apart from the requests. */
+const lookerOf = (domain: string, user: string): Owner => ['looks', ...payerOf(domain, user)];
 
 interface Line {
   /** Whose requests these are; empty for notices that name nobody. */
@@ -71,12 +73,16 @@ export function createOutbox(needs: OutboxNeeds) {
   const due = new Set<string>();
   const once = joinedByName<void>();
   const lookedAt = peerNotes(LOOK_AGAIN_MS, now);
-  /** Until when the payers of refused requests rest. */
+  /** Until when they rest whose requests were refused, or who looked for a server in vain. */
   const rests = new BoundedMap<string, number>({ max: 10_000 });
-  const rest = (name: string, ms: number): void =>
-    void rests.set(name, Math.max(performance.now(), rests.get(name) ?? 0) + REST * ms);
+  const restOf = (owner: Owner): number => rests.get(owner.join(' ')) ?? 0;
+  const rest = (owner: Owner, ms: number): void =>
+    void rests.set(owner.join(' '), Math.max(performance.now(), restOf(owner)) + REST * ms);
   /** A rest that ends within this pass is none. */
-  const isAwake = (name: string): boolean => (rests.get(name) ?? 0) < performance.now() + PASS_MS;
+  const isAwake = (owner: Owner): boolean => restOf(owner) < performance.now() + PASS_MS;
+  /** What was written before has waited for longer than the server keeps it, and than `leastMs`. */
+  const keptSince = (leastMs = 0): number =>
+    endedWaits(store, now(), Math.max(retentionSeconds(cfg.federationRetention) * 1000, leastMs));
   const report = (error: unknown): void =>
     log(`[federation ${cfg.domain}] ⚠ очередь исходящих: ${errorMessage(error)}`);
 
@@ -108,7 +114,7 @@ export function createOutbox(needs: OutboxNeeds) {
       return 'failed' as const;
     });
     list.tried(item, result === 'done');
-    if (result !== 'done') rest(payer.join(' '), (user + system) / 1000);
+    if (result !== 'done') rest(payer, (user + system) / 1000);
     return result;
   }
 
@@ -120,7 +126,7 @@ export function createOutbox(needs: OutboxNeeds) {
         const user = userIn(line);
         return { user, payer: payerOf(domain, user), requests: list.walk(domain, end, line) };
       })
-      .filter(({ payer }) => isAwake(payer.join(' ')));
+      .filter(({ payer }) => isAwake(payer));
 
   /** Tells the senders of what still waits. Many servers may fall silent at once. */
   async function tellStale(domain: string, end: number, payer: Owner): Promise<void> {
@@ -191,7 +197,7 @@ export function createOutbox(needs: OutboxNeeds) {
       up = await walkAll(domain, end).finally(release);
     }
     if (!up) {
-      rest(`looks ${payerOf(domain, user).join(' ')}`, VAIN_LOOK_MS);
+      rest(lookerOf(domain, user), VAIN_LOOK_MS);
       // A server that is gone for good is not looked for once nobody writes to it.
       if (store.newestWaiting(domain) > 0) road.block(domain);
       await road.carry(domain);
@@ -218,12 +224,10 @@ export function createOutbox(needs: OutboxNeeds) {
     });
 
   async function dropExpired(): Promise<void> {
-    const keepMs = retentionSeconds(cfg.federationRetention) * 1000;
-    if (!Number.isFinite(keepMs)) return;
     const ends = [
-      [endedWaits(store, now(), keepMs), false],
+      [keptSince(), false],
       // Deletions and the like: nobody tells the other server later, and its devices may be off for as long.
-      [endedWaits(store, now(), Math.max(keepMs, LONGEST_OFF_MS)), true],
+      [keptSince(LONGEST_OFF_MS), true],
     ] as const;
     let dropped = 0;
     for (;;) {
@@ -247,7 +251,7 @@ export function createOutbox(needs: OutboxNeeds) {
   function isDue(): (domain: string) => boolean {
     const isRound = now() - roundAt >= LOOK_RARELY_MS;
     if (isRound) roundAt = now();
-    const since = endedWaits(store, now(), retentionSeconds(cfg.federationRetention) * 1000);
+    const since = keptSince();
     return (domain) => {
       const newest = isRound ? 0 : store.newestWaiting(domain);
       return newest === 0 || newest >= since;
@@ -269,9 +273,7 @@ export function createOutbox(needs: OutboxNeeds) {
         const waiting = store.waitingUsers();
         const others = new Set(road.blocked()).difference(new Set(waiting.map(({ domain }) => domain)));
         for (const domain of others) waiting.push({ domain, user: '' });
-        const awake = waiting.filter(({ domain, user }) =>
-          isAwake(`looks ${payerOf(domain, user).join(' ')}`),
-        );
+        const awake = waiting.filter(({ domain, user }) => isAwake(lookerOf(domain, user)));
         for (const { domain } of awake) due.add(domain);
         const isWanted = isDue();
         const walks = Promise.all(awake.map((one) => walkInTurn(one, end, isWanted)));
