@@ -1,5 +1,5 @@
 /** Reads the inbox, the second road of everything that arrives, into the same pipeline as the live link. */
-import { errorMessage, within } from '@tarvesk/basics';
+import { errorMessage, joined, within } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto';
 import { listOf, type QueueKind } from '@tarvesk/wire';
 import { alarm } from '../../../util/timers.ts';
@@ -18,7 +18,6 @@ const LEARNING_MS = 5000;
 const FAILED_MS = 2000;
 
 export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery: Pick<Delivery, 'drain'> } {
-  let isDraining = false;
   const next = alarm();
   const pages = inboxPages(c);
   const keepPace = backlogPace(c);
@@ -139,10 +138,9 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
     },
 
     delivery: {
-      async drain() {
+      drain: joined(async () => {
         // Confirmed without a host that takes it, a message would be shown to nobody.
-        if (isDraining || !c.link.onEvent || c.link.connection.isOver) return;
-        isDraining = true;
+        if (!c.link.onEvent || c.link.connection.isOver) return;
         next.stop();
         let pauseMs = FAILED_MS;
         try {
@@ -151,12 +149,10 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
           pauseMs = (await drainPage()) ? 0 : RETRY_MS;
         } catch {
           // The network: the polls go on in any case.
-        } finally {
-          isDraining = false;
         }
         if (c.delivery.position.isBehind && !c.link.connection.isOver)
           next.set(pauseMs, () => c.delivery.drain(), { keepAlive: true });
-      },
+      }),
     },
   };
 }
