@@ -78,11 +78,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
         const isSame = known && known.ttl === record.ttl && known.owner === record.owner && at === record.at;
         if (isHostTold && isSame) continue;
         hold(peer, record);
-        try {
-          c.delivery.emit({ kind: 'retention-state', peer, ...record, _self: true });
-        } catch {
-          // The host reads the record when it shows the chat.
-        }
+        c.delivery.emit({ kind: 'retention-state', peer, ...record, _self: true });
       }
       isHostTold = true;
       return true;

@@ -25,7 +25,7 @@ export const driveCleanup = (c: Client): Pick<DriveMembers, 'driveKeepSet' | 'dr
 
   async driveCleanup(local, { dryRun = false } = {}) {
     const before = await c.driveQuota();
-    await attempt(() => c.flushDriveForget());
+    await c.flushDriveForget();
     const synced = await c.favSync(local);
     if (!synced.hadRemote && !synced.pointer) {
       return { error: 'не удалось прочитать бэкап Избранного — уборка отменена' };

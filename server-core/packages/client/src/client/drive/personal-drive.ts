@@ -1,7 +1,6 @@
 /** A storage drive of the user's own, which holds a copy of everything that the account keeps on the drive. */
 import { isHex64, randomBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, numberOr, textsOf, withQuery } from '@tarvesk/wire';
-import { attempt } from '../../util/attempt.ts';
 import { told } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { DRIVE } from './paths.ts';
@@ -27,7 +26,7 @@ export function personalDrive(c: Client) {
     if (!drive) return { error: 'нет доступных drive-узлов' };
     const id = await drive.putChunk(randomBytes(PROBE_BYTES));
     if (!id) return { error: 'пробный чанк не залился' };
-    await attempt(() => c.driveForgetQueued(id));
+    await c.driveForgetQueued(id);
     return {
       pinned: stat.pinned,
       stored: numberOr(stat.stored, 0),

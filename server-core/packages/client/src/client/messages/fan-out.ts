@@ -83,7 +83,7 @@ export function fanOut(c: Client) {
 
   return {
     async targetsFor(userId, maxAgeMs) {
-      const devices = await c.deviceList(userId, { maxAgeMs }).catch(() => []);
+      const devices = await c.deviceList(userId, { maxAgeMs });
       if (devices.length > 0) return devices;
       // Only who is known to have no devices gets a pairwise session with the account: history cannot open its texts.
       return c.devices.learnt(userId).devices?.isUnknown ? [] : [{ deviceId: null, bundle: null }];

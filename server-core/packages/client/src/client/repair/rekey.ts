@@ -63,7 +63,7 @@ export function rekeySignals(c: Client) {
 
   return {
     async requestRekey(peer, want = []) {
-      const devices = await c.deviceList(peer, { maxAgeMs: 0 }).catch(() => []);
+      const devices = await c.deviceList(peer, { maxAgeMs: 0 });
       const signal: Envelope = {
         ...addressed(c, peer),
         rekey: true,

@@ -47,7 +47,7 @@ export function membership(c: Client): MembershipMembers {
     // What is meant for the new one would be read by all who hold the key of the other.
     if (c.rooms.keys.has(room.id)) throw new AppError('Сервер прислал другую комнату', { code: 'untrusted' });
     c.rooms.noteJoined({ ...room, headR: 0 });
-    void attempt(() => c.rooms.tellOwnDevices(room.id, []));
+    void c.rooms.tellOwnDevices(room.id, []);
     return room;
   };
 
@@ -58,7 +58,7 @@ export function membership(c: Client): MembershipMembers {
   async function changeKeys(room: RoomView, removed?: string, ban = false): Promise<void> {
     if (removed) c.rooms.noteRemoved(room.id, removed, { at: c.net.serverNow(), ban });
     if (room.type !== 'channel' && !isSharedKeyGroup(room) && !c.rooms.keys.has(room.id)) {
-      void attempt(() => c.rooms.tellOwnDevices(room.id, []));
+      void c.rooms.tellOwnDevices(room.id, []);
       return;
     }
     c._staleKeys.add(room.id);

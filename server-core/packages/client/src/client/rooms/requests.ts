@@ -115,7 +115,7 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
       const room = await c.rooms.change('join', { roomId });
       c.rooms.noteJoined(room);
       c.rooms.lookForNews(0);
-      void attempt(() => c.rooms.tellOwnDevices(room.id, []));
+      void c.rooms.tellOwnDevices(room.id, []);
       return room;
     },
     leave: (roomId) => c.rooms.leaving(roomId, () => c.rooms.post('leave', { roomId })),

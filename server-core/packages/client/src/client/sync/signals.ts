@@ -1,7 +1,6 @@
 /** Short-lived signals between connected own devices: which chat is on screen where. */
 import { sealJSON } from '@tarvesk/crypto';
 import { CLIENT, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
-import { attempt } from '../../util/attempt.ts';
 import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { OwnDeviceSync, SyncMembers } from './types.ts';
@@ -43,7 +42,7 @@ export function selfSignals(c: Client) {
         const until = numberOr(signal.until, 0);
         for (const [chat, shown] of focus) if (shown.dev === dev) focus.delete(chat);
         if (peer && until > c.nowMs()) focus.set(peer, { dev, until });
-        void attempt(() => c.delivery.emit({ kind: 'chat-focus', peer, until, device: dev || null }));
+        c.delivery.emit({ kind: 'chat-focus', peer, until, device: dev || null });
       },
     },
   } satisfies Partial<SyncMembers> & { sync: Partial<OwnDeviceSync> };

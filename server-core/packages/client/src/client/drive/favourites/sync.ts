@@ -68,7 +68,7 @@ export function favourites(c: Client) {
     const pointer = await store(document, replaces);
     const chunkIds = new Set(pointer.chunkIds);
     c.favChunks = [...chunkIds];
-    void attempt(() => c.driveForgetQueued(before.filter((id) => !chunkIds.has(id))));
+    void c.driveForgetQueued(before.filter((id) => !chunkIds.has(id)));
     void c.delivery.commits.saved();
     return pointer;
   }

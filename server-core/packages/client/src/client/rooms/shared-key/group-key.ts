@@ -64,7 +64,7 @@ export function groupKey(c: Client): GroupKeyMembers {
   const isDue = (name: string): boolean => mayRun(healedAt, name, HEAL_EVERY_MS);
 
   async function hasNewDevices(userId: string): Promise<'ready' | 'partial' | 'old' | 'unknown'> {
-    const devices = await c.deviceList(userId, { maxAgeMs: DEVICES_MAX_AGE_MS }).catch(() => []);
+    const devices = await c.deviceList(userId, { maxAgeMs: DEVICES_MAX_AGE_MS });
     const capable = devices.filter(({ bundle }) => listOf(bundle.caps).includes('gk1')).length;
     if (devices.length === 0) return 'unknown';
     if (capable === devices.length) return 'ready';
