@@ -13,7 +13,7 @@ import {
 } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
 import { readWithin } from '../database/limits.ts';
-import { raw, sql } from '../database/sql.ts';
+import { raw, type Sql, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { member } from '../messages/envelope-fields.ts';
 import { heardBy, moveCursor, noteHeard, readCursor } from './cursor-row.ts';
@@ -101,9 +101,10 @@ const recordSize = (row: Row): number => String(row.rec).length;
 const toRecord = (row: Row): QueuedRecord => ({ ...readJson<Fields>(row.rec, {}), _qid: num(row.id) });
 
 export function queueOps(core: StoreCore) {
-  /** Not a sign-in request that nobody waits for any more: devices would never confirm it, and ask for ever. */
-  const isCurrent = () =>
-    sql`(kind <> 'login' OR coalesce(${raw(member('rec', 'expiresAt'))} > ${core.now()}, TRUE))`;
+  /** For a login. Not a sign-in request whose time is over: devices would never confirm it, and ask for ever. */
+  const waiting = (kind: QueueKind, userId: string, login: string, after: number): Sql =>
+    sql`FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id > ${after} AND dedup IS NOT ${login}
+      AND (kind <> 'login' OR coalesce(${raw(member('rec', 'expiresAt'))} > ${core.now()}, TRUE))`;
 
   const keepNewest = (kind: string, userId: string, cap: number): void => {
     core._run`DELETE FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id <= (
@@ -158,8 +159,7 @@ export function queueOps(core: StoreCore) {
     const from = isByLogin
       ? heardBy(core, login)
       : (readCursor(core, userId, deviceId, `q:${kind}`) ?? firstContact(kind, userId, deviceId));
-    const rows = sql`SELECT id, rec FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id > ${from}
-      AND dedup IS NOT ${login} AND ${isCurrent()} ORDER BY id LIMIT ${limit || -1} + 0`;
+    const rows = sql`SELECT id, rec ${waiting(kind, userId, login, from)} ORDER BY id LIMIT ${limit || -1} + 0`;
     const records = readWithin(core, rows, maxBytes, recordSize, toRecord);
     const last = records.at(-1);
     const isReceived = typeof advance === 'function' ? advance(kind) : advance;
@@ -214,9 +214,7 @@ export function queueOps(core: StoreCore) {
     ): Kind[] =>
       (Object.keys(drained) as Kind[]).filter((kind) => {
         const last = drained[kind]?.at(-1);
-        if (!last) return false;
-        return core._has`SELECT 1 FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id > ${last._qid}
-          AND dedup IS NOT ${login} AND ${isCurrent()} LIMIT 1`;
+        return last !== undefined && core._has`SELECT 1 ${waiting(kind, userId, login, last._qid)} LIMIT 1`;
       }),
     pushReceipt: push('receipt'),
     pushDeletion: push('deletion'),
