@@ -1,11 +1,11 @@
 /** Stored history on demand: everything since a point, older rows while scrolling, one chat around a point. */
-import { type Fields, nonEmpty, numberOr, withQuery } from '@tarvesk/wire';
+import { type Fields, numberOr, withQuery } from '@tarvesk/wire';
 import { correctTime } from '../delivery/rows.ts';
+import { placeOf } from '../delivery/waiting.ts';
 import { HISTORY_PATH } from '../net/paths.ts';
 import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
-import type { ClientEvent } from '../types/events.ts';
 import type { ChatsMembers, HistoryPageQuery, HistoryRow } from './types.ts';
 
 /** Above every position: from the newest row. */
@@ -30,15 +30,12 @@ function pageParameters(query: HistoryPageQuery, deviceId: string | null): Field
   return { ...chat, before: below(before), limit, device: deviceId, ...(!('peer' in chat) && { page: 1 }) };
 }
 
-/** Own copies name the other side. */
-const chatOf = (event: ClientEvent): string | null =>
-  nonEmpty(event.roomId) ?? nonEmpty('peer' in event && event.peer) ?? nonEmpty(event.from);
-
 export function history(c: Client) {
   /** A host shows them all in the chat that it asked for, and older homeservers send the whole feed. */
   function open({ envelope, seq, at }: FeedRow, quiet: boolean, chat: string | null | undefined): HistoryRow {
     const event = c.inbound.decode(envelope, quiet, { history: true, quiet, at });
-    const isOfOther = Boolean(chat) && chatOf(event) !== chat;
+    const { roomId, peer } = placeOf(event);
+    const isOfOther = Boolean(chat) && (roomId ?? peer) !== chat;
     // A share that does not open is no message that the user could miss.
     return { ...event, seq, ...((isOfOther || envelope.kind === 'ek-share') && { _ignore: true }) };
   }

@@ -6,7 +6,7 @@ import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import { asEdit, correctTime, PARKED } from './rows.ts';
 import type { Delivery, Late } from './types.ts';
-import { SHOWING, shownId } from './waiting.ts';
+import { placeOf, SHOWING, shownId } from './waiting.ts';
 
 const MESSAGE_KINDS = new Set<string | undefined>([
   'text',
@@ -95,10 +95,9 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
   function logPurged(event: ClientEvent): void {
     const dropped = ++purgedEvents;
     if (dropped > 20 && dropped % 100 !== 0) return;
-    const peer = 'peer' in event && typeof event.peer === 'string' ? event.peer : null;
-    const chat = event.roomId || peer || event.from || '';
+    const { peer } = placeOf(event);
     c._log(
-      `[purge] отброшено по метке «чат стёрт»: ${event.kind} ${chat} seq=${event.seq ?? 0} (всего ${dropped})`,
+      `[purge] отброшено по метке «чат стёрт»: ${event.kind} ${peer} seq=${event.seq ?? 0} (всего ${dropped})`,
     );
   }
 
