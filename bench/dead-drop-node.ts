@@ -2,7 +2,7 @@
 import { Agent } from 'node:http';
 import { join } from 'node:path';
 import { randomBytes } from '@tarvesk/crypto/bytes';
-import { msgIdOf } from '@tarvesk/network';
+import { msgIdOf, putRequest } from '@tarvesk/network';
 import { PROGRAMS } from '../build/programs.ts';
 import { layProgram, versionOf } from '../build/release/lay-program.ts';
 import { freePort } from '../tests/ports.ts';
@@ -28,13 +28,8 @@ const agent = new Agent({ keepAlive: true, maxSockets: SENDERS });
 
 function put(port: number, mailbox: string): Promise<string> {
   const blob = randomBytes(PACKET_BYTES);
-  const headers = {
-    'x-dd-msgid': msgIdOf(blob),
-    'x-dd-mailbox': mailbox,
-    'x-dd-epoch': '1',
-    'x-dd-expiry': '0',
-  };
-  return call({ port, method: 'PUT', path: '/dd/put', agent, headers }, blob);
+  const request = putRequest({ msgId: msgIdOf(blob), mailbox, epoch: 1, expiry: 0, blob });
+  return call({ ...request, port, agent }, blob);
 }
 
 async function rateOf(job: (sender: number) => Promise<unknown>): Promise<number> {

@@ -14,6 +14,31 @@ export const msgIdOf = (blob: Uint8Array): string => bytesToHex(blake3(blob));
 
 export const isMsgId = isHex64;
 
+/** A packet as it is handed to a node. */
+export interface Drop {
+  msgId: string;
+  mailbox: string;
+  epoch: number;
+  expiry: number;
+  /** The nonce of the proof of work, where one is asked for. */
+  pow?: string | undefined;
+  blob: Uint8Array;
+}
+
+export const putRequest = ({ msgId, mailbox, epoch, expiry, pow, blob }: Drop) => ({
+  path: '/dd/put',
+  method: 'PUT',
+  headers: {
+    'content-type': 'application/octet-stream',
+    'x-dd-msgid': msgId,
+    'x-dd-mailbox': mailbox,
+    'x-dd-epoch': String(epoch),
+    'x-dd-expiry': String(expiry),
+    ...(pow !== undefined && { 'x-dd-pow': pow }),
+  },
+  body: blob,
+});
+
 /** The day that senders write on a packet. Recipients look into today's mailbox and yesterday's. */
 export const curEpoch = (now = Date.now()): number => Math.floor(now / DAY_MS);
 

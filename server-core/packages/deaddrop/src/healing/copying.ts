@@ -1,6 +1,6 @@
 /** Brings copies of packets to the nodes that lack them. */
 import { type BoundedMap, inParallel } from '@tarvesk/basics';
-import { powSolveInTurns } from '@tarvesk/network';
+import { powSolveInTurns, putRequest } from '@tarvesk/network';
 import { PEER_ANSWER, type PeerClient } from '@tarvesk/platform';
 import type { Store } from '../store/store.ts';
 
@@ -36,19 +36,10 @@ export async function sendCopies(
     const meta = store.meta.get(msgId);
     const blob = meta && (await store.get(msgId));
     if (!blob) return null;
+    const pow = powBits > 0 ? await powSolveInTurns(msgId, powBits) : undefined;
     return (await peers.askJson({
       endpoint,
-      path: '/dd/put',
-      method: 'PUT',
-      headers: {
-        'content-type': 'application/octet-stream',
-        'x-dd-msgid': msgId,
-        'x-dd-mailbox': meta.mailbox,
-        'x-dd-epoch': String(meta.epoch),
-        'x-dd-expiry': String(meta.expiry),
-        ...(powBits > 0 && { 'x-dd-pow': await powSolveInTurns(msgId, powBits) }),
-      },
-      body: blob,
+      ...putRequest({ ...meta, msgId, pow, blob }),
       timeoutMs: timeoutMs + blob.length / SLOWEST_BYTES_A_MS,
       maxBytes: PEER_ANSWER.health,
     })) as PutAnswer | null;

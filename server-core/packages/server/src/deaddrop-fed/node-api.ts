@@ -1,22 +1,11 @@
 /** What a homeserver asks of dead-drop nodes. They are strangers: each answer is bounded, and read as a claim. */
 
-import { isMsgId, type ServerRecord } from '@tarvesk/network';
+import { type Drop, isMsgId, putRequest, type ServerRecord } from '@tarvesk/network';
 import { isSuccess, jsonPost, PEER_ANSWER, type PeerRequest, type WatchfulClient } from '@tarvesk/platform';
 import { asText, fieldsOf, isFields, listOf } from '@tarvesk/wire';
 
 const SHORT_MS = 5000;
 const BLOB_MS = 8000;
-
-/** One blob and where it belongs. */
-export interface Drop {
-  msgId: string;
-  mailbox: string;
-  epoch: number;
-  expiry: number;
-  /** The nonce of the proof of work, where one is asked for. */
-  pow?: string | undefined;
-  blob: Uint8Array;
-}
 
 export interface ListedBlob {
   msgId: string;
@@ -70,23 +59,9 @@ export function createNodeApi(peers: WatchfulClient) {
         // The next announcement reaches it, or another node tells it.
       });
     },
-    async put(endpoint: string, { msgId, mailbox, epoch, expiry, pow, blob }: Drop): Promise<PutAnswer> {
-      const { ok, dup, stale } = await ask({
-        endpoint,
-        path: '/dd/put',
-        method: 'PUT',
-        headers: {
-          'content-type': 'application/octet-stream',
-          'x-dd-msgid': msgId,
-          'x-dd-mailbox': mailbox,
-          'x-dd-epoch': String(epoch),
-          'x-dd-expiry': String(expiry),
-          ...(pow !== undefined && { 'x-dd-pow': pow }),
-        },
-        body: blob,
-        timeoutMs: BLOB_MS,
-        maxBytes: PEER_ANSWER.health,
-      });
+    async put(endpoint: string, drop: Drop): Promise<PutAnswer> {
+      const limits = { timeoutMs: BLOB_MS, maxBytes: PEER_ANSWER.health };
+      const { ok, dup, stale } = await ask({ endpoint, ...putRequest(drop), ...limits });
       if (ok !== true) return 'refused';
       if (stale) return 'stale';
       return dup ? 'dup' : 'stored';

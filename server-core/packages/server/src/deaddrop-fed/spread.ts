@@ -1,8 +1,8 @@
 /** Puts the copies of one blob on nodes, and learns from them whether its recipient has confirmed it. */
 
 import { tryEach } from '@tarvesk/basics';
-import { msgIdOf, placement, powSolveInTurns, verifyAck } from '@tarvesk/network';
-import type { Drop, NodeApi } from './node-api.ts';
+import { type Drop, msgIdOf, placement, powSolveInTurns, verifyAck } from '@tarvesk/network';
+import type { NodeApi } from './node-api.ts';
 import type { DropNode, NodeSet } from './nodes.ts';
 
 export interface Spread {
