@@ -1,7 +1,7 @@
 /** Tells senders how far their direct messages got: "received" by itself, "read" on the host's word, in batches. */
 import { BoundedMap, inParallel } from '@tarvesk/basics';
 import { CLIENT, type Fields } from '@tarvesk/wire';
-import { after, type Timer } from '../../util/timers.ts';
+import { alarm } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { Messages, MessagesMembers } from './types.ts';
 
@@ -15,7 +15,7 @@ const TOLD_AT_ONCE = 4;
 
 interface ReadQueue {
   readonly ids: string[];
-  timer: Timer | null;
+  readonly timer: ReturnType<typeof alarm>;
   /** The homeserver's answer; null when there was none. */
   readonly sent: Promise<Fields | null>;
   readonly settle: (reply: Fields | null) => void;
@@ -30,7 +30,7 @@ function entryOf<T>(map: Map<string, T>, key: string, make: () => T): T {
 
 function newQueue(): ReadQueue {
   const { promise: sent, resolve: settle } = Promise.withResolvers<Fields | null>();
-  return { ids: [], timer: null, sent, settle };
+  return { ids: [], timer: alarm(), sent, settle };
 }
 
 export function receipts(c: Client) {
@@ -78,7 +78,7 @@ export function receipts(c: Client) {
     const batch = reads.get(peerId);
     if (!batch) return;
     reads.delete(peerId);
-    batch.timer?.stop();
+    batch.timer.stop();
     // "Received" must not follow "read".
     noteTold(peerId, batch.ids);
     try {
@@ -112,7 +112,7 @@ export function receipts(c: Client) {
       const queue = entryOf(reads, peerId, newQueue);
       queue.ids.push(...fresh);
       if (now || queue.ids.length >= READ_BATCH) void sendReads(peerId);
-      else queue.timer ??= after(READ_DELAY_MS, () => sendReads(peerId));
+      else queue.timer.set(READ_DELAY_MS, () => sendReads(peerId));
       return queue.sent;
     },
 

@@ -3,7 +3,7 @@
  * on all of them, and sends on all until it knows where the other side is.
  */
 import { AppError, firstOf } from '@tarvesk/basics';
-import { after, type Timer } from '../../../util/timers.ts';
+import { alarm } from '../../../util/timers.ts';
 import { parseRelay, relayName } from './relay-address.ts';
 import type { RelayAddress, RelayCandidate, RelayLink, RelayLinkEvents } from './types.ts';
 
@@ -25,7 +25,7 @@ interface Slot {
   /** Failures since the relay last brought a frame. */
   failures: number;
   isProven: boolean;
-  retry: Timer | null;
+  readonly retry: ReturnType<typeof alarm>;
 }
 
 export interface RelayLinksOptions {
@@ -59,7 +59,7 @@ export function relayLinks({ candidates, open, join, onFrame, log }: RelayLinksO
     link: null,
     failures: 0,
     isProven: false,
-    retry: null,
+    retry: alarm(),
   }));
   let joined: Slot[] = [];
   /** Brought the latest frame of the other side. */
@@ -70,8 +70,7 @@ export function relayLinks({ candidates, open, join, onFrame, log }: RelayLinksO
 
   /** The old connection, if any, lives until the new one has joined. */
   async function fill(slot: Slot): Promise<void> {
-    slot.retry?.stop();
-    slot.retry = null;
+    slot.retry.stop();
     let link: RelayLink | null = null;
     const on: RelayLinkEvents = {
       frame: (frame) =>
@@ -107,9 +106,9 @@ export function relayLinks({ candidates, open, join, onFrame, log }: RelayLinksO
 
   function retryLater(slot: Slot): void {
     const pause = RETRIES_MS[slot.failures++] ?? (slot.isProven ? PROVEN_RETRY_MS : undefined);
-    if (end.signal.aborted || slot.retry) return;
-    if (pause !== undefined) slot.retry = after(pause, () => tryAgain(slot));
-    else if (joined.every(({ link, retry }) => !link && !retry)) log('звонок остался без реле');
+    if (end.signal.aborted || slot.retry.isSet) return;
+    if (pause !== undefined) slot.retry.set(pause, () => tryAgain(slot));
+    else if (joined.every(({ link, retry }) => !link && !retry.isSet)) log('звонок остался без реле');
   }
 
   function tryAgain(slot: Slot): Promise<void> {
@@ -166,7 +165,7 @@ export function relayLinks({ candidates, open, join, onFrame, log }: RelayLinksO
     close() {
       end.abort(new AppError('звонок завершён', { code: 'call-over' }));
       for (const slot of slots) {
-        slot.retry?.stop();
+        slot.retry.stop();
         const { link } = slot;
         slot.link = null;
         link?.close();
