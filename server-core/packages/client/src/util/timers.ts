@@ -12,20 +12,20 @@ export interface TimerOptions {
 type Job = () => unknown;
 
 /** Browsers return a number here, Node an object that can be told not to hold the process. */
-function release(handle: unknown, keepAlive: boolean): void {
-  if (keepAlive || typeof handle !== 'object' || handle === null) return;
+function release(handle: unknown): void {
+  if (typeof handle !== 'object' || handle === null) return;
   if ('unref' in handle && typeof handle.unref === 'function') handle.unref();
 }
 
 export function after(ms: number, job: Job, { keepAlive = false }: TimerOptions = {}): Timer {
   const handle = setTimeout(attempt, ms, job);
-  release(handle, keepAlive);
+  if (!keepAlive) release(handle);
   return { stop: () => clearTimeout(handle) };
 }
 
-export function repeat(ms: number, job: Job, { keepAlive = false }: TimerOptions = {}): Timer {
+export function repeat(ms: number, job: Job): Timer {
   const handle = setInterval(attempt, ms, job);
-  release(handle, keepAlive);
+  release(handle);
   return { stop: () => clearInterval(handle) };
 }
 

@@ -70,7 +70,7 @@ export function newConnection(): Connection {
       const timer = bound(after(ms, run, options));
       return timer;
     },
-    repeat: (ms, job, options) => (isOver ? ENDED : bound(repeat(ms, job, options))),
+    repeat: (ms, job) => (isOver ? ENDED : bound(repeat(ms, job))),
     own<State>(make: (connection: Connection) => State): State {
       if (!states.has(make)) states.set(make, make(connection));
       return states.get(make) as State;

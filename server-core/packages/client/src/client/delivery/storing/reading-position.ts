@@ -41,8 +41,8 @@ export interface ReadingPosition {
   reconnect(): void;
   /** For `closeGap`: taken when the reading of the inbox begins. */
   mark(): number;
-  /** True when the inbox had everything since the mark. */
-  closeGap(mark: number): boolean;
+  /** Without effect when the inbox may lack something that came since the mark. */
+  closeGap(mark: number): void;
   /** This device signed in to an account with a past, or to a new one. Without effect once it has a position. */
   signIn(account: 'new' | 'known'): void;
   /** The first connection starts at the head of the feed. */
@@ -152,10 +152,9 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
 
     mark: () => missed,
     closeGap(mark) {
-      if (mark !== missed) return false;
+      if (mark !== missed) return;
       c._cursorFrozen = false;
       if (c.delivery.isCaughtUp !== false) c.messages.flushConfirmations();
-      return true;
     },
 
     signIn(account) {
