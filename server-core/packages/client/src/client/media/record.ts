@@ -34,27 +34,10 @@ function albumOf({ albumId, albumCount, albumIdx }: FileFacts): FileFacts {
 }
 
 /** What a message says of its file: where it is, and how it opens. */
-function fileOf({
-  mediaId,
-  key,
-  nonce,
-  filename,
-  mime,
-  size,
-  voice,
-  enc,
-}: AttachmentRecord): AttachmentInner {
-  return {
-    t: 'att',
-    mediaId,
-    key,
-    nonce,
-    filename,
-    mime,
-    size,
-    voice: Boolean(voice),
-    ...(enc === 2 && { enc }),
-  };
+function fileOf(att: AttachmentRecord): AttachmentInner {
+  const { mediaId, key, nonce, filename, mime, size, voice, enc } = att;
+  const file = { t: 'att', mediaId, key, nonce, filename, mime, size, voice: Boolean(voice) } as const;
+  return enc === 2 ? { ...file, enc } : file;
 }
 
 export function attachmentRecord(blob: UploadedBlob, size: number, options: RecordOptions): AttachmentInner {
