@@ -72,12 +72,12 @@ const WARNINGS: Record<string, string> = {
   'phrase-changed': 'Your account has a new recovery phrase (if you never saw it, make another).',
   'phrase-refused': 'The newest recovery phrase does not hold: an older one may, or make another.',
   'password-changed': 'The password of your account was changed.',
-  'trustees-changed':
-    'Who gets your account after your death was changed (if you say no, nobody does until you choose).',
+  'trustees-changed': 'Who gets your account after your death was changed.',
   deleting: 'Your account will be deleted.',
   'delete-cancelled': 'This account will not be deleted after all:',
   'admin-granted': 'Your homeserver has a new administrator, who stays until its settings dismiss him:',
 };
+const timeOf = ({ at }: Warning): string => (at ? ` (${new Date(at).toLocaleString()})` : '');
 const say = (code: ErrorCode): string => WORDS[code] ?? ERROR_CODES[code];
 /** What passes by itself. */
 const WAITS = [say('offline'), say('timeout')];
@@ -408,9 +408,8 @@ function messenger(
 
   let hideWords = () => {};
 
-  async function renewPhrase(password: string): Promise<void> {
-    const words = await client.enableSeedRecovery(password);
-    // Of two he might keep the one that opens nothing.
+  /** Of two he might keep the one that opens nothing. */
+  function showPhrase(words: string): void {
     hideWords();
     hideWords = ask(`${words} (Until you are told that it holds, keep the old one.)`, {
       'I have written it down': async () => {},
@@ -421,18 +420,22 @@ function messenger(
   function warn(warning: Warning): void {
     const { event, name } = warning;
     warnings.add(warning);
-    if (event !== 'key-changed') {
-      askWhoItWas();
-      return;
-    }
     const settle = async () => {
       warnings.delete(warning);
       await save();
     };
     // At once: the homeserver, which may be who has taken it, can refuse the numbers.
-    ask(`${name} has new keys, or somebody else has taken his place.`, {
-      'Compare keys': () => compareKeys(name, settle),
-    });
+    if (event === 'key-changed')
+      ask(`${name} has new keys, or somebody else has taken his place.`, {
+        'Compare keys': () => compareKeys(name, settle),
+      });
+    // By itself: he may have chosen them, whoever else was in the account.
+    else if (event === 'trustees-changed')
+      ask(WARNINGS[event] + timeOf(warning), {
+        'That is right': settle,
+        'Nobody gets it until I choose': () => client.legacyOff().then(settle),
+      });
+    else askWhoItWas();
   }
 
   let hideDoubts = () => {};
@@ -440,49 +443,37 @@ function messenger(
   /** One question for all that has happened to the account: after several answers he would have several new phrases. */
   function askWhoItWas(): void {
     hideDoubts();
-    const open = [...warnings].filter(({ event }) => event !== 'key-changed');
+    const open = [...warnings].filter(({ event }) => !['key-changed', 'trustees-changed'].includes(event));
     if (open.length === 0) return;
     const settle = async () => {
       for (const warning of open) warnings.delete(warning);
       await save();
       askWhoItWas();
     };
-    const isDeleting = open.some(({ event }) => event === 'deleting');
-    /** He may have wanted it himself, and come back. */
-    const keep = async () => {
-      await client.cancelAccountDeletion();
-      for (const warning of open) if (warning.event === 'deleting') warnings.delete(warning);
-      await save();
-      askWhoItWas();
-    };
-    const change = async () => {
-      // A device that is new itself can't change the password yet.
-      await client.endOtherLogins();
-      if (isDeleting) await client.cancelAccountDeletion();
+    const takeBack = async () => {
       const [password, next] = [prompt('Your password') ?? '', prompt('A new one') ?? ''];
-      const { undone } = await client.changePassword(password, next);
-      // Those whom somebody else has named would stay.
-      if (open.some(({ event }) => event === 'trustees-changed')) await client.legacyOff();
-      if (String(undone).includes('deletion'))
-        notice.textContent = 'The account stays: its deletion was asked for elsewhere.';
-      // Whoever has seen the old one would be back the next day.
-      await renewPhrase(next);
+      showPhrase(await client.takeBackAccount(password, next));
       await settle();
     };
     const lastPhrase = open.findLastIndex(({ event }) => event === 'phrase-changed');
     // One line for each kind: among a month of his own sign-ins he would overlook the rest.
     const times = new Map<string, string>();
-    for (const [i, { event, name, at }] of open.entries()) {
+    for (const [i, warning] of open.entries()) {
+      const { event, name } = warning;
       // A phrase that was refused before that matters no more.
       if (event === 'phrase-refused' && i < lastPhrase) continue;
       const words = `${WARNINGS[event]} ${name ?? ''}`;
-      times.set(words, `${times.get(words) ?? ''} ${at ? `(${new Date(at).toLocaleString()})` : ''}`);
+      times.set(words, (times.get(words) ?? '') + timeOf(warning));
     }
     const events = [...times].map((line) => `${line.join('')}\n`);
+    const end = open.findLast(
+      ({ event, name }) => event === 'deleting' || (event === 'delete-cancelled' && !name),
+    );
     hideDoubts = ask(`${events.join('')}Was all of it you?`, {
       'Yes, or I have seen to it': settle,
-      ...(isDeleting && { 'Keep the account': keep }),
-      'No: throw all others out': change,
+      // He may have wanted it himself, and come back.
+      ...(end?.event === 'deleting' && { 'Keep the account': client.cancelAccountDeletion }),
+      'No: throw all others out': takeBack,
     });
   }
 
@@ -579,7 +570,8 @@ function messenger(
     draw();
   };
   compare.onclick = () => attempt(() => compareKeys(peer.value));
-  phrase.onclick = () => attempt(() => renewPhrase(prompt('Your password') ?? ''));
+  phrase.onclick = () =>
+    attempt(async () => showPhrase(await client.enableSeedRecovery(prompt('Your password') ?? '')));
   out.onclick = () => {
     // Nobody else has these.
     const isLost = messages.some(

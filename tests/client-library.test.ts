@@ -375,9 +375,7 @@ test('the guide’s messenger works in a browser', {
   }));
   await other.legacySet({ trustees });
   await other.requestAccountDeletion('a long password');
-  const stranger = anna.getByText(
-    /signed in to your account: anna.* new recovery phrase.* after your death/s,
-  );
+  const stranger = anna.getByText(/signed in to your account: anna.* new recovery phrase/s);
   await stranger.getByText('Keep the account').click();
   await stranger.filter({ hasText: 'will not be deleted after all' }).waitFor();
   assert.equal((await other.accountDeletionStatus()).deleteAt, null);
@@ -402,8 +400,11 @@ test('the guide’s messenger works in a browser', {
   await anna.getByRole('button', { name: 'New recovery phrase' }).click();
   await anna.getByText(words).waitFor({ state: 'detached' });
   await anna.getByText('I have written it down').click();
-  assert.deepEqual(await caller.legacyDuties(), [], 'whom he has named');
   anna.removeAllListeners('dialog');
+  // He may have named them himself.
+  assert.equal((await caller.legacyDuties()).length, 1);
+  await anna.getByText('after your death').getByText('Nobody gets it').click();
+  while ((await caller.legacyDuties()).length > 0) await sleep(20);
   await anna.fill('[name=peer]', 'boris:localhost');
   await anna.locator('[name=peer]').blur();
   await line(anna, 'A long letter').waitFor();

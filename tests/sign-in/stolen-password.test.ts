@@ -44,15 +44,53 @@ test('one change of the password leaves a patient thief nothing', async (t) => {
   const his = [early, await thief.enableSeedRecovery(PASSWORD), await thief.enableSeedRecovery(PASSWORD)];
   await thief.requestAccountDeletion(PASSWORD);
 
-  for (const _answer of ['lost', 'there'])
-    assert.deepEqual((await phone.changePassword(PASSWORD, 'a new password')).undone, ['deletion', 'phrase']);
-  assert.equal((await hears(phone, 8)).at(-1), 'phrase-refused');
+  for (const _answer of ['lost', 'there']) await phone.changePassword(PASSWORD, 'a new password');
+  assert.deepEqual((await hears(phone, 9)).slice(-2), ['delete-cancelled', 'phrase-refused']);
   await assert.rejects(thief.accountDeletionStatus(), { status: 401 });
   for (const words of his)
     await assert.rejects((await device('y')).recoverBySeed(words, 'mine now'), { code: 'wrong-phrase' });
   clock.ahead += 8 * DAY;
   await server.runAccountDeletions();
   await (await device('z')).recoverBySeed(phrase, 'another password');
+});
+
+test('whoever says that it was not he has his account back by one call, also where answers are lost', async (t) => {
+  const { clock, device, signIn, phone, phrase } = await startWorld(t);
+  const trustees = ['heir', 'witness'].map((role) => ({ userId: `${role}:one.test`, role }));
+  for (const { userId } of trustees) await (await device('d', userId)).register(PASSWORD);
+  await phone.legacySet({ trustees });
+  const thief = await signIn('x');
+  clock.ahead += DAY;
+  await thief.requestAccountDeletion(PASSWORD);
+
+  const takeBack = (client: TarveskClient) => client.takeBackAccount(PASSWORD, 'a new password');
+  const tablet = await signIn('new tablet');
+  await assert.rejects(takeBack(tablet), { code: 'device-too-new' });
+  await assert.rejects(thief.accountDeletionStatus(), { status: 401 });
+  assert.equal((await tablet.accountDeletionStatus()).deleteAt, null);
+
+  await phone.login(PASSWORD);
+  await thief.login(PASSWORD);
+  const answered = new Set<string>();
+  const post = phone._post;
+  phone._post = async (path, ...request) => {
+    const reply = await post(path, ...request);
+    if (answered.has(path)) return reply;
+    answered.add(path);
+    throw Object.assign(new Error('no answer'), { code: 'timeout' });
+  };
+  let words = '';
+  while (!words) words = await takeBack(phone).catch(({ code }) => assert.equal(code, 'timeout') ?? '');
+  assert.equal(answered.size, 5);
+  phone._post = post;
+
+  await assert.rejects(thief.accountDeletionStatus(), { status: 401 });
+  const opens = async (seen: string) => (await device('y')).recoverBySeed(seen, 'mine now');
+  await assert.rejects(opens(phrase), { code: 'wrong-phrase' });
+  await opens(words);
+  await phone.login('mine now');
+  const { legacy } = await phone.legacyGet();
+  assert.partialDeepStrictEqual(legacy, { trustees });
 });
 
 for (const isThiefFirst of [true, false])
@@ -160,7 +198,7 @@ for (const throwOut of ['endOtherLogins', 'revokeDevice'] as const)
   });
 
 test('a phrase of the same day ends with the login that has made it, once that is thrown out', async (t) => {
-  const { clock, device, signIn, phrase } = await startWorld(t);
+  const { clock, server, device, signIn, phrase } = await startWorld(t);
   for (const throwOut of ['endOtherLogins', 'revokeDevice'] as const) {
     const thief = await signIn('x');
     await thief.publishDevice();
@@ -173,8 +211,8 @@ test('a phrase of the same day ends with the login that has made it, once that i
   const thief = await signIn('x');
   const his = await thief.enableSeedRecovery(PASSWORD);
   await assert.rejects((await device('y')).recoverBySeed(his, 'mine now'), { code: 'phrase-too-new' });
-  const { undone } = await (await device('z')).recoverBySeed(phrase, 'another password');
-  assert.deepEqual(undone, ['phrase']);
+  await (await device('z')).recoverBySeed(phrase, 'another password');
+  assert.equal(server.store.drainQueues(ANN).account.at(-1)?.event, 'phrase-refused');
 });
 
 test('a phrase of the same day that an older device comes back with stays in force', async (t) => {
@@ -230,8 +268,7 @@ for (const hasOwn of [true, false])
     await thief.changePassword(PASSWORD, 'the thief has it');
     clock.ahead += 5 * DAY;
     const owner = await device('phone');
-    const { undone } = await owner.recoverBySeed(phrase, 'my own again');
-    assert.deepEqual(undone, his ? ['phrase'] : undefined);
+    await owner.recoverBySeed(phrase, 'my own again');
     const told = ['phrase-changed', 'device-added', 'password-changed'];
     // Another device of his may have made it, and he may have it on paper.
     if (his) told.splice(2, 1, 'phrase-changed', 'password-changed', 'phrase-refused');
@@ -246,7 +283,7 @@ test('a new password on a newer phone also ends the phrase that the thief of an 
   await phone.publishDevice();
   clock.ahead += 8 * DAY;
   const his = await laptop.enableSeedRecovery(PASSWORD);
-  assert.deepEqual((await phone.changePassword(PASSWORD, 'he is out')).undone, ['phrase']);
+  await phone.changePassword(PASSWORD, 'he is out');
   await assert.rejects((await device('x')).recoverBySeed(his, 'not again'), { code: 'wrong-phrase' });
   await (await device('phone')).recoverBySeed(phrase, 'my own again');
 });

@@ -15,7 +15,7 @@ const OPERATIONS = {
   net: words('nowMs clockSkewMs'),
   server: words(`rebaseIfInsecure serverConfig pingOne pingClusterNodes selectServer serverChoiceHost`),
   account: words(`register login needsAuthUpgrade upgradeAuth changePassword exportBackupBlob loginWithSecret
-    enableSeedRecovery recoverBySeed`),
+    enableSeedRecovery recoverBySeed takeBackAccount`),
   devices:
     words(`publishDevice ensureDeviceListed publishDeviceManifest deviceList myDevices revokeDevice endOtherLogins
     fetchBundle acceptKeyChange`),

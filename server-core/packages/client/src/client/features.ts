@@ -8,6 +8,7 @@ import { password } from './account/password.ts';
 import { privacy } from './account/privacy.ts';
 import { profile } from './account/profile.ts';
 import { recovery } from './account/recovery.ts';
+import { takingBack } from './account/take-back.ts';
 import { verification } from './account/verification.ts';
 import { deletion } from './account-end/deletion.ts';
 import { legacy } from './account-end/legacy.ts';
@@ -158,6 +159,7 @@ export const features = [
   backupFile,
   password,
   profile,
+  takingBack,
   verification,
   deletion,
   legacy,

@@ -7,7 +7,7 @@ import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { assertSettled } from './settled-login.ts';
 import { newToken } from './tokens.ts';
-import { type Undone, undoOthers } from './undo-others.ts';
+import { undoOthers } from './undo-others.ts';
 import { noteWarning } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
@@ -56,10 +56,9 @@ export function createPasswordChange(needs: AccountNeeds) {
       return renewed;
     },
 
-    /** Resolves with what it has undone. */
-    async change(userId: string, token: string, sent: Fields): Promise<Undone[]> {
+    async change(userId: string, token: string, sent: Fields): Promise<void> {
       assertWeight(sent.keyBackup, 'ownCopy');
-      if (await isChanged(userId, token, sent)) return store.getAccount(userId)?.undone ?? [];
+      if (await isChanged(userId, token, sent)) return;
       if (store.getAccount(userId)?.authV === 2 && !isKey64(sent.newAuthKey)) throw upgradeRequired();
       const { secret, authV } = readNewSecret(sent);
       assertSettled(needs, userId, token, 'Смена пароля');
@@ -67,21 +66,19 @@ export function createPasswordChange(needs: AccountNeeds) {
       const credential = await credentials.turnOf(userId, token)(() => hashPasswordAsync(secret));
       const isAlone = sent.revokeOthers === true;
       const { deviceId = null, id = 0 } = store.getToken(token) ?? {};
-      const { undone, tell } = store._tx(() => {
+      const tell = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
-        if (sent.keyBackup) store.putKeyBackup(userId, sent.keyBackup);
+        if (sent.keyBackup) {
+          store.putKeyBackup(userId, sent.keyBackup);
+          store._updateAccount(userId, { isKeyBackupStale: false });
+        }
         const tell = noteWarning(needs, userId, { event: 'password-changed', deviceId });
-        const undone = isAlone ? undoOthers(needs, userId, id) : [];
+        if (isAlone) undoOthers(needs, userId, id);
         if (isAlone) store.revokeTokens(userId, token);
-        store._updateAccount(userId, {
-          undone,
-          ...(sent.keyBackup ? { isKeyBackupStale: false } : undefined),
-        });
-        return { undone, tell };
+        return tell;
       });
       if (isAlone) tellEnded(needs, userId);
       tell();
-      return undone;
     },
   };
 }

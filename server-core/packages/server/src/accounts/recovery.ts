@@ -105,20 +105,19 @@ export function createRecovery(needs: AccountNeeds) {
       assertNotEnded(userId);
       if (!opening().some(({ hash }) => hash === phrase.hash)) throw wrongPhrase();
       const token = newToken();
-      const undone = store._tx(() => {
+      store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         store._updateAccount(userId, { isKeyBackupStale: true });
         // A thief who has changed the password may have done more, and nobody remembers what the owner's device had heard.
         beginLogin(needs, token, userId, former(), needs.now() - 30 * DAY_MS);
         store.throwOut(userId, token, { keepAge: true, isForGood: true });
-        const taken = undoOthers(needs, userId, phrase.hash);
+        undoOthers(needs, userId, phrase.hash);
         phrases.noteOpened(userId, token);
-        return taken;
       });
       needs.presence.noteAlive(userId);
       tellEnded(needs, userId);
       const isAdmin = Boolean(store.getAccount(userId)?.isAdmin);
-      return { userId, token, isAdmin, seedBackup, authV, ...(undone.length > 0 && { undone }) };
+      return { userId, token, isAdmin, seedBackup, authV };
     },
 
     async replaceKeyBackup(

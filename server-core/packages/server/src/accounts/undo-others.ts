@@ -1,35 +1,27 @@
 /** What logins that are thrown out have prepared against the account's owner ends with them. */
 import { fieldsOf, parseJson } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
-import type { AccountRecord, PendingDeletion } from '../store/index.ts';
+import type { PendingDeletion } from '../store/index.ts';
 import { createPhrases } from './phrases.ts';
 
-/** Told to the owner: he may have wanted it himself, on another device. */
-export type Undone = NonNullable<AccountRecord['undone']>[number];
-
 /**
- * `kept`: the id of the login that stays, or the hash of the phrase that has just opened the account. Call it in
- * one transaction with the end of the other logins.
+ * Tells the owner of it: he may have wanted it himself, on another device. `kept`: the id of the login that stays, or the hash of
+ * the phrase that has just opened the account. Call it in one transaction with the end of the other logins.
  */
 export function undoOthers(
   needs: Pick<Services, 'store' | 'now'>,
   userId: string,
   kept: number | string,
-): Undone[] {
-  const { store } = needs;
-  const undone: Undone[] = [];
+): void {
+  const { store, now } = needs;
   const { deletion } = store.getAccount(userId) ?? {};
   if (deletion && deletion.by !== kept) {
     store._updateAccount(userId, { deletion: null });
-    undone.push('deletion');
+    store.pushWarning(userId, { event: 'delete-cancelled', deleteAt: null, at: now() });
   }
-  if (createPhrases(needs).takeBack(userId, kept)) {
-    undone.push('phrase');
-    // It may have been the owner's, from another device: he must not rely on it.
-    store.pushWarning(userId, { event: 'phrase-refused', at: needs.now() });
-  }
+  if (createPhrases(needs).takeBack(userId, kept))
+    store.pushWarning(userId, { event: 'phrase-refused', at: now() });
   takeBackDeletions(needs, userId, (by) => by !== kept);
-  return undone;
 }
 
 /** What an administrator's login had prepared, by its id: users are let in again, and old messages stay. */

@@ -52,11 +52,20 @@ export interface AccountMembers {
   /** Whether the homeserver still gets the password itself at each login. */
   needsAuthUpgrade(): Promise<boolean>;
   upgradeAuth(password: string): Promise<Fields>;
+  /**
+   * The other logins end, and with them the deletion and the phrases that they have set in the last week: `account` events tell of
+   * it, as the user may have wanted them. Not with `revokeOthers: false`.
+   */
   changePassword(
     oldPassword: string,
     newPassword: string,
     options?: { revokeOthers?: boolean },
   ): Promise<Fields>;
+  /**
+   * For who says that somebody else was in his account: nothing is left with which that one could come back. Resolves with a new
+   * phrase, as `enableSeedRecovery` does; call it again until it has. Trustees stay: only the user knows whom he has named.
+   */
+  takeBackAccount(password: string, newPassword: string): Promise<string>;
   /**
    * Resolves with the phrase, to be shown once, and the old one to be kept until an `account` event says `phrase-changed`: the
    * homeserver's answer may have been lost. `phrase-refused` says that the new one is of no use.

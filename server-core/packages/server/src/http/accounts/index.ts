@@ -38,10 +38,9 @@ export const accountRoutes: Routes = (services) => {
     deed('devices/new-token', 'user', async ({ userId, token, body }) => ({
       token: await passwords.renewToken(userId, token, await body()),
     })),
-    deed('change-password', 'user', async ({ userId, token, body }) => {
-      const undone = await passwords.change(userId, token, await body());
-      return { ...(undone.length > 0 && { undone }) };
-    }),
+    deed('change-password', 'user', async ({ userId, token, body }) =>
+      passwords.change(userId, token, await body()),
+    ),
 
     get('privacy', 'user', ({ userId, query }) => privacy.read(userId, Number(query.get('at')))),
     deed('privacy', 'user', async ({ userId, body }) => privacy.save(userId, await body())),

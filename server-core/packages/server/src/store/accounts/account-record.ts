@@ -40,8 +40,6 @@ export interface AccountRecord extends Credential {
   /** The copy of the keys is still sealed under the password that a recovery has replaced. */
   isKeyBackupStale?: boolean;
   deletion?: PendingDeletion | null;
-  /** What the last change of the password has taken back of the other logins' doing. */
-  undone?: ('deletion' | 'phrase')[];
   legacy?: Record<string, unknown> | null;
   driveManifest?: unknown;
   driveManifestFav?: unknown;
