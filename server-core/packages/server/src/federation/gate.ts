@@ -5,7 +5,7 @@ import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
 import { FEDERATION, type Fields, isFields } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import { type CheckResult, type ClaimedRequest, SIGNATURE_REFUSALS } from './check.ts';
-import type { GateResult, Sent } from './types.ts';
+import type { GateResult } from './types.ts';
 
 const under = (...names: string[]): ReadonlySet<string> => new Set(names.map((name) => FEDERATION + name));
 
@@ -27,18 +27,18 @@ interface GateNeeds {
 
 export function createGate({ rules, fedCheck, now }: GateNeeds) {
   const ddSecret = randomHex(24);
-  const sent = new WeakMap<IncomingMessage, Sent>();
 
   async function checkBody(
     { _fsig: claim, ...body }: Fields,
     path: string,
-    from: Pick<ClaimedRequest, 'caller' | 'viaDeaddrop'>,
+    address: string,
+    viaDeaddrop: boolean,
   ): Promise<GateResult> {
     if (isFields(claim)) {
       // Packets have no address, so each server that signs them is a caller by itself.
-      const caller = from.viaDeaddrop ? `deaddrop ${claim.o}` : from.caller;
-      const result = await fedCheck({ claim, path, body, ...from, caller });
-      return result.ok ? { ...result, body } : result;
+      const caller = viaDeaddrop ? `deaddrop ${claim.o}` : address;
+      const result = await fedCheck({ claim, path, body, caller, viaDeaddrop });
+      return result.ok ? { ...result, body, sent: { at: result.signedAt, isLate: viaDeaddrop } } : result;
     }
     if (FED_DIALBACK.has(path) && body._vid && now() < OLD_RELEASES_UNTIL)
       return { ok: true, origin: null, body };
@@ -68,12 +68,7 @@ export function createGate({ rules, fedCheck, now }: GateNeeds) {
       }
       if (!isFields(body)) return { ok: false, code: 400, error: 'нужен JSON-объект' };
       const viaDeaddrop = textEqual(String(request.headers['x-tarvesk-dd'] ?? ''), ddSecret);
-      const result = await checkBody(body, path, { caller, viaDeaddrop });
-      if (result.ok && result.signedAt !== undefined)
-        sent.set(request, { at: result.signedAt, isLate: viaDeaddrop });
-      return result;
+      return checkBody(body, path, caller, viaDeaddrop);
     },
-    /** When a verified request was signed, and by which road it came. */
-    fedSent: (request: IncomingMessage): Sent | null => sent.get(request) ?? null,
   };
 }

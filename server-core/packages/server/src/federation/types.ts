@@ -43,7 +43,8 @@ export type GateResult =
   | {
       ok: true;
       origin: string | null;
-      signedAt?: number;
+      /** Of a signed request with a body of JSON. */
+      sent?: Sent;
       body?: Record<string, unknown>;
       /** To be called once the request is answered. */
       ended?: (status: number) => void;

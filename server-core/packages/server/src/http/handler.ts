@@ -40,6 +40,7 @@ export function createHandler(
     const gate = await federation.fedGate(frame.req, frame.path, () => frame.readJson());
     if (!gate.ok) return refuse(gate.code ?? 403, gate.error);
     frame.fedOrigin = gate.origin;
+    frame.fedSent = gate.sent ?? null;
     frame.ended = gate.ended;
     if (gate.body) frame.keepBody(gate.body);
     return checkToken(frame, access);

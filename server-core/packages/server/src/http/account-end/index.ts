@@ -7,7 +7,7 @@ import { deed, get, post, type Routes, settled } from '../route.ts';
 const TEXTS = { passwordNeeded: 'Нужен пароль', wrong: 'Неверный пароль' };
 
 export const accountEndRoutes: Routes = (services) => {
-  const { accountEnd, legacy, federation } = services;
+  const { accountEnd, legacy } = services;
   const credentials = createCredentials(services);
   return [
     get('account/delete-status', 'user', ({ userId }) => accountEnd.status(userId)),
@@ -36,8 +36,8 @@ export const accountEndRoutes: Routes = (services) => {
     deed('admin/legacy-veto', 'admin', async ({ userId: admin, body }) =>
       legacy.veto((await body()).owner, admin),
     ),
-    deed(`${FEDERATION}legacy-evt`, 'open', async ({ req, fedOrigin, body }) =>
-      legacy.receiveEvent(fedOrigin, await body(), federation.fedSent(req)),
+    deed(`${FEDERATION}legacy-evt`, 'open', async ({ fedOrigin, fedSent, body }) =>
+      legacy.receiveEvent(fedOrigin, await body(), fedSent),
     ),
     deed(`${FEDERATION}legacy-respond`, 'open', async ({ fedOrigin, body }) =>
       legacy.receiveAnswer(fedOrigin, await body()),

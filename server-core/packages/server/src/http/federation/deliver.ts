@@ -27,11 +27,11 @@ export const deliverRoutes: Routes = (services) => {
       toReply(await fromPeers.receipt(await body(), fedOrigin)),
     ),
     fedPost('invite', async ({ body, fedOrigin }) => toReply(fromPeers.invitation(await body(), fedOrigin))),
-    fedPost('edit', async ({ req, body, fedOrigin }) =>
-      toReply(await fromPeers.edit(await body(), fedOrigin, services.federation.fedSent(req))),
+    fedPost('edit', async ({ body, fedOrigin, fedSent }) =>
+      toReply(await fromPeers.edit(await body(), fedOrigin, fedSent)),
     ),
-    fedPost('channel-evt', async ({ req, body, fedOrigin }) =>
-      toReply(await fromPeers.roomEvent(await body(), fedOrigin, services.federation.fedSent(req))),
+    fedPost('channel-evt', async ({ body, fedOrigin, fedSent }) =>
+      toReply(await fromPeers.roomEvent(await body(), fedOrigin, fedSent)),
     ),
   ];
 };

@@ -50,7 +50,7 @@ export const destructiveRoutes: Routes = (services) => {
     const { to, from, msgIds, mediaIds, waitedMs } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if (!(await isConfirmed(request))) return UNCONFIRMED;
-    const signedAt = services.federation.fedSent(request.req)?.at ?? services.now();
+    const signedAt = request.fedSent?.at ?? services.now();
     await services.notices.purgeLocal(
       to,
       String(from),
