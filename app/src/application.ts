@@ -88,10 +88,8 @@ export async function startApplication(shell: DesktopShell, files: ApplicationFi
 
   const setLoginItem = () => ignoringFailure(() => shell.setLoginItem(settings.autostart));
 
-  function restart(): void {
-    if (settingsLost) supervisor.refuse(SETTINGS_LOST);
-    else supervisor.restartServer();
-  }
+  const run = (start: () => void): void => (settingsLost ? supervisor.refuse(SETTINGS_LOST) : start());
+  const restart = (): void => run(supervisor.restartServer);
 
   async function setConfig(patch: object) {
     // What it said last may be older than the first account.
@@ -149,8 +147,7 @@ export async function startApplication(shell: DesktopShell, files: ApplicationFi
   // Also after a start at login: there would be no other way in, or nobody would learn what is wrong.
   if (!tray.exists || settingsLost) open();
 
-  if (settingsLost) supervisor.refuse(SETTINGS_LOST);
-  else supervisor.startServer();
+  run(supervisor.startServer);
 
   const checkForUpdate = () => void updater.runUpdateCheck({ auto: true }).catch(() => {});
   setTimeout(checkForUpdate, FIRST_CHECK_MS).unref();
