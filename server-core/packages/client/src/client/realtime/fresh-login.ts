@@ -29,14 +29,13 @@ export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
       c.delivery.position.startAt(0);
       return;
     }
-    c.delivery.position.noteHead(head);
     const rows = await newestRows(head);
     const [isOutlived] = await Promise.all([c.rooms.outlivedIn(rows), c.epoch.findKeys(rows)]);
     // Nothing more is for a host that has signed out; a later connect begins anew.
     if (c.link.connection.isOver) return;
+    c.delivery.position.startAt(head);
     // Those that can't be opened yet wait like any others.
     for (const row of rows) c.delivery.takeRow(row, { history: true, isOutlived });
-    c.delivery.position.startAt(head);
     c.delivery.track({ seq: head });
     c._log(`[sync] свежий вход: голова ленты ${head}, cursor/ack = ${head}`);
   }

@@ -56,8 +56,6 @@ export interface ReadingPosition {
   readonly isBehind: boolean;
   /** The inbox has brought the whole queue since the mark. */
   closeQueue(kind: QueueKind, mark: number): void;
-  /** A fresh login found the feed this long. */
-  noteHead(head: number): void;
   /** The account had it before this device signed in. */
   isOlderThanLogin(seq: number): boolean;
   /** The homeserver says how far this device once confirmed the feed: further than its state, if that is a restored backup. */
@@ -163,9 +161,6 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
     get isFreshLogin() {
       return c.cursor === 0 && start !== 'position';
     },
-    noteHead(head) {
-      headAtLogin = head;
-    },
     noteConfirmed(seq) {
       if (c.delivery.acknowledges() && c.ackSeq !== null && seq > c.ackSeq) restoredUpTo = seq;
     },
@@ -173,6 +168,7 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
     isOlderThanLogin: (seq) => seq > 0 && seq <= headAtLogin,
     startAt(head) {
       start = 'position';
+      headAtLogin = head;
       position.advance(head);
       // Until then the connection starts at the cursor.
       if ((c.ackSeq ?? 0) < head) c.ackSeq = c.delivery.acknowledges() ? null : head;
