@@ -18,7 +18,8 @@ export interface ReceiveProgress {
   total: number;
 }
 
-interface Copy extends ReceiveProgress {
+interface Copy {
+  readonly total: number;
   /** Of all its pieces. Missing when this server has not seen its beginning since it was started. */
   readonly sum: Hash | undefined;
 }
@@ -51,6 +52,11 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
     return copies;
   }
 
+  const progressOf = (from: string, id: string, { total }: Copy): ReceiveProgress => ({
+    received: storage.tmpSize(id, serverOwner(from)),
+    total,
+  });
+
   function drop(from: string, id: string): void {
     storage.dropUpload(id, serverOwner(from));
     copiesOf(from).delete(id);
@@ -67,7 +73,7 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
     /** How much of a file is here that `origin` sends. */
     recvProgress(id: string, origin: string): ReceiveProgress | undefined {
       const copy = servers.get(origin)?.get(id);
-      return copy && { received: copy.received, total: copy.total };
+      return copy && progressOf(origin, id, copy);
     },
 
     /** True when the file is here already, and only its chat is yet to be told. */
@@ -77,7 +83,7 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
       if (storage.has(foreignId(id, from))) return true;
       // Known now, the refusal saves both sides the whole transfer.
       storage.requireRoomAhead(foreignId(id, from), total);
-      copiesOf(from).set(id, { received: 0, total, sum: createHash('sha256') });
+      copiesOf(from).set(id, { total, sum: createHash('sha256') });
       return false;
     },
 
@@ -99,13 +105,10 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
         throw error;
       }
       const begun = copies.get(id);
-      const progress = {
-        received: storage.tmpSize(id, serverOwner(from)),
-        // What was signed at the beginning counts before what stands beside a piece.
-        total: begun?.total || total || 0,
-      };
-      copies.set(id, { ...progress, sum: begun?.sum });
-      return progress;
+      // What was signed at the beginning counts before what stands beside a piece.
+      const grown = { total: begun?.total || total || 0, sum: begun?.sum };
+      copies.set(id, grown);
+      return progressOf(from, id, grown);
     },
 
     /** Stores the copy as the blob. Fails, and forgets the copy, when it is not whole or finds no room. */
