@@ -19,6 +19,14 @@ export interface HomeAsker {
   readonly address: string;
 }
 
+/** A guarded GET of a JSON document on another homeserver; null when no answer came. */
+export type FederationGet = (
+  domain: string,
+  path: string,
+  timeoutMs: number,
+  user?: string,
+) => Promise<PeerAnswer | null>;
+
 /** A client waits for it. */
 const USUAL_MS = 10_000;
 
@@ -33,16 +41,7 @@ interface HomeQuestion {
 }
 
 export const createAskHome =
-  (
-    { domainOf }: Pick<Rules, 'domainOf'>,
-    federationGet: (
-      domain: string,
-      path: string,
-      timeoutMs: number,
-      user?: string,
-    ) => Promise<PeerAnswer | null>,
-    limited: CallerLimit,
-  ) =>
+  ({ domainOf }: Pick<Rules, 'domainOf'>, federationGet: FederationGet, limited: CallerLimit) =>
   async (
     userId: string,
     route: string,

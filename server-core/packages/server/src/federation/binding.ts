@@ -4,8 +4,8 @@ import { fedHash } from '@tarvesk/network';
 import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, type Fields, fieldsOf, isUserId } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
+import type { FederationGet } from './ask-home.ts';
 import type { CallerLimit } from './caller-limit.ts';
-import type { PeerAnswer } from './types.ts';
 
 type DomainRules = Pick<Rules, 'domain' | 'domainOf' | 'isOurDomain'>;
 
@@ -34,7 +34,7 @@ interface BindingNeeds {
   rules: DomainRules & Pick<Rules, 'clientIp'>;
   limited: CallerLimit;
   /** Asks the named server whether it really sent a request. */
-  ask: (domain: string, pathAndQuery: string, timeoutMs: number) => Promise<PeerAnswer | null>;
+  ask: FederationGet;
 }
 
 export function createBinding({ rules, limited, ask }: BindingNeeds) {

@@ -9,7 +9,7 @@ import { FEDERATION, fieldsOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { ServerIdentity } from '../identity.ts';
 import type { FederationStore } from '../store/index.ts';
-import type { Sending } from './send.ts';
+import type { FederationGet } from './ask-home.ts';
 
 const TIMEOUT_MS = 8000;
 /** The address may have to be looked for first. */
@@ -25,7 +25,7 @@ interface DoubleNeeds {
   cfg: Pick<Config, 'cluster' | 'domain'>;
   identity: Pick<ServerIdentity, 'edPriv' | 'edPubHex'>;
   store: Pick<FederationStore, 'fedPendingPut'>;
-  ask: Sending['federationGet'];
+  ask: FederationGet;
   now: () => number;
   log: (line: string) => void;
 }

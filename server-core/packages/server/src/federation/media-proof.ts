@@ -4,8 +4,8 @@ import { AppError, BoundedMap, HOUR_MS, OLD_RELEASES_UNTIL } from '@tarvesk/basi
 import { isSignedText, signText } from '@tarvesk/network';
 import { FEDERATION, fieldsOf, nonEmpty, withQuery } from '@tarvesk/wire';
 import type { ServerIdentity } from '../identity.ts';
+import type { FederationGet } from './ask-home.ts';
 import type { PeerKeys } from './peer-keys.ts';
-import type { Sending } from './send.ts';
 
 const MAX_PROOFS = 10_000;
 const ANSWER_MS = 10_000;
@@ -13,7 +13,7 @@ const ANSWER_MS = 10_000;
 interface ProofNeeds {
   identity: Pick<ServerIdentity, 'edPriv'>;
   fedKeyOf: PeerKeys['fedKeyOf'];
-  ask: Sending['federationGet'];
+  ask: FederationGet;
   now: () => number;
 }
 

@@ -6,7 +6,7 @@ import type { Delivery } from '../delivery/index.ts';
 import { isServiceEnvelope } from '../delivery/service-envelope.ts';
 import type { Rules } from '../rules.ts';
 import { type ChatSetting, lineOf, type Store, userIn } from '../store/index.ts';
-import { createAskHome, forClients } from './ask-home.ts';
+import { createAskHome, type FederationGet, forClients } from './ask-home.ts';
 import { type Attempt, EDIT, SEND, userOf } from './attempt.ts';
 import type { CallerLimit } from './caller-limit.ts';
 import { createJoinedMessages } from './joined-messages.ts';
@@ -186,19 +186,8 @@ export function createSending(needs: SendingNeeds) {
     return result.finally(() => posting.delete(result));
   }
 
-  /** A guarded GET of a JSON document on another homeserver; null when no answer came. */
-  async function federationGet(
-    domain: string,
-    path: string,
-    timeoutMs: number,
-    user?: string,
-  ): Promise<PeerAnswer | null> {
-    try {
-      return await peers.exchange(domain, { path, timeoutMs, user });
-    } catch {
-      return null;
-    }
-  }
+  const federationGet: FederationGet = (domain, path, timeoutMs, user) =>
+    peers.exchange(domain, { path, timeoutMs, user }).catch(() => null);
 
   return {
     federationPost,
