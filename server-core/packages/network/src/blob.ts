@@ -14,6 +14,9 @@ export const msgIdOf = (blob: Uint8Array): string => bytesToHex(blake3(blob));
 
 export const isMsgId = isHex64;
 
+/** Nodes keep no packet of a stranger for longer. */
+export const PACKET_LIFE_MS = 7 * DAY_MS;
+
 /** A packet as it is handed to a node. */
 export interface Drop {
   msgId: string;

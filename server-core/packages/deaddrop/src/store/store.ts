@@ -1,7 +1,7 @@
 /** Keeps sealed packets in blind mailboxes until their recipients confirm them, or until they expire. */
 import { getHeapStatistics } from 'node:v8';
 import { BoundedMap, DAY_MS } from '@tarvesk/basics';
-import { isMsgId, mailboxOf, msgIdOf, verifyAck, verifyReturn } from '@tarvesk/network';
+import { isMsgId, mailboxOf, msgIdOf, PACKET_LIFE_MS, verifyAck, verifyReturn } from '@tarvesk/network';
 import { isDiskFull, runPaced } from '@tarvesk/platform';
 import { BlobFiles } from './files.ts';
 import { Holdings } from './holdings.ts';
@@ -38,9 +38,6 @@ export const STORE_LIMITS: StoreLimits = {
   maxEntries: Math.min(200_000, Math.floor(getHeapStatistics().heap_size_limit / ENTRY_BYTES)),
 };
 
-const DEFAULT_EXPIRY_MS = 7 * DAY_MS;
-/** Whatever its sender asked for, no blob of a stranger stays longer; one of the operator's own homeserver may. */
-const STRANGERS_MS = 7 * DAY_MS;
 const LONGEST_MS = 30 * DAY_MS;
 const MAX_MAILBOX_NAME = 256;
 /** By then a machine that starts without the time has asked for it. */
@@ -90,7 +87,7 @@ export class Store {
     this.#now = now;
     // The smallest packet takes one of so many places.
     this.#all = new Holdings(Math.floor(this.limits.maxBytes / this.limits.maxEntries));
-    this.#gaveWay = new BoundedMap({ max: this.limits.maxEntries, ttlMs: STRANGERS_MS, now });
+    this.#gaveWay = new BoundedMap({ max: this.limits.maxEntries, ttlMs: PACKET_LIFE_MS, now });
     this.#files = new BlobFiles(folder);
     const { meta, acks } = this.#files.load();
     for (const [msgId, saved] of oldestFirst(meta)) {
@@ -127,11 +124,12 @@ export class Store {
     if (full) return full;
 
     const at = this.#now();
-    const latest = from === undefined ? Number.POSITIVE_INFINITY : at + STRANGERS_MS;
+    // Whatever its sender asked for: only one of the operator's own homeserver stays longer.
+    const latest = from === undefined ? Number.POSITIVE_INFINITY : at + PACKET_LIFE_MS;
     const meta: BlobMeta = {
       mailbox,
       epoch: numberOr0(epoch),
-      expiry: Math.min(numberOr0(expiry) || at + DEFAULT_EXPIRY_MS, latest),
+      expiry: Math.min(numberOr0(expiry) || at + PACKET_LIFE_MS, latest),
       size: blob.length,
       at,
     };

@@ -3,8 +3,8 @@
  * blocked. Nobody on the way learns who writes to whom.
  */
 import { join } from 'node:path';
-import { DAY_MS, every, MINUTE_MS } from '@tarvesk/basics';
-import { curEpoch, mailboxOf } from '@tarvesk/network';
+import { every, MINUTE_MS } from '@tarvesk/basics';
+import { curEpoch, mailboxOf, PACKET_LIFE_MS } from '@tarvesk/network';
 import { createHostLookup, createPeerClient, type HostLookup, type HttpClient } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
@@ -28,7 +28,6 @@ export type Placing =
   | { ok: boolean; replicas: number; msgId: string; settled: Promise<void> }
   | { ok: false; reason: 'no-pubkey' | 'no-nodes' };
 
-const PACKET_LIFE_MS = 7 * DAY_MS;
 const DIRECTORY_MS = 600_000;
 const GREETING_MS = 15_000;
 const BOOTSTRAP_MS = 6 * 3_600_000;

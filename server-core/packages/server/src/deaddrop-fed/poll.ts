@@ -4,7 +4,7 @@
  */
 
 import { BoundedMap, errorMessage, joinedByName, tryEach, within } from '@tarvesk/basics';
-import { curEpoch, mailboxOf, msgIdOf, signAck, signReturn } from '@tarvesk/network';
+import { curEpoch, mailboxOf, msgIdOf, PACKET_LIFE_MS, signAck, signReturn } from '@tarvesk/network';
 import { asText, fieldsOf } from '@tarvesk/wire';
 import type { ServerIdentity } from '../identity.ts';
 import { type HandOver, type PacketFate, signerOf } from './hand-over.ts';
@@ -31,8 +31,6 @@ interface FoundPacket extends DeaddropPacket, FoundBlob {
   isStranger: boolean;
 }
 
-/** How long blobs live. */
-const LIFE_DAYS = 7;
 const VISIT_MS = 60_000;
 /** What the other nodes brought is handed on after this time. */
 const ROUND_MS = 10_000;
@@ -195,11 +193,11 @@ export function createPolling(needs: PollingNeeds) {
 
   /** Today's mailbox and yesterday's; after a gap also the older ones, as far back as blobs live. */
   async function visit({ relayId, endpoint }: DropNode): Promise<void> {
-    const today = curEpoch(now());
+    const [oldest, today] = [curEpoch(now() - PACKET_LIFE_MS), curEpoch(now())];
     const deadline = performance.now() + VISIT_MS;
     const isOver = () => performance.now() > deadline;
     let open = today;
-    for (let day = Math.max(today - LIFE_DAYS, (openSince.get(relayId) ?? 0) - 1); day <= today; day++) {
+    for (let day = Math.max(oldest, (openSince.get(relayId) ?? 0) - 1); day <= today; day++) {
       const isClean = await readMailbox(endpoint, mailboxOf(identity.edPubHex, day), isOver);
       if (!isClean) open = Math.min(open, day);
     }

@@ -2,7 +2,8 @@
  * Requests that lie on dead-drop nodes stay here until the other server has confirmed them: nodes lose, withhold and lie,
  * and a copy may lie only where that server never looks.
  */
-import { DAY_MS, HOUR_MS, within } from '@tarvesk/basics';
+import { HOUR_MS, within } from '@tarvesk/basics';
+import { PACKET_LIFE_MS } from '@tarvesk/network';
 import type { DeadDrops } from '../deaddrop-fed/index.ts';
 import type { PlacedItem, Store } from '../store/index.ts';
 import { SEND } from './attempt.ts';
@@ -13,8 +14,6 @@ const AT_ONCE = 500;
 /** For one pass; what is slow goes on by itself. */
 const PASS_MS = 20_000;
 const FIRST_LOOK_MS = 20_000;
-/** Nodes keep nothing for longer. */
-const ON_NODES_MS = 7 * DAY_MS;
 
 interface PlacedNeeds {
   deadDrops: () => DeadDrops | null;
@@ -47,7 +46,7 @@ export function createLookAfterPlaced({ deadDrops, store, road, isVouchedFor, no
       const rarely = Math.max(HOUR_MS, (now() - item.at) / 24);
       store.lookAgainAt(item.id, now() + Math.min(rarely, Math.max(FIRST_LOOK_MS, age)));
       // After one hour, two, four: a server that is off for days shall not find dozens of copies.
-      const isOverdue = age >= Math.min(ON_NODES_MS, Math.max(HOUR_MS, item.placedAt - item.at));
+      const isOverdue = age >= Math.min(PACKET_LIFE_MS, Math.max(HOUR_MS, item.placedAt - item.at));
       if (confirmed.has(item.blob)) takeConfirmation(item);
       else if (isOverdue) await placeAnew(nodes, item);
     }
