@@ -68,8 +68,6 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
   const { settings, mediaKey, onFrame, sendCtrl, setPath, log } = options;
   let link: UdpLink | null = null;
   let isReady = false;
-  /** Becoming ready counts too, for the watchdog. */
-  let aliveAt = 0;
   let heardAt = Number.NEGATIVE_INFINITY;
   let relayedAt = Number.NEGATIVE_INFINITY;
   let sentAt = Number.NEGATIVE_INFINITY;
@@ -90,7 +88,6 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
     if (isReady || !link) return;
     isReady = true;
     readyAt = now();
-    aliveAt = readyAt;
     doubtEnds = readyAt + DOUBT_MS;
     renewAt = null;
     loss.restart();
@@ -112,7 +109,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
   }
 
   function watch(): void {
-    if (isReady && now() - aliveAt > SILENT_MS) {
+    if (isReady && now() - Math.max(readyAt, heardAt) > SILENT_MS) {
       isReady = false;
       if (now() - readyAt > STEADY_MS) renewals = 0;
       renewLater();
@@ -217,7 +214,6 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
 
     heard(packet) {
       heardAt = now();
-      aliveAt = heardAt;
       makeReady();
       if (!isControl(packet.payload)) loss.heard(packet);
     },
