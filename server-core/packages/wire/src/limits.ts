@@ -2,6 +2,8 @@
 
 /** Characters of what only the user's own devices read, sealed: keys and settings. */
 export const MAX_OWN_COPY = 4 * 1024 * 1024;
+/** Of a sealed text in a room, or for somebody who has never written to its author. */
+export const MAX_SEALED = 2 * 1024 * 1024;
 /** Of a room's key, sealed for one reader. */
 export const MAX_WRAPPED_KEY = 16 * 1024;
 /** Of a message in the archive. */

@@ -1,13 +1,22 @@
-/** The fields by which an envelope finds its way, and by which its copies are found again. */
-import { AppError } from '@tarvesk/basics';
-import { type Envelope, type Fields, isFields } from '@tarvesk/wire';
+/** The fields by which an envelope finds its way, and by which its copies are found again; and how long it may be. */
+import { refusal } from '@tarvesk/basics';
+import { type Envelope, type Fields, isFields, MAX_SEALED } from '@tarvesk/wire';
+import type { Store } from '../store/index.ts';
 
 const ROUTING_FIELDS = ['from', 'msgId', 'fromDevice', 'toDevice', 'roomId', 'kind', 'sp'];
 
 /** What a client calls one; `assertRoutable` tests its fields. */
 export const isEnvelope = (value: unknown): value is Envelope => isFields(value);
 
-export function assertRoutable(envelope: Fields): void {
+/**
+ * Devices take their messages in order: on a phone's line others wait minutes behind the longest. So that is only for people to
+ * whom the recipient has written. A room's home may name any author.
+ */
+export function assertRoutable(envelope: Fields, from: unknown, { isPeer }: Pick<Store, 'isPeer'>): void {
   if (ROUTING_FIELDS.some((name) => typeof (envelope[name] ?? '') !== 'string'))
-    throw new AppError('Неверный конверт', { status: 400 });
+    throw refusal('Неверный конверт');
+  const { to, roomId } = envelope;
+  if (JSON.stringify(envelope).length <= MAX_SEALED || to === from) return;
+  if (roomId || !isPeer(String(to), String(from)))
+    throw refusal('Слишком длинное сообщение: отправьте его файлом', 413);
 }

@@ -8,7 +8,7 @@ import { assertRoutable } from '../delivery/routing-fields.ts';
 import type { MessagesNeeds } from './needs.ts';
 import { isBarred, NOT_IN_ROOM } from './room-right.ts';
 
-export function createSend({ intake, rooms, rules, delivery, log }: MessagesNeeds) {
+export function createSend({ store, intake, rooms, rules, delivery, log }: MessagesNeeds) {
   const isAddressed = (fields: Fields): fields is Envelope =>
     typeof fields.to === 'string' && Boolean(rules.domainOf(fields.to));
 
@@ -28,7 +28,7 @@ export function createSend({ intake, rooms, rules, delivery, log }: MessagesNeed
       fields.from = userId;
       // It asks whether this login may endanger bots. Whatever comes by another road names none that is there.
       if (fields.to === rules.fatherBot) fields.login = tokHash(token);
-      assertRoutable(fields);
+      assertRoutable(fields, userId, store);
       if (isBarred(rooms, fields, userId))
         throw new AppError(NOT_IN_ROOM, { status: 403, code: 'not-member' });
       intake.records.assertRoom(userPays(userId));

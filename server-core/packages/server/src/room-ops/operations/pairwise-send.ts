@@ -44,7 +44,7 @@ export const pairwiseSend: RoomOps = (needs) => ({
       participants.has(value.to) &&
       !isPost(store, room, asText(value.msgId));
     const addressed = envelopes.filter(isForParticipant);
-    addressed.forEach(assertRoutable);
+    for (const envelope of addressed) assertRoutable(envelope, me, store);
     if (!isRepeat) slowMode.assertTurn(context, 'send', msgId);
     // Only what is stored, handed over or safely waiting may be called sent.
     await tryEach(addressed, AT_ONCE, async (envelope) => {

@@ -1,10 +1,8 @@
 /** Ciphertexts as clients send them, and the key that a closed section asks for. */
-import { asText, type Fields } from '@tarvesk/wire';
+import { asText, type Fields, MAX_SEALED } from '@tarvesk/wire';
 import { ID_MAX, type RoomRecord } from '../../rooms/index.ts';
 import { type Sealed, secById, secOpen } from '../../sections/index.ts';
 import { Refusal } from '../context.ts';
-
-const CT_MAX = 2 * 1024 * 1024;
 
 /**
  * Refuses with `tooLarge` what can't be stored, and epochs that the room never opened: every reader would ask all others for
@@ -16,7 +14,7 @@ export function readSealed(
   tooLarge: string,
 ): Sealed {
   const epoch = Number(stated);
-  if (typeof ct !== 'string' || ct.length > CT_MAX || asText(nonce).length > ID_MAX) {
+  if (typeof ct !== 'string' || ct.length > MAX_SEALED || asText(nonce).length > ID_MAX) {
     throw new Refusal(tooLarge, { status: 413 });
   }
   const current = keyEpoch || 1;
