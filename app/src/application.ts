@@ -42,7 +42,6 @@ const ignoringFailure = (work: () => void): void => {
 export async function startApplication(shell: DesktopShell, files: ApplicationFiles): Promise<void> {
   let window: DashboardWindow | undefined;
   let tray: Tray | undefined;
-  let quitting = false;
 
   ignoringFailure(() => shell.useDarkTheme());
   if (!shell.singleInstance(() => window?.show())) return shell.quit();
@@ -108,10 +107,7 @@ export async function startApplication(shell: DesktopShell, files: ApplicationFi
     return { settings: forPage(settings), notSaved };
   }
 
-  shell.onBeforeQuit(() => {
-    quitting = true;
-    return supervisor.quit();
-  });
+  shell.onBeforeQuit(supervisor.quit);
   const updater = createDesktopUpdater({
     host: { ...shell, stopServer: supervisor.stopServer },
     notify: (notice) => window?.tell(NOTICES.onUpdate, notice),
@@ -136,7 +132,7 @@ export async function startApplication(shell: DesktopShell, files: ApplicationFi
     hidden: shell.startedHidden,
     onLoaded: pushStatus,
     onClose() {
-      if (quitting) return 'close';
+      if (supervisor.quitting) return 'close';
       if (!tray?.exists) return 'minimize';
       return settings.closeToTray ? 'hide' : 'close';
     },

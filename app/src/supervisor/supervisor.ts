@@ -208,6 +208,9 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
       fail(reason, `✗ ${reason}`);
       changed();
     },
+    get quitting() {
+      return quitting;
+    },
     /** From now on nothing starts any more. */
     quit() {
       quitting = true;
