@@ -1,6 +1,6 @@
 /** The administrator's own disks: they get the first copy of every chunk, and a list of what they must hold. */
 import { BoundedMap } from '@tarvesk/basics';
-import { asText, type Fields, fieldsOf, parseJson } from '@tarvesk/wire';
+import { asText, fieldsOf, parseJson } from '@tarvesk/wire';
 import type { DriveNodes, ResolvedPin } from '../drive-directory/index.ts';
 import type { ChunkList, MediaStore, Store } from '../store/index.ts';
 import type { Pin } from './fleet.ts';
@@ -8,7 +8,6 @@ import type { OwnDisk } from './settings.ts';
 
 const MAX_PINNED = 200_000;
 const FRESH_MS = 60_000;
-const STAT_MS = 5000;
 
 export interface OwnDiskStatus extends OwnDisk {
   online: boolean;
@@ -48,9 +47,6 @@ export function createOwnDisks({ store, nodes, owner, configured, now }: DiskNee
     return place;
   }
 
-  const ask = (endpoint: string, path: string, headers = {}): Promise<Fields> =>
-    nodes.requests.askJson(endpoint, { path, headers, timeoutMs: STAT_MS }).catch(() => ({}));
-
   function reportOf(diskId: string): { have: number | null; reportAt: number } {
     const { have, at } = fieldsOf(parseJson(store._meta(`cold:pinrep:${diskId}`) ?? ''));
     return { have: typeof have === 'number' ? have : null, reportAt: Number(at) || 0 };
@@ -71,12 +67,8 @@ export function createOwnDisks({ store, nodes, owner, configured, now }: DiskNee
       ...reportOf(disk.id),
     };
     if (!place) return status;
-    const stat = await ask(place.endpoint, '/drive/stat');
-    const usage = await ask(place.endpoint, '/drive/usage', { 'x-drive-owner': owner });
-    const local = fieldsOf(stat.local);
-    status.chunks = Number(stat.chunks) || 0;
-    status.drives = Number(stat.drives) || 0;
-    status.serverBytes = Number(usage.bytes) || 0;
+    const { local, ...counts } = await nodes.requests.statOf(place.endpoint);
+    Object.assign(status, counts, { serverBytes: await nodes.requests.usageOf(place.endpoint, owner) });
     if (Number(local.capBytes) > 0) {
       status.capBytes = Number(local.capBytes);
       status.usedBytes = Number(local.bytes) || 0;
@@ -125,8 +117,7 @@ export function createOwnDisks({ store, nodes, owner, configured, now }: DiskNee
       const place = await resolve(diskId);
       if (!place) return { resolved: false as const };
       const { kind, nodeId = null, free, endpoint } = place;
-      const stat = await ask(endpoint, '/drive/stat');
-      const [chunks, drives] = [Number(stat.chunks) || 0, Number(stat.drives) || 0];
+      const { chunks, drives } = await nodes.requests.statOf(endpoint);
       return { resolved: true as const, kind, nodeId, free, chunks, drives };
     },
 

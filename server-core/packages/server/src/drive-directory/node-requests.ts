@@ -8,9 +8,11 @@ import {
   type PeerRequest,
   parseOutsideJson,
 } from '@tarvesk/platform';
-import { type Fields, isFields } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 
 const JSON_BYTES = 512 * 1024;
+/** For a page that a person has opened. */
+const FIGURES_MS = 5000;
 
 export type NodeRequest = Omit<PeerRequest, 'endpoint' | 'maxBytes'> & {
   maxBytes?: number;
@@ -64,15 +66,30 @@ export function createNodeRequests(needs: NodeRequestNeeds) {
     return clientOf(endpoint).ask({ endpoint, maxBytes: JSON_BYTES, ...request, headers });
   }
 
+  /** Fails for anything but a success with a JSON object. */
+  async function askJson(endpoint: string, request: NodeRequest): Promise<Fields> {
+    const { status, body } = await ask(endpoint, request);
+    if (!isSuccess(status)) throw new AppError(String(status));
+    const answer = parseOutsideJson(body, 'Слишком сложный ответ узла');
+    if (!isFields(answer)) throw new AppError('ответ не JSON');
+    return answer;
+  }
+
+  const figures = (endpoint: string, path: string, headers = {}): Promise<Fields> =>
+    askJson(endpoint, { path, headers, timeoutMs: FIGURES_MS }).catch(() => ({}));
+
   return {
     ask,
-    /** Fails for anything but a success with a JSON object. */
-    async askJson(endpoint: string, request: NodeRequest): Promise<Fields> {
-      const { status, body } = await ask(endpoint, request);
-      if (!isSuccess(status)) throw new AppError(String(status));
-      const answer = parseOutsideJson(body, 'Слишком сложный ответ узла');
-      if (!isFields(answer)) throw new AppError('ответ не JSON');
-      return answer;
+    askJson,
+    /** What the node has, as it says; nothing while it is silent. */
+    async statOf(endpoint: string) {
+      const { chunks, drives, local } = await figures(endpoint, '/drive/stat');
+      return { chunks: Number(chunks) || 0, drives: Number(drives) || 0, local: fieldsOf(local) };
+    },
+    /** How much it stores for the owner. */
+    async usageOf(endpoint: string, owner: string): Promise<number> {
+      const { bytes } = await figures(endpoint, '/drive/usage', { 'x-drive-owner': owner });
+      return Math.max(0, Number(bytes) || 0);
     },
     /** The same nodes: silent ones stand last, and the built-in one only while there may be such a node. */
     inOrder: (endpoints: readonly string[]): string[] =>

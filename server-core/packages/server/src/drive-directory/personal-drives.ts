@@ -6,7 +6,7 @@ import { isSignedText, ownerHash } from '@tarvesk/network';
 import { asText, type Fields, fieldsOf, listOf } from '@tarvesk/wire';
 import type { DirectoryNeeds } from './index.ts';
 
-const STAT_MS = 4000;
+const HEALTH_MS = 4000;
 const SIGNATURE_MS = 300_000;
 /** Nodes show so much of a drive's id to everybody. */
 const SHOWN_DIGITS = 16;
@@ -39,7 +39,7 @@ export function createPersonalDrives({ store, rules, nodes, serverPins, now }: D
     const place = await resolvePin(driveId);
     if (place?.kind !== 'drive') return false;
     const { drives } = await requests
-      .askJson(place.endpoint, { path: '/drive/health', timeoutMs: STAT_MS })
+      .askJson(place.endpoint, { path: '/drive/health', timeoutMs: HEALTH_MS })
       .catch((): Fields => ({}));
     return listOf(drives)
       .map(fieldsOf)
@@ -65,10 +65,7 @@ export function createPersonalDrives({ store, rules, nodes, serverPins, now }: D
           : null;
       if (!place) return { resolved: false, held };
       const { kind, endpoint, nodeId } = place;
-      const stat = await requests
-        .askJson(endpoint, { path: '/drive/stat', timeoutMs: STAT_MS })
-        .catch((): Fields => ({}));
-      const [drives, chunks] = [Number(stat.drives) || 0, Number(stat.chunks) || 0];
+      const { chunks, drives } = await requests.statOf(endpoint);
       return { resolved: true, kind, endpoint, nodeId, drives, chunks, held };
     },
 

@@ -2,14 +2,13 @@
 
 import { AppError, createTurns, GIB } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
-import { asText, type Fields, listOf, MAX_KEPT_CHUNKS } from '@tarvesk/wire';
+import { asText, listOf, MAX_KEPT_CHUNKS } from '@tarvesk/wire';
 import { isChunkId } from './chunks.ts';
 import type { DirectoryNeeds } from './index.ts';
 import type { TariffCache } from './tariff.ts';
 
 const CHUNK_MS = 20_000;
 const HAVE_MS = 6000;
-const USAGE_MS = 4000;
 const MAX_RELEASED = 50_000;
 /** What another device of the same user is just storing can't be in this one's list. */
 const GRACE_SEC = 86_400;
@@ -85,15 +84,11 @@ export function createChunkRelay({ nodes, federation }: DirectoryNeeds, tariff: 
       tellNodes('/drive/reconcile', userId, { keep: chunkIds(keep) }),
 
     async quota(userId: string) {
-      const request = { path: '/drive/usage', headers: { 'x-drive-owner': userId }, timeoutMs: USAGE_MS };
       // A stranger's node could have any user be over his quota.
       const keepers = new Set(fleet.keepers());
       const asked = fleet.nodes().filter((endpoint) => keepers.has(endpoint));
-      const used = asked.map(async (endpoint) => {
-        const answer = await requests.askJson(endpoint, request).catch((): Fields => ({}));
-        return Math.max(0, Number(answer.bytes) || 0);
-      });
-      const usedBytes = (await Promise.all(used)).reduce((total, bytes) => total + bytes, 0);
+      const used = await Promise.all(asked.map((endpoint) => requests.usageOf(endpoint, userId)));
+      const usedBytes = used.reduce((total, bytes) => total + bytes, 0);
       const { freeQuotaGb, graceDays } = tariff.current;
       const quotaBytes = freeQuotaGb * GIB;
       const overBytes = Math.max(0, usedBytes - quotaBytes);
