@@ -208,9 +208,9 @@ export function createBackups(needs: BackupNeeds) {
     /** When the kept backups were made. */
     times: (): number[] => [...snapshots.list(), ...copies()].map(({ at }) => at),
 
+    /** Without the key: whoever has had it can be this server for good. */
     state: () => ({
       ...runState,
-      key: backupKey(store),
       dir: snapshots.dir,
       local: snapshots.list(),
       drive: copies()

@@ -6,6 +6,7 @@ import { DAY_MS } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
 import { takeBackDeletions } from '../../src/accounts/undo-others.ts';
 import { createAdministration, loadAdminSettings } from '../../src/administration/index.ts';
+import { backupKey } from '../../src/backups/key.ts';
 import { createUdpFleet } from '../../src/calls/index.ts';
 import { loadConfig } from '../../src/config/index.ts';
 import { adminRoutes } from '../../src/http/admin/index.ts';
@@ -72,6 +73,7 @@ const post = (path: string, body: object = {}) => call('POST', path, body);
 const saved = () => JSON.parse(server.store._meta('admin:cfg') ?? '{}');
 
 test('every route answers administrators alone, and none shows a secret', async () => {
+  const secrets = [DNS_SECRET, backupKey(server.store)];
   for (const [method, path, body, status = 200] of [
     ['GET', 'admins'],
     ['POST', 'grant-admin', {}, 404],
@@ -100,7 +102,7 @@ test('every route answers administrators alone, and none shows a secret', async 
     assert.deepEqual([refused.status, refused.body], [403, { error: 'Только для администратора' }], path);
     const reply = await call(method, path, body);
     assert.equal(reply.status, status, `${path}: ${JSON.stringify(reply.body)}`);
-    assert.ok(!JSON.stringify(reply.body).includes(DNS_SECRET), path);
+    for (const secret of secrets) assert.ok(!JSON.stringify(reply.body).includes(secret), path);
   }
 });
 
