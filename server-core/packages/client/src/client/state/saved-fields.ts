@@ -66,12 +66,11 @@ const listField = <T>(isSaved: (item: T) => boolean = () => true): SavedField<T[
 const timeField = field<number, number | undefined>({
   first: () => 0,
   save: (time) => time || undefined,
-  load: (saved, first) => saved ?? first,
 });
 const setField = (): SavedField<Set<string>, string[] | undefined> => ({
   first: () => new Set(),
   save: (names) => (names.size > 0 ? [...names] : undefined),
-  load: (saved) => new Set(listOr(saved, [])),
+  load: (saved) => new Set(textsOf(saved)),
 });
 const mapField = <T>(): SavedField<Map<string, T>, Record<string, T> | undefined> => ({
   ...wholeMap<T>(),
@@ -115,20 +114,17 @@ export const savedFields = {
   authV: field<1 | 2 | undefined, 1 | 2 | null>({
     first: () => undefined,
     save: (value) => value ?? null,
-    load: (saved) => saved || undefined,
   }),
   /** The stored key backup did not open: a new one must not replace it by the keys of this object. */
   keysMissing: field<boolean, true | undefined>({
     first: () => false,
     save: (value) => value || undefined,
-    load: (saved) => saved === true,
   }),
 
   /** How the sealed key backup begins with which this device has nothing to exchange; empty: it may have. */
   backupRead: field<string, string | undefined>({
     first: () => '',
     save: (beginning) => beginning || undefined,
-    load: (saved) => saved ?? '',
     adopt: () => '',
   }),
 
@@ -152,12 +148,7 @@ export const savedFields = {
   pendingHandshake: field({ ...wholeMap<Handshake>(), adopt: ownEntriesWin }),
 
   /** The latest envelopes whose texts the host has stored. */
-  seen: field<Set<string>, string[]>({
-    first: () => new Set(),
-    save: (keys) => [...keys],
-    load: (saved) => new Set(textsOf(saved)),
-    adopt: eitherHas,
-  }),
+  seen: field<Set<string>, string[]>({ ...setField(), save: (keys) => [...keys], adopt: eitherHas }),
   /** Sender to the ids of unreadable messages that it shall send again. */
   lost: field<Map<string, Map<string, Asked>>, Record<string, string[]> | undefined>({
     first: () => new Map(),
