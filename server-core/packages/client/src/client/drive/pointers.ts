@@ -1,6 +1,6 @@
 /** Where the homeserver keeps the way to each backup. */
 import { AppError } from '@tarvesk/basics';
-import { type Fields, isFields, nonEmpty, withQuery } from '@tarvesk/wire';
+import { type Fields, fieldsOf, nonEmpty, withQuery } from '@tarvesk/wire';
 import type { DrivePointer } from '../../toveldrive/backup.ts';
 import { POINTER_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
@@ -8,7 +8,7 @@ import { chunkIds } from './chunk-ids.ts';
 
 /** Null for anything that leads nowhere. */
 export function readPointer(value: unknown): DrivePointer | null {
-  const { id, nonce, chunkIds: chunks } = isFields(value) ? value : {};
+  const { id, nonce, chunkIds: chunks } = fieldsOf(value);
   if (!nonEmpty(id)) return null;
   const isComplete = Array.isArray(chunks) && chunks.length > 0;
   return { id: String(id), nonce: String(nonce), ...(isComplete && { chunkIds: chunkIds(chunks) }) };

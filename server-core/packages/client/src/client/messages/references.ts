@@ -19,7 +19,7 @@ const cut = (value: unknown, max: number): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value).slice(0, max) : '';
 
 const oneLine = (value: unknown, max: number): string =>
-  typeof value === 'string' ? value.replace(/\s+/g, ' ').trim().slice(0, max) : '';
+  textOr(value, '').replace(/\s+/g, ' ').trim().slice(0, max);
 
 function replySource(src: unknown): ReplyRef['src'] {
   if (!isFields(src) || !src.room) return undefined;
@@ -55,7 +55,7 @@ export function fwdOut(fw: unknown): { fwdFrom?: string; fwdChat?: string | null
   if (!isFields(fw) || typeof fw.from !== 'string') return {};
   return {
     fwdFrom: fw.from.slice(0, 200),
-    fwdChat: typeof fw.chat === 'string' ? fw.chat.slice(0, 120) : null,
+    fwdChat: cutOr(fw.chat, 120, null),
   };
 }
 

@@ -1,6 +1,6 @@
 /** The in-app currency: balance, history, transfers and orders. */
 import { errorMessage } from '@tarvesk/basics';
-import { type Fields, isFields, listOf, numberOr } from '@tarvesk/wire';
+import { type Fields, fieldsOf, listOf, numberOr } from '@tarvesk/wire';
 import { told } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { asSent, bankOperations, wholeAmount } from './operations.ts';
@@ -60,7 +60,7 @@ export function tovels(c: Client) {
       pay('/api/tovels/buy', {
         tovels: wholeAmount(amount),
         method: asSent(method),
-        ...(isFields(extra) ? extra : {}),
+        ...fieldsOf(extra),
       }),
 
     tovelsPayUrl: (ref) => order('/api/tovels/payurl', { ref: asSent(ref) }),
