@@ -48,7 +48,7 @@ export function createCloser(needs: AccountEndNeeds) {
       // Together, or a crash in between would set the name free.
       store._tx(() => {
         inherit?.();
-        takeBackDeletions(needs, userId, () => true);
+        takeBackDeletions(store, userId);
         store.endAccount(userId, { memorial });
         store.endSignIns(userId);
         // Counted among the administrators, it would let the last living one step down.

@@ -59,7 +59,7 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     // It is told: somebody may have wanted it.
     if (createPhrases(needs).takeBackAsleep(userId, isEnded))
       warnDevices(needs, userId, { event: 'phrase-refused' });
-    takeBackDeletions(needs, userId, isEnded);
+    takeBackDeletions(store, userId, isEnded);
     return stayed;
   }
 

@@ -21,14 +21,17 @@ export function undoOthers(
   }
   if (createPhrases(needs).takeBack(userId, kept))
     store.pushWarning(userId, { event: 'phrase-refused', at: now() });
-  takeBackDeletions(needs, userId, (by) => by !== kept);
+  takeBackDeletions(store, userId, (by) => by !== kept);
 }
 
-/** What an administrator's login had prepared, by its id: users are let in again, and old messages stay. */
+/**
+ * What somebody had prepared as an administrator: users are let in again, and old messages stay. All of it goes with his rights,
+ * and with a login, by its id, what that one had prepared.
+ */
 export function takeBackDeletions(
-  { store, now }: Pick<Services, 'store' | 'now'>,
+  store: Services['store'],
   admin: string,
-  isEnded: (by?: number) => boolean,
+  isEnded: (by?: number) => boolean = () => true,
 ): void {
   const isUndone = ({ byAdmin, by }: Partial<PendingDeletion>) => byAdmin === admin && isEnded(by);
   if (isUndone(fieldsOf(parseJson(store._meta('admin:shorter') ?? '')))) store._meta('admin:shorter', '');
@@ -36,6 +39,6 @@ export function takeBackDeletions(
     if (!isUndone(store.getAccount(userId)?.deletion ?? {})) continue;
     store._updateAccount(userId, { deletion: null });
     for (const each of [admin, userId])
-      store.pushWarning(each, { event: 'delete-cancelled', deleteAt: null, name: userId, at: now() });
+      store.pushWarning(each, { event: 'delete-cancelled', deleteAt: null, name: userId, at: store.now() });
   }
 }

@@ -36,7 +36,7 @@ export function createAdministrators(needs: AdministrationNeeds) {
         throw new AppError('Нельзя снять последнего администратора', { status: 400 });
       store.setAdmin(userId, false);
       const isAdmin = rules.isAdminUser(userId);
-      takeBackDeletions(needs, userId, () => !isAdmin);
+      if (!isAdmin) takeBackDeletions(store, userId);
       return { userId, isAdmin, ...(isAdmin && { note: 'остаётся админом по конфигу (admins)' }) };
     },
   };

@@ -29,7 +29,7 @@ export function namedAdmins({ admins, domain }: Named, store: Store, log: (line:
     const [account, isNamed] = [store.getAccount(id), named.includes(id)];
     if (!account || store.getTombstone(id)) continue;
     // He may be gone from them because somebody else has his password.
-    if (!isNamed) takeBackDeletions({ store, now: store.now }, id, () => true);
+    if (!isNamed) takeBackDeletions(store, id);
     if (Boolean(account.isAdmin) === isNamed) continue;
     // Sign-in tells clients by this mark whether to show the administration.
     store.setAdmin(id, isNamed);

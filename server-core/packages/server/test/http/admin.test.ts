@@ -208,7 +208,7 @@ test('a shorter maximum of a new login deletes nothing for a day, and ends with 
     const { body } = await call('POST', 'storage', { retention: '1h' }, token);
     const next = { retention: '1h', at: server.clock.now + DAY_MS };
     assert.deepEqual([body.retention, body.next], [before, next]);
-    takeBackDeletions(server.services, userId, () => isThrownOut);
+    takeBackDeletions(server.store, userId, () => isThrownOut);
     // It is off for three days.
     for (const [days, isOver] of [
       [3, false],
