@@ -161,7 +161,7 @@ export const spaceOps = (core: StorageCore) => {
     hold,
 
     /** Before `added` bytes go into an unfinished file, the last of them at `end`. */
-    reserve(file: string, added: number, end: number, payer = NOBODY): void {
+    reserve(file: string, added: number, end: number, payer: Payer): void {
       if (end > core.maxBytes) throw tooLarge();
       const before = reserved.get(file) ?? { bytes: 0, end: 0 };
       const length = Math.max(before.end, end);

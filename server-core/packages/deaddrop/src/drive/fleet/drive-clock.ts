@@ -40,7 +40,7 @@ export class DriveClock {
   };
 
   /** Forgets drives that nobody waits for any more. */
-  prune(isPresent: (driveId: string) => boolean, now = Date.now()): void {
+  prune(isPresent: (driveId: string) => boolean, now: number): void {
     const kept = Math.max(this.#timing.FLEET_STALE_MS, this.#graceMs);
     for (const [id, seen] of this.#seen) if (!isPresent(id) && now - seen > kept) this.#seen.delete(id);
     for (const [id, end] of this.#maintenance) if (end <= now) this.#maintenance.delete(id);

@@ -168,7 +168,8 @@ export class Fleet {
     this.#drives.get(driveId)?.node.endpoint === endpoint;
 
   /** What a node itself has answered about its drives. */
-  async #ingest(node: FleetNode, drives: readonly unknown[], now = Date.now()): Promise<void> {
+  async #ingest(node: FleetNode, drives: readonly unknown[]): Promise<void> {
+    const now = Date.now();
     const { workers, clock, silence, homes } = this.#needs;
     silence.heard(node.nodeId, now);
     if (this.#leftOut.has(node.endpoint)) return;
@@ -225,10 +226,11 @@ export class Fleet {
     const message = { endpoint: this.#needs.publicUrl, drives };
     // One that doesn't answer must not hold up what the others have to tell.
     await inParallel(this.#needs.nodes(), ASKED_AT_ONCE, (node) => this.#ask(node, message));
-    this.prune();
+    this.#prune();
   }
 
-  prune(now = Date.now()): void {
+  #prune(): void {
+    const now = Date.now();
     const { nodeId, clock, timing, workers, homes, catalog } = this.#needs;
     for (const { driveId, lastSeen, place } of workers.live()) {
       homes.keep(driveId, { nodeId, signedAt: place?.at ?? 0, seen: lastSeen });

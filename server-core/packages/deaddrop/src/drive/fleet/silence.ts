@@ -18,14 +18,16 @@ export class Silence {
   }
 
   /** For a node that was never heard it begins with the first question. */
-  of(nodeId: string, now = Date.now()): number {
+  of(nodeId: string): number {
+    const now = Date.now();
     const heard = this.#heard.get(nodeId);
     if (heard === undefined) this.#heard.set(nodeId, now);
     return now - (heard ?? now);
   }
 
   /** Of `coordinators` alone, whose chunks we hold: anybody can make up others. */
-  save(coordinators: ReadonlySet<string>, now = Date.now()): void {
+  save(coordinators: ReadonlySet<string>): void {
+    const now = Date.now();
     for (const nodeId of this.#heard.keys()) if (!coordinators.has(nodeId)) this.#heard.delete(nodeId);
     this.#file.write(Object.fromEntries([...this.#heard].map(([nodeId, heard]) => [nodeId, now - heard])));
   }

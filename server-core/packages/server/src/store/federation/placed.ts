@@ -118,7 +118,7 @@ export const placedOps = (core: StoreCore) => ({
   },
 
   /** Removes requests that were first sent before `cutoffMs`, and gives them; a few at a time. Those that last are apart. */
-  prunePlaced: (cutoffMs: number, limit = 100, lasts = false): PlacedItem[] =>
+  prunePlaced: (cutoffMs: number, limit: number, lasts: boolean): PlacedItem[] =>
     takeExpired(core, 'placed', { cutoffMs, limit, lasts }, toPlaced),
 
   /** Packets that were received and dealt with. */
