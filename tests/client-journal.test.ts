@@ -362,6 +362,36 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     await hears(laptop, opened);
   });
 
+  test('who was off while an admin opened a section and left writes there for everybody', async (t) => {
+    const { one, owner, ann, bob } = await people(t);
+    const id = await houseOf(owner, [ann, bob], ann);
+    const created = await owner.client.secCreate(id, { name: 'Совет', rule: { minRole: 'admin' } });
+    const sec = String(created.id);
+    await say(owner, id, 'прежде', { sec });
+    await owner.client.epoch.backupNow();
+    await owner.client.commit({ force: true });
+    owner.kill();
+    // The section has another key since then, and nobody who is still there has made it.
+    for (const allow of [[bob.userId], []])
+      await ann.client.secUpdate(id, sec, { rule: { minRole: 'admin', allow } });
+    await say(ann, id, 'без Боба', { sec });
+    await ann.client.secUpdate(id, sec, { rule: { minRole: 'member', allow: [] } });
+    await ann.client.leave(id);
+    ann.kill();
+    const phone = await one.device(owner.userId, 'new phone', { isFirst: false });
+    await say(phone, id, 'с нового телефона', { sec });
+    phone.kill();
+    await owner.restart();
+    await hears(owner, { kind: 'room-settings', room: { id, sections: [{ rule: { minRole: 'member' } }] } });
+    await say(owner, id, 'со старого', { sec });
+    for (const text of ['с нового телефона', 'со старого'])
+      assert.equal((await bob.client.rooms.findRow(id, `id ${text}`))?.sk, undefined);
+    await eventually(
+      () => reads(bob, id),
+      (read) => read.includes('с нового телефона') && read.includes('со старого'),
+    );
+  });
+
   test('an open section stays so on all devices when its key is made anew, since whoever made the last one has left', async (t) => {
     const { owner, ann, bob } = await people(t);
     const id = await houseOf(owner, [ann, bob], ann);

@@ -511,6 +511,18 @@ test('only its readers open a closed section to everybody', async (t) => {
     () => bob.client.getJournal(id),
     ({ posts }) => posts.some((post) => post.kind === 'text' && post.text === 'всем'),
   );
+
+  const { sections: [opened] = [] } = await ann.client.getRoom(id);
+  await owner.client.secUpdate(id, sec, { rule });
+  await ann.client.getRoom(id);
+  await eventually(
+    () => ann.client.ensureSecKeys(id, sec),
+    (keys) => Object.keys(keys).length === 2,
+  );
+  liar.lie = sections((section) => [{ ...section, rule: open, meta: opened?.meta }]);
+  liar.requests.length = 0;
+  await write('снова тайна');
+  assert.ok(!isLeaked(), 'closed again, and the old word on it');
 });
 
 test('what lies in a closed section stays there, whatever is done to it or beside it', async (t) => {

@@ -5,7 +5,6 @@ import { setTimeout } from 'node:timers/promises';
 import { type ClientEvent, type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import { type Fields, homeOf } from '@tarvesk/wire';
 import { newConnection } from '../src/client/realtime/connection.ts';
-import { settled } from './support/clock.ts';
 import { person } from './support/people.ts';
 import { refused, until } from './support/post-office.ts';
 
@@ -321,37 +320,25 @@ test('a room that takes long holds up no other one', async () => {
   assert.deepEqual(told, [other]);
 });
 
-test('an opened section for which nobody can vouch yet holds up no posts, and is looked at until somebody has', async () => {
+test('an opened section holds up no posts while the homeserver is silent of who has given its key', async () => {
   const client = await person('reader');
   client.roomMarks = new Map([[ROOM, KNOWN]]);
   client.closedSections.set(`${ROOM}/s`, { minRole: 'admin' });
-  const room = { id: ROOM, type: 'group', sections: [{ id: 's' }] };
+  client.rooms.keys.put(`${ROOM}/s`, '1', 'ab'.repeat(32), { by: 'somebody' });
+  const room = { id: ROOM, type: 'group', owner: 'owner:silent.org', sections: [{ id: 's' }] };
   client._post = async () => ({ silent: [], rooms: { [ROOM]: [6, 11, 0, 1] } });
-  let views = 0;
-  client._get = async () => {
-    views++;
-    return room;
-  };
+  client._get = async () => room;
   client.getJournal = async () => ({ posts: [post(6)], more: false, headR: 6, minR: 1 });
-  const proof = Promise.withResolvers<typeof room>();
-  let proving = 0;
-  client.rooms.withOpenings = () => {
-    proving++;
-    return proof.promise;
+  const asked = new Set<string>();
+  client.fetchBundle = (userId) => {
+    asked.add(userId);
+    return new Promise(() => {});
   };
   const told = new Set<unknown>();
   client.link.onEvent = ({ msgId }) => void told.add(msgId);
   client.rooms.lookForNews(0);
-  await until(() => told.has('m6') && client.rooms.marks.of(ROOM)?.muted);
-  assert.equal(client.rooms.marks.of(ROOM)?.changedAt, 10);
-  for (const looks of [2, 3]) {
-    client.rooms.lookForNews(0);
-    await until(() => views >= looks);
-    await settled();
-  }
-  assert.equal(proving, 1);
-  proof.resolve(room);
-  await until(() => client.rooms.marks.of(ROOM)?.changedAt === 11);
+  await until(() => told.has('m6') && client.rooms.marks.of(ROOM)?.changedAt === 11);
+  assert.deepEqual([...asked], [room.owner]);
   client.disconnectRealtime();
 });
 

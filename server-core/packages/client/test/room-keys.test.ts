@@ -449,7 +449,43 @@ test('a reader asks a section’s managers whether they have given its key, and 
   assert.equal(asked.filter((userId) => userId === member.userId).length, 1);
 });
 
-test('a text waits for the keys of its own section alone, however many were opened that this device knows as closed', async () => {
+test('a section counts as opened once somebody says so who had all the keys that this device has of it', async () => {
+  const [opener, reader] = await Promise.all([person('ann'), person('bob')]);
+  const keyOf = (epoch: number) => `${epoch}`.repeat(64);
+  const unproven = { by: 'somebody who has left' };
+  const cases: [known: string, keys: [epoch: number, about?: object][], isOpen: boolean, isEarlier?: true][] =
+    [
+      ['the newest', [[3]], true],
+      ['one from before he was away', [[1]], true],
+      ['and later ones whose makers have left', [[1], [2, unproven], [3, unproven]], true],
+      ['none that anybody has certainly given', [[3, unproven]], false],
+      ['one since it was closed again', [[1], [4]], false],
+      ['one since it was closed again, whose maker has left', [[1], [4, unproven]], false],
+      ['the newest, and an earlier version says it', [[3]], true, true],
+      ['an older one, and an earlier version says it', [[1]], false, true],
+    ];
+  const room = { id: ROOM, type: 'group', gk: true, owner: opener.userId, members: [reader.userId] };
+  const sections = cases.map((_, n) => ({ id: `s${n}` }));
+  for (const client of [opener, reader]) client.rooms.keys.put(ROOM, '1', KEY);
+  const { proofOfOpening } = opener.rooms;
+  const named: { id: string; meta: unknown }[] = [];
+  for (const [n, [, keys, , isEarlier]] of cases.entries()) {
+    const keyRoom = `${ROOM}/s${n}`;
+    for (const epoch of [1, 2, 3]) opener.rooms.keys.put(keyRoom, `${epoch}`, keyOf(epoch));
+    for (const [epoch, about] of keys) reader.rooms.keys.put(keyRoom, `${epoch}`, keyOf(epoch), about);
+    reader.closedSections.set(keyRoom, { minRole: 'admin' });
+    opener.rooms.proofOfOpening = (...asked) => {
+      const proof = proofOfOpening(...asked);
+      return proof && isEarlier ? { ...proof, traces: '' } : proof;
+    };
+    const meta = await opener.rooms.sealSectionName({ ...room, sections }, `s${n}`, { name: 'Совет' });
+    named.push({ id: `s${n}`, meta });
+  }
+  const shown = reader.rooms.keepClosed({ ...room, sections: named }).sections ?? [];
+  for (const [n, [known, , isOpen]] of cases.entries()) assert.equal(!shown[n]?.isToldOpen, isOpen, known);
+});
+
+test('a text waits for the keys of no other section, however many were opened that this device knows as closed', async () => {
   const client = await person('ann');
   const members = [client.userId];
   const sections = Array.from({ length: 50 }, (_, n) => ({ id: `${n}`, parentId: n === 1 ? '0' : null }));
@@ -467,7 +503,7 @@ test('a text waits for the keys of its own section alone, however many were open
     return {};
   };
   assert.partialDeepStrictEqual(await client.rooms.contentKey(await client.getRoom(ROOM), '1'), { sk: 1 });
-  assert.deepEqual([...asked].sort(), ['0', '1']);
+  assert.deepEqual([...asked], []);
 });
 
 test('a room changes its owner only when the new one can be given its keys', async () => {

@@ -65,12 +65,9 @@ export function roomFrames(c: Client) {
   async function fetchGrantedKeys(roomId: string, sec: string): Promise<void> {
     // The view tells whether it is a group, and a frame about a made-up room leaves nothing behind.
     if (!c.isGkRoom(roomId)) await c.getRoom(roomId);
-    const circle = c.rooms.circleOf(roomId, sec || null);
-    await circle.load();
+    await c.rooms.circleOf(roomId, sec || null).load();
     c.delivery.emit({ kind: 'gk-key', roomId, ...(sec && { sec }) });
     c.rooms.lookForNews(0);
-    // The key may prove that everybody reads there.
-    if (c.closedSections.has(circle.keyRoom)) await c.getRoom(roomId);
   }
 
   return {

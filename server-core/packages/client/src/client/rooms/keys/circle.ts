@@ -3,7 +3,7 @@ import { type Fields, numberOr, textsOf } from '@tarvesk/wire';
 import { secById, sectionAdmits } from '../../../room-rights/index.ts';
 import type { RoomWord } from '../../net/after-restore.ts';
 import type { Client } from '../../types/client.ts';
-import { epochOf, keyHoldersOf, type RoomView } from '../room-view.ts';
+import { epochOf, isClosedSection, keyHoldersOf, type RoomView } from '../room-view.ts';
 
 /** A closed section's keys are filed under a name of their own. */
 export const secKeyRoom = (roomId: string, sec: string): string => `${roomId}/${sec}`;
@@ -18,6 +18,10 @@ export const currentEpoch = (room: RoomView, sec: string | null): number =>
 /** Somebody has left who holds the key. */
 export const isStale = (room: RoomView, sec: string | null): boolean =>
   Boolean((sec ? secById(room, sec) : room)?.keyStale);
+
+/** Otherwise it only opens older texts: a stale key is changed by whoever writes next, and an open section uses the room's. */
+export const isInUse = (room: RoomView, sec: string | null): boolean =>
+  !isStale(room, sec) && (!sec || isClosedSection(room, sec));
 
 export const readersOf = (room: RoomView, sec: string | null): string[] =>
   keyHoldersOf(room).filter(sectionAdmits(room, sec));

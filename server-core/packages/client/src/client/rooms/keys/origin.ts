@@ -5,7 +5,7 @@ import { canReadSec, isManager, secById, secChain } from '../../../room-rights/i
 import { attempt } from '../../../util/attempt.ts';
 import type { Client } from '../../types/client.ts';
 import { isClosedSection, isSharedKeyGroup, type RoomView } from '../room-view.ts';
-import { currentEpoch, isStale, keyRoomOf, managersOf, readersOf } from './circle.ts';
+import { currentEpoch, isInUse, isStale, keyRoomOf, managersOf, readersOf } from './circle.ts';
 import { FROM_SERVER, unprovenWrapper } from './held-key.ts';
 import type { RoomKey } from './sealed-object.ts';
 
@@ -179,10 +179,10 @@ export function keyOrigin(c: Client): KeyOrigin {
     async shareableKeys(room, sec = null) {
       const current = currentEpoch(room, sec);
       const keyRoom = keyRoomOf(room.id, sec);
-      // A stale one only opens old texts, whoever has made it: he may have left.
-      const isUsed = isStale(room, sec) || (await c.rooms.sendingKey(room, { sec })) !== null;
+      // One that only opens older texts may be anybody's: its maker may have left.
+      const isGood = !isInUse(room, sec) || (await c.rooms.sendingKey(room, { sec })) !== null;
       // The homeserver takes none of an epoch to come, and whoever made it would pass for this user.
-      const isDue = (epoch: number): boolean => epoch < current || (epoch === current && isUsed);
+      const isDue = (epoch: number): boolean => epoch < current || (epoch === current && isGood);
       return Object.entries(c.rooms.keys.of(keyRoom)).filter(([epoch]) => isDue(Number(epoch)));
     },
   };

@@ -1,11 +1,11 @@
 /** Decides when the key of a room or a closed section has to be changed, and has it changed. */
 import { AppError } from '@tarvesk/basics';
-import { canReadSec, isManager, secById, secList, secOpen } from '../../../room-rights/index.ts';
+import { canReadSec, isManager, secById, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { pause } from '../../../util/timers.ts';
 import { replacedAt } from '../../devices/contacts/record.ts';
 import type { Client } from '../../types/client.ts';
-import type { RoomView } from '../room-view.ts';
+import { isClosedSection, type RoomView } from '../room-view.ts';
 import { currentEpoch, isStale, keyRoomOf, readersOf } from './circle.ts';
 import { NO_EPOCH, type Rotation } from './hand-out.ts';
 
@@ -101,24 +101,16 @@ export function keyRenewal(c: Client): KeyRenewal {
 
       async function countHolders(): Promise<number> {
         const now = await c.getRoom(room.id);
-        const isReplaced = currentEpoch(now, sec) !== epoch;
-        if (isReplaced || (await c.rooms.writingKey(now, { sec }))) return Number.POSITIVE_INFINITY;
+        // Whoever was away would take a later key of an open section for a sign that it was closed again.
+        const isOver = currentEpoch(now, sec) !== epoch || (sec !== null && !isClosedSection(now, sec));
+        if (isOver || (await c.rooms.writingKey(now, { sec }))) return Number.POSITIVE_INFINITY;
         // Nobody can vouch for the one that is held.
         if (c.rooms.keys.get(circle.keyRoom, epoch)) return 0;
         return (await circle.missing()).holders;
       }
-      /** That everybody may read a section its name says under the newest key alone. */
-      async function proveOpen(id: string): Promise<void> {
-        const now = await c.getRoom(room.id);
-        const section = secById(now, id);
-        if (section && secOpen(now, id)) await c.rooms.renewSectionName(now, section);
-      }
       async function replaceAfter(ms: number, holders: number): Promise<Rotation | null> {
         await pause(ms);
-        if ((await countHolders()) > holders) return null;
-        const rotation = await c.rooms.rotateKey(room.id, sec, epoch);
-        if (sec) await attempt(() => proveOpen(sec));
-        return rotation;
+        return (await countHolders()) <= holders ? c.rooms.rotateKey(room.id, sec, epoch) : null;
       }
 
       const holders = await countHolders();

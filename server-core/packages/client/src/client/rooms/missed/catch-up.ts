@@ -1,12 +1,10 @@
 /** Gives the host what one room did since it was last compared. */
-import { AppError, joinedAfreshByName } from '@tarvesk/basics';
+import { AppError } from '@tarvesk/basics';
 import { textsOf } from '@tarvesk/wire';
 import { secList } from '../../../room-rights/index.ts';
-import { attempt } from '../../../util/attempt.ts';
 import type { Connection } from '../../realtime/connection.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
-import type { RoomView } from '../room-view.ts';
 import { editableSince, hasLess, PAGE, type RoomMark, setBack, UNREAD } from './marks.ts';
 
 const MAX_CHANGED = 5000;
@@ -26,7 +24,6 @@ export function catchingUp(c: Client, visit: Connection) {
   }
 
   const pagesRead = new Map<string, number>();
-  const proveOnce = joinedAfreshByName<void>();
 
   function readPage(roomId: string, range: { afterR?: number; beforeR?: number; limit: number }) {
     const pages = pagesRead.get(roomId) ?? 0;
@@ -62,20 +59,16 @@ export function catchingUp(c: Client, visit: Connection) {
     }
   }
 
-  /** Gives it with the sections that are muted now. */
-  async function takeView(roomId: string, { head, muted = {} }: RoomMark) {
+  /** Gives the sections that are muted now. */
+  async function takeView(roomId: string, { head, muted = {} }: RoomMark): Promise<Record<string, number>> {
     c.rooms.forgetView(roomId);
-    const room = await reply(c.getRoom(roomId));
+    const room = await reply(c.getRoom(roomId).then(c.rooms.withOpenings));
+    // Earlier versions say it under the newest key alone, which this device may lack.
+    for (const { id, isToldOpen } of secList(room)) if (isToldOpen) void c.ensureSecKeys(roomId, id);
     const off = textsOf(room.secOffMine);
     for (const [sec, from] of Object.entries(muted))
       if (!off.includes(sec)) await readUnmuted(roomId, sec, from, head);
-    return { room, muted: Object.fromEntries(off.map((sec) => [sec, muted[sec] ?? Math.max(head, 0)])) };
-  }
-
-  /** No posts wait for it: who can vouch for an opening may be at a silent homeserver. Until then the room counts as changed. */
-  async function proveOpenings(room: RoomView, changedAt: number): Promise<void> {
-    await reply(c.rooms.withOpenings(room));
-    marks.change(room.id, () => ({ changedAt }));
+    return Object.fromEntries(off.map((sec) => [sec, muted[sec] ?? Math.max(head, 0)]));
   }
 
   /** Edits and moves. An older homeserver names all that its author may still have edited. */
@@ -139,8 +132,7 @@ export function catchingUp(c: Client, visit: Connection) {
     pagesRead.delete(roomId);
     const known = await startOf(roomId, mark, now);
     const { head, changedAt, editedAt } = known;
-    const view = now.changedAt === changedAt ? null : await takeView(roomId, known);
-    const isUnproven = view && secList(view.room).some(({ isToldOpen }) => isToldOpen);
+    const muted = now.changedAt === changedAt ? known.muted : await takeView(roomId, known);
     if (head >= 0) {
       if (now.editedAt !== editedAt) await readChanges(roomId, known);
       if (now.head > head) await readPosts(roomId, head);
@@ -152,11 +144,8 @@ export function catchingUp(c: Client, visit: Connection) {
     if (head < 0 || isPruned || now.changedAt !== changedAt || now.editedAt !== editedAt)
       marks.change(roomId, (mark) => ({
         ...now,
-        ...(view && { muted: view.muted }),
-        ...(isUnproven && { changedAt: mark.changedAt }),
+        ...(muted && { muted }),
         head: head < 0 ? now.head : mark.head,
       }));
-    // Each look finds the room changed until then, and the keys that it asks for cause more of them.
-    if (isUnproven) void attempt(() => proveOnce(roomId, () => proveOpenings(view.room, now.changedAt)));
   };
 }

@@ -1,8 +1,11 @@
 /**
  * That everybody may read a section is not the homeserver's word: texts would be sealed with the key of the whole room. The
- * sealed name of an open section says so under the section's own key, which only its readers hold.
+ * sealed name of an open section says so, with a trace of each key that the section has had: only its readers can make them.
+ * Whoever was away meanwhile knows one of them, though he can't tell any more who has made the later ones.
  */
 import { BoundedMap } from '@tarvesk/basics';
+import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
+import { sha256 } from '@tarvesk/crypto/primitives';
 import { fieldsOf, numberOr, textOr } from '@tarvesk/wire';
 import {
   canReadSec,
@@ -20,6 +23,9 @@ import { openObject, type RoomKey, type SealedObject, sealObject } from '../keys
 import { isClosedSection, type RoomView, type SectionView } from '../room-view.ts';
 
 const MAX_KNOWN = 1000;
+/** Homeservers store a name of 2 KB. */
+const MAX_TRACES = 30;
+const TRACE_LENGTH = 24;
 
 type Rule = Partial<SectionRule>;
 
@@ -29,8 +35,11 @@ export interface ClosedSections {
   /** The section and all below it are now as in this view, by the user's own word: the homeserver may deny it. */
   noteOwnChange(room: RoomView, sec: string): void;
   /** What the name of an open section carries; null where nobody ever needed it. */
-  proofOfOpening(room: RoomView, sec: string): SealedObject | null;
+  proofOfOpening(room: RoomView, sec: string): (SealedObject & { readonly traces: string }) | null;
 }
+
+const traceOf = (keyRoom: string, hex: string): string =>
+  bytesToHex(sha256(utf8(`${hex} opens ${keyRoom}`))).slice(0, TRACE_LENGTH);
 
 const rankOf = ({ minRole = 'member' }: Rule): number => SEC_ROLES.indexOf(minRole);
 
@@ -58,9 +67,13 @@ export function closedSections(c: Client): ClosedSections {
   function isOpened(room: RoomView, section: SectionView): boolean {
     const keyRoom = secKeyRoom(room.id, section.id);
     const key = ownKey(keyRoom);
-    const { epoch, ct, nonce } = fieldsOf(c.secMeta(room.id, section)?.proof);
-    // One from before the section was closed again has an older key.
-    if (!key || numberOr(epoch, 0) !== key.epoch) return false;
+    const { epoch, ct, nonce, traces } = fieldsOf(c.secMeta(room.id, section)?.proof);
+    if (!key) return false;
+    // One from before the section was closed again lacks the newest key, whoever has made that.
+    const known = [key.hex, Object.values(c.rooms.keys.of(keyRoom)).at(-1) ?? ''];
+    if (known.every((hex) => textOr(traces, '').includes(traceOf(keyRoom, hex)))) return true;
+    // Earlier versions say it under the newest key alone.
+    if (numberOr(epoch, 0) !== key.epoch) return false;
     const proof = openObject(key.hex, textOr(nonce, ''), textOr(ct, ''));
     return proof?.open === true && !misplaced(proof, { sec: keyRoom });
   }
@@ -104,7 +117,9 @@ export function closedSections(c: Client): ClosedSections {
     proofOfOpening(room, sec) {
       const keyRoom = secKeyRoom(room.id, sec);
       const key = isClosedSection(room, sec) ? null : ownKey(keyRoom);
-      return key && sealObject(boundTo({ open: true }, { sec: keyRoom }), key);
+      const keys = Object.values(c.rooms.keys.of(keyRoom)).slice(-MAX_TRACES);
+      const traces = keys.map((hex) => traceOf(keyRoom, hex)).join('');
+      return key && { ...sealObject(boundTo({ open: true }, { sec: keyRoom }), key), traces };
     },
   };
 }

@@ -5,7 +5,7 @@ import { canReadSec, secList, secOpen } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import type { RoomWord } from '../../net/after-restore.ts';
 import type { Client } from '../../types/client.ts';
-import { currentEpoch, isStale, managersOf, secKeyRoom } from '../keys/circle.ts';
+import { currentEpoch, isInUse, managersOf, secKeyRoom } from '../keys/circle.ts';
 import type { Rotation } from '../keys/hand-out.ts';
 import { unprovenWrapper } from '../keys/held-key.ts';
 import type { EpochKeys } from '../keys/key-store.ts';
@@ -24,7 +24,7 @@ export interface SectionKeyMembers {
 
 export interface SectionKeys {
   sectionRequest(roomId: string, op: RoomWord, fields?: Fields): Promise<Fields>;
-  /** The view once the proof is looked up for each of the sections that was closed, and is open as the homeserver says. */
+  /** The view once the names are read of those of the sections that were closed, and are open as the homeserver says. */
   withOpenings(room: RoomView, sections?: readonly SectionView[]): Promise<RoomView>;
 }
 
@@ -41,14 +41,24 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
    */
   async function proveNewest(roomId: string, sec: string): Promise<void> {
     const keyRoom = secKeyRoom(roomId, sec);
-    const epoch = Number(Object.keys(c.rooms.keys.of(keyRoom)).at(-1));
-    const newest = c.rooms.keys.held(keyRoom, epoch);
-    const wrapper = unprovenWrapper(newest);
-    if (!newest || !wrapper) return;
+    const { keys } = c.rooms;
+    const proven = keys.proven(keyRoom).at(-1)?.epoch ?? 0;
+    const later = Object.keys(keys.of(keyRoom))
+      .map(Number)
+      .reverse()
+      .filter((epoch) => epoch > proven);
+    if (later.length === 0) return;
     const room = await c.getRoom(roomId);
     const readers = [...managersOf(room)].filter((user) => canReadSec(room, sec, user));
-    const maker = await c.rooms.makerAmong(readers, wrapper);
-    if (maker) c.rooms.keys.judge(keyRoom, epoch, newest, maker);
+    const byMaker = Map.groupBy(later, (epoch) => unprovenWrapper(keys.held(keyRoom, epoch)) ?? '');
+    for (const [wrapper, [epoch = 0]] of byMaker) {
+      const key = keys.held(keyRoom, epoch);
+      const maker = await c.rooms.makerAmong(readers, wrapper);
+      if (!key || !maker || !keys.judge(keyRoom, epoch, key, maker)) continue;
+      // It may prove that everybody reads there.
+      if (c.closedSections.has(keyRoom)) await c.getRoom(roomId);
+      return;
+    }
   }
 
   async function load(roomId: string, sec: string): Promise<EpochKeys> {
@@ -62,21 +72,14 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
   const isReader = (room: RoomView, section: SectionView, userId = c.userId): boolean =>
     hasOwnKeys(room, section) && canReadSec(room, section.id, userId);
 
-  /** False when it turns out now that nobody can vouch for the newest key: whoever has given it may have left, or be no admin. */
-  async function proveKey(room: RoomView, sec: string): Promise<boolean> {
+  async function heal(room: RoomView, sec: string, asker?: string): Promise<Rotation | null> {
     // This device may never have read there.
     await c.ensureSecKeys(room.id, sec);
+    // Whoever has given it may have left: all the others are asked about once.
     const held = c.rooms.keys.held(secKeyRoom(room.id, sec), currentEpoch(room, sec));
-    // All the others are asked about once.
-    return !held || held.state === 'refused' || (await c.rooms.sendingKey(room, { sec })) !== null;
-  }
-
-  async function heal(room: RoomView, sec: string, asker?: string): Promise<Rotation | null> {
-    await proveKey(room, sec);
+    const isGood = held?.state !== 'refused' && (await c.rooms.sendingKey(room, { sec }));
     const given = await (asker ? c.rooms.giveAgain(room, sec, asker) : c.rooms.giveKey(room, sec));
-    // A stale key is changed by whoever writes next.
-    const isHeld = isStale(room, sec) || (await c.rooms.sendingKey(room, { sec }));
-    return isHeld ? given : c.rooms.replaceLostKey(room, sec);
+    return isGood || !isInUse(room, sec) ? given : c.rooms.replaceLostKey(room, sec);
   }
 
   return {
@@ -98,16 +101,8 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
       sectionRequest: (roomId, op, fields = {}) => c.rooms.post('sec', { op, roomId, ...fields }),
 
       async withOpenings(room, sections = secList(room)) {
-        const opened = sections.filter(({ isToldOpen }) => isToldOpen);
-        if (opened.length === 0) return room;
-        // The section's name has the proof, under the section's newest key.
+        if (!sections.some(({ isToldOpen }) => isToldOpen)) return room;
         await c.ensureChannelKeys(room.id);
-        for (const { id } of opened) {
-          if (await proveKey(room, id)) continue;
-          // A manager, or an own device that has seen the proof, can give it in his place.
-          void c.requestChannelKeys(room.id);
-          c.rooms.askOwnDevices(secKeyRoom(room.id, id));
-        }
         return c.getRoom(room.id);
       },
     },

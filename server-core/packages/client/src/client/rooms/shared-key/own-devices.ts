@@ -83,7 +83,6 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
         }),
       );
       if (added.length === 0) return false;
-      if (c.closedSections.has(keyRoom)) void attempt(() => c.getRoom(roomOfKey(keyRoom)));
       c._log(`[gk] ключ ${keyRoom}: получен от своего устройства (эпох ${added.length})`);
       return true;
     },
