@@ -65,14 +65,7 @@ export function createBackups(needs: BackupNeeds) {
     }
   }
 
-  const runState = {
-    running: false,
-    lastLocal: 0,
-    lastLocalBytes: 0,
-    lastDrive: copies().at(-1)?.at ?? 0,
-    lastDriveBytes: 0,
-    lastError: null as string | null,
-  };
+  const runState = { running: false, lastError: null as string | null };
   /** What is wrong with the database, or with its snapshots. */
   let problem: string | null = null;
   /** What is wrong with the newest copy on the drive, and with making another. */
@@ -85,8 +78,6 @@ export function createBackups(needs: BackupNeeds) {
   async function runLocal(): Promise<Snapshot> {
     keepIdentity(store, backupKey(store), identity);
     const { damage, ...snapshot } = await snapshots.make();
-    runState.lastLocal = snapshot.at;
-    runState.lastLocalBytes = snapshot.bytes;
     problem = damage;
     return snapshot;
   }
@@ -121,8 +112,6 @@ export function createBackups(needs: BackupNeeds) {
     coldTier.settled(entry.chunks);
     coldTier.enqueueDelete(all.slice(0, -DRIVE_KEEP).flatMap(({ chunks }) => chunks));
     delay = null;
-    runState.lastDrive = entry.at;
-    runState.lastDriveBytes = entry.bytes;
     tellOthers(kept, key);
     const size = (entry.bytes / 1024 ** 2).toFixed(1);
     log(`копия базы на Tarvesk-Drive: ${size} МБ, опись ${entry.manifest.slice(0, 16)}…`);
@@ -136,7 +125,7 @@ export function createBackups(needs: BackupNeeds) {
   }
 
   /** Of a clock that was wrong too. */
-  const hasPassed = (ms: number, at: number): boolean => Math.abs(now() - at) >= ms;
+  const hasPassed = (ms: number, at = 0): boolean => Math.abs(now() - at) >= ms;
 
   /** A node on this very machine may be the only one. The others get theirs within an hour. */
   async function countCopies(): Promise<void> {
@@ -163,7 +152,8 @@ export function createBackups(needs: BackupNeeds) {
     try {
       await countCopies();
       // Nobody is told every hour that there is no drive, unless it has copies; whoever asks for one is.
-      const isOld = !copies().at(-1)?.hasBots || hasPassed(DAY_MS, runState.lastDrive);
+      const last = copies().at(-1);
+      const isOld = !last?.hasBots || hasPassed(DAY_MS, last.at);
       const isDue = async () => isOld && ((await coldTier?.isThere()) ?? copies().length > 0);
       const isWanted = drive ?? (await isDue());
       if (isWanted) await coverFiles().catch((error) => log(`файлы перед копией: ${errorMessage(error)}`));
@@ -186,7 +176,7 @@ export function createBackups(needs: BackupNeeds) {
           runState.lastError = `на Drive: ${errorMessage(error)}`;
           log(`копия базы на Drive не удалась: ${runState.lastError}`);
           // A node may be away for a day.
-          if (hasPassed(2 * DAY_MS, runState.lastDrive))
+          if (hasPassed(2 * DAY_MS, copies().at(-1)?.at))
             delay = 'копия базы на Tarvesk-Drive давно не удаётся, причина в журнале';
         }
       }
@@ -209,19 +199,26 @@ export function createBackups(needs: BackupNeeds) {
     times: (): number[] => [...snapshots.list(), ...copies()].map(({ at }) => at),
 
     /** Without the key: whoever has had it can be this server for good. */
-    state: () => ({
-      ...runState,
-      dir: snapshots.dir,
-      local: snapshots.list(),
-      drive: copies()
+    state() {
+      const local = snapshots.list();
+      const drive = copies()
         .map(({ at, manifest, bytes }) => ({ at, manifest, bytes }))
-        .reverse(),
-    }),
+        .reverse();
+      return {
+        ...runState,
+        lastLocal: local[0]?.at ?? 0,
+        lastLocalBytes: local[0]?.bytes ?? 0,
+        lastDrive: drive[0]?.at ?? 0,
+        lastDriveBytes: drive[0]?.bytes ?? 0,
+        dir: snapshots.dir,
+        local,
+        drive,
+      };
+    },
 
     start(): void {
       // The operator is told to save it before anything happens.
       backupKey(store);
-      runState.lastLocal = snapshots.list()[0]?.at ?? 0;
       job = every('копия базы', HOUR_MS, () => run({ fresh: false }), { log });
       setTimeout(() => void job?.run(), CATCH_UP_MS).unref();
     },
