@@ -71,7 +71,7 @@ export const roomOps = (core: StoreCore) => {
   }
 
   /** Of the index only what changed is written: a channel may have many thousand readers, of whom one comes or goes. */
-  function _saveRoom<T extends StoredRoom>(room: T): T {
+  function saveRoom<T extends StoredRoom>(room: T): T {
     core._tx(() => {
       const before = getRoom(room.id);
       room.changedAt = Math.max(core.now(), (before?.changedAt ?? 0) + 1);
@@ -111,9 +111,8 @@ export const roomOps = (core: StoreCore) => {
     );
 
   return {
-    _saveRoom,
-    createRoom: _saveRoom,
-    saveRoom: _saveRoom,
+    createRoom: saveRoom,
+    saveRoom,
 
     getRoom,
 
