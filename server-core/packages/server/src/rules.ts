@@ -1,7 +1,7 @@
 /** The rules that hold for the whole server: whose domain is ours, who is local, who administers. */
 import type { IncomingMessage } from 'node:http';
 import { createClientIp } from '@tarvesk/service';
-import { asText, LONGEST_ID } from '@tarvesk/wire';
+import { asText, isUserId, LONGEST_ID } from '@tarvesk/wire';
 import type { Config } from './config/index.ts';
 import type { Store } from './store/index.ts';
 
@@ -43,6 +43,9 @@ export function createRules(
     isOwnName: (name: string): boolean =>
       name === signInPage || [...served].some((domain) => `.${name}`.endsWith(`.${domain.toLowerCase()}`)),
     domainOf,
+    /** Null stands for a server that has not proven its name: nobody is known to be from there. */
+    isUserOf: (userId: unknown, domain: string | null): userId is string =>
+      isUserId(userId) && domainOf(userId) === domain,
     isLocal: (userId: unknown): boolean => isOurDomain(domainOf(userId)),
     isAdminUser: (userId: unknown): boolean =>
       typeof userId === 'string' &&

@@ -2,7 +2,7 @@
 import type { IncomingMessage } from 'node:http';
 import { fedHash } from '@tarvesk/network';
 import { isSuccess } from '@tarvesk/platform';
-import { FEDERATION, type Fields, fieldsOf, isUserId } from '@tarvesk/wire';
+import { FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import type { FederationGet } from './ask-home.ts';
 import type { CallerLimit } from './caller-limit.ts';
@@ -31,16 +31,13 @@ export const createActingDomain =
   };
 
 interface BindingNeeds {
-  rules: DomainRules & Pick<Rules, 'clientIp'>;
+  rules: DomainRules & Pick<Rules, 'clientIp' | 'isUserOf'>;
   limited: CallerLimit;
   /** Asks the named server whether it really sent a request. */
   ask: FederationGet;
 }
 
 export function createBinding({ rules, limited, ask }: BindingNeeds) {
-  const isUserOf = (userId: unknown, domain: string): boolean =>
-    isUserId(userId) && rules.domainOf(userId) === domain;
-
   async function confirmedBySender(request: IncomingMessage, path: string, body: Fields): Promise<boolean> {
     const origin = String(request.headers['x-tarvesk-origin'] ?? '')
       .trim()
@@ -48,7 +45,7 @@ export function createBinding({ rules, limited, ask }: BindingNeeds) {
     const id = body._vid;
     if (!id || !origin || rules.isOurDomain(origin)) return false;
     const sender = body.from || body.requester;
-    if (sender && !isUserOf(sender, origin)) return false;
+    if (sender && !rules.isUserOf(sender, origin)) return false;
     // An unsigned request names any server it likes, and asking a new one costs up to ten connections.
     const answer = await limited(rules.clientIp(request), () =>
       ask(origin, VERIFY + encodeURIComponent(String(id)), CONFIRM_TIMEOUT_MS),
@@ -62,7 +59,7 @@ export function createBinding({ rules, limited, ask }: BindingNeeds) {
     /** Whether the verified origin may speak for this user, or relays for the room it is home to. */
     fedFromOk: (origin: string | null, from: unknown, roomId?: unknown): boolean =>
       origin === null ||
-      isUserOf(from, origin) ||
+      rules.isUserOf(from, origin) ||
       (Boolean(roomId) && roomDomainOf(roomId, rules.domain) === origin),
     /** Whether a destructive request really comes from `from`'s server: by its signature, else by asking back. */
     async fedVerified(
@@ -75,7 +72,7 @@ export function createBinding({ rules, limited, ask }: BindingNeeds) {
         return false;
       if (origin === null) return confirmedBySender(request, path, body);
       const sender = body.from || body.requester;
-      return !sender || isUserOf(sender, origin);
+      return !sender || rules.isUserOf(sender, origin);
     },
   };
 }

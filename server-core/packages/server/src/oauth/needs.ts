@@ -7,9 +7,9 @@ import type { Tables } from './records.ts';
 
 export interface OAuthNeeds {
   readonly cfg: Pick<Config, 'oauthProvider' | 'oauthIssuer' | 'oauthProviderDomain'>;
-  readonly rules: Pick<Services['rules'], 'domain' | 'isLocal' | 'domainOf'>;
+  readonly rules: Pick<Services['rules'], 'domain' | 'isLocal' | 'isUserOf' | 'domainOf'>;
   readonly store: Services['store'];
-  readonly federation: Pick<Services['federation'], 'signFed' | 'fedFromOk' | 'federationAsk'>;
+  readonly federation: Pick<Services['federation'], 'signFed' | 'federationAsk'>;
   readonly delivery: Pick<Services['delivery'], 'recipientGone'>;
   readonly intake: Pick<Services['intake'], 'records'>;
   readonly live: Pick<Services['live'], 'notifyEvent'>;

@@ -11,7 +11,7 @@ const UNCONFIRMED = refuse(403, 'Операция не подтверждена 
 export const destructiveRoutes: Routes = (services) => {
   const {
     store,
-    rules: { isLocal },
+    rules: { isLocal, isUserOf },
   } = services;
   /** Confirmed by asking back: the server that was asked is the one that speaks. */
   const speakerOf = ({ req, fedOrigin }: RouteRequest): string =>
@@ -41,9 +41,9 @@ export const destructiveRoutes: Routes = (services) => {
   const mediaPurge = fedPost('media-purge', async ({ body, fedOrigin }) => {
     const { to, from, mediaIds } = await body();
     if (!isLocal(to)) return WRONG_SERVER;
-    if (!fedOrigin || !services.federation.fedFromOk(fedOrigin, from)) return UNCONFIRMED;
+    if (!isUserOf(from, fedOrigin)) return UNCONFIRMED;
     const ids = textsOf(mediaIds, MAX_MEDIA);
-    return { ok: true, removed: services.notices.purgeMedia(String(from), ids, String(to)) };
+    return { ok: true, removed: services.notices.purgeMedia(from, ids, String(to)) };
   });
 
   const convPurge = fedPost('conv-purge', async (request) => {

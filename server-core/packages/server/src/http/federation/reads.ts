@@ -9,7 +9,7 @@ const MAX_USERS = 500;
 export const readRoutes: Routes = ({
   store,
   federation,
-  rules: { isLocal, domainOf },
+  rules: { isLocal, isUserOf },
   presence: { presenceView },
   now,
 }) => [
@@ -35,7 +35,7 @@ export const readRoutes: Routes = ({
     const { userId: asked, from } = await body();
     const userId = asText(asked);
     // A homeserver asks for its own users.
-    const viewer = typeof from === 'string' && domainOf(from) === fedOrigin ? from : null;
+    const viewer = isUserOf(from, fedOrigin) ? from : null;
     return { userId, ...(isLocal(userId) ? presenceView(userId, viewer) : UNKNOWN) };
   }),
   fedGet('verify', ({ query }) => {

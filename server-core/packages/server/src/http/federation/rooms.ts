@@ -1,5 +1,5 @@
 /** Rooms that live here, for users of other homeservers and for people who hold a link. */
-import { asText, isUserId } from '@tarvesk/wire';
+import { asText } from '@tarvesk/wire';
 import { previewOf, splitJoin } from '../../rooms/index.ts';
 import { deleteMessage } from '../rooms/delete-message.ts';
 import { fedGet, fedPost, Reply, type Routes, refuse, toReply } from '../route.ts';
@@ -20,13 +20,13 @@ export const roomRoutes: Routes = ({ rooms, messages, store, rules }) => [
 
   fedPost('room-marks', async ({ body, fedOrigin }) => {
     const { me, roomIds } = await body();
-    if (!fedOrigin || !isUserId(me) || rules.domainOf(me) !== fedOrigin) return refuse(403, NOT_HIS_SERVER);
+    if (!rules.isUserOf(me, fedOrigin)) return refuse(403, NOT_HIS_SERVER);
     return { rooms: await rooms.marksHere(me, roomIds) };
   }),
 
   fedPost('room-op', async ({ body, fedOrigin }) => {
     const { op, me, ...params } = await body();
-    if (!fedOrigin || !isUserId(me) || rules.domainOf(me) !== fedOrigin) return refuse(403, NOT_HIS_SERVER);
+    if (!rules.isUserOf(me, fedOrigin)) return refuse(403, NOT_HIS_SERVER);
     if (!params.roomId || !rooms.isRoomLocal(params.roomId)) return refuse(404, 'Комната не на этом сервере');
     // Groups that encrypt for each member have their messages in other places than the journal.
     if (op === 'channel-delete') return deleteMessage(messages, me, params);

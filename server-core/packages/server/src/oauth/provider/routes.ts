@@ -58,7 +58,7 @@ const preflight = (path: string): Route => ({
 });
 
 export function providerRoutes(needs: ProviderNeeds): Route[] {
-  const { issuer, tables, federation, keyFile, now, log } = needs;
+  const { issuer, tables, rules, keyFile, now, log } = needs;
   const keys = loadKeys(keyFile, now(), log);
   const tokenFor = createTokens({ tables, keys, issuer, now });
   const token = createTokenEndpoint({ ...needs, tokenFor });
@@ -86,7 +86,7 @@ export function providerRoutes(needs: ProviderNeeds): Route[] {
     fedPost(route, async ({ fedOrigin, body }) => {
       const fields = await body();
       const { from, user = from } = fields;
-      if (typeof from !== 'string' || user !== from || !fedOrigin || !federation.fedFromOk(fedOrigin, from)) {
+      if (user !== from || !rules.isUserOf(from, fedOrigin)) {
         return refuse(403, 'Отправитель не с сервера-подписанта');
       }
       return act(from, fields);
