@@ -89,7 +89,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
     if (!route?.anyPage && isForeignPage(request.req, isOwnName)) {
       return refuse(403, 'Страницам других сайтов сервер не отвечает', 'foreign-page');
     }
-    request.isShort = route?.isShort ?? false;
+    if (route) request.route = route;
     const refusal = await admit(request, (route ?? candidates.find((item) => item.group))?.access);
     if (refusal) return refusal;
     if (request.isKnown) {

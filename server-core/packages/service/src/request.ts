@@ -5,6 +5,7 @@ import { networkOf } from '@tarvesk/basics/address-block';
 import { parseOutsideJson, readBody } from '@tarvesk/platform';
 import { HEAVY_BYTES, type HeavyBodies } from './heavy-bodies.ts';
 import { roadOf } from './packet.ts';
+import type { Route } from './route.ts';
 import { turnOf, turnOfAddress } from './shared-loop.ts';
 
 const JSON_LIMIT = 1024 * 1024;
@@ -32,8 +33,8 @@ export class ServiceRequest {
   readonly path: string;
   /** What follows the beginning that a route with "*" names, as it was sent: not decoded, and not to be trusted. */
   rest = '';
-  /** As its route says. */
-  isShort = false;
+  /** Not the path that was sent: a caller could make as many of those as he likes. */
+  route: Pick<Route<never>, 'path' | 'isShort'> = { path: '' };
   readonly #arrival: Arrival;
   #held: HeldPart | undefined;
   #isHeldAsKnown = false;
@@ -77,7 +78,7 @@ export class ServiceRequest {
   /** Resolves when the event loop has time for the caller: to be asked before each piece of a long answer. */
   readonly turn = (): Promise<void> => {
     const userId = this.auth();
-    return userId ? turnOf([userId]) : turnOfAddress(this.address);
+    return userId ? turnOf([userId]) : turnOfAddress(this.address, this.route.path);
   };
 
   /** The same before anything is done. Whoever leaves and asks again would otherwise fill his line with answers for nobody. */
@@ -97,7 +98,7 @@ export class ServiceRequest {
     let bytes = await readBody(this.req, limit, TOO_LARGE, this.holds);
     const parse = (most = maxParts) => parseOutsideJson(bytes, TOO_LARGE, most);
     const [isEmpty, isHeavy] = [bytes.length === 0, bytes.length >= HEAVY_BYTES];
-    const hasTurn = isHeavy || !this.isShort;
+    const hasTurn = isHeavy || !this.route.isShort;
     // Whoever leaves before his turn no longer counts for what he holds: nothing of it is done.
     if (hasTurn)
       this.res.once('close', () => {

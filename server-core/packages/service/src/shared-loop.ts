@@ -40,8 +40,12 @@ export const turnOf = createLine();
 
 const ofAddresses = createLine();
 
-/** Behind an address may be a school or another homeserver: it waits for other addresses only, not for a crowd of users. */
-export const turnOfAddress = (address: string): Promise<void> => ofAddresses(networkOf(address));
+/**
+ * Behind an address may be a school or another homeserver: it waits for other addresses only, not for a crowd of users. Each
+ * kind of question has a line of its own there: whoever asks much of one kind keeps nobody from signing in.
+ */
+export const turnOfAddress = (address: string, kind = ''): Promise<void> =>
+  ofAddresses([...networkOf(address), kind]);
 
 /**
  * Telling people what happens in a room waits for no crowd that reads, nor do they wait for it. Somebody may have thousands of

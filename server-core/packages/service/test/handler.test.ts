@@ -184,3 +184,23 @@ test('an address that is none is answered on a connection that goes on', async (
     assert.equal(String(answer).split(' ')[1], status);
   }
 });
+
+test('who asks much at an address keeps nobody there from signing in', async () => {
+  let done = 0;
+  const handler = createHandler<TestRequest, Access>({
+    routes: [
+      route('GET', '/gaps/*', () => {
+        for (const end = performance.now() + 3; performance.now() < end; );
+        return { done: ++done };
+      }),
+      route('POST', '/sign-in', async ({ body }) => body()),
+    ],
+    request: (arrival) => new TestRequest(arrival),
+  });
+  const ask = (method: string, url: string) => handler.take({ method, url, from: '192.0.2.9' });
+  const flood = Array.from({ length: 100 }, (_, n) => ask('GET', `/gaps/${n}?n=${n}`));
+  await flood[0];
+  for (let n = 0; n < 5; n++) await ask('POST', '/sign-in');
+  assert.ok(done < 50, `${done} came first`);
+  await Promise.all(flood);
+});
