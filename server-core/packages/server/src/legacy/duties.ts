@@ -12,7 +12,7 @@ const LOG_KEPT = 500;
 const MAX_DUTIES = 200;
 
 export function createDuties(needs: LegacyNeeds) {
-  const { store, live, rules, federation, delivery, now, log } = needs;
+  const { store, live, rules, federation, delivery, accountEnd, now, log } = needs;
 
   /** Waits for the user's devices, and reaches those that are connected at once. */
   function legacyEvLocal(userId: string, event: { ev: string } & Fields): void {
@@ -62,6 +62,12 @@ export function createDuties(needs: LegacyNeeds) {
     /** To the trustees who have accepted. */
     pushAccepted(owner: string, record: LegacyRecord, ev: string, extra?: Fields) {
       for (const trustee of record.trustees.filter(isAccepted)) pushDuty(owner, record, trustee, ev, extra);
+    },
+    /** To the owner's fellow administrators, when his rights are to pass on. */
+    tellAdmins(owner: string, { give, adminHeir }: LegacyRecord, event: { ev: string } & Fields) {
+      if (!give.admin) return;
+      for (const admin of accountEnd.otherAdmins(owner).filter(rules.isLocal))
+        legacyEvLocal(admin, { ...event, owner, adminHeir });
     },
     note(owner: string, what: string) {
       log(`наследство ${owner}: ${what}`);

@@ -102,16 +102,12 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
   }
 
   function announce(owner: string, record: LegacyRecord, adminNote: string | null, diedOn: string): void {
-    const { adminHeir, mode, give } = record;
+    const { adminHeir, mode } = record;
     if (adminHeir && adminNote?.startsWith('granted')) {
       warnDevices(needs, adminHeir, { event: 'admin-granted', name: adminHeir });
     }
     duties.pushAccepted(owner, record, 'done', { adminNote });
-    if (give.admin) {
-      for (const admin of accountEnd.otherAdmins(owner).filter(rules.isLocal)) {
-        duties.legacyEvLocal(admin, { ev: 'admin-done', owner, adminHeir, adminNote });
-      }
-    }
+    duties.tellAdmins(owner, record, { ev: 'admin-done', adminNote });
     duties.note(
       owner,
       `исполнено наследником ${heirOfLg(record)}, дата смерти ${diedOn}, режим ${mode}, админство: ${adminNote ?? '—'}`,

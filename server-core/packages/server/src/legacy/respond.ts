@@ -26,7 +26,7 @@ type Action = (answer: Answer) => object | Promise<object>;
 const dateOf = (at: number): string => new Date(at).toISOString().slice(0, 10);
 
 export function createResponder(needs: RespondNeeds) {
-  const { store, rules, accountEnd, duties, clock, save, execute, waitMs, now } = needs;
+  const { store, rules, duties, clock, save, execute, waitMs, now } = needs;
 
   const withTrustee = (record: LegacyRecord, changed: Trustee): LegacyRecord => ({
     ...record,
@@ -78,11 +78,7 @@ export function createResponder(needs: RespondNeeds) {
   function startWait(owner: string, record: LegacyRecord, waitUntil: number): void {
     duties.legacyEvLocal(owner, { ev: 'waiting', waitUntil });
     duties.pushAccepted(owner, record, 'waiting');
-    if (record.give.admin && rules.isAdminUser(owner)) {
-      for (const admin of accountEnd.otherAdmins(owner).filter(rules.isLocal)) {
-        duties.legacyEvLocal(admin, { ev: 'admin-veto-open', owner, adminHeir: record.adminHeir, waitUntil });
-      }
-    }
+    if (rules.isAdminUser(owner)) duties.tellAdmins(owner, record, { ev: 'admin-veto-open', waitUntil });
     duties.note(owner, 'два подтверждения — 30 дней ожидания');
   }
 
