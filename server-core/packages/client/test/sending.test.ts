@@ -270,13 +270,17 @@ for (const [name, peerAnswer, bundleAnswer, state] of [
 ] as const) {
   test(`the state of a peer from ${name}`, async () => {
     const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x.test:1' });
+    let questions = 0;
     client._get = async (path) => {
+      questions++;
       const answer = path.includes('/peer-state?') ? peerAnswer : bundleAnswer;
       if (answer instanceof Error) throw answer;
       return { ...answer };
     };
     assert.equal((await client.peerState(BORIS)).state, state);
-    assert.equal(client.messages.peerCache.has(BORIS), state !== 'unknown');
+    const asked = questions;
+    await client.peerState(BORIS);
+    assert.equal(questions > asked, state === 'unknown', 'only what is known is not asked again');
   });
 }
 

@@ -57,8 +57,10 @@ function stateOfRefusal(error: unknown): PeerState | null {
 }
 
 export function peerStates(c: Client) {
+  const cache = new Map<string, PeerState & { _at: number }>();
+
   function cached(peerId: string, anyAge = false): PeerState | null {
-    const entry = c.messages.peerCache.get(peerId);
+    const entry = cache.get(peerId);
     if (!entry) return null;
     const { _at, ...state } = entry;
     return anyAge || isRecent(_at, LIFETIMES[state.state] ?? LONG) ? state : null;
@@ -124,11 +126,7 @@ export function peerStates(c: Client) {
     },
 
     messages: {
-      peerCache: new Map(),
-
-      setPeerState(peerId, state) {
-        c.messages.peerCache.set(peerId, { ...state, _at: Date.now() });
-      },
+      setPeerState: (peerId, state) => void cache.set(peerId, { ...state, _at: Date.now() }),
     },
   } satisfies Partial<MessagesMembers> & { messages: Partial<Messages> };
 }

@@ -71,7 +71,6 @@ export interface MessagesMembers {
 /** What only areas use: hosts don't see it. */
 export interface Messages {
   readonly stamps: Stamps;
-  peerCache: Map<string, PeerState & { _at: number }>;
 
   targetsFor(userId: string, maxAgeMs?: number): Promise<SendTarget[]>;
   ensureSession(userId: string, deviceId: string | null, bundle: SendTarget['bundle']): Promise<void>;

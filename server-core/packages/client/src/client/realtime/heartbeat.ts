@@ -18,6 +18,8 @@ const newAnswer = ({ after }: Connection) => alarm(after);
 export function heartbeat(c: Client) {
   /** Grows with each link that was given up. */
   let patience = 1;
+  /** When the link came or went last. */
+  let since = 0;
 
   function dropDead(): void {
     try {
@@ -28,7 +30,7 @@ export function heartbeat(c: Client) {
   }
 
   return {
-    connState: () => ({ online: Boolean(c.link.isOnline && c.ws?.open), since: c.link.onlineSince ?? 0 }),
+    connState: () => ({ online: Boolean(c.link.isOnline && c.ws?.open), since }),
 
     link: {
       doubt() {
@@ -68,9 +70,8 @@ export function heartbeat(c: Client) {
 
       setOnline(online) {
         if (online === c.link.isOnline) return;
-        const since = Date.now();
+        since = Date.now();
         c.link.isOnline = online;
-        c.link.onlineSince = since;
         c.delivery.emit({ kind: 'conn', online, since });
       },
     },

@@ -58,7 +58,6 @@ export interface LiveLink {
   /** When the present socket opened, by the clock that only runs forward; unset while none stands. */
   openedAt?: number | undefined;
   isOnline?: boolean;
-  onlineSince?: number;
 
   prepareLogin(): Promise<void>;
   reconnectLater(): void;
