@@ -501,7 +501,6 @@ test('what never opens is shown as an error, and the sender is asked for it', as
     [BORIS, null, null],
   ]);
   assert.deepEqual(client.repair.takeLost(BORIS), ['lost too', 'lost', 'old']);
-  assert.equal(client.delivery.retryTimer, null);
 });
 
 test('no frame and no queue item moves a position past what is still to come', async (t) => {

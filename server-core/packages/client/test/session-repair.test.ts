@@ -150,7 +150,7 @@ test('a message that was on its way while its session was renewed is asked for, 
   const arrive = (envelope = envs[0]) =>
     low.delivery.takeRow({ envelope: { ...envelope, from: HIGH } as never, seq: ++seq, at: Date.now() });
   assert.ok(arrive()?.error);
-  t.mock.timers.tick(10_000);
+  await pass(t, 10_000);
   const question = await until(() => office.read(high).find(({ kind }) => kind === 'hs'));
   assert.deepEqual(question.kind === 'hs' && question.want, ['m1']);
 

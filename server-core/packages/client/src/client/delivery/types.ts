@@ -1,7 +1,6 @@
 /** From the decoder to the host's storage, and only then back to the homeserver as an acknowledgement. */
 
 import type { QueueKind } from '@tarvesk/wire';
-import type { Timer } from '../../util/timers.ts';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { DeletedMessages } from './deleted.ts';
@@ -60,7 +59,6 @@ export interface Delivery {
   /** Unset before the first connection. */
   isCaughtUp?: boolean;
   undecrypted: Map<string, Undecrypted>;
-  retryTimer?: Timer | null;
 
   /** It was deleted, erased or replaced meanwhile: not for the host. */
   isGone(event: ClientEvent): boolean;

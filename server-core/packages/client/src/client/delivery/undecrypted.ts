@@ -1,5 +1,5 @@
 /** Keeps envelopes that their session doesn't open yet: most are only early, and a shown error would stay for good. */
-import { repeat } from '../../util/timers.ts';
+import { alarm } from '../../util/timers.ts';
 import { addressOf } from '../messages/sessions.ts';
 import { excessOf } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
@@ -19,6 +19,7 @@ const GRACE_TICKS = 5;
 const keyOf = ({ msgId, from }: Pick<ClientEvent, 'msgId' | 'from'>): string => `${msgId}|${from ?? ''}`;
 
 export function undecrypted(c: Client) {
+  const timer = alarm();
   let ticks = 0;
   /** One envelope of each device whose messages nothing opens: one new session serves them all. */
   const unreadable = new Map<string, ReceivedEnvelope>();
@@ -26,11 +27,10 @@ export function undecrypted(c: Client) {
   const register = ({ seq, queue }: Pick<Undecrypted, 'seq' | 'queue'>, p?: unknown): void =>
     c.delivery.track({ seq, qkind: queue?.[0], qid: queue?.[1], p });
 
-  function remove(key: string): void {
-    c.delivery.undecrypted.delete(key);
-    if (c.delivery.undecrypted.size > 0) return;
-    c.delivery.retryTimer?.stop();
-    c.delivery.retryTimer = null;
+  function tick(): void {
+    ticks++;
+    if (c.delivery.undecrypted.size > 0) timer.set(TICK_MS, tick);
+    c.delivery.retryUndecrypted();
   }
 
   function end(entry: Undecrypted, event: ClientEvent): void {
@@ -41,7 +41,7 @@ export function undecrypted(c: Client) {
   }
 
   function giveUp(entry: Undecrypted): void {
-    remove(keyOf(entry.env));
+    c.delivery.undecrypted.delete(keyOf(entry.env));
     end(entry, c.inbound.decode(entry.env, true, { at: entry.srvAt }));
   }
 
@@ -70,10 +70,7 @@ export function undecrypted(c: Client) {
       const entry = { ...late, tick: ticks, isMissed, lastSig: c.delivery.sessionMark(env) };
       c.delivery.undecrypted.set(key, entry);
       excessOf(c, c.delivery.undecrypted.values(), MAX, ({ env }) => env.from).forEach(giveUp);
-      c.delivery.retryTimer ??= repeat(TICK_MS, () => {
-        ticks++;
-        c.delivery.retryUndecrypted();
-      });
+      timer.set(TICK_MS, tick);
     },
 
     retryUndecrypted({ isLastOfStrangers = false } = {}) {
@@ -96,7 +93,7 @@ export function undecrypted(c: Client) {
         entry.lastSig = signature;
         const event = c.inbound.decode(env, true, { at: entry.srvAt });
         if (event.error && !isLast) continue;
-        remove(key);
+        c.delivery.undecrypted.delete(key);
         end(entry, event);
       }
       renewSessions();
@@ -105,12 +102,12 @@ export function undecrypted(c: Client) {
     clearUndecrypted(message) {
       const key = keyOf(message);
       const entry = c.delivery.undecrypted.get(key);
-      remove(key);
+      c.delivery.undecrypted.delete(key);
       return entry?.isEdit ? undefined : entry;
     },
 
     passOver(entry) {
-      remove(keyOf(entry.env));
+      c.delivery.undecrypted.delete(keyOf(entry.env));
       register(entry);
     },
 
