@@ -3,7 +3,7 @@ import { isUtf8 } from 'node:buffer';
 import { type PageMeta, parseHtmlMeta } from '@tarvesk/client/link-preview';
 import type { Fetched } from './fetch-limited.ts';
 import type { ImageKind } from './image-header.ts';
-import type { Thumb, ThumbResult } from './thumb.ts';
+import type { SafeThumb, Thumb, ThumbResult } from './thumb.ts';
 
 /** `w` and `h` are the size of the picture itself, not of the thumbnail. */
 export type CardImage = Pick<Thumb, 'mime' | 'data' | 'w' | 'h'>;
@@ -21,6 +21,12 @@ export interface LinkPreviewCard {
   author?: string;
   provider?: 'youtube';
   videoId?: string;
+}
+
+/** One card on its way. */
+export interface CardRequest {
+  readonly deadline: number;
+  readonly safeThumb: SafeThumb;
 }
 
 /** The card's picture, when there is a thumbnail. */

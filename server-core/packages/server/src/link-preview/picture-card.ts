@@ -18,13 +18,12 @@ export async function pictureCard(
   { url, body }: Fetched,
   safeThumb: SafeThumb,
 ): Promise<LinkPreviewCard | null> {
-  const thumb = await safeThumb(body);
+  const kind = sniffImage(body);
+  const thumb = kind && (await safeThumb(body));
   if (!thumb) return null;
   const address = new URL(url);
-  const kind = sniffImage(body);
-  const about = `${kind ? KIND_NAMES[kind] : 'картинка'} · ${Math.round(body.length / 1024)} КБ`;
+  const about = `${KIND_NAMES[kind]} · ${Math.round(body.length / 1024)} КБ`;
   const card = { url, kind: 'image' as const, site: withoutWww(address.hostname), title: fileName(address) };
-  if (!('data' in thumb))
-    return { ...card, desc: about, nothumb: 'late' in thumb ? thumb.late : thumb.unsupported };
+  if (!('data' in thumb)) return { ...card, desc: about, nothumb: kind };
   return { ...card, desc: `${thumb.w}×${thumb.h} · ${about}`, ...imageOf(thumb) };
 }

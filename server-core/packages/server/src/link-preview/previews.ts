@@ -3,7 +3,7 @@
 import { BoundedMap } from '@tarvesk/basics';
 import type { PageMeta } from '@tarvesk/client/link-preview';
 import type { HttpClient } from '@tarvesk/platform';
-import { imageOf, type LinkPreviewCard, readPage } from './card.ts';
+import { type CardImage, type CardRequest, imageOf, type LinkPreviewCard, readPage } from './card.ts';
 import { createFetchLimited, reasonOf, TOTAL_MS } from './fetch-limited.ts';
 import { sniffImage } from './image-header.ts';
 import { pictureCard } from './picture-card.ts';
@@ -26,12 +26,6 @@ export interface LinkPreviewNeeds {
   readonly env?: NodeJS.ProcessEnv;
 }
 
-/** One card on its way. */
-interface CardRequest {
-  readonly deadline: number;
-  readonly safeThumb: SafeThumb;
-}
-
 /** Previews do without pictures where the codec is missing. */
 function hasCodecs(log: LinkPreviewNeeds['log']): boolean {
   try {
@@ -48,7 +42,7 @@ export function createLinkPreviews({ http, now, log, productUrl = '', env = proc
   const codecsOk = hasCodecs(log);
   const fetchLimited = createFetchLimited({ http, now, allowLocal, productUrl });
   const thumbOf = createThumbs({ codecsOk, now });
-  const videoCard = createVideoCards({ fetchLimited, codecsOk, maxImageBytes: MAX_IMG, now });
+  const videoCard = createVideoCards({ fetchLimited, pictureAt, now });
   const cache = new BoundedMap<string, { card: LinkPreviewCard | null }>({
     max: CACHE_MAX,
     ttlMs: CACHE_MS,
@@ -56,18 +50,22 @@ export function createLinkPreviews({ http, now, log, productUrl = '', env = proc
   });
   const asked = new BoundedMap<string, number[]>({ max: RATE_USERS, ttlMs: RATE_MS, now });
 
-  /** Without the page itself: it would stay in memory until a slow picture has come. */
-  async function withPicture(
-    { imageUrl, ...card }: PageMeta,
+  async function pictureAt(
+    address: string,
     { deadline, safeThumb }: CardRequest,
-  ): Promise<LinkPreviewCard> {
-    if (!imageUrl || !codecsOk || now() >= deadline) return card;
-    const image = await fetchLimited(imageUrl, { maxBytes: MAX_IMG, accept: 'image/*', deadline })
-      .then((picture) => safeThumb(picture.body))
+  ): Promise<{ image?: CardImage }> {
+    if (!address || !codecsOk || now() >= deadline) return {};
+    return fetchLimited(address, { maxBytes: MAX_IMG, accept: 'image/*', deadline })
+      .then(({ body }) => safeThumb(body))
       .then(imageOf)
       .catch(() => ({}));
-    return { ...card, ...image };
   }
+
+  /** Without the page itself: it would stay in memory until a slow picture has come. */
+  const withPicture = async (
+    { imageUrl, ...card }: PageMeta,
+    request: CardRequest,
+  ): Promise<LinkPreviewCard> => ({ ...card, ...(await pictureAt(imageUrl, request)) });
 
   async function cardOf(link: string, request: CardRequest): Promise<LinkPreviewCard | null> {
     const fetched = await fetchLimited(link, {

@@ -1,9 +1,8 @@
 /** The card of a link to a video: its page alone tells robots little, so the service's own description is asked too. */
 import { textOr } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
-import { type CardImage, imageOf, type LinkPreviewCard, readPage, withoutWww } from './card.ts';
+import { type CardImage, type CardRequest, type LinkPreviewCard, readPage, withoutWww } from './card.ts';
 import type { FetchLimited } from './fetch-limited.ts';
-import type { SafeThumb } from './thumb.ts';
 
 const HOSTS = {
   web: 'www.youtube.com',
@@ -20,14 +19,9 @@ const CONSENT = { cookie: 'SOCS=CAI; CONSENT=YES+' };
 
 interface VideoNeeds {
   readonly fetchLimited: FetchLimited;
-  readonly codecsOk: boolean;
-  readonly maxImageBytes: number;
+  /** The thumbnail of a picture, if one can be had in time. */
+  readonly pictureAt: (address: string, request: CardRequest) => Promise<{ image?: CardImage }>;
   readonly now: () => number;
-}
-
-interface VideoRequest {
-  readonly deadline: number;
-  readonly safeThumb: SafeThumb;
 }
 
 interface VideoTexts {
@@ -51,7 +45,7 @@ export function youtubeId(link: string): string | undefined {
   return id && VIDEO_ID.test(id) ? id : undefined;
 }
 
-export function createVideoCards({ fetchLimited, codecsOk, maxImageBytes, now }: VideoNeeds) {
+export function createVideoCards({ fetchLimited, pictureAt, now }: VideoNeeds) {
   async function oembed(watch: string, deadline: number) {
     const url = `https://${HOSTS.web}/oembed?format=json&url=${encodeURIComponent(watch)}`;
     const { body } = await fetchLimited(url, {
@@ -96,7 +90,7 @@ export function createVideoCards({ fetchLimited, codecsOk, maxImageBytes, now }:
   async function thumbnail(
     id: string,
     offered: string,
-    { deadline, safeThumb }: VideoRequest,
+    request: CardRequest,
   ): Promise<{ image?: CardImage }> {
     const [first, second] = HOSTS.thumbs;
     const addresses = [
@@ -105,22 +99,17 @@ export function createVideoCards({ fetchLimited, codecsOk, maxImageBytes, now }:
       `https://${second}/vi/${id}/hqdefault.jpg`,
       `https://${first}/vi/${id}/mqdefault.jpg`,
     ];
-    for (const address of new Set(addresses.filter(Boolean))) {
-      if (now() >= deadline) break;
-      const options = { maxBytes: maxImageBytes, accept: 'image/*', deadline };
-      const found = await fetchLimited(address, options)
-        .then(({ body }) => safeThumb(body))
-        .then(imageOf)
-        .catch(() => undefined);
-      if (found?.image) return found;
+    for (const address of new Set(addresses)) {
+      const found = await pictureAt(address, request);
+      if (found.image) return found;
     }
     return {};
   }
 
-  return async (url: string, videoId: string, request: VideoRequest): Promise<LinkPreviewCard> => {
+  return async (url: string, videoId: string, request: CardRequest): Promise<LinkPreviewCard> => {
     const watch = `https://${HOSTS.web}/watch?v=${videoId}`;
     const { thumbnailUrl, ...texts } = await videoTexts(watch, request.deadline);
-    const image = codecsOk ? await thumbnail(videoId, thumbnailUrl, request) : {};
+    const image = await thumbnail(videoId, thumbnailUrl, request);
     return { url, site: 'YouTube', ...texts, kind: 'video', provider: 'youtube', videoId, ...image };
   };
 }
