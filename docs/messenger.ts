@@ -646,7 +646,7 @@ async function signIn(client: TarveskClient, password: string, phrase: string, n
 async function start(): Promise<void> {
   const users = await load();
   const saved = users.find(({ signedIn }) => signedIn);
-  const address = { baseUrl: location.origin, homeBase: location.origin };
+  const address = { baseUrl: location.origin };
   if (saved) {
     messenger(TarveskClient.fromState({ ...saved.state, ...address }), saved);
     return;

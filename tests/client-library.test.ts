@@ -106,7 +106,7 @@ test('the guide’s program talks, and shows after a restart only what is new', 
   const file = join(project, 'bob-localhost.json');
   const saved = JSON.parse(readFileSync(file, 'utf8'));
   const [token, former] = ['f'.repeat(64), 'http://127.0.0.1:1'];
-  const state = { ...saved.state, token, baseUrl: former, homeBase: former };
+  const state = { ...saved.state, token, baseUrl: former };
   writeFileSync(file, JSON.stringify({ ...saved, state }));
   await chat('bob', 'alice').reads('signed out');
   alice.say('Back again?');

@@ -15,8 +15,7 @@ const isIn = (client: TarveskClient): Promise<boolean> =>
 async function startTheft(t: TestContext) {
   const world = await startWorld(t);
   const { phone, server } = world;
-  const { baseUrl } = phone;
-  const copy = TarveskClient.fromState({ ...phone.serializeState(), baseUrl, homeBase: baseUrl });
+  const copy = TarveskClient.fromState(phone.serializeState());
 
   async function script(thief: TarveskClient): Promise<void> {
     const ids = server.store.deviceIdsOf(phone.userId).filter((id) => id !== thief.deviceId);

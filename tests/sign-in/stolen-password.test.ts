@@ -329,8 +329,7 @@ test('who has a copy of what a device has stored is thrown out by that device', 
   const connections = () => events.filter(({ kind }) => kind === 'ready').length;
   await phone.connectRealtime((event) => void events.push(event));
   await until(() => connections() === 1);
-  const { baseUrl } = phone;
-  const copy = TarveskClient.fromState({ ...phone.serializeState(), baseUrl, homeBase: baseUrl });
+  const copy = TarveskClient.fromState(phone.serializeState());
   await copy.endOtherLogins();
   await assert.rejects(copy.changePassword('a guess', 'mine now'), { code: 'wrong-password' });
   // As after a second click.

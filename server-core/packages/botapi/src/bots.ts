@@ -87,7 +87,7 @@ export function createBots(needs: BotsNeeds) {
     const baseUrl = await address();
     const begun = store.making(userId, creator);
     const client = begun
-      ? Object.assign(TarveskClient.fromState(begun.state), { baseUrl, homeBase: baseUrl })
+      ? TarveskClient.fromState({ ...begun.state, baseUrl })
       : new TarveskClient({ name: login, userId, baseUrl, deviceId: `bot-${randomHex(4)}` });
     const password = begun?.password ?? (wish.password || randomHex(16));
     if (!begun) {
@@ -137,10 +137,10 @@ export function createBots(needs: BotsNeeds) {
     const state = store.state(bot.id);
     if (!state) return undefined;
     try {
-      const client = TarveskClient.fromState(JSON.parse(state));
+      // The homeserver may have moved since the bot was made, also to an address without TLS: its operator says so.
+      const moved = needs.baseUrl && { baseUrl: needs.baseUrl, tlsBase: '' };
+      const client = TarveskClient.fromState({ ...JSON.parse(state), ...moved });
       client.deviceId ||= `bot-${randomHex(4)}`;
-      // The homeserver may have moved since the bot was made.
-      if (needs.baseUrl) Object.assign(client, { baseUrl: needs.baseUrl, homeBase: needs.baseUrl });
       return run(bot, client);
     } catch (error) {
       log(`⚠ бот @${bot.login} не поднялся: ${errorMessage(error)}`);

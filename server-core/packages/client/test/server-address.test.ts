@@ -1,6 +1,13 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import type { RequestListener } from 'node:http';
+import { createServer } from 'node:https';
 import { test } from 'node:test';
+import { setDefaultCACertificates } from 'node:tls';
 import { TarveskClient } from '@tarvesk/client/inside';
+import { makeCertificate } from '../../../../tests/certificate.ts';
+import { emptyFolder } from '../../../../tests/folder.ts';
+import { listen, serve } from '../../../../tests/ports.ts';
 import { candidateUrls, parseServerInput } from '../src/client/server/address.ts';
 import { rebaseIfInsecure, resolveBaseUrl } from '../src/client/server/resolve.ts';
 
@@ -39,11 +46,10 @@ test('the first address in order wins, however late it answers', async () => {
 
 test('an old plain address of a protected host moves to TLS', async () => {
   const probe = async (url: string) => url.endsWith(':8443');
-  const old = { baseUrl: 'http://own.net:8801', homeBase: 'http://own.net:8801' };
+  const old = { homeBase: 'http://own.net:8801' };
   assert.equal(await rebaseIfInsecure(old, { domains, probe }), true);
-  assert.deepEqual(old, { baseUrl: 'https://own.net:8443', homeBase: 'https://own.net:8443' });
-  const other = { baseUrl: 'http://h:8801', homeBase: 'http://h:8801' };
-  assert.equal(await rebaseIfInsecure(other, { domains, probe }), false);
+  assert.equal(old.homeBase, 'https://own.net:8443');
+  assert.equal(await rebaseIfInsecure({ homeBase: 'http://h:8801' }, { domains, probe }), false);
 });
 
 test('a chosen node that misses two pings gives way to the nearest live one', async () => {
@@ -71,4 +77,63 @@ test('a chosen node that misses two pings gives way to the nearest live one', as
   await client.server.failOver();
   assert.equal(await client.server.failOver(), true);
   assert.equal(client.baseUrl, 'https://x.org:8443');
+});
+
+test('a login that was answered over TLS never goes anywhere without, whatever the app names', async (t) => {
+  const { tlsKey, tlsCert } = makeCertificate(emptyFolder(t), 'localhost');
+  const [key, cert] = [readFileSync(tlsKey), readFileSync(tlsCert)];
+  setDefaultCACertificates([cert]);
+  let askedAt: string[] = [];
+  const answerAs =
+    (place: string): RequestListener =>
+    (_, res) => {
+      askedAt.push(place);
+      res.end('{}');
+    };
+  const overTls = async (place: string) => {
+    const server = createServer({ key, cert }, answerAs(place));
+    t.after(() => server.close().closeAllConnections());
+    return `https://localhost:${await listen(server)}`;
+  };
+  const [first, second] = [await overTls('first'), await overTls('second')];
+  const plain = await serve(t, answerAs('plain'));
+
+  let client = await new TarveskClient({ name: 'a', userId: 'a:x.org', baseUrl: first }).init();
+  const asks = async () => {
+    askedAt = [];
+    await client._get('/').catch(() => {});
+    await client.login('password', { neverSendPassword: true }).catch(() => {});
+    return [...new Set(askedAt)].join();
+  };
+  const named = (baseUrl: string) => Object.assign(client, { baseUrl, homeBase: baseUrl });
+  const restart = (changes: object) => {
+    client = TarveskClient.fromState({ ...client.serializeState(), ...changes });
+  };
+
+  // The user had mistaken the address.
+  assert.equal(await asks(), 'first');
+  named(plain);
+  client.token = 'secret';
+  // A homeserver without TLS is looked for there as well, while its last answer is on its way.
+  const late = client._get('/');
+  named('https://localhost:1');
+  await late;
+  assert.equal(await asks(), '');
+  named(plain);
+  assert.equal(await asks(), 'plain');
+
+  named(first);
+  assert.equal(await asks(), 'first');
+  named(plain);
+  assert.equal(await asks(), 'first');
+  restart({ baseUrl: plain, homeBase: plain });
+  assert.equal(await asks(), 'first');
+  named(second);
+  assert.equal(await asks(), 'second');
+  named(plain);
+  restart({});
+  assert.equal(await asks(), 'second');
+  // The user says that there is no TLS any more.
+  restart({ tlsBase: '' });
+  assert.equal(await asks(), 'plain');
 });

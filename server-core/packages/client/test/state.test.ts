@@ -27,7 +27,7 @@ const clone = (changes: object = {}): ClientState =>
 test('a saved state comes back whole', () => {
   assert.equal(preKeys.privateState.oneTimePreKeys.length, 20);
   const saved = clone({ cursor: 600 });
-  assert.equal(Object.keys(saved).length, 38);
+  assert.equal(Object.keys(saved).length, 37);
   const restored = TarveskClient.fromState(saved);
   assert.deepEqual(JSON.parse(JSON.stringify(restored.serializeState())), saved);
   assert.deepEqual(restored.deviceIdentity?.identityKey.priv, client.deviceIdentity?.identityKey.priv);
@@ -45,7 +45,11 @@ test('what the host has not stored is read again after a crash', () => {
 for (const [name, changes, expected] of [
   ['without ackSeq', { ackSeq: null, cursor: 500 }, { ackSeq: 500, cursor: 500 }],
   ['without positions', { ackSeq: undefined, cursor: undefined }, { ackSeq: 0, cursor: 0 }],
-  ['with a chosen node', { serverChoice: 'fi.x.org', baseUrl: '-' }, { baseUrl: 'https://fi.x.org:8443' }],
+  [
+    'with a chosen node',
+    { serverChoice: 'fi.x.org', baseUrl: 'https://fi.x.org', homeBase: 'https://x.org:8443/' },
+    { baseUrl: 'https://fi.x.org:8443' },
+  ],
   ['with an author key without certificate', { authorKey: { priv: '00' } }, { _ak: null }],
   ['with a damaged policy', { privacy: 'x', gkRooms: {} }, { privacy: null, _gkRooms: new Set() }],
   ['with odd seen keys', { seen: ['a|b|c', 7, 'a|b|c'] }, { seen: new Set(['a|b|c']) }],

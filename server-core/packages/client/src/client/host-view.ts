@@ -27,7 +27,6 @@ export type { ClientState } from './types/state.ts';
 type HostField =
   | 'name'
   | 'userId'
-  | 'baseUrl'
   | 'homeBase'
   | 'serverChoice'
   | 'clusterNodes'

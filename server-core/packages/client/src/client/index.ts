@@ -18,6 +18,7 @@ import { GONE_CODES, goneError } from './messages/peer-state.ts';
 import { secKeyRoom } from './rooms/keys/circle.ts';
 import { AK_RETRY_MS } from './rooms/shared-key/author-key.ts';
 import { gkSigMsg } from './rooms/shared-key/signed-object.ts';
+import { addressOf } from './server/address.ts';
 import { resolveBaseUrl } from './server/resolve.ts';
 import { parseLoginQr } from './site-sign-in/login-qr.ts';
 import { deserializeDevice, firstValues, restoreState } from './state/codec.ts';
@@ -90,6 +91,14 @@ export class TarveskClient {
   }
 
   // Getters live here only: composing the features would freeze their value.
+  get baseUrl(): string {
+    return addressOf(this, this.serverChoice);
+  }
+
+  set baseUrl(address: string) {
+    this.homeBase = address;
+  }
+
   get fingerprint(): string | undefined {
     return this.identity?.fingerprint;
   }

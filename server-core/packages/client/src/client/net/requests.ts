@@ -3,6 +3,7 @@ import { type Fields, mayPassLater, textOr } from '@tarvesk/wire';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { meteredFetch } from '../../traffic/metered-fetch.ts';
 import { attempt } from '../../util/attempt.ts';
+import { isTls } from '../server/address.ts';
 import type { Client } from '../types/client.ts';
 import { goOffline, readReply } from './body.ts';
 import { INBOX_PATH, SEND_PATH } from './paths.ts';
@@ -37,24 +38,27 @@ export function requests(c: Client) {
     const { token } = c;
     const headers = auth ? c.net.headers() : JSON_TYPE;
     const idleMs = c.net.timeoutMs(bytes);
-    const { response, reply } = await c.net.answerTo({
+    const { response, reply, homeBase } = await c.net.answerTo({
       bytes,
       isRepeatable: isRepeatable(path, options),
       async ask(signal, pulse) {
         const start = performance.now();
+        // The host may name another one before the answer comes.
+        const { homeBase } = c;
         const response = await c.net
           .countedFetch(cat)(c.baseUrl + path, { ...options, headers, signal })
           .catch(goOffline);
         pulse.at = performance.now();
         c.net.noteRtt(pulse.at - start);
         c.net.settleTimeout();
-        return { response, reply: await readReply(response, path, idleMs, pulse) };
+        return { response, reply: await readReply(response, path, idleMs, pulse), homeBase };
       },
     });
     // Proxies answer for a homeserver that is away, by clocks of their own.
     if (response.ok || Object.keys(reply).length > 0) c.net.noteDate(response);
     if (response.ok) {
       if (auth) c.net.outbox.noteAnswer();
+      if (auth && token && isTls(homeBase)) c.tlsBase = homeBase;
       return reply;
     }
     // The device has signed in anew meanwhile, or thrown all others out: the request was refused for its old token alone.

@@ -2,6 +2,7 @@
 import { AppError, withoutSlash } from '@tarvesk/basics';
 import { HOMESERVER_PORTS } from '@tarvesk/wire';
 import { HTTPS_ONLY_HOSTS } from '../build.ts';
+import type { Client } from '../types/client.ts';
 
 /** TLS ports, in this order. */
 export const HTTPS_PORTS: readonly number[] = [443, 8443, 2053];
@@ -23,6 +24,8 @@ export function parseServerInput(input: string): ServerInput {
   };
 }
 
+export const isTls = (url: string): boolean => parseServerInput(url).scheme === 'https';
+
 /** Hosts that are never reached over plain HTTP: a man in the middle could offer it to read the token. */
 export function httpsOnlyHost(host: string, domains = HTTPS_ONLY_HOSTS): boolean {
   const name = host.trim().toLowerCase();
@@ -42,6 +45,22 @@ export function candidateUrls({ scheme, host, port }: ServerInput, domains = HTT
   if (tlsOnly || scheme === 'https') return tls;
   const plainPorts = HOMESERVER_PORTS.filter((candidate) => !HTTPS_PORTS.includes(candidate));
   return [...tls, ...plainPorts.map((plainPort) => `http://${host}:${plainPort}`)];
+}
+
+/**
+ * Where the own homeserver is asked: at one of its nodes, or without a host at home. Once it has answered over TLS, no address
+ * without TLS counts: anybody on the way could answer there, and would get the login.
+ */
+export function addressOf({ homeBase, tlsBase }: Pick<Client, 'homeBase' | 'tlsBase'>, host: string): string {
+  const home = tlsBase && !isTls(homeBase) ? tlsBase : homeBase;
+  if (!host) return home;
+  try {
+    const base = new URL(home);
+    base.hostname = host;
+    return base.origin;
+  } catch {
+    return `https://${host}`;
+  }
 }
 
 /** Empty: no address. */

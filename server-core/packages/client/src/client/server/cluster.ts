@@ -4,7 +4,7 @@ import { fieldsOf, isFields, listOf, nonEmpty, textOr } from '@tarvesk/wire';
 import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import type { ClusterNode } from '../types/fields.ts';
-import { hostOf } from './address.ts';
+import { addressOf, hostOf } from './address.ts';
 import { probeConfig, rebaseIfInsecure } from './resolve.ts';
 import type { NodePing, ServerChoice, ServerMembers } from './types.ts';
 
@@ -23,19 +23,6 @@ const isNode = (node: unknown): node is ClusterNode =>
 export function cluster(c: Client) {
   /** Consecutive failed pings of the chosen node. */
   let fails = 0;
-
-  /** Without a host, the home address. */
-  function baseFor(host: string): string {
-    const home = c.homeBase || c.baseUrl;
-    if (!host) return home;
-    try {
-      const base = new URL(home);
-      base.hostname = host;
-      return base.origin;
-    } catch {
-      return `https://${host}`;
-    }
-  }
 
   return {
     rebaseIfInsecure: () => rebaseIfInsecure(c),
@@ -76,7 +63,6 @@ export function cluster(c: Client) {
     selectServer(host) {
       c.serverChoice = host.trim().toLowerCase();
       fails = 0;
-      c.baseUrl = baseFor(c.serverChoice);
       return c.baseUrl;
     },
 
@@ -84,7 +70,7 @@ export function cluster(c: Client) {
 
     async pingOne(host, timeoutMs = PING_MS) {
       const start = performance.now();
-      return (await probeConfig(baseFor(host), timeoutMs, 'no-store'))
+      return (await probeConfig(addressOf(c, host), timeoutMs, 'no-store'))
         ? Math.round(performance.now() - start)
         : null;
     },
@@ -96,7 +82,7 @@ export function cluster(c: Client) {
         label: label || (host.split('.')[0] ?? '').toUpperCase(),
         ms: await c.pingOne(host, timeoutMs),
       });
-      const address = baseFor('');
+      const address = addressOf(c, '');
       const [home, nodes] = await Promise.all([
         c.pingOne('', timeoutMs),
         Promise.all(c.clusterNodes.map(pingNode)),

@@ -40,14 +40,11 @@ export async function resolveBaseUrl(
 
 /** `options` as for `resolveBaseUrl`. */
 export async function rebaseIfInsecure(
-  c: Pick<Client, 'baseUrl' | 'homeBase'>,
+  c: Pick<Client, 'homeBase'>,
   options: Parameters<typeof resolveBaseUrl>[1] = {},
 ): Promise<boolean> {
-  const { scheme, host } = parseServerInput(c.baseUrl);
+  const { scheme, host } = parseServerInput(c.homeBase);
   if (scheme !== 'http' || !httpsOnlyHost(host, options.domains)) return false;
-  const secure = await resolveBaseUrl(host, options);
-  if (secure === c.baseUrl) return false;
-  if (c.homeBase === c.baseUrl) c.homeBase = secure;
-  c.baseUrl = secure;
+  c.homeBase = await resolveBaseUrl(host, options);
   return true;
 }

@@ -1,5 +1,5 @@
 /** The one writer and reader of the saved state. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, withoutSlash } from '@tarvesk/basics';
 import { bytesToHex, hexToBytesStrict } from '@tarvesk/crypto';
 import type { AccountSecret } from '../account/types.ts';
 import { loadContacts, saveContacts } from '../devices/contacts/saved.ts';
@@ -116,7 +116,8 @@ export function restoreState(c: Client, state: ClientState): void {
     throw new AppError('В сохранённом состоянии нет ключей аккаунта', { code: 'keys-missing' });
   setMembers(c, (row) => loadField(row, state));
   c.contacts = loadContacts(state);
-  if (c.serverChoice) c.selectServer(c.serverChoice);
+  // Earlier versions saved the address of the chosen node as the first one.
+  if (state.serverChoice && state.homeBase) c.homeBase = withoutSlash(state.homeBase);
   if (state.deviceId) c.deviceId = state.deviceId;
   c.delivery.position.restore(state);
   c.epoch.load(state.ek);

@@ -89,22 +89,25 @@ const roomField = <T>(): SavedField<Map<string, T>, Record<string, T> | undefine
 });
 const eitherHas = (own: Set<string>, older: Set<string>): Set<string> => new Set([...older, ...own]);
 
-const address = field<string>({
-  // A damaged state may lack it.
-  first: ({ baseUrl }) => withoutSlash(baseUrl ?? ''),
-  load: (saved, first) => withoutSlash(saved || first),
-});
-
 export const savedFields = {
   name: field<string>({ first: ({ name }) => name }),
   userId: field<string>({ first: ({ userId }) => userIdOf(userId) }),
-  /** The address in use: the home address or that of the chosen node. */
-  baseUrl: address,
+  /** The home address, as the host has named it last. */
+  baseUrl: field<string>({
+    // A damaged state may lack it.
+    first: ({ baseUrl }) => withoutSlash(baseUrl ?? ''),
+    load: (saved, first) => withoutSlash(saved || first),
+  }),
+  /** The home address over TLS at which the homeserver has last answered this login; empty: it never has. */
+  tlsBase: field<string, string | undefined>({
+    first: () => '',
+    save: (address) => address || undefined,
+    load: (saved) => saved ?? '',
+  }),
   bankBase: field<string>({
     first: ({ bankBase }) => bankBase || BANK_BASE,
     load: (saved, first) => saved || first,
   }),
-  homeBase: address,
   /** Host of the chosen cluster node; empty: automatic. */
   serverChoice: field<string>({ first: () => '' }),
   token: field<string | null>({ first: () => null }),
@@ -231,6 +234,7 @@ export const savedFields = {
 
 /** Members of the client whose name differs from that in the saved state. */
 export const MEMBER_NAMES = {
+  baseUrl: 'homeBase',
   keysMissing: '_keysMissing',
   lost: '_lost',
   peerIdk: '_peerIdk',

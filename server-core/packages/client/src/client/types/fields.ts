@@ -43,6 +43,8 @@ export interface ClientFields extends SavedMembers, UnsavedFields {}
 
 /** Computed by the class itself. */
 export interface ClientGetters {
+  /** The address in use: that of the chosen node, or the home address. Setting it names another home address. */
+  baseUrl: string;
   readonly fingerprint: string | undefined;
   /** User id to the fingerprint that the user has compared. */
   readonly verified: Readonly<Record<string, string>>;
