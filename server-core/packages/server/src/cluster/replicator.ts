@@ -173,10 +173,9 @@ export function createReplicationNode({
     async write(entry: NewEntry): Promise<Written> {
       const owner = ownerOf(entry.user, nodes) ?? id;
       if (owner === id) {
-        const { seq, lid } = append(entry);
-        const made = wal.entries.get(lid);
-        if (made) await spread(made);
-        return { seq, lid, acked: true };
+        const made = append(entry);
+        await spread(made);
+        return { seq: made.seq, lid: made.lid, acked: true };
       }
       const answer = await ask(owner, { t: 'write', ...entry, ts: entry.ts ?? now() }, FORWARD_MS);
       if (!answer) throw new Error('timeout forward');
