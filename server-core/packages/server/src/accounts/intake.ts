@@ -1,6 +1,5 @@
 /** How much each user and each homeserver brings in a day, so that nobody takes the room that the others need. */
-import { AppError, BoundedMap, DAY_MS, type Owner, OwnerTree, type Room, senderOf } from '@tarvesk/basics';
-import { networkOf } from '@tarvesk/basics/address-block';
+import { AppError, DAY_MS, type Owner, OwnerTree, type Room, senderOf } from '@tarvesk/basics';
 import { fieldsOf, listOf } from '@tarvesk/wire';
 
 const MAX_PAYERS = 100_000;
@@ -32,17 +31,19 @@ interface IntakeOptions {
   readonly now: () => number;
   /** Looks at the disk where the database is. */
   readonly disk: () => Room;
+  /** All accounts of one network share one part: else it would grow with each of them. */
+  readonly cameFrom?: (userId: string) => string | null;
 }
 
-export function createIntake({ now, disk }: IntakeOptions) {
-  const newcomers = new BoundedMap<string, Owner>({ max: MAX_PAYERS, ttlMs: DAY_MS, now });
-
+export function createIntake({ now, disk, cameFrom = () => null }: IntakeOptions) {
   /** Everybody may bring `always`, whatever is free; but not for each of his names. */
   function createBook(always = 0) {
     let [users, peers] = [new OwnerTree(), new OwnerTree()];
     let since = now();
-    const ownerOf = ({ owner, isPeer }: Payer): Owner =>
-      isPeer ? owner : [...(newcomers.get(owner[0] ?? '') ?? []), ...owner];
+    function ownerOf({ owner, isPeer }: Payer): Owner {
+      const network = !isPeer && cameFrom(owner[0] ?? '');
+      return network ? [network, ...owner] : owner;
+    }
 
     function keepToDay(): void {
       if (Math.abs(now() - since) >= DAY_MS) {
@@ -114,8 +115,6 @@ export function createIntake({ now, disk }: IntakeOptions) {
      * and would leave a group unreadable.
      */
     needful: createRecords(ALWAYS_NEEDFUL, (notes) => ROW_BYTES * rowsIn(notes)),
-    /** New accounts of one network share one part: else it would grow with each of them. */
-    joins: (userId: string, address: string): void => void newcomers.set(userId, networkOf(address)),
   };
 }
 

@@ -118,12 +118,11 @@ export function createRegistration(needs: AccountNeeds) {
     // Somebody else may have taken the name while the credential was hashed.
     assertFree(userId);
 
-    intake.joins(userId, ip);
-    intake.records.take(userPays(userId), fields);
     const isAdmin = adminSet.has(userId);
     const token = newToken();
     store._tx(() => {
-      store.createAccount(userId, { ...credential, isAdmin, authV });
+      store.createAccount(userId, { ...credential, isAdmin, authV, network: store.networkName(ip) });
+      intake.records.take(userPays(userId), fields);
       if (cfg.welcomeTovels > 0) store.credit(userId, cfg.welcomeTovels, { kind: 'welcome' });
       storeKeys(store, userId, fields);
       store.putToken(token, userId);

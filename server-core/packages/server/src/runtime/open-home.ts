@@ -93,7 +93,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   for (const path of paths) requireFolder(path);
   bringBackList(join(folder, 'backups'), paths[0] ?? folder, log);
   bringBackBots(join(folder, 'backups'), join(folder, BOTS_FILE), log);
-  const intake = createIntake({ now, disk: () => diskOf(folder) });
+  const intake = createIntake({ now, disk: () => diskOf(folder), cameFrom: store.cameFrom });
   const storage = new StorageManager({
     paths,
     maxBytes: cfg.storageMaxBytes,

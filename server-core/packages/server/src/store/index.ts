@@ -5,6 +5,7 @@ import { deviceOps } from './accounts/devices.ts';
 import { drivePointerOps } from './accounts/drive-pointers.ts';
 import { eraseOps } from './accounts/erase.ts';
 import { loginOps } from './accounts/logins.ts';
+import { networkOps } from './accounts/networks.ts';
 import { oauthObjectOps } from './accounts/oauth-objects.ts';
 import { userRecordOps } from './accounts/user-records.ts';
 import { walletOps } from './accounts/wallets.ts';
@@ -71,6 +72,7 @@ const AREAS = {
   accounts: [
     accountOps,
     loginOps,
+    networkOps,
     deviceOps,
     userRecordOps,
     afterlifeOps,

@@ -76,7 +76,11 @@ export async function startHomeserver(
 
   const frames: { userId: string; type: string; [field: string]: unknown }[] = [];
   const removedMedia: string[] = [];
-  const intake = createIntake({ now, disk: () => ({ free: freeDisk, total: 2 ** 40 }) });
+  const intake = createIntake({
+    now,
+    disk: () => ({ free: freeDisk, total: 2 ** 40 }),
+    cameFrom: store.cameFrom,
+  });
   const storage = new StorageManager({ intake: intake.files, paths: [join(home, 'media')], now });
   const removeAll = storage.removeAll.bind(storage);
   storage.removeAll = (ids, who) => {

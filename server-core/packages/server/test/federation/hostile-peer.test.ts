@@ -297,7 +297,7 @@ test('one homeserver, one user or one network full of new users leaves the disk 
   assert.equal((await home.deliver(letter(eve), true)).delivered, true, 'left here earlier, to go out now');
 
   const twins = ['one', 'two'].map((name) => home.user(name));
-  for (const twin of twins) home.intake.joins(twin, '192.0.2.1');
+  for (const twin of twins) home.store._updateAccount(twin, { network: home.store.networkName('192.0.2.1') });
   const [one = 0, two = 0] = [
     await until503(() => write(twins[0] ?? '', 10_000)),
     await until503(() => write(twins[1] ?? '', 10_000)),

@@ -4,6 +4,7 @@ import { inParallel } from '@tarvesk/basics';
 import { derivePasswordKeys } from '@tarvesk/crypto';
 import { createCredentials } from '../../src/accounts/credentials.ts';
 import { guessFrom, hashPassword } from '../../src/accounts/index.ts';
+import { createIntake, userPays } from '../../src/accounts/intake.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { DOMAIN, PASSWORD, startFixture } from './fixture.ts';
 
@@ -91,6 +92,31 @@ test('sign-ups are refused', async (t) => {
   assert.equal(await outcome(post('register', { ...ann, inviteCode: 'invite' })), 200);
   t.mock.property(server.cfg, 'registrationEnabled', false);
   assert.equal(await outcome(post('register', { ...ann, userId: `eve:${DOMAIN}` })), '403 sign-up-off');
+});
+
+test('accounts of one network fill the storage as they like, and share a part of its last eighth for good', async () => {
+  const signUp = async (name: string) => {
+    const userId = `${name}:${DOMAIN}`;
+    assert.equal(await outcome(post('register', { userId, authKey: KEY })), 200);
+    return userPays(userId);
+  };
+  const school = await Promise.all(Array.from({ length: 10 }, (_, n) => signUp(`classmate${n}`)));
+  address++;
+  const other = await signUp('villager');
+  const { store } = server;
+  const room = { free: 8000, total: 8000 };
+  for (const left of [1000, 750]) {
+    // As after a restart on another day.
+    const { files } = createIntake({ now: Date.now, disk: () => room, cameFrom: store.cameFrom });
+    for (const pupil of school)
+      while (files.hasRoom(pupil, 10, room)) {
+        files.add(pupil, 10);
+        room.free -= 10;
+      }
+    assert.ok(room.free >= left && room.free < left + 50, `${room.free} are left`);
+    assert.ok(files.hasRoom(other, 150, room));
+  }
+  assert.match(store.getAccount(`classmate0:${DOMAIN}`)?.network ?? '', /^[0-9a-f]{4}$/, 'no address');
 });
 
 test('a login says what is wrong before it looks at the credential', async () => {

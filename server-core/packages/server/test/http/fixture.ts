@@ -55,7 +55,11 @@ function openServices(folder: string, { cfg: settings, peer = () => null, replac
   const cfg: Config = { ...loadConfig({}), domain: DOMAIN, ...settings };
   const store = new Store(join(folder, 'store.json'), { now, log });
   const rules = createRules(cfg, [DOMAIN, 'also.test'], store);
-  const intake = createIntake({ now, disk: () => ({ free: 2 ** 40, total: 2 ** 40 }) });
+  const intake = createIntake({
+    now,
+    disk: () => ({ free: 2 ** 40, total: 2 ** 40 }),
+    cameFrom: store.cameFrom,
+  });
   const storage = new StorageManager({ intake: intake.files, paths: [join(folder, 'media')], now });
   const federation = {
     fedGate: async (_request, _path, readBody) => ({

@@ -33,6 +33,8 @@ export interface AccountRecord extends Credential {
   isAdmin?: boolean;
   createdAt: number;
   updatedAt?: number;
+  /** Named by `networkName`: the one in which it was made. */
+  network?: string;
   /** Credential of the recovery phrase. */
   seedCred?: PhraseCredential | null;
   /** The account's wallet public key. */

@@ -28,6 +28,8 @@ const SERVER_KEYS = [
   /** The same of all users, as older versions keep it. */
   'push:endpoints',
   'relaySecret',
+  /** By which the networks are named that accounts have come from. */
+  'networks-key',
   'stats_delivered_total',
   'legacy-log',
   /** The cold tier's lists of older versions. */
