@@ -1,6 +1,7 @@
 /** What a bot program sees of an event: the message, who wrote it and where. */
 import type { ClientEvent } from '@tarvesk/client';
 import { randomHex } from '@tarvesk/crypto/bytes';
+import { localOf } from '@tarvesk/wire';
 
 interface BotFile {
   readonly file_name: string;
@@ -61,7 +62,7 @@ export function botMessage(event: ClientEvent, botId: string, now: number): BotM
   const { id, ...content } = found;
   return {
     message_id: id || msgId || newMessageId(),
-    from: { id: from, username: from.split(':')[0] ?? from, is_bot: false },
+    from: { id: from, username: localOf(from), is_bot: false },
     chat: roomId ? { id: roomId, type: 'group' } : { id: from, type: 'private' },
     date: Math.floor(now / 1000),
     ...content,

@@ -18,6 +18,9 @@ export function userIdOf(typed: string): string {
   return !name.includes(':') && name.split('@').length === 2 ? name.replace('@', ':') : name;
 }
 
+/** A user's name on his homeserver. */
+export const localOf = (userId: string): string => userId.split(':', 1)[0] ?? '';
+
 /** The domain of a user's or a room's homeserver, which may be named by that alone. */
 export const homeOf = (name: string): string => name.slice(name.indexOf(':') + 1);
 

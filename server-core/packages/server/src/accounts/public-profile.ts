@@ -1,6 +1,6 @@
 /** What anybody may see of a user. */
 import { AppError } from '@tarvesk/basics';
-import { fieldsOf } from '@tarvesk/wire';
+import { fieldsOf, localOf } from '@tarvesk/wire';
 import type { ProfileRecord } from '../store/index.ts';
 import type { AccountNeeds } from './needs.ts';
 import { assertWeight } from './weight.ts';
@@ -20,7 +20,7 @@ export function createProfiles({ store }: AccountNeeds) {
     const { displayName, bio, birthday, personalChannel, avatar, phone, showPhone } =
       store.getProfile(userId) ?? {};
     const shown = {
-      displayName: displayName || userId.split(':')[0],
+      displayName: displayName || localOf(userId),
       bio: bio || '',
       birthday: birthday || '',
       avatar: avatar || null,

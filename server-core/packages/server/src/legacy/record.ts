@@ -1,6 +1,6 @@
 /** Reading and judging what an owner has settled, without changing it. */
 import { DAY_MS } from '@tarvesk/basics';
-import { asText } from '@tarvesk/wire';
+import { asText, localOf } from '@tarvesk/wire';
 import type { AccountRecord } from '../store/index.ts';
 import type { LegacyRecord, Procedure, Trustee } from './types.ts';
 
@@ -33,8 +33,6 @@ export const lastActiveOf = (record: LegacyRecord, lastAlive: number): number =>
 export const silenceLimit = ({ silenceMonths }: LegacyRecord, monthMs: number): number =>
   (silenceMonths || USUAL_SILENCE_MONTHS) * monthMs;
 
-const localPart = (userId: string): string => userId.split(':')[0] ?? '';
-
 /** What one trustee is shown, without the others. */
 export function dutySnap(
   owner: string,
@@ -45,7 +43,7 @@ export function dutySnap(
   const proc = procedureOf(record);
   return {
     owner,
-    name: asText(displayName).slice(0, MAX_NAME) || localPart(owner),
+    name: asText(displayName).slice(0, MAX_NAME) || localOf(owner),
     role,
     status,
     stage: proc.stage,

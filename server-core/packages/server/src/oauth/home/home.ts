@@ -1,6 +1,6 @@
 /** The user's own server in a login: shows requests on the user's devices and carries the answer to the provider. */
 import { AppError, listOf, senderOf } from '@tarvesk/basics';
-import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
+import { asText, type Fields, fieldsOf, localOf } from '@tarvesk/wire';
 import { assertShortTexts } from '../../http/length.ts';
 import { Reply } from '../../http/route.ts';
 import { type LoginResult, OAUTH_REQ_TTL, TOO_MANY_LOGINS } from '../login-events.ts';
@@ -47,7 +47,7 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
   function passedProfile(user: string): PassedProfile {
     const { displayName, avatar } = store.getProfile(user) ?? {};
     return {
-      name: displayName || (user.split(':')[0] ?? ''),
+      name: displayName || localOf(user),
       picture: avatarOf(`data:${avatar?.mime};base64,${avatar?.data}`),
     };
   }

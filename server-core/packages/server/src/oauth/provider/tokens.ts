@@ -1,5 +1,6 @@
 /** Issues tokens to sites, and takes them back. */
 
+import { localOf } from '@tarvesk/wire';
 import { type PassedProfile, type Tables, wordsOf } from '../records.ts';
 import { b64u, rnd, sha, sha256 } from '../secrets.ts';
 import { grantId } from './grants.ts';
@@ -31,7 +32,7 @@ interface TokenNeeds {
 /** What a site learns of the user, in its tokens and when it asks. */
 export const userClaims = (user: string) => ({
   tarvesk_id: user,
-  preferred_username: user.split(':')[0] ?? '',
+  preferred_username: localOf(user),
 });
 
 export const profileClaims = (profile: PassedProfile | null) => ({
