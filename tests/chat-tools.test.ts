@@ -129,7 +129,8 @@ test('tools of a chat', async (t) => {
       isOf('text', ({ tl }) => tl),
     );
     assert.deepEqual([stub.msgId, stub.text, stub.tl?.u], [locked.msgId, '', locked.unlockAt]);
-    assert.equal((await alice.client.listScheduled()).length, 1);
+    const listed = (await alice.client.listScheduled()).map(({ msgId, text }) => [msgId, text]);
+    assert.deepEqual(listed.at(-1), [locked.msgId, ''], 'nobody reads it before its time');
     assert.equal(await alice.client.cancelTimeLock(locked.msgId), true);
     assert.equal(await alice.client.cancelTimeLock(locked.msgId), false);
 

@@ -28,7 +28,7 @@ interface ScheduledText {
   readonly roomId: string | null;
   readonly msgId: string | null;
   readonly createdAt: number;
-  /** Empty when this device cannot open it. */
+  /** Empty when this device cannot open it, and of a time-locked one: its `msgId` is that of the message that waits for it. */
   readonly text: string;
   readonly silent: boolean;
 }
@@ -40,6 +40,7 @@ export interface ScheduledMembers {
     text: string,
     options?: ScheduleOptions,
   ): Promise<{ id: string; msgId: string; at: number; mode: string }>;
+  /** All that the homeserver will send in the user's name. */
   listScheduled(): Promise<ScheduledText[]>;
   cancelScheduled(id: string): Promise<boolean>;
 }

@@ -69,10 +69,10 @@ export function scheduledOps(core: StoreCore) {
       return written ? stored : null;
     },
 
-    /** Time-locked messages, whose ids begin with "tl_", are not for the list. */
+    /** All that will go out in the user's name, time-locked messages too: a thief could give any text an id like theirs. */
     listScheduled: (userId: string) =>
       core._all`SELECT ${toItem.names} FROM scheduled WHERE userId = ${userId} AND mode <> ${SENDING}
-        AND substr(id, 1, 3) <> 'tl_' ORDER BY at`.map(toItem),
+        ORDER BY at`.map(toItem),
 
     /**
      * False when there is no such record of the user, or it is on its way already. `madeAt`: said again after a restore.
