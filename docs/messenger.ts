@@ -75,6 +75,7 @@ const WARNINGS: Record<string, string> = {
   'trustees-changed': 'Who gets your account after your death was changed.',
   deleting: 'Your account will be deleted.',
   'delete-cancelled': 'This account will not be deleted after all:',
+  'texts-cancelled': 'What another device had left to be sent later will not go out. It was for:',
   'admin-granted': 'Your homeserver has a new administrator, who stays until its settings dismiss him:',
 };
 const timeOf = ({ at }: Warning): string => (at ? ` (${new Date(at).toLocaleString()})` : '');

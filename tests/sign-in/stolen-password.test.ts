@@ -93,6 +93,39 @@ test('whoever says that it was not he has his account back by one call, also whe
   assert.partialDeepStrictEqual(legacy, { trustees });
 });
 
+test('who is thrown out writes no more in the name of the owner, whose own texts go out', async (t) => {
+  const { clock, server, device, signIn, phone, phrase } = await startWorld(t);
+  const bob = await device('d', 'bob:one.test');
+  await bob.register(PASSWORD);
+  await bob.publishDevice();
+  const laptop = await signIn('new laptop');
+  await laptop.publishDevice();
+  clock.ahead += 2 * DAY;
+  const schedule = (client: TarveskClient, id: string) =>
+    client.scheduleText(bob.userId, id, { id, at: Date.now() + clock.ahead + 20 * DAY });
+  await schedule(phone, 'birthday');
+  await schedule(laptop, 'holiday');
+  const waiting = async () => (await laptop.listScheduled()).map(({ text }) => text);
+
+  for (const throwOut of [
+    (thief: string) => laptop.revokeDevice(thief),
+    () => laptop.changePassword(PASSWORD, PASSWORD),
+    () => laptop.recoverBySeed(phrase, PASSWORD),
+  ]) {
+    const name = `x${clock.ahead}`;
+    const thief = await signIn(name);
+    await thief.publishDevice();
+    await schedule(thief, 'money');
+    await schedule(thief, 'tl_money');
+    assert.deepEqual(await waiting(), ['birthday', 'holiday', 'money', 'tl_money']);
+    await throwOut(name);
+    assert.deepEqual(await waiting(), ['birthday', 'holiday']);
+    const told = server.store.drainQueues(ANN).account.at(-1);
+    assert.partialDeepStrictEqual(told, { event: 'texts-cancelled', name: bob.userId });
+    clock.ahead += DAY;
+  }
+});
+
 for (const isThiefFirst of [true, false])
   test(`a phrase of a new phone holds, and not a thief’s that was made ${isThiefFirst ? 'before' : 'after'} it`, async (t) => {
     const { clock, device, signIn } = await startWorld(t);

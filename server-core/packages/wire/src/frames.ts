@@ -19,6 +19,8 @@ export type AccountWarning =
   | { event: 'deleting'; deleteAt: number }
   /** With a name: an administrator's deletion of that user, which his new login had asked for and which ended with it. */
   | { event: 'delete-cancelled'; deleteAt: null; name?: string }
+  /** What a login had left to go out later, to the users of that name, and which ended with it. */
+  | { event: 'texts-cancelled'; name: string }
   /** All administrators hear of the new one. */
   | { event: 'admin-granted'; name: string };
 

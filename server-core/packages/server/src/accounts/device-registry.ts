@@ -6,7 +6,7 @@ import { leaveSites, tellEnded } from './end-others.ts';
 import type { AccountNeeds } from './needs.ts';
 import { createPhrases } from './phrases.ts';
 import { isSettled } from './settled-login.ts';
-import { takeBackDeletions } from './undo-others.ts';
+import { takeBackDeletions, takeBackTexts } from './undo-others.ts';
 import { noteWarning, warnDevices } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
@@ -60,6 +60,7 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     if (createPhrases(needs).takeBackAsleep(userId, isEnded))
       warnDevices(needs, userId, { event: 'phrase-refused' });
     takeBackDeletions(store, userId, isEnded);
+    takeBackTexts(store, userId, isEnded);
     return stayed;
   }
 

@@ -73,8 +73,8 @@ export function createPasswordChange(needs: AccountNeeds) {
           store._updateAccount(userId, { isKeyBackupStale: false });
         }
         const tell = noteWarning(needs, userId, { event: 'password-changed', deviceId });
-        if (isAlone) undoOthers(needs, userId, id);
         if (isAlone) store.revokeTokens(userId, token);
+        if (isAlone) undoOthers(needs, userId, id);
         return tell;
       });
       if (isAlone) tellEnded(needs, userId);

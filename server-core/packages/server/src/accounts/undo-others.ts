@@ -4,9 +4,12 @@ import type { Services } from '../services.ts';
 import type { PendingDeletion } from '../store/index.ts';
 import { createPhrases } from './phrases.ts';
 
+/** A thief chooses for how many people his texts are. */
+const MAX_NAMES = 200;
+
 /**
  * Tells the owner of it: he may have wanted it himself, on another device. `kept`: the id of the login that stays, or the hash of
- * the phrase that has just opened the account. Call it in one transaction with the end of the other logins.
+ * the phrase that has just opened the account. Call it in one transaction with the end of the other logins, and after it.
  */
 export function undoOthers(
   needs: Pick<Services, 'store' | 'now'>,
@@ -22,6 +25,18 @@ export function undoOthers(
   if (createPhrases(needs).takeBack(userId, kept))
     store.pushWarning(userId, { event: 'phrase-refused', at: now() });
   takeBackDeletions(store, userId, (by) => by !== kept);
+  takeBackTexts(store, userId, (by) => !store.hasLogin(userId, by));
+}
+
+/** Or who was thrown out would go on writing in the user's name. */
+export function takeBackTexts(
+  store: Services['store'],
+  userId: string,
+  isEnded: (by: number) => boolean,
+): void {
+  const peers = new Set(store.endScheduledBy(userId, isEnded));
+  const name = [...peers].join(', ').slice(0, MAX_NAMES);
+  if (peers.size > 0) store.pushWarning(userId, { event: 'texts-cancelled', name, at: store.now() });
 }
 
 /**

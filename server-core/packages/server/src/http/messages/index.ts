@@ -32,7 +32,7 @@ const deedRoutes: Routes = ({ messages, delivery, store, tickets }) => [
     return { msgId };
   }),
 
-  deed('schedule', 'user', async ({ userId, body }) => messages.schedule(userId, await body())),
+  deed('schedule', 'user', async ({ userId, token, body }) => messages.schedule(userId, token, await body())),
   get('scheduled', 'user', ({ userId }) => ({ items: store.listScheduled(userId) })),
   post('schedule/cancel', 'user', async ({ userId, body }) =>
     messages.cancelScheduled(userId, await body()) ? { ok: true } : refuse(404, 'не найдено'),

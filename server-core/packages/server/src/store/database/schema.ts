@@ -125,6 +125,7 @@ const ADDED_COLUMNS = [
   ['post_edits', 'roomId', 'TEXT'],
   ['post_edits', 'changedAt', 'INTEGER'],
   ['post_edits', 'movedAt', 'INTEGER'],
+  ['scheduled', 'login', 'INTEGER'],
 ] as const;
 
 /** Each index with what it covers. One whose text changes here is built anew in databases that have the old form. */

@@ -28,7 +28,11 @@ export const toScheduled = reading({
 });
 export type ScheduledSend = ReturnType<typeof toScheduled>;
 type NewScheduled = Pick<ScheduledSend, 'id' | 'userId' | 'at'> &
-  Partial<Omit<ScheduledSend, 'mode' | 'tries' | 'lastTry'>> & { mode?: string };
+  Partial<Omit<ScheduledSend, 'mode' | 'tries' | 'lastTry'>> & {
+    mode?: string;
+    /** The id of the login that left it, if that was new and may be a thief's. */
+    by?: number | null;
+  };
 
 /** The mode of a record that is on its way: its owner no longer sees it. One that a crash left so goes out again. */
 const SENDING = 'sending';
@@ -59,12 +63,14 @@ export function scheduledOps(core: StoreCore) {
         createdAt: safePosition(record.createdAt) || core.now(),
       };
       const written = core._run`
-        INSERT INTO scheduled (id, userId, at, mode, peer, roomId, msgId, envelopes, selfBlob, createdAt, tries, lastTry)
+        INSERT INTO scheduled
+          (id, userId, at, mode, peer, roomId, msgId, envelopes, selfBlob, createdAt, login, tries, lastTry)
         VALUES (${stored.id}, ${stored.userId}, ${stored.at}, ${stored.mode}, ${stored.peer}, ${stored.roomId},
-          ${stored.msgId}, ${JSON.stringify(stored.envelopes)}, ${stored.selfBlob}, ${stored.createdAt}, 0, 0)
+          ${stored.msgId}, ${JSON.stringify(stored.envelopes)}, ${stored.selfBlob}, ${stored.createdAt},
+          ${record.by ?? null}, 0, 0)
         ON CONFLICT (id) DO UPDATE SET at = excluded.at, mode = excluded.mode, peer = excluded.peer,
           roomId = excluded.roomId, msgId = excluded.msgId, envelopes = excluded.envelopes, selfBlob = excluded.selfBlob,
-          createdAt = excluded.createdAt
+          createdAt = excluded.createdAt, login = excluded.login
           WHERE userId = excluded.userId AND min(createdAt, ${core.now()}) <= excluded.createdAt`;
       return written ? stored : null;
     },
@@ -86,6 +92,18 @@ export function scheduledOps(core: StoreCore) {
         core._run`INSERT OR IGNORE INTO scheduled (id, userId, at, mode, createdAt, lastTry)
           VALUES (${id}, ${userId}, ${madeAt}, ${SENDING}, ${madeAt}, ${NEVER})`;
       return deleted > 0;
+    },
+
+    /** Ends what new logins have left, and gives for whom each was. */
+    endScheduledBy(userId: string, isEnded: (by: number) => boolean): string[] {
+      const logins =
+        core._all`SELECT DISTINCT login FROM scheduled WHERE userId = ${userId} AND login IS NOT NULL`
+          .map(({ login }) => num(login))
+          .filter(isEnded);
+      return core._all`DELETE FROM scheduled WHERE userId = ${userId}
+        AND login IN (SELECT value FROM json_each(${JSON.stringify(logins)})) RETURNING peer`.map(
+        ({ peer }) => text(peer),
+      );
     },
 
     /**
