@@ -38,21 +38,26 @@ interface BindingNeeds {
 }
 
 export function createBinding({ rules, limited, ask }: BindingNeeds) {
-  async function confirmedBySender(request: IncomingMessage, path: string, body: Fields): Promise<boolean> {
+  /** The server that the request names, if that one confirms it. */
+  async function confirmedBySender(
+    request: IncomingMessage,
+    path: string,
+    body: Fields,
+  ): Promise<string | null> {
     const origin = String(request.headers['x-tarvesk-origin'] ?? '')
       .trim()
       .toLowerCase();
     const id = body._vid;
-    if (!id || !origin || rules.isOurDomain(origin)) return false;
+    if (!id || !origin || rules.isOurDomain(origin)) return null;
     const sender = body.from || body.requester;
-    if (sender && !rules.isUserOf(sender, origin)) return false;
+    if (sender && !rules.isUserOf(sender, origin)) return null;
     // An unsigned request names any server it likes, and asking a new one costs up to ten connections.
     const answer = await limited(rules.clientIp(request), () =>
       ask(origin, VERIFY + encodeURIComponent(String(id)), CONFIRM_TIMEOUT_MS),
     );
-    if (!answer || !isSuccess(answer.status)) return false;
+    if (!answer || !isSuccess(answer.status)) return null;
     const sent = fieldsOf(answer.data);
-    return sent.ok === true && sent.path === path && sent.hash === fedHash(body);
+    return sent.ok === true && sent.path === path && sent.hash === fedHash(body) ? origin : null;
   }
 
   return {
@@ -61,18 +66,18 @@ export function createBinding({ rules, limited, ask }: BindingNeeds) {
       origin === null ||
       rules.isUserOf(from, origin) ||
       (Boolean(roomId) && roomDomainOf(roomId, rules.domain) === origin),
-    /** Whether a destructive request really comes from `from`'s server: by its signature, else by asking back. */
+    /** The server of `from`, if a destructive request really comes from it: by its signature, else by asking back. */
     async fedVerified(
       request: IncomingMessage,
       path: string,
       origin: string | null,
       body: Fields,
-    ): Promise<boolean> {
+    ): Promise<string | null> {
       if (NEEDS_SENDER.test(path) && !(typeof body.from === 'string' && rules.domainOf(body.from)))
-        return false;
+        return null;
       if (origin === null) return confirmedBySender(request, path, body);
       const sender = body.from || body.requester;
-      return !sender || rules.isUserOf(sender, origin);
+      return !sender || rules.isUserOf(sender, origin) ? origin : null;
     },
   };
 }

@@ -13,23 +13,20 @@ export const destructiveRoutes: Routes = (services) => {
     store,
     rules: { isLocal, isUserOf },
   } = services;
-  /** Confirmed by asking back: the server that was asked is the one that speaks. */
-  const speakerOf = ({ req, fedOrigin }: RouteRequest): string =>
-    fedOrigin ?? String(req.headers['x-tarvesk-origin']).trim().toLowerCase();
-
-  async function isConfirmed(request: RouteRequest): Promise<boolean> {
+  /** The homeserver that speaks; null when that is not confirmed. */
+  async function speakerOf(request: RouteRequest): Promise<string | null> {
     const { req, path, fedOrigin } = request;
     const body = await request.body();
-    if (!(await services.federation.fedVerified(req, path, fedOrigin, body))) return false;
+    const speaker = await services.federation.fedVerified(req, path, fedOrigin, body);
     // What is named waits for the user's devices, also when it never came.
-    services.intake.needful.take(peerPays(speakerOf(request), asText(body.from)), body);
-    return true;
+    if (speaker !== null) services.intake.needful.take(peerPays(speaker, asText(body.from)), body);
+    return speaker;
   }
 
   const dmRetention = fedPost('dm-retention', async (request) => {
     const { to, from, ttl: asked, at } = await request.body();
     if (typeof to !== 'string' || !isLocal(to) || !from || typeof from !== 'string') return WRONG_SERVER;
-    if (!(await isConfirmed(request))) return UNCONFIRMED;
+    if ((await speakerOf(request)) === null) return UNCONFIRMED;
     const ttl = asked ?? '';
     if (ttl !== '' && !isValidRetention(ttl)) return refuse(400, 'Недопустимый срок');
     if (services.delivery.recipientGone(to)) return { ok: true };
@@ -49,7 +46,7 @@ export const destructiveRoutes: Routes = (services) => {
   const convPurge = fedPost('conv-purge', async (request) => {
     const { to, from, msgIds, mediaIds, waitedMs } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
-    if (!(await isConfirmed(request))) return UNCONFIRMED;
+    if ((await speakerOf(request)) === null) return UNCONFIRMED;
     const signedAt = request.fedSent?.at ?? services.now();
     await services.notices.purgeLocal(
       to,
@@ -64,8 +61,8 @@ export const destructiveRoutes: Routes = (services) => {
   const deletion = fedPost('delete', async (request) => {
     const { to, msgId, roomId, from, author, gone } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
-    if (!(await isConfirmed(request))) return UNCONFIRMED;
-    const server = speakerOf(request);
+    const server = await speakerOf(request);
+    if (server === null) return UNCONFIRMED;
     const chat = roomId ? { roomId: asText(roomId) } : { roomId: null, peer: nonEmpty(from) ?? server };
     const about = {
       msgId: asText(msgId),
@@ -79,7 +76,7 @@ export const destructiveRoutes: Routes = (services) => {
 
   const deleteRequest = fedPost('delete-request', async (request) => {
     const { msgId, from, to } = await request.body();
-    if (!(await isConfirmed(request))) return UNCONFIRMED;
+    if ((await speakerOf(request)) === null) return UNCONFIRMED;
     const [id, author, peer] = [asText(msgId), String(from), asText(to)];
     const outcome = services.notices.performDelete(id, author, peer || undefined);
     // It overtook its message, which may still wait at the author's server.
