@@ -167,8 +167,9 @@ test('a bot whose account was closed says so', async (t) => {
   const { token, user_id: botId } = (await api.admin('createBot', { login: 'one' })).body.result as Json;
   const bot = api.as(token);
   assert.equal((await bot.call('getMe')).status, 200);
+  const root = await person('root');
   const listening = bot.call('getUpdates?timeout=30');
-  await (await person('root')).client.adminDeleteUser(String(botId));
+  await root.client.adminDeleteUser(String(botId));
   for (const { status, body } of [await listening, await bot.call('getMe')]) {
     assert.equal(status, 401);
     assert.match(String(body.description), /^вход бота закончился/);

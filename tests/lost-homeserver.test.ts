@@ -117,8 +117,14 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
     "PRAGMA journal_mode = WAL; CREATE TABLE bots AS SELECT 'weather' AS login, randomblob(3000000) AS state",
   );
   const [bot] = bots.prepare('SELECT * FROM bots').all();
-  const first = (await post('admin/backups/run', { drive: true }, alice)).drive as Json;
-  const run = await post('admin/backups/run', { drive: true }, alice);
+  // The server also makes one by itself once it has run for a minute.
+  const backUp = () =>
+    eventually(
+      () => post('admin/backups/run', { drive: true }, alice),
+      ({ running }) => !running,
+    );
+  const first = (await backUp()).drive as Json;
+  const run = await backUp();
   assert.deepEqual([run.ok, run.error], [true, null]);
   const key = (await shell(commandsOf('## Backup', 0))).trim();
   // Told to the other homeserver in the background.
