@@ -1,12 +1,10 @@
 /** Chunks that the server needs no longer, until every node has been told. */
-import type { DriveNodes } from '../drive-directory/index.ts';
+import { type DriveNodes, NODE_PATIENCE_MS } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
 import type { MediaStore } from '../store/index.ts';
 
 const BATCH = 5000;
 const TIMEOUT_MS = 30_000;
-/** A node that was silent for so long has left its chunks to others. */
-const PATIENCE_MS = 7 * 86_400_000;
 
 interface Batch {
   readonly ids: readonly string[];
@@ -89,7 +87,7 @@ export function createReleases(needs: ReleaseNeeds) {
   }
 
   const isOver = ({ since, told }: Batch): boolean =>
-    now() - since > PATIENCE_MS ||
+    now() - since > NODE_PATIENCE_MS ||
     (told.size > 0 && nodes.requests.inOrder(nodes.fleet.all()).every((endpoint) => told.has(endpoint)));
 
   return {

@@ -1,12 +1,9 @@
 /** Gives back what ended accounts kept on the drive: each chunk has an owner there, so no clean-up would ever take it. */
-import { DAY_MS } from '@tarvesk/basics';
 import { asText, fieldsOf, listOf } from '@tarvesk/wire';
 import type { Tombstone } from '../store/index.ts';
+import { NODE_PATIENCE_MS } from './fleet.ts';
 import type { DirectoryNeeds } from './index.ts';
 import type { ChunkRelay } from './relay.ts';
-
-/** A node that was silent for so long has left its chunks to others. */
-const PATIENCE_MS = 7 * DAY_MS;
 
 /** The archive that an heir may read. Undefined when nobody knows its chunks. */
 function bequeathed({ legacySealed }: Tombstone): string[] | undefined {
@@ -21,7 +18,7 @@ export function createEndedAccounts({ store, now }: DirectoryNeeds, relay: Chunk
   return async (): Promise<void> => {
     const began = now();
     const told = Number(store._meta('drive:ended')) || 0;
-    for (const userId of store.deletedSince(told - PATIENCE_MS)) {
+    for (const userId of store.deletedSince(told - NODE_PATIENCE_MS)) {
       const tombstone = store.getTombstone(userId);
       const keep = tombstone && bequeathed(tombstone);
       // Without any node that hears it, the next run begins anew.

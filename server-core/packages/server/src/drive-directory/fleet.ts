@@ -1,7 +1,10 @@
 /** Which nodes the drive fleet has, as far as this homeserver knows. */
-import { withoutSlash } from '@tarvesk/basics';
+import { DAY_MS, withoutSlash } from '@tarvesk/basics';
 import type { Config } from '../config/index.ts';
 import type { DeaddropFed } from '../deaddrop-fed/index.ts';
+
+/** A node that was silent for so long has left its chunks to others. */
+export const NODE_PATIENCE_MS = 7 * DAY_MS;
 
 const GUESS = 'http://127.0.0.1:8820';
 

@@ -16,6 +16,7 @@ import { createTariff } from './tariff.ts';
 
 export { MIRROR_PATH } from './backup-pointers.ts';
 export { ENOUGH_COPIES, isChunkId } from './chunks.ts';
+export { NODE_PATIENCE_MS } from './fleet.ts';
 export type { ResolvedPin } from './pins.ts';
 
 const ANSWER_MS = 3000;
