@@ -5,7 +5,6 @@
 import { withoutSlash } from '@tarvesk/basics';
 import { type Handshake, RatchetSession, type RatchetSessionState } from '@tarvesk/crypto';
 import { isFields, isRoomId, textsOf, userIdOf } from '@tarvesk/wire';
-import type { SectionRule } from '../../room-rights/index.ts';
 import { newestWithin } from '../../util/newest.ts';
 import type { AccountSecret } from '../account/types.ts';
 import { BANK_BASE } from '../build.ts';
@@ -17,6 +16,7 @@ import type { PastRule } from '../rooms/keys/past.ts';
 import type { RoomMark } from '../rooms/missed/marks.ts';
 import type { OwedMessage } from '../rooms/owed.ts';
 import type { Removal } from '../rooms/removals.ts';
+import type { ClosedRule } from '../rooms/sections/closed.ts';
 import type { LatestChange } from '../sync/changes.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { AccountOptions } from '../types/host.ts';
@@ -176,7 +176,7 @@ export const savedFields = {
   /** Channels that are known to be private: the homeserver gets no key of theirs until a manager opens them. */
   privateChannels: { ...setField(), adopt: eitherHas },
   /** Closed sections that the user reads, by the names of their keys, to who else does. */
-  closedSections: roomField<Partial<SectionRule>>(),
+  closedSections: roomField<ClosedRule>(),
   /** Group to whether newcomers get its older keys, where that was ever changed. */
   pastRules: roomField<PastRule>(),
   /** Channels to the epoch since which they are what they are now, private or open. */

@@ -5,7 +5,7 @@ import { attempt } from '../../../util/attempt.ts';
 import { pause } from '../../../util/timers.ts';
 import { replacedAt } from '../../devices/contacts/record.ts';
 import type { Client } from '../../types/client.ts';
-import { isClosedSection, type RoomView } from '../room-view.ts';
+import type { RoomView } from '../room-view.ts';
 import { currentEpoch, isStale, keyRoomOf, readersOf } from './circle.ts';
 import { NO_EPOCH, type Rotation } from './hand-out.ts';
 
@@ -101,9 +101,8 @@ export function keyRenewal(c: Client): KeyRenewal {
 
       async function countHolders(): Promise<number> {
         const now = await c.getRoom(room.id);
-        // Whoever was away would take a later key of an open section for a sign that it was closed again.
-        const isOver = currentEpoch(now, sec) !== epoch || (sec !== null && !isClosedSection(now, sec));
-        if (isOver || (await c.rooms.writingKey(now, { sec }))) return Number.POSITIVE_INFINITY;
+        const isReplaced = currentEpoch(now, sec) !== epoch;
+        if (isReplaced || (await c.rooms.writingKey(now, { sec }))) return Number.POSITIVE_INFINITY;
         // Nobody can vouch for the one that is held.
         if (c.rooms.keys.get(circle.keyRoom, epoch)) return 0;
         return (await circle.missing()).holders;

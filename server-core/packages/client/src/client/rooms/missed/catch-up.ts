@@ -1,5 +1,5 @@
 /** Gives the host what one room did since it was last compared. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, inParallel } from '@tarvesk/basics';
 import { textsOf } from '@tarvesk/wire';
 import { secList } from '../../../room-rights/index.ts';
 import type { Connection } from '../../realtime/connection.ts';
@@ -64,7 +64,8 @@ export function catchingUp(c: Client, visit: Connection) {
     c.rooms.forgetView(roomId);
     const room = await reply(c.getRoom(roomId).then(c.rooms.withOpenings));
     // Earlier versions say it under the newest key alone, which this device may lack.
-    for (const { id, isToldOpen } of secList(room)) if (isToldOpen) void c.ensureSecKeys(roomId, id);
+    const unproven = secList(room).filter(({ isToldOpen }) => isToldOpen);
+    void inParallel(unproven, 1, ({ id }) => c.ensureSecKeys(roomId, id));
     const off = textsOf(room.secOffMine);
     for (const [sec, from] of Object.entries(muted))
       if (!off.includes(sec)) await readUnmuted(roomId, sec, from, head);

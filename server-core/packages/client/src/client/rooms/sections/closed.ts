@@ -29,6 +29,9 @@ const TRACE_LENGTH = 24;
 
 type Rule = Partial<SectionRule>;
 
+/** With the trace of a key that it has: a new device can't always tell who has given those that the homeserver keeps. */
+export type ClosedRule = Rule & { readonly trace?: string };
+
 export interface ClosedSections {
   /** The view, in which a section that this device knows as closed stays so until one of its readers opens it. */
   keepClosed(room: RoomView): RoomView;
@@ -58,22 +61,32 @@ export function closedSections(c: Client): ClosedSections {
     return c.rooms.keys.proven(keyRoom).at(-1) ?? null;
   }
 
+  function keep(keyRoom: string, rule: Rule): void {
+    const known = c.closedSections.get(keyRoom);
+    const key = ownKey(keyRoom);
+    const trace = key ? traceOf(keyRoom, key.hex) : known?.trace;
+    // Later devices of the user have to know it too.
+    if (!known || known.trace !== trace) c.epoch.backupSoon();
+    c.closedSections.set(keyRoom, { ...rule, ...(trace && { trace }) });
+  }
+
   /** Everybody may read it from now on. */
   function letOpen(keyRoom: string): void {
     seen.delete(keyRoom);
     c.closedSections.delete(keyRoom);
   }
 
-  function isOpened(room: RoomView, section: SectionView): boolean {
+  function isOpened(room: RoomView, section: SectionView, { trace }: ClosedRule): boolean {
     const keyRoom = secKeyRoom(room.id, section.id);
     const key = ownKey(keyRoom);
     const { epoch, ct, nonce, traces } = fieldsOf(c.secMeta(room.id, section)?.proof);
-    if (!key) return false;
-    // One from before the section was closed again lacks the newest key, whoever has made that.
-    const known = [key.hex, Object.values(c.rooms.keys.of(keyRoom)).at(-1) ?? ''];
-    if (known.every((hex) => textOr(traces, '').includes(traceOf(keyRoom, hex)))) return true;
+    const known = key ? traceOf(keyRoom, key.hex) : trace;
+    // A word from before the section was closed again lacks the newest key, whoever has made that.
+    const newest = Object.values(c.rooms.keys.of(keyRoom)).slice(-1);
+    const all = [known, ...newest.map((hex) => traceOf(keyRoom, hex))];
+    if (all.every((one) => one && textOr(traces, '').includes(one))) return true;
     // Earlier versions say it under the newest key alone.
-    if (numberOr(epoch, 0) !== key.epoch) return false;
+    if (!key || numberOr(epoch, 0) !== key.epoch) return false;
     const proof = openObject(key.hex, textOr(nonce, ''), textOr(ct, ''));
     return proof?.open === true && !misplaced(proof, { sec: keyRoom });
   }
@@ -85,19 +98,19 @@ export function closedSections(c: Client): ClosedSections {
       if (!canReadSec(room, section.id, c.userId)) return section;
       const rule = ruleOf(room, section.id);
       seen.set(keyRoom, rule);
-      if (!hasKeys) return section;
-      // Later devices of the user have to know it too.
-      if (!c.closedSections.has(keyRoom)) c.epoch.backupSoon();
-      c.closedSections.set(keyRoom, rule);
+      if (hasKeys) keep(keyRoom, rule);
       return section;
     }
-    const rule = c.closedSections.get(keyRoom) ?? (hasKeys ? seen.get(keyRoom) : undefined);
+    const rule: ClosedRule | undefined =
+      c.closedSections.get(keyRoom) ?? (hasKeys ? seen.get(keyRoom) : undefined);
     if (!rule || ruleOpen(rule)) return section;
+    if (isOpened(room, section, rule)) {
+      letOpen(keyRoom);
+      return section;
+    }
     // Who read there once, and may again as the homeserver says, gets today's key, and by that the proof.
-    const allow = [...new Set([...(rule.allow ?? []), c.userId])];
-    if (!isOpened(room, section)) return { ...section, rule: { ...rule, allow }, isToldOpen: true };
-    letOpen(keyRoom);
-    return section;
+    const { minRole = 'member', allow = [] } = rule;
+    return { ...section, rule: { minRole, allow: [...new Set([...allow, c.userId])] }, isToldOpen: true };
   }
 
   return {
@@ -110,7 +123,7 @@ export function closedSections(c: Client): ClosedSections {
       for (const id of secSubtree(room, sec)) {
         const keyRoom = secKeyRoom(room.id, id);
         if (!isClosedSection(room, id)) letOpen(keyRoom);
-        else if (canReadSec(room, id, c.userId)) c.closedSections.set(keyRoom, ruleOf(room, id));
+        else if (canReadSec(room, id, c.userId)) keep(keyRoom, ruleOf(room, id));
       }
     },
 
