@@ -15,6 +15,8 @@ export type Manners =
   | 'forgetful'
   /** Lists blobs that it does not give. */
   | 'withholding'
+  /** Never answers a confirmation. */
+  | 'deaf'
   /** Never deletes a blob, whoever confirms it. */
   | 'repeating'
   /** Gives other bytes than it was given, and invents confirmations. */
@@ -96,6 +98,7 @@ export async function dropNode(t: { after(end: () => unknown): void }, peers: { 
       for (const server of asked.records) servers.set(`${server.domain} ${server.keys.ed}`, server);
       return say({ ok: true });
     }
+    if (path === '/dd/ack' && manners === 'deaf') return;
     if (path === '/dd/ack') return say(ack(asked));
     if (path === '/dd/have') return say(have(asked.msgIds));
     const items = [...held].filter(

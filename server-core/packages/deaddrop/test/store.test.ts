@@ -131,6 +131,29 @@ test('in a full store, and in a full mailbox, whoever has most gives way to thos
   assert.ok(store.meta.has(smallest.msgId));
 });
 
+test('a flood in a mailbox, from however many addresses of a network, hides nobody else’s packets', async () => {
+  const store = new Store(newFolder());
+  const bob = recipient();
+  const put = async (from: string | undefined) => {
+    const packet = bob.packet();
+    assert.equal((await store.put({ ...packet, from })).ok, true);
+    return packet.msgId;
+  };
+  const flood = [];
+  for (let n = 0; n < 300; n++) flood.push(await put(`2001:db8:1:${n % 30}::/64`));
+  const others: string[] = [];
+  for (let n = 0; n < 30; n++) others.push(await put(n % 2 ? '5.6.7.8' : undefined));
+  const listed = store.poll(bob.mailbox).map(({ msgId }) => msgId);
+  assert.deepEqual(new Set(listed.slice(0, 130)).intersection(new Set(others)), new Set(others));
+  assert.deepEqual(
+    listed.filter((msgId) => others.includes(msgId)),
+    others,
+    'in their order',
+  );
+  assert.deepEqual(listed.toSorted(), [...flood, ...others].sort());
+  assert.equal(listed.at(-1), flood.at(-1), 'from which readers go on');
+});
+
 test('many addresses of one network are one flood, also after a restart', async () => {
   const folder = newFolder();
   const limits = { maxEntries: 20 };

@@ -6,6 +6,9 @@ import type { HeldBlob } from './types.ts';
 /** What the last run wrote down names no address, but numbers in its place. */
 export const ownerOf = (from: string): Owner => (from.startsWith('#') ? from.split(' ') : networkOf(from));
 
+/** The operator's own homeserver: its packets never give way. */
+const OPERATOR: Owner = ['operator'];
+
 export class Holdings {
   /** Oldest first. */
   readonly blobs = new Map<string, HeldBlob>();
@@ -31,9 +34,8 @@ export class Holdings {
   #weightOf = (size: number): number => Math.max(size, this.#least);
 
   #weigh(weights: OwnerTree, msgId: string, { from, size }: HeldBlob, sign: 1 | -1): void {
-    if (from === undefined) return;
-    const owner = ownerOf(from);
-    weights.add(owner, sign * this.#weightOf(size));
+    const owner = from === undefined ? OPERATOR : ownerOf(from);
+    if (owner !== OPERATOR) weights.add(owner, sign * this.#weightOf(size));
     const name = owner.join(' ');
     const msgIds = this.#msgIds.get(name) ?? new Set();
     if (sign === 1) this.#msgIds.set(name, msgIds.add(msgId));
@@ -52,5 +54,22 @@ export class Holdings {
   givingWayTo(from: string | undefined, size: number): Iterable<string> {
     const owner = this.#ownersWeights().heavierThan(ownerOf(from ?? ''), this.#weightOf(size));
     return this.#msgIds.get(owner.join(' ')) ?? [];
+  }
+
+  /** Some of the oldest, in turns of those whose they are: whoever has left thousands hides nobody else's. */
+  oldestInTurns(most: number): Set<string> {
+    const weights = this.#ownersWeights();
+    const had = new OwnerTree();
+    const idsOf = (owner: Owner) => this.#msgIds.get(owner.join(' '));
+    const isOpen = (owner: Owner) => had.weightOf(owner) < (idsOf(owner)?.size ?? Number.POSITIVE_INFINITY);
+    const oldest = new Set(idsOf(OPERATOR)?.values().take(most));
+    for (let n = 0; n < most; n++) {
+      const owner = weights.lightest(had, isOpen) ?? [];
+      const [next] = idsOf(owner)?.values().drop(had.weightOf(owner)) ?? [];
+      if (next === undefined) break;
+      oldest.add(next);
+      had.add(owner, 1);
+    }
+    return oldest;
   }
 }

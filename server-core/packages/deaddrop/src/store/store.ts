@@ -44,6 +44,8 @@ const MAX_MAILBOX_NAME = 256;
 const CLOCK_SET_MS = 3_600_000;
 /** What one answer lists. The rest of a longer mailbox follows as its owner confirms the first. */
 const POLL_ITEMS = 10_000;
+/** Of a longer list so many come in turns of their senders, before all others. */
+const IN_TURNS = 100;
 /** After a crash nobody knows whose packets were: together they are one sender. */
 const EARLIER = 'earlier';
 /** For one new packet: each takes the disk a moment. */
@@ -188,13 +190,19 @@ export class Store {
 
   /** A mailbox that never existed looks like an empty one. */
   poll(mailbox: string, since = 0): { msgId: string; size: number; at: number }[] {
-    const items = [];
-    for (const msgId of this.#mailboxes.in(mailbox).blobs.keys()) {
-      const blob = this.#meta.get(msgId);
-      if (!blob || blob.at <= since) continue;
-      if (items.push({ msgId, size: blob.size, at: blob.at }) === POLL_ITEMS) break;
-    }
-    return items.sort((a, b) => a.at - b.at);
+    const held = this.#mailboxes.in(mailbox);
+    const first = held.blobs.size > IN_TURNS ? held.oldestInTurns(IN_TURNS) : new Set<string>();
+    const list = (msgIds: Iterable<string>) => {
+      const items = [];
+      for (const msgId of msgIds) {
+        const blob = this.#meta.get(msgId);
+        if (!blob || blob.at <= since) continue;
+        if (items.push({ msgId, size: blob.size, at: blob.at }) === POLL_ITEMS) break;
+      }
+      return items.sort((a, b) => a.at - b.at);
+    };
+    // Readers go on after the last one: all that is older has to stand before it.
+    return [...list(first), ...list(held.blobs.keys()).filter(({ msgId }) => !first.has(msgId))];
   }
 
   async get(msgId: string): Promise<Buffer | undefined> {

@@ -66,7 +66,7 @@ export function createNodeApi(peers: WatchfulClient) {
       if (stale) return 'stale';
       return dup ? 'dup' : 'stored';
     },
-    /** Oldest first, and only what came after `since`. Each blob once: a node could have one confirmed without end. */
+    /** Only what came after `since`, mostly oldest first. Each blob once: a node could have one confirmed without end. */
     async poll(endpoint: string, mailbox: string, since = 0): Promise<ListedBlob[]> {
       const body = since > 0 ? { mailbox, since } : { mailbox };
       const { items } = await post(endpoint, '/dd/poll', body, PEER_ANSWER.list);

@@ -32,13 +32,12 @@ interface FoundPacket extends DeaddropPacket, FoundBlob {
 }
 
 const VISIT_MS = 60_000;
+/** Then the next one has its turn, and a new list shows what has come meanwhile: whoever fills a mailbox holds up neither. */
+const MAILBOX_MS = 5000;
 /** What the other nodes brought is handed on after this time. */
 const ROUND_MS = 10_000;
-/** New blobs of one mailbox in one visit. */
-const MAX_NEW = 10_000;
-/** A node that lists fewer has no more. How often one is asked to go on. */
+/** A node that lists fewer has no more. */
 const PAGE = 1000;
-const MAX_PAGES = 100;
 const AT_ONCE = 8;
 /** For packets that are not answered yet. The rest stays on the nodes meanwhile. */
 const MAX_HELD_BYTES = 64 * 1024 * 1024;
@@ -174,34 +173,39 @@ export function createPolling(needs: PollingNeeds) {
   }
 
   /** Whether everything there had been dealt with already. */
-  async function readMailbox(endpoint: string, mailbox: string, isOver: () => boolean): Promise<boolean> {
-    let [since, taken] = [0, 0];
-    for (let page = 0; page < MAX_PAGES && taken < MAX_NEW && !isOver(); page++) {
+  async function readMailbox(endpoint: string, mailbox: string): Promise<boolean> {
+    const deadline = performance.now() + MAILBOX_MS;
+    const isOver = () => performance.now() > deadline;
+    let since = 0;
+    while (!isOver()) {
       const listed = await api.poll(endpoint, mailbox, since);
       const open = listed.filter((item) => !isDone(item));
-      await tryEach(listed.filter(isDone), AT_ONCE, ({ msgId }) => confirm(endpoint, msgId));
-      const wanted = open.filter((item) => isWanted(endpoint, item)).slice(0, MAX_NEW - taken);
-      taken += wanted.length;
-      await fetchAll(endpoint, wanted, isOver);
+      const done = listed.filter(isDone);
+      await Promise.all([
+        fetchAll(endpoint, open, isOver),
+        tryEach(done, AT_ONCE, async ({ msgId }) => isOver() || confirm(endpoint, msgId)),
+      ]);
       // The page may have ended among blobs that came in the same millisecond.
       const next = (listed.at(-1)?.at ?? 0) - 1;
-      if (listed.length < PAGE || next <= since) return page === 0 && open.length === 0;
+      if (listed.length < PAGE || next <= since) return since === 0 && open.length === 0 && !isOver();
       since = next;
     }
     return false;
   }
 
   /** Today's mailbox and yesterday's; after a gap also the older ones, as far back as blobs live. */
-  async function visit({ relayId, endpoint }: DropNode): Promise<void> {
+  async function visit(node: DropNode, end = performance.now() + VISIT_MS): Promise<void> {
+    const { relayId, endpoint } = node;
+    const began = performance.now();
     const [oldest, today] = [curEpoch(now() - PACKET_LIFE_MS), curEpoch(now())];
-    const deadline = performance.now() + VISIT_MS;
-    const isOver = () => performance.now() > deadline;
     let open = today;
     for (let day = Math.max(oldest, (openSince.get(relayId) ?? 0) - 1); day <= today; day++) {
-      const isClean = await readMailbox(endpoint, mailboxOf(identity.edPubHex, day), isOver);
+      const isClean = await readMailbox(endpoint, mailboxOf(identity.edPubHex, day));
       if (!isClean) open = Math.min(open, day);
     }
     openSince.set(relayId, open);
+    const wasCutOff = performance.now() - began > MAILBOX_MS;
+    if (wasCutOff && performance.now() < end) await visit(node, end);
   }
 
   const visitOnce = (node: DropNode): Promise<void> =>

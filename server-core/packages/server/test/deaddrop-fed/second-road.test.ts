@@ -251,18 +251,24 @@ test('a request that fails at the receiver comes again, and one that nodes kept 
 });
 
 test('junk in a mailbox hides nothing, and is cleared away', async (t) => {
-  const { nodes, home, peer, block } = await twoServers(t, 1);
+  const { clock, nodes, home, peer, block } = await twoServers(t, 1);
   const [node] = nodes;
   assert.ok(node);
   block();
   await home.deliver(letter('1'));
   const [sample] = node.held.values();
   assert.ok(sample);
-  for (let i = 0; i < 50; i++) {
+  for (let i = 0; i < 500; i++) {
     const blob = Buffer.from(`junk ${i}`);
     node.held.set(msgIdOf(blob), { ...sample, blob, at: 1 });
   }
   assert.equal(await poll(peer), 1);
+  // What is known already is confirmed beside what is new, however long that takes.
+  node.behave('deaf');
+  await home.deliver(letter('2'));
+  assert.equal(await poll(peer), 1);
+  node.behave('honest');
+  clock.now += HOUR;
   for (let i = 0; i < 3; i++) await poll(peer);
   assert.equal(node.held.size, 0);
 });
