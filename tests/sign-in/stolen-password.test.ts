@@ -94,7 +94,7 @@ test('whoever says that it was not he has his account back by one call, also whe
 });
 
 test('who is thrown out writes no more in the name of the owner, whose own texts go out', async (t) => {
-  const { clock, server, device, signIn, phone, phrase } = await startWorld(t);
+  const { clock, device, signIn, phone, phrase } = await startWorld(t);
   const bob = await device('d', 'bob:one.test');
   await bob.register(PASSWORD);
   await bob.publishDevice();
@@ -106,24 +106,30 @@ test('who is thrown out writes no more in the name of the owner, whose own texts
   await schedule(phone, 'birthday');
   await schedule(laptop, 'holiday');
   const waiting = async () => (await laptop.listScheduled()).map(({ text }) => text);
+  t.after(() => laptop.disconnectRealtime());
+  /** By their times: one may come twice. */
+  const told = new Map<unknown, string>();
+  laptop.persistHook = () => {};
+  await laptop.connectRealtime((event) => {
+    if (event.kind === 'account' && event.event === 'texts-cancelled') told.set(event.at, event.name);
+  });
 
-  for (const throwOut of [
+  for (const [i, throwOut] of [
     (thief: string) => laptop.revokeDevice(thief),
     () => laptop.changePassword(PASSWORD, PASSWORD),
     () => laptop.recoverBySeed(phrase, PASSWORD),
-  ]) {
-    const name = `x${clock.ahead}`;
-    const thief = await signIn(name);
+  ].entries()) {
+    const thief = await signIn(`x${i}`);
     await thief.publishDevice();
     await schedule(thief, 'money');
     await schedule(thief, 'tl_money');
     assert.deepEqual(await waiting(), ['birthday', 'holiday', 'money', 'tl_money']);
-    await throwOut(name);
+    await throwOut(`x${i}`);
     assert.deepEqual(await waiting(), ['birthday', 'holiday']);
-    const told = server.store.drainQueues(ANN).account.at(-1);
-    assert.partialDeepStrictEqual(told, { event: 'texts-cancelled', name: bob.userId });
+    await until(() => told.size > i, 'he may have wanted it to be sent');
     clock.ahead += DAY;
   }
+  assert.deepEqual([...told.values()], Array(3).fill(bob.userId));
 });
 
 for (const isThiefFirst of [true, false])

@@ -60,7 +60,8 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     if (createPhrases(needs).takeBackAsleep(userId, isEnded))
       warnDevices(needs, userId, { event: 'phrase-refused' });
     takeBackDeletions(store, userId, isEnded);
-    takeBackTexts(store, userId, isEnded);
+    const cancelled = takeBackTexts(store, userId, isEnded);
+    if (cancelled) warnDevices(needs, userId, cancelled);
     return stayed;
   }
 

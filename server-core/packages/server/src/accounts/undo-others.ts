@@ -1,5 +1,5 @@
 /** What logins that are thrown out have prepared against the account's owner ends with them. */
-import { fieldsOf, parseJson } from '@tarvesk/wire';
+import { type AccountWarning, fieldsOf, parseJson } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import type { PendingDeletion } from '../store/index.ts';
 import { createPhrases } from './phrases.ts';
@@ -25,18 +25,19 @@ export function undoOthers(
   if (createPhrases(needs).takeBack(userId, kept))
     store.pushWarning(userId, { event: 'phrase-refused', at: now() });
   takeBackDeletions(store, userId, (by) => by !== kept);
-  takeBackTexts(store, userId, (by) => !store.hasLogin(userId, by));
+  const cancelled = takeBackTexts(store, userId, (by) => !store.hasLogin(userId, by));
+  if (cancelled) store.pushWarning(userId, { ...cancelled, at: now() });
 }
 
-/** Or who was thrown out would go on writing in the user's name. */
+/** Or who was thrown out would go on writing in the user's name. Gives what his devices have to hear of it. */
 export function takeBackTexts(
   store: Services['store'],
   userId: string,
   isEnded: (by: number) => boolean,
-): void {
+): AccountWarning | null {
   const peers = new Set(store.endScheduledBy(userId, isEnded));
   const name = [...peers].join(', ').slice(0, MAX_NAMES);
-  if (peers.size > 0) store.pushWarning(userId, { event: 'texts-cancelled', name, at: store.now() });
+  return peers.size > 0 ? { event: 'texts-cancelled', name } : null;
 }
 
 /**
