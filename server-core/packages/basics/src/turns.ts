@@ -24,6 +24,12 @@ export type Turns = <T>(owner: Owner, job: () => Promise<T>) => Promise<T>;
 /** After so many turns or milliseconds, earlier ones count half: who comes late must not go before all others for ever. */
 const FADE_AFTER = 1000;
 const LEAST = 1 / 4;
+/**
+ * But not before each who waits could have had so much time. Else, of a thousand busy ones, the first would count as new again
+ * before the last has had his turn, and whoever is new would wait for them all.
+ */
+const EACH_MS = 50;
+const MAX_NAMES = 100_000;
 
 export function createTurns({
   places,
@@ -45,7 +51,8 @@ export function createTurns({
 
   function count(owner: Owner, weight: number): void {
     had.add(owner, weight);
-    if (had.weight > 2 * FADE_AFTER) had.fade(1 / 2, LEAST);
+    const after = byTime ? Math.max(FADE_AFTER, EACH_MS * waiting.names) : FADE_AFTER;
+    if (had.weight > 2 * after || had.names > MAX_NAMES) had.fade(1 / 2, LEAST);
   }
 
   function take(owner: Owner): void {

@@ -61,3 +61,26 @@ test('long jobs leave a place for newcomers, who wait for none of them', async (
   for (let i = 0; i < all.length; i++) await endNext();
   await Promise.all(all);
 });
+
+test('a newcomer waits for one of a thousand busy ones, not for all', async (t) => {
+  let ms = 0;
+  t.mock.method(performance, 'now', () => ms);
+  const inTurn = createTurns({ places: 1, byTime: true });
+  let [done, isOver] = [0, false];
+  const work = async () => {
+    ms += 14;
+    done++;
+    await nextTurn();
+  };
+  const crowd = Array.from({ length: 1000 }, async (_, n) => {
+    while (!isOver) await inTurn([`user${n}`], work);
+  });
+  for (const round of [1, 2, 3]) {
+    while (done < round * 2500) await nextTurn();
+    const before = done;
+    await inTurn([`new${round}`], work);
+    assert.ok(done - before <= 3, `${done - before} came first`);
+  }
+  isOver = true;
+  await Promise.all(crowd);
+});
