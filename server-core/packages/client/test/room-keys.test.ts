@@ -485,6 +485,28 @@ test('a section counts as opened once somebody says so who had all the keys that
   for (const [n, [known, , isOpen]] of cases.entries()) assert.equal(!shown[n]?.isToldOpen, isOpen, known);
 });
 
+test('a section stays open for those who have its later keys when somebody who lacks them names it anew', async () => {
+  const [opener, away, reader] = await Promise.all([person('ann'), person('bob'), person('cid')]);
+  const room = { id: ROOM, type: 'group', gk: true, owner: opener.userId };
+  let section: { id: string; meta?: unknown } = { id: 's' };
+  for (const [client, epochs] of [
+    [opener, [1, 2]],
+    [away, [1]],
+    [reader, [2]],
+  ] as const) {
+    client.rooms.keys.put(ROOM, '1', KEY);
+    for (const epoch of epochs) client.rooms.keys.put(`${ROOM}/s`, `${epoch}`, `${epoch}`.repeat(64));
+  }
+  for (const client of [opener, away]) {
+    const view = { ...room, sections: [section] };
+    section = { id: 's', meta: await client.rooms.sealSectionName(view, 's', { name: 'Совет' }) };
+  }
+  reader.closedSections.set(`${ROOM}/s`, { minRole: 'admin' });
+  assert.deepEqual(reader.rooms.keepClosed({ ...room, sections: [section] }).sections, [section]);
+  // Earlier versions go by this alone.
+  assert.partialDeepStrictEqual(reader.secMeta(ROOM, section), { proof: { epoch: 2 } });
+});
+
 test('a text waits for the keys of no other section, however many were opened that this device knows as closed', async () => {
   const client = await person('ann');
   const members = [client.userId];

@@ -6,12 +6,13 @@
 import { BoundedMap } from '@tarvesk/basics';
 import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
-import { fieldsOf, numberOr, textOr } from '@tarvesk/wire';
+import { type Fields, fieldsOf, numberOr, textOr } from '@tarvesk/wire';
 import {
   canReadSec,
   ruleOpen,
   SEC_ROLES,
   type SectionRule,
+  secById,
   secChain,
   secList,
   secSubtree,
@@ -19,7 +20,7 @@ import {
 import { boundTo, misplaced } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
 import { secKeyRoom } from '../keys/circle.ts';
-import { openObject, type RoomKey, type SealedObject, sealObject } from '../keys/sealed-object.ts';
+import { openObject, type RoomKey, sealObject } from '../keys/sealed-object.ts';
 import { isClosedSection, type RoomView, type SectionView } from '../room-view.ts';
 
 const MAX_KNOWN = 1000;
@@ -38,7 +39,7 @@ export interface ClosedSections {
   /** The section and all below it are now as in this view, by the user's own word: the homeserver may deny it. */
   noteOwnChange(room: RoomView, sec: string): void;
   /** What the name of an open section carries; null where nobody ever needed it. */
-  proofOfOpening(room: RoomView, sec: string): (SealedObject & { readonly traces: string }) | null;
+  proofOfOpening(room: RoomView, sec: string): (Fields & { readonly traces: string }) | null;
 }
 
 const traceOf = (keyRoom: string, hex: string): string =>
@@ -130,9 +131,18 @@ export function closedSections(c: Client): ClosedSections {
     proofOfOpening(room, sec) {
       const keyRoom = secKeyRoom(room.id, sec);
       const key = isClosedSection(room, sec) ? null : ownKey(keyRoom);
-      const keys = Object.values(c.rooms.keys.of(keyRoom)).slice(-MAX_TRACES);
-      const traces = keys.map((hex) => traceOf(keyRoom, hex)).join('');
-      return key && { ...sealObject(boundTo({ open: true }, { sec: keyRoom }), key), traces };
+      if (!key) return null;
+      // Whoever was away may lack later keys: what was said with them stays.
+      const section = secById(room, sec);
+      const said = fieldsOf(section && c.secMeta(room.id, section)?.proof);
+      const known = textOr(said.traces, '');
+      const own = Object.values(c.rooms.keys.of(keyRoom)).map((hex) => traceOf(keyRoom, hex));
+      const traces = known + own.filter((trace) => !known.includes(trace)).join('');
+      const isLater = numberOr(said.epoch, 0) > key.epoch;
+      return {
+        ...(isLater ? said : sealObject(boundTo({ open: true }, { sec: keyRoom }), key)),
+        traces: traces.slice(-MAX_TRACES * TRACE_LENGTH),
+      };
     },
   };
 }
