@@ -49,8 +49,8 @@ export function storeKeys(
   if (keyBackup) store.putKeyBackup(userId, keyBackup);
 }
 
-/** Leaves one address 5000: a carrier's customers may all sign up in a day, but nobody may take all the names. */
-const SIGN_UPS = { most: 40_000, ms: DAY_MS };
+/** Leaves one address 1000: a large school may sign up in a day, but each account has turns and a place of its own. */
+const SIGN_UPS = { most: 8000, ms: DAY_MS };
 
 export function createRegistration(needs: AccountNeeds) {
   const { cfg, store, lockout, intake, now } = needs;
