@@ -132,6 +132,15 @@ test('who is thrown out writes no more in the name of the owner, whose own texts
   assert.deepEqual([...told.values()], Array(3).fill(bob.userId));
 });
 
+test('an account is taken back also at an older homeserver, which ends other logins by a new password alone', async (t) => {
+  const { signIn, phone } = await startWorld(t);
+  const thief = await signIn('x');
+  const post = phone._post;
+  phone._post = async (path, ...request) => post(path.replace('devices/end-others', 'unknown'), ...request);
+  await phone.takeBackAccount(PASSWORD, 'a new password');
+  await assert.rejects(thief.accountDeletionStatus(), { status: 401 });
+});
+
 for (const isThiefFirst of [true, false])
   test(`a phrase of a new phone holds, and not a thief’s that was made ${isThiefFirst ? 'before' : 'after'} it`, async (t) => {
     const { clock, device, signIn } = await startWorld(t);
