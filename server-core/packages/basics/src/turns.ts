@@ -30,6 +30,8 @@ const LEAST = 1 / 4;
  */
 const EACH_MS = 50;
 const MAX_NAMES = 100_000;
+/** What takes longer was held up by something else: nobody waits until a thousand others have had as much. */
+const LONGEST_MS = 10;
 
 export function createTurns({
   places,
@@ -103,7 +105,7 @@ export function createTurns({
     try {
       return await job();
     } finally {
-      if (byTime) count(owner, performance.now() - startedAt);
+      if (byTime) count(owner, Math.min(performance.now() - startedAt, LONGEST_MS));
       hold(owner, -1);
       startNext();
     }

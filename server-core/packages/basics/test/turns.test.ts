@@ -78,8 +78,12 @@ test('a newcomer waits for one of a thousand busy ones, not for all', async (t) 
   for (const round of [1, 2, 3]) {
     while (done < round * 2500) await nextTurn();
     const before = done;
+    await inTurn([`new${round}`], async () => {
+      // The machine was busy.
+      ms += 500;
+    });
     await inTurn([`new${round}`], work);
-    assert.ok(done - before <= 3, `${done - before} came first`);
+    assert.ok(done - before <= 4, `${done - before} came first`);
   }
   isOver = true;
   await Promise.all(crowd);
