@@ -196,15 +196,15 @@ export function createPolling(needs: PollingNeeds) {
   /** Today's mailbox and yesterday's; after a gap also the older ones, as far back as blobs live. */
   async function visit(node: DropNode, end = performance.now() + VISIT_MS): Promise<void> {
     const { relayId, endpoint } = node;
-    const began = performance.now();
     const [oldest, today] = [curEpoch(now() - PACKET_LIFE_MS), curEpoch(now())];
-    let open = today;
+    let [open, wasCutOff] = [today, false];
     for (let day = Math.max(oldest, (openSince.get(relayId) ?? 0) - 1); day <= today; day++) {
-      const isClean = await readMailbox(endpoint, mailboxOf(identity.edPubHex, day));
-      if (!isClean) open = Math.min(open, day);
+      const began = performance.now();
+      if (await readMailbox(endpoint, mailboxOf(identity.edPubHex, day))) continue;
+      open = Math.min(open, day);
+      wasCutOff ||= performance.now() - began > MAILBOX_MS;
     }
     openSince.set(relayId, open);
-    const wasCutOff = performance.now() - began > MAILBOX_MS;
     if (wasCutOff && performance.now() < end) await visit(node, end);
   }
 

@@ -7,6 +7,7 @@ import { makeRecord } from '@tarvesk/network';
 import { createPeerClient } from '@tarvesk/platform';
 import { createNodeApi } from '../../src/deaddrop-fed/node-api.ts';
 import { createNodeSet } from '../../src/deaddrop-fed/nodes.ts';
+import { createPolling } from '../../src/deaddrop-fed/poll.ts';
 import { openPacket, sealPacket } from '../../src/deaddrop-fed/seal.ts';
 import { seedsOf } from '../../src/deaddrop-fed/settings.ts';
 
@@ -91,4 +92,35 @@ test('an address is visited once, however many invented nodes name it', async ()
     [visits.filter((endpoint) => endpoint === site).length, nodes.nodes[0]?.relayId],
     [1, real],
   );
+});
+
+test('a node that is slow is not asked without end when nothing waits there', async (t) => {
+  let [late, asked] = [0, 0];
+  const clock = performance.now.bind(performance);
+  t.mock.method(performance, 'now', () => clock() + late);
+  const { pollOnce } = createPolling({
+    api: {
+      async poll() {
+        asked++;
+        late += 4000;
+        return [];
+      },
+      get: async () => new Uint8Array(),
+      async ack() {},
+    },
+    set: {
+      current: async () => [{ relayId: 'slow', endpoint: 'http://node.test', group: '' }],
+    },
+    handOver: async () => {},
+    handled: { isHandled: () => false, remember() {} },
+    isKnown: () => true,
+    looked: async () => true,
+    learnOfServers: async () => {},
+    identity: { edPriv: privateKey, edPubHex: 'a'.repeat(64), xPriv: privateKey },
+    domain: 'home.test',
+    now: Date.now,
+    log() {},
+  });
+  await pollOnce();
+  assert.equal(asked, 8, 'once for each day');
 });
