@@ -5,7 +5,7 @@ import { type Payer, peerPays, userPays } from '../accounts/intake.ts';
 import type { Rules } from '../rules.ts';
 import type { HistoryEntry } from '../store/index.ts';
 import type { Gone } from './gone.ts';
-import { isServiceEnvelope } from './service-envelope.ts';
+import { isBetweenPeople, noteWritten } from './service-envelope.ts';
 import type { DeliveryOptions } from './types.ts';
 
 /** A "dropped" envelope counts as delivered, so that its sender learns nothing. */
@@ -50,10 +50,10 @@ export function createLocalDelivery(
 
   /** The whole decision and the new row; changes nothing but the store. */
   function keep(envelope: Envelope, byRoom: boolean): Kept {
-    const { to, from, roomId, redeliver } = envelope;
+    const { to, roomId, redeliver } = envelope;
     // A sender must not learn of the block.
     if (isUnwelcome(envelope, byRoom)) return 'dropped';
-    if (isBetweenPeople(envelope) && !roomId) store.addPeer(from, to);
+    noteWritten(store, envelope);
     const held = store.heldCopies(to, envelope);
     // The recipient could not decrypt the first copy and asked for another.
     if (held.full || (held.repeat && !redeliver)) return 'repeat';
@@ -105,9 +105,6 @@ export function createLocalDelivery(
 /** Whoever has written it, wherever he is. */
 export const payerOf = ({ isLocal, domainOf }: Pick<Rules, 'isLocal' | 'domainOf'>, sender: string): Payer =>
   isLocal(sender) ? userPays(sender) : peerPays(domainOf(sender) ?? sender, sender);
-
-const isBetweenPeople = (envelope: Envelope): boolean =>
-  Boolean(envelope.from) && envelope.from !== envelope.to && !isServiceEnvelope(envelope);
 
 /** Privacy lists come from clients and are stored as they were sent. */
 export const includes = (list: unknown, userId: string | null): boolean =>

@@ -5,6 +5,7 @@ import { turnOf } from '@tarvesk/service/shared-loop';
 import { type Envelope, LONGEST_OFF_MS } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
+import { noteWritten } from '../delivery/service-envelope.ts';
 import { retentionSeconds } from '../retention.ts';
 import {
   endedWaits,
@@ -39,7 +40,7 @@ const SLICE = 20;
 
 interface OutboxNeeds {
   cfg: Pick<Config, 'domain' | 'federationRetention'>;
-  store: FederationStore & RoomsNow & Pick<Store, '_meta'>;
+  store: FederationStore & RoomsNow & Pick<Store, '_meta' | 'addPeer'>;
   list: Pick<WaitingList, 'walk' | 'copies' | 'tried' | 'isGrowing'>;
   peers: Pick<PeerAddress, 'isUp'>;
   road: Pick<SecondRoad, 'isBlocked' | 'blocked' | 'block' | 'unblock' | 'hold' | 'carry'>;
@@ -96,6 +97,7 @@ export function createOutbox(needs: OutboxNeeds) {
     const signed = attempt.signAgain({ domain, path, body }, current);
     const outcome = await attempt.attempt(domain, path, signed, timeoutMs);
     if (outcome.kind === 'failed' || outcome.kind === 'silent') return outcome.kind;
+    if (outcome.kind === 'accepted' && path === SEND) noteWritten(store, body as Envelope);
     if (outcome.kind === 'gone' && path === SEND) dlvNotify(body as Envelope, 'gone', outcome.gone);
     return 'done';
   }

@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage, within } from '@tarvesk/basics';
 import type { Envelope } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
-import { isServiceEnvelope } from '../delivery/service-envelope.ts';
+import { noteWritten } from '../delivery/service-envelope.ts';
 import type { Rules } from '../rules.ts';
 import { type ChatSetting, lineOf, type Store, userIn } from '../store/index.ts';
 import { createAskHome, type FederationGet, forClients } from './ask-home.ts';
@@ -91,6 +91,7 @@ export function createSending(needs: SendingNeeds) {
     sending: Promise<FederationResult | null>,
   ): Promise<boolean> {
     const result = await sending;
+    if (path === SEND && result?.ok) noteWritten(store, body as Envelope);
     if (path === SEND && result && !result.ok && result.gone)
       dlvNotify(body as Envelope, 'gone', result.gone);
     return result !== null;
@@ -218,8 +219,7 @@ export function createSending(needs: SendingNeeds) {
       // Scheduled envelopes come here as their client wrote them, and one without an address would wait for nobody.
       if (!domain) return { ok: false };
       const result = await federationPost(domain, SEND, envelope);
-      const { from, to, roomId } = envelope;
-      if (result.ok && from && !roomId && !isServiceEnvelope(envelope)) store.addPeer(from, to);
+      if (result.ok) noteWritten(store, envelope);
       return result;
     },
     fedOldestQueued: store.oldestOutbox,

@@ -40,6 +40,7 @@ test('what waits survives a restart and a move of the other server, and arrives 
   await Promise.all([again.drainOutbox(), again.drainOutbox()]);
   assert.deepEqual(peer.idsHeldBy(bob), ['1', '2', '3']);
   assert.equal(peer.framesOf(eve, 'conv-purge').length, 1);
+  assert.ok(again.store.isPeer('ann:home.test', bob), 'he may answer at length');
   assert.equal(peer.received.filter((line) => line === `POST ${FED}send`).length, 3);
   assert.deepEqual(outboxOf(again.store), []);
 });
@@ -243,6 +244,7 @@ test('a sender does not wait for a silent server, and what it takes late is not 
   const answers = [{ status: 200 }, { status: 410, data: { code: 'user-deleted' } }, { status: 500 }];
   held[0]?.end(JSON.stringify({ results: answers }));
   await until(() => outboxOf(home.store).length === 1);
+  assert.ok(home.store.isPeer('ann:home.test', 'bob:peer.test'));
   assert.deepEqual(
     fates(home).map(([state, code]) => [state, code]),
     [['gone', 'user-deleted']],
