@@ -94,7 +94,7 @@ test('whoever says that it was not he has his account back by one call, also whe
 });
 
 test('who is thrown out writes no more in the name of the owner, whose own texts go out', async (t) => {
-  const { clock, device, signIn, phone, phrase } = await startWorld(t);
+  const { clock, server, device, signIn, phone, phrase } = await startWorld(t);
   const bob = await device('d', 'bob:one.test');
   await bob.register(PASSWORD);
   await bob.publishDevice();
@@ -113,6 +113,14 @@ test('who is thrown out writes no more in the name of the owner, whose own texts
   await laptop.connectRealtime((event) => {
     if (event.kind === 'account' && event.event === 'texts-cancelled') told.set(event.at, event.name);
   });
+  // The disk has no room for the first: his device asks again.
+  const { pushWarning } = server.store;
+  let isFull = true;
+  server.store.pushWarning = (userId, warning, ...about) => {
+    if (warning.event !== 'texts-cancelled' || !isFull) return pushWarning(userId, warning, ...about);
+    isFull = false;
+    throw new Error('database or disk is full');
+  };
 
   for (const [i, throwOut] of [
     (thief: string) => laptop.revokeDevice(thief),

@@ -1,13 +1,20 @@
 /** Publishing and revoking the devices of an account, and telling the others of it. */
 import { AppError, textOr } from '@tarvesk/basics';
-import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf, MAX_DEVICE_ID, numberOr } from '@tarvesk/wire';
+import {
+  type AccountWarning,
+  DEVICE_INFO_FIELDS,
+  type DeviceInfo,
+  fieldsOf,
+  MAX_DEVICE_ID,
+  numberOr,
+} from '@tarvesk/wire';
 import { restoredAt, restoresOf, wasUndone } from '../store/index.ts';
 import { leaveSites, tellEnded } from './end-others.ts';
 import type { AccountNeeds } from './needs.ts';
 import { createPhrases } from './phrases.ts';
 import { isSettled } from './settled-login.ts';
 import { takeBackDeletions, takeBackTexts } from './undo-others.ts';
-import { noteWarning, warnDevices } from './warn-devices.ts';
+import { noteWarning } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
 const MAX_INFO_TEXT = 80;
@@ -51,17 +58,23 @@ export function createDeviceRegistry(needs: AccountNeeds) {
    */
   function throwOut(userId: string, token: string, which: { thereBy?: number; deviceId?: string }): boolean {
     const keepAge = !isSettled(needs, userId, token);
-    const { lost, stayed } = store.throwOut(userId, token, { keepAge, ...which });
-    const own = store.getToken(token)?.id;
-    // Who has signed himself out stands by what he has done, until all others are thrown out.
-    const isGone = (by?: number) => which.deviceId === undefined && !store.hasLogin(userId, by);
-    const isEnded = (by?: number) => by !== own && (lost.includes(by) || isGone(by));
-    // It is told: somebody may have wanted it.
-    if (createPhrases(needs).takeBackAsleep(userId, isEnded))
-      warnDevices(needs, userId, { event: 'phrase-refused' });
-    takeBackDeletions(store, userId, isEnded);
-    const cancelled = takeBackTexts(store, userId, isEnded);
-    if (cancelled) warnDevices(needs, userId, cancelled);
+    const tell: (() => void)[] = [];
+    const noted = (warning: AccountWarning) => void tell.push(noteWarning(needs, userId, warning));
+    // Together: once the login is gone, nobody could tell any more what it had left.
+    const stayed = store._tx(() => {
+      const { lost, stayed } = store.throwOut(userId, token, { keepAge, ...which });
+      const own = store.getToken(token)?.id;
+      // Who has signed himself out stands by what he has done, until all others are thrown out.
+      const isGone = (by?: number) => which.deviceId === undefined && !store.hasLogin(userId, by);
+      const isEnded = (by?: number) => by !== own && (lost.includes(by) || isGone(by));
+      // It is told: somebody may have wanted it.
+      if (createPhrases(needs).takeBackAsleep(userId, isEnded)) noted({ event: 'phrase-refused' });
+      takeBackDeletions(store, userId, isEnded);
+      const cancelled = takeBackTexts(store, userId, isEnded);
+      if (cancelled) noted(cancelled);
+      return stayed;
+    });
+    for (const tellDevices of tell) tellDevices();
     return stayed;
   }
 
