@@ -121,7 +121,9 @@ export function createRegistration(needs: AccountNeeds) {
     const isAdmin = adminSet.has(userId);
     const token = newToken();
     store._tx(() => {
-      store.createAccount(userId, { ...credential, isAdmin, authV, network: store.networkName(ip) });
+      // Whoever has an invite code is known to somebody: a family or school that shares its network shares nothing else.
+      const network = cfg.registrationInviteCode ? undefined : store.networkName(ip);
+      store.createAccount(userId, { ...credential, isAdmin, authV, network });
       intake.records.take(userPays(userId), fields);
       if (cfg.welcomeTovels > 0) store.credit(userId, cfg.welcomeTovels, { kind: 'welcome' });
       storeKeys(store, userId, fields);

@@ -399,6 +399,7 @@ test('invite codes can’t be tried out', async (t) => {
   assert.equal(await signUp(`guest:${DOMAIN}`, '4711'), 429);
   address++;
   assert.equal(await signUp(`guest:${DOMAIN}`, '4711'), 200);
+  assert.equal(server.store.getAccount(`guest:${DOMAIN}`)?.network, undefined, 'a family shares no part');
 });
 
 test('strangers lock nobody out of his account, and a lock of theirs is not forgotten for invented names', async () => {

@@ -33,7 +33,7 @@ export interface AccountRecord extends Credential {
   isAdmin?: boolean;
   createdAt: number;
   updatedAt?: number;
-  /** Named by `networkName`: the one in which it was made. */
+  /** Named by `networkName`: the one in which it was made, if anybody could make one. */
   network?: string;
   /** Credential of the recovery phrase. */
   seedCred?: PhraseCredential | null;
