@@ -138,6 +138,13 @@ test('who is thrown out writes no more in the name of the owner, whose own texts
     clock.ahead += DAY;
   }
   assert.deepEqual([...told.values()], Array(3).fill(bob.userId));
+
+  const tablet = await signIn('tablet');
+  await tablet.publishDevice();
+  await tablet.scheduleText(bob.userId, 'in a year', { at: Date.now() + clock.ahead + 365 * DAY });
+  clock.ahead += 31 * DAY;
+  await laptop.revokeDevice('tablet');
+  assert.ok((await waiting()).includes('in a year'), 'the tablet was his own');
 });
 
 test('an account is taken back also at an older homeserver, which ends other logins by a new password alone', async (t) => {

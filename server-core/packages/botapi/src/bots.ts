@@ -220,7 +220,8 @@ export function createBots(needs: BotsNeeds) {
 
     /** Makes the father bot when there is none. */
     async openFather({ login, name }: Pick<NewBot, 'login' | 'name'>) {
-      if (store.bots('father').length > 0) return;
+      // After a change of domain people look for it there, and strangers must not be it.
+      if (store.botOf(userIdOf(login))) return;
       try {
         const father = await make(login, name, 'father', {});
         log(`✅ 🪙 ${name} создан: ${father.userId} — пишите ему /newbot`);

@@ -36,6 +36,9 @@ export function createRules(
     domain: cfg.domain,
     /** Makes the bots of its users in a chat. */
     fatherBot: `tarveskfather:${cfg.domain}`,
+    /** Also that of a former domain. */
+    isFatherBot: (userId: unknown): boolean =>
+      isOurDomain(domainOf(userId)) && asText(userId).startsWith('tarveskfather:'),
     domains,
     adminSet,
     isOurDomain,

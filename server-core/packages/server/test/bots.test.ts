@@ -123,20 +123,22 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
   assert.deepEqual(closed, ['helper:a.test']);
 });
 
-test('a father bot whose keys are lost begins anew', async (t) => {
+test('a father bot begins anew where its keys are lost, and on a new domain', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'bots-'));
   const [port = 0, botapiPort = 0] = await freePorts(2);
   const server = await createHomeserver({
     domain: 'a.test',
+    domains: ['b.test'],
     ports: [port],
     storePath: join(folder, 'store.json'),
     deaddropNodes: 'off',
     log: () => {},
   });
-  const start = async () => {
+  const start = async (domain = 'a.test') => {
+    const fatherBot = `tarveskfather:${domain}`;
     const area = botsArea({
       cfg: { ...loadConfig({}), botapiPort, botapiAdminToken: 'secret' },
-      rules: RULES,
+      rules: { ...RULES, domain, fatherBot },
       folder,
       log: () => {},
       now: Date.now,
@@ -145,7 +147,7 @@ test('a father bot whose keys are lost begins anew', async (t) => {
       accountEnd: { deleteNow: async () => ({ ok: true, already: true }) },
     });
     await area.start?.({ boundPorts: [port] } as unknown as Service);
-    await eventually(async () => server.store.hasAccount('tarveskfather:a.test'), Boolean);
+    await eventually(async () => server.store.hasAccount(fatherBot), Boolean);
     return async () => {
       area.stop?.();
       await area.close?.();
@@ -153,7 +155,7 @@ test('a father bot whose keys are lost begins anew', async (t) => {
   };
   await (await start())();
   for (const end of ['', '-wal', '-shm']) rmSync(join(folder, BOTS_FILE + end), { force: true });
-  const stop = await start();
+  let stop = await start();
   t.after(async () => {
     await stop();
     server.closeAll();
@@ -170,6 +172,9 @@ test('a father bot whose keys are lost begins anew', async (t) => {
     async () => ann.texts(),
     ([text]) => text?.startsWith('У вас пока нет ботов'),
   );
+  await stop();
+  // Or a stranger could be it there.
+  stop = await start('b.test');
 });
 
 test('whoever has just signed in takes no bot from its owner', async (t) => {

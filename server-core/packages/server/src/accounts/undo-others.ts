@@ -1,11 +1,14 @@
 /** What logins that are thrown out have prepared against the account's owner ends with them. */
+import { DAY_MS } from '@tarvesk/basics';
 import { type AccountWarning, fieldsOf, parseJson } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
-import type { PendingDeletion } from '../store/index.ts';
+import { endOfWait, type PendingDeletion } from '../store/index.ts';
 import { createPhrases } from './phrases.ts';
 
 /** A thief chooses for how many people his texts are. */
 const MAX_NAMES = 200;
+/** What a phone has left in its first days, and is signed out years later, is the owner's. */
+const FOUND_OUT_MS = 30 * DAY_MS;
 
 /**
  * Tells the owner of it: he may have wanted it himself, on another device. `kept`: the id of the login that stays, or the hash of
@@ -35,7 +38,9 @@ export function takeBackTexts(
   userId: string,
   isEnded: (by: number) => boolean,
 ): AccountWarning | null {
-  const peers = new Set(store.endScheduledBy(userId, isEnded));
+  // The id of a login is the time at which it began.
+  const isSuspect = (by: number) => isEnded(by) && endOfWait(store, by, FOUND_OUT_MS) > store.now();
+  const peers = new Set(store.endScheduledBy(userId, isSuspect));
   const name = [...peers].join(', ').slice(0, MAX_NAMES);
   return peers.size > 0 ? { event: 'texts-cancelled', name } : null;
 }

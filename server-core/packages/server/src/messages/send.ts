@@ -27,7 +27,7 @@ export function createSend({ store, intake, rooms, rules, delivery, log }: Messa
       if (!isAddressed(fields)) throw new AppError('Неверный получатель', { status: 400 });
       fields.from = userId;
       // It asks whether this login may endanger bots. Whatever comes by another road names none that is there.
-      if (fields.to === rules.fatherBot) fields.login = tokHash(token);
+      if (rules.isFatherBot(fields.to)) fields.login = tokHash(token);
       assertRoutable(fields, userId, store);
       if (isBarred(rooms, fields, userId))
         throw new AppError(NOT_IN_ROOM, { status: 403, code: 'not-member' });

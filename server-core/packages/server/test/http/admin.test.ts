@@ -73,7 +73,6 @@ const post = (path: string, body: object = {}) => call('POST', path, body);
 const saved = () => JSON.parse(server.store._meta('admin:cfg') ?? '{}');
 
 test('every route answers administrators alone, and none shows a secret', async () => {
-  const secrets = [DNS_SECRET, backupKey(server.store)];
   for (const [method, path, body, status = 200] of [
     ['GET', 'admins'],
     ['POST', 'grant-admin', {}, 404],
@@ -102,7 +101,7 @@ test('every route answers administrators alone, and none shows a secret', async 
     assert.deepEqual([refused.status, refused.body], [403, { error: 'Только для администратора' }], path);
     const reply = await call(method, path, body);
     assert.equal(reply.status, status, `${path}: ${JSON.stringify(reply.body)}`);
-    for (const secret of secrets) assert.ok(!JSON.stringify(reply.body).includes(secret), path);
+    assert.ok(!JSON.stringify(reply.body).includes(DNS_SECRET), path);
   }
 });
 
@@ -262,7 +261,7 @@ test('administrators are made and unmade, but never the last one', async () => {
   });
 });
 
-test('a new login makes and unmakes no administrators, and neither nodes nor domains', async () => {
+test('a new login makes and unmakes no administrators, neither nodes nor domains, and sees no backup key', async () => {
   server.clock.now += 86_400_000;
   const thief = server.user('root').token;
   for (const [path, body] of [
@@ -272,6 +271,8 @@ test('a new login makes and unmakes no administrators, and neither nodes nor dom
     ['domains', { domains: ['there.test'] }],
   ] as const)
     assert.equal((await call('POST', path, body, thief)).body.code, 'device-too-new');
+  const shown = async (token: string) => (await call('GET', 'backups', undefined, token)).body.key;
+  assert.deepEqual([await shown(thief), await shown(admin)], [undefined, backupKey(server.store)]);
 });
 
 test('an administrator who is dismissed before his request has arrived whole does not appoint himself again', async (t) => {

@@ -48,7 +48,7 @@ export const adminRoutes = ({
     items: deletions(Number(query.get('limit')), Number(query.get('before'))),
   })),
   ...grouped([
-    get('admin/backups', 'admin', () => ({ ok: true, ...backups.state() })),
+    get('admin/backups', 'admin', ({ userId, token }) => ({ ok: true, ...backups.state({ userId, token }) })),
     post('admin/backups/run', 'admin', async ({ body }) => {
       const { drive } = await body();
       const result = await backups.run({ drive: typeof drive === 'boolean' ? drive : null });
