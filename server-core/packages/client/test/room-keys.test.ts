@@ -427,7 +427,8 @@ test('a reader asks a section’s managers whether they have given its key, and 
   introduce(client, [owner, member]);
   const section = { id: 's', rule: { minRole: 'member' as const, allow: [] }, keyEpoch: 3, keyStale: true };
   const members = [client.userId, member.userId];
-  const room = { id: ROOM, type: 'group', gk: true, owner: owner.userId, members, sections: [section] };
+  const sections = [section, { ...section, id: 't' }];
+  const room = { id: ROOM, type: 'group', gk: true, owner: owner.userId, members, sections };
   client.getRoom = async () => room;
   client._post = async () => ({});
   const { fetchBundle } = client;
@@ -443,6 +444,11 @@ test('a reader asks a section’s managers whether they have given its key, and 
   }
   assert.deepEqual(asked, [owner.userId, owner.userId]);
   assert.deepEqual(client.rooms.keys.proven(`${ROOM}/s`), [{ epoch: 2, hex: KEY }]);
+  for (const [n, by] of [identityKeyOf(owner), 'somebody who has left'].entries())
+    client.rooms.keys.put(`${ROOM}/t`, `${n + 1}`, KEY, { by });
+  await client.ensureSecKeys(ROOM, 't');
+  await settled();
+  assert.deepEqual(client.rooms.keys.proven(`${ROOM}/t`), [{ epoch: 1, hex: KEY }]);
 
   client.rooms.keys.put(`${ROOM}/s`, '3', KEY, { by: 'somebody who has left' });
   for (let n = 0; n < 3; n++) await client.secHeal(ROOM, room);
@@ -461,6 +467,7 @@ test('a section counts as opened once somebody says so who had all the keys that
       ['none that anybody has certainly given', [[3, unproven]], false],
       ['one since it was closed again', [[1], [4]], false],
       ['one since it was closed again, whose maker has left', [[1], [4, unproven]], false],
+      ['the newest of then, and that one', [[3], [4, unproven]], false],
       ['the newest, and an earlier version says it', [[3]], true, true],
       ['an older one, and an earlier version says it', [[1]], false, true],
     ];

@@ -81,13 +81,14 @@ export function closedSections(c: Client): ClosedSections {
     const keyRoom = secKeyRoom(room.id, section.id);
     const key = ownKey(keyRoom);
     const { epoch, ct, nonce, traces } = fieldsOf(c.secMeta(room.id, section)?.proof);
-    const known = key ? traceOf(keyRoom, key.hex) : trace;
-    // A word from before the section was closed again lacks the newest key, whoever has made that.
-    const newest = Object.values(c.rooms.keys.of(keyRoom)).slice(-1);
-    const all = [known, ...newest.map((hex) => traceOf(keyRoom, hex))];
+    // A word from before the section was closed again lacks the keys since then, whoever has made them.
+    const later = Object.entries(c.rooms.keys.of(keyRoom))
+      .filter(([name]) => Number(name) > (key?.epoch ?? 0))
+      .slice(-MAX_TRACES);
+    const all = [key ? traceOf(keyRoom, key.hex) : trace, ...later.map(([, hex]) => traceOf(keyRoom, hex))];
     if (all.every((one) => one && textOr(traces, '').includes(one))) return true;
     // Earlier versions say it under the newest key alone.
-    if (!key || numberOr(epoch, 0) !== key.epoch) return false;
+    if (!key || later.length > 0 || numberOr(epoch, 0) !== key.epoch) return false;
     const proof = openObject(key.hex, textOr(nonce, ''), textOr(ct, ''));
     return proof?.open === true && !misplaced(proof, { sec: keyRoom });
   }

@@ -41,16 +41,24 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
    */
   async function proveNewest(roomId: string, sec: string): Promise<void> {
     const keyRoom = secKeyRoom(roomId, sec);
-    const epoch = Number(Object.keys(c.rooms.keys.of(keyRoom)).at(-1));
-    const newest = c.rooms.keys.held(keyRoom, epoch);
-    const wrapper = unprovenWrapper(newest);
-    if (!newest || !wrapper) return;
+    const { keys } = c.rooms;
+    const proven = keys.proven(keyRoom).at(-1)?.epoch ?? 0;
+    const later = Object.keys(keys.of(keyRoom))
+      .map(Number)
+      .reverse()
+      .filter((epoch) => epoch > proven);
+    if (later.length === 0) return;
     const room = await c.getRoom(roomId);
     const readers = [...managersOf(room)].filter((user) => canReadSec(room, sec, user));
-    const maker = await c.rooms.makerAmong(readers, wrapper);
-    if (!maker || !c.rooms.keys.judge(keyRoom, epoch, newest, maker)) return;
-    // It may prove that everybody reads there.
-    if (c.closedSections.has(keyRoom)) await c.getRoom(roomId);
+    const byMaker = Map.groupBy(later, (epoch) => unprovenWrapper(keys.held(keyRoom, epoch)) ?? '');
+    for (const [wrapper, [epoch = 0]] of byMaker) {
+      const key = keys.held(keyRoom, epoch);
+      const maker = await c.rooms.makerAmong(readers, wrapper);
+      if (!key || !maker || !keys.judge(keyRoom, epoch, key, maker)) continue;
+      // It may prove that everybody reads there.
+      if (c.closedSections.has(keyRoom)) await c.getRoom(roomId);
+      return;
+    }
   }
 
   async function load(roomId: string, sec: string): Promise<EpochKeys> {
