@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, beforeEach, test } from 'node:test';
-import { inParallel } from '@tarvesk/basics';
+import { DAY_MS, inParallel } from '@tarvesk/basics';
 import { derivePasswordKeys } from '@tarvesk/crypto';
 import { createCredentials } from '../../src/accounts/credentials.ts';
 import { guessFrom, hashPassword } from '../../src/accounts/index.ts';
@@ -94,7 +94,7 @@ test('sign-ups are refused', async (t) => {
   assert.equal(await outcome(post('register', { ...ann, userId: `eve:${DOMAIN}` })), '403 sign-up-off');
 });
 
-test('accounts of one network fill the storage as they like, and share a part of its last eighth for good', async () => {
+test('accounts of one network fill the storage as they like, and share a part of its last eighth for a month', async () => {
   const signUp = async (name: string) => {
     const userId = `${name}:${DOMAIN}`;
     assert.equal(await outcome(post('register', { userId, authKey: KEY })), 200);
@@ -117,6 +117,10 @@ test('accounts of one network fill the storage as they like, and share a part of
     assert.ok(files.hasRoom(other, 150, room));
   }
   assert.match(store.getAccount(`classmate0:${DOMAIN}`)?.network ?? '', /^[0-9a-f]{4}$/, 'no address');
+  assert.ok(store.cameFrom(`classmate0:${DOMAIN}`));
+  server.clock.now += 31 * DAY_MS;
+  assert.equal(store.cameFrom(`classmate0:${DOMAIN}`), null);
+  server.clock.now -= 31 * DAY_MS;
 });
 
 test('a login says what is wrong before it looks at the credential', async () => {
