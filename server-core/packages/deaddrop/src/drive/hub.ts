@@ -72,7 +72,8 @@ export function createDriveHub(options: DriveHubOptions) {
     /** Takes a chunk for an owner, and answers for its copies from then on. */
     coordinate: (chunk: Chunk, put: PutOptions = {}) => counted(coordinate(hub, deletions, chunk, put)),
     /** The chunk from this node and its own drives. Throws when one that may have it did not answer. */
-    get: async (chunkId: string): Promise<Buffer | undefined> => (await counted(access.get(chunkId)))?.bytes,
+    get: async (chunkId: string, turn?: () => Promise<void>): Promise<Buffer | undefined> =>
+      (await counted(access.get(chunkId, turn)))?.bytes,
     have: access.have,
     copies: access.copies,
     audit: access.audit,

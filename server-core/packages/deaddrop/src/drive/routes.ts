@@ -105,8 +105,8 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
     return answered(await hub.pullReplica(id, from, given(body?.driveId), body?.note, senderOf(request)));
   }
 
-  async function get({ rest }: ServiceRequest): Promise<Answer> {
-    const bytes = isChunkId(rest) ? await hub.get(rest) : undefined;
+  async function get({ rest, firstTurn }: ServiceRequest): Promise<Answer> {
+    const bytes = isChunkId(rest) ? await hub.get(rest, firstTurn) : undefined;
     if (!bytes) return refusal(404, 'not-found');
     return new Reply(200, bytes, { 'content-type': 'application/octet-stream' });
   }

@@ -314,6 +314,26 @@ test('a drive that does not answer makes a chunk neither lost nor slow to read',
   assert.ok(holder.chunks.get(idOf(bytes)));
 });
 
+test('all drives are asked for a chunk only when its caller has had his turn and is still there', async (t) => {
+  const node = await startHubNode(t);
+  const asked: unknown[] = [];
+  await node.worker({
+    tamper(answer, frame) {
+      if (frame.t === 'have') asked.push(frame.id);
+      return answer;
+    },
+  });
+  const bytes = randomBytes(100);
+  await put(node.url, bytes, ALICE);
+  const gone = () => Promise.reject(new Error('gone'));
+  assert.deepEqual(await node.hub.get(idOf(bytes), gone), bytes);
+  const unknown = idOf(randomBytes(100));
+  await assert.rejects(node.hub.get(unknown, gone), /gone/);
+  assert.deepEqual(asked, []);
+  assert.equal((await ask(node.url, `get/${unknown}`)).status, 404);
+  assert.deepEqual(asked, [unknown]);
+});
+
 test('owners hold counted references; the last one gone, the chunk is erased everywhere', async (t) => {
   const node = await startHubNode(t);
   const drive = await node.worker();

@@ -10,8 +10,11 @@ const noAnswer = () => new AppError('no-answer', { status: 503 });
 export type ChunkAccess = ReturnType<typeof createChunkAccess>;
 
 export function createChunkAccess(hub: HubState) {
-  /** Nothing when nobody here has it; throws when somebody who may have it did not answer. */
-  async function get(chunkId: string): Promise<Chunk | undefined> {
+  /**
+   * Nothing when nobody here has it; throws when somebody who may have it did not answer. `turn` comes before all drives are
+   * asked: there may be hundreds, and anybody can ask for chunks that nobody has.
+   */
+  async function get(chunkId: string, turn = async () => {}): Promise<Chunk | undefined> {
     if (!isChunkId(chunkId)) return undefined;
     const id = chunkId.toLowerCase();
     const stored = await hub.backstop?.get(id);
@@ -23,8 +26,11 @@ export function createChunkAccess(hub: HubState) {
         isUnsure = true;
         return undefined;
       });
-    const found =
-      (await firstOf(holders, hub.timing.NEXT_HOLDER_MS, readFrom)) ?? (await search(id, holders, readFrom));
+    let found = await firstOf(holders, hub.timing.NEXT_HOLDER_MS, readFrom);
+    if (!found) {
+      await turn();
+      found = await search(id, holders, readFrom);
+    }
     if (!found && (isUnsure || isAwaited(id))) throw noAnswer();
     return found;
   }
