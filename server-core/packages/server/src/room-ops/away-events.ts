@@ -1,23 +1,25 @@
 /**
- * Room events for users of other homeservers: one request for each, a few at a time to every server. Rooms take turns, or a busy
- * one would keep the posts of all others waiting; and one with people on a thousand servers, everybody else.
+ * Room events for users of other homeservers: one request for each, a few at a time to every server. Owners take turns, and then
+ * their rooms: a busy one, or somebody with hundreds, would keep the posts of all others waiting; and a room with people on a
+ * thousand servers, everybody else.
  */
 import { createTurns, HeldBytes, type Owner, type Turns } from '@tarvesk/basics';
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import { CHANNEL_EVENT, type Federation } from '../federation/index.ts';
 
-/** At one server, of which a room gets a quarter. */
-const PLACES = { places: 32, isLong: true };
+/** At one server, of which an owner gets a quarter, and a room half of that. */
+const PLACES = { places: 64, isLong: true };
 /**
- * Of events that wait here for a slow server. Beyond it the room with most of them loses its oldest: devices read the room again.
+ * Of events that wait here for a slow server. Beyond it the owner with most of them loses the oldest of his busiest room: devices
+ * read the room again.
  */
 const MAX_WAITING_BYTES = 32 * 1024 * 1024;
 /** Put into the outbox while the server is silent. The rest of its room there is for events that must arrive. */
 const MAX_QUEUED_BYTES = 8 * 1024 * 1024;
 
 export interface AwayEvent {
-  readonly roomId: string;
+  /** Ends with the room's owner and the room. */
   readonly payer: Owner;
   readonly eventFor: (userId: string) => object;
   /** The size of the event's text. */
@@ -32,7 +34,7 @@ interface Waiting extends AwayEvent {
 }
 
 interface Lane {
-  /** By room. What must arrive weighs nothing, and so is never dropped. */
+  /** By owner and room. What must arrive weighs nothing, and so is never dropped. */
   readonly waiting: HeldBytes<Waiting>;
   readonly inTurn: Turns;
   readonly underway: Set<Promise<void>>;
@@ -52,14 +54,14 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
   const allUnderway = () => [...lanes.values()].flatMap(({ underway }) => [...underway]);
 
   /** Tells the next user. What is left of the room then waits for a turn of its own. */
-  function tellNext(domain: string, lane: Lane, roomId: string): void {
-    const telling = lane.inTurn([roomId], async () => {
-      const [place] = lane.waiting.of([roomId]);
+  function tellNext(domain: string, lane: Lane, room: Owner): void {
+    const telling = lane.inTurn(room, async () => {
+      const [place] = lane.waiting.of(room);
       const to = place?.thing.users.pop();
       if (!place || to === undefined) return;
       const { users, payer, bytes, durable, eventFor } = place.thing;
       if (users.length === 0) place.end();
-      if (lane.waiting.of([roomId]).length > 0) tellNext(domain, lane, roomId);
+      if (lane.waiting.of(room).length > 0) tellNext(domain, lane, room);
       // Each request is signed with the whole event in it: between two of them everybody else is served.
       await turnOfRoom(payer);
       const ev = eventFor(to);
@@ -81,14 +83,16 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
   function sendAway(domain: string, users: readonly string[], event: AwayEvent): void {
     const lane = lanes.get(domain) ?? newLane();
     lanes.set(domain, lane);
-    const { roomId, stateOf, bytes, durable } = event;
-    const earlier = lane.waiting.of([roomId]);
+    const { payer, stateOf, bytes, durable } = event;
+    // Without the homeserver of an owner elsewhere: each group in a path halves the places.
+    const room = payer.slice(-2);
+    const earlier = lane.waiting.of(room);
     const isSeenTo = earlier.length > 0;
     // Of a large room that changes often, the views alone would keep its posts waiting for hours.
     if (stateOf !== undefined) earlier.find(({ thing }) => thing.stateOf === stateOf)?.end();
-    const place = lane.waiting.hold([roomId], { ...event, users: [...users] });
+    const place = lane.waiting.hold(room, { ...event, users: [...users] });
     if (!durable) place.set(bytes);
-    if (!isSeenTo) tellNext(domain, lane, roomId);
+    if (!isSeenTo) tellNext(domain, lane, room);
   }
 
   return {

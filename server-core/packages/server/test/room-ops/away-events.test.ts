@@ -7,7 +7,7 @@ import { createAwayEvents } from '../../src/room-ops/away-events.ts';
 import { until } from '../federation/homeserver.ts';
 
 const MIB = 2 ** 20;
-const EVENT = { roomId: '!r:near.test', payer: ['ann'], bytes: MIB, durable: false };
+const EVENT = { payer: ['ann', '!r:near.test'], bytes: MIB, durable: false };
 
 test('a large room tells a slow server of everything, a few requests at a time', async () => {
   const told: string[] = [];
@@ -103,25 +103,23 @@ test('a silent server costs a bounded part of the outbox, and still gets what mu
   assert.equal(await queued(1), 1);
 });
 
-test('a busy room keeps the post of another one neither waiting nor out', async () => {
-  const told: unknown[] = [];
-  const { sendAway: send } = createAwayEvents({
-    async federationPost(_domain, _path, body) {
-      await nextTurn();
-      told.push((body as { ev: { roomId: string } }).ev.roomId);
-      return { ok: true };
-    },
-  });
-  const users = Array.from({ length: 50 }, (_, n) => `u${n}:far.test`);
-  // More than may wait.
-  for (const roomId of [...Array(40).fill('busy'), 'quiet'])
-    send('far.test', users, {
-      roomId,
-      payer: [roomId],
-      eventFor: () => ({ roomId }),
-      bytes: MIB,
-      durable: false,
+for (const [who, busy] of [
+  ['a busy room', () => ['ann', 'busy']],
+  ['somebody with many rooms', (n: number) => ['eve', `busy ${n}`]],
+] as const)
+  test(`${who} keeps the post of another one neither waiting nor out`, async () => {
+    const told: unknown[] = [];
+    const { sendAway: send } = createAwayEvents({
+      async federationPost(_domain, _path, body) {
+        await nextTurn();
+        told.push((body as { ev: { roomId: string } }).ev.roomId);
+        return { ok: true };
+      },
     });
-  await until(() => told.filter((roomId) => roomId === 'quiet').length === users.length);
-  assert.ok(told.length < 3 * users.length, `${told.length} requests`);
-});
+    const users = Array.from({ length: 50 }, (_, n) => `u${n}:far.test`);
+    // More than may wait.
+    for (const payer of [...Array.from({ length: 40 }, (_, n) => busy(n)), ['ann', 'quiet']])
+      send('far.test', users, { ...EVENT, payer, eventFor: () => ({ roomId: payer[1] }) });
+    await until(() => told.filter((roomId) => roomId === 'quiet').length === users.length);
+    assert.ok(told.length < 4 * users.length, `${told.length} requests`);
+  });
