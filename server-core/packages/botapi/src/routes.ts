@@ -2,6 +2,7 @@
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
 import { Reply, type Route, type ServiceRequest } from '@tarvesk/service';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import { asText, type Fields } from '@tarvesk/wire';
 import { ADMINISTRATOR, type Bots } from './bots.ts';
 import type { BotMessage } from './messages.ts';
@@ -74,10 +75,18 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
     return operation ? operation(await fieldsOf(request)) : failure(404, 'неизвестный админ-метод');
   }
 
-  async function sendMessage({ id, userId, login }: Bot, fields: Fields): Promise<Reply> {
+  async function sendMessage(
+    { id, userId, login, creator }: Bot,
+    fields: Fields,
+    { res }: ServiceRequest,
+  ): Promise<Reply> {
     const chatId = String(fields.chat_id ?? '').trim();
     const text = String(fields.text ?? '');
     if (!chatId || !text) return failure(400, 'нужны chat_id и text');
+    // Behind a proxy all programs have one address, and a busy one would hold up the others.
+    await turnOf([creator ?? '', `${id}`]);
+    // A program that has given up asks again: the text would go out twice.
+    if (res.closed) return failure(400, 'запрос оборван');
     const bot = bots.running.get(id);
     if (!bot) return failure(503, 'клиент бота не в сети (перезапустите botapi)');
     try {

@@ -4,10 +4,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ClientEvent, TarveskClient } from '@tarvesk/client';
+import type { ServiceRequest } from '@tarvesk/service';
 import { until } from '../../../../tests/patience.ts';
+import type { Bots } from '../src/bots.ts';
 import { botMessage } from '../src/messages.ts';
+import { createPolls } from '../src/polls.ts';
+import { botRoutes } from '../src/routes.ts';
 import { runBot } from '../src/running-bot.ts';
-import { openBotStore } from '../src/store.ts';
+import { type Bot, openBotStore } from '../src/store.ts';
 
 function openBot(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'bot-'));
@@ -118,4 +122,29 @@ test('a program is told of what nobody has signed', () => {
     (unsigned) => botMessage(Object.assign({ ...event }, { unsigned }), 'echo_bot:a.test', 0)?.unsigned,
   );
   assert.deepEqual(marks, [undefined, true]);
+});
+
+test('a program that sends without an end holds up no other bot, and nothing is sent for one that has left', async (t) => {
+  const { store, bot: busy } = openBot(t);
+  const quiet = store.addBot({ ...busy, login: 'quiet_bot', userId: 'quiet_bot:a.test' }, '{}', Date.now());
+  let sent = 0;
+  async function send() {
+    for (const end = performance.now() + 0.5; performance.now() < end; );
+    return { msgId: `${sent++}` };
+  }
+  const running = new Map([busy, quiet].map(({ id }) => [id, { send }]));
+  const bots = { running, isOver: () => false } as unknown as Bots;
+  const routes = botRoutes({ store, bots, polls: createPolls(), adminToken: 'secret', now: Date.now });
+  const ask = async ({ token }: Bot, closed = false) =>
+    routes.at(-1)?.handle({
+      path: `/bot${token}/sendMessage`,
+      query: new URLSearchParams({ chat_id: 'ann:a.test', text: 'hi' }),
+      req: { method: 'GET' },
+      res: { closed },
+    } as unknown as ServiceRequest);
+  const all = Array.from({ length: 500 }, () => ask(busy));
+  await ask(quiet);
+  assert.ok(sent < 100, `${sent} came first`);
+  await Promise.all([...all, ask(quiet, true)]);
+  assert.equal(sent, 501);
 });
