@@ -1,7 +1,18 @@
 /** The legs of calls that meet on a relay: who joins, who gives way, and which frames reach whom. */
-import { asText, fieldsOf, HeldBytes, type HeldPart, parseJson } from '@tarvesk/basics';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import {
+  asText,
+  createTurns,
+  fieldsOf,
+  HeldBytes,
+  type HeldPart,
+  type Owner,
+  parseJson,
+} from '@tarvesk/basics';
 
 export interface CallLeg<Frame> {
+  /** The network that it comes from. */
+  readonly owner: Owner;
   /** What it has not taken yet of the frames sent to it. */
   waitingBytes(): number;
   send(frame: Frame): void;
@@ -24,8 +35,13 @@ const NOTABLE_BYTES = 64 * 1024;
 const SILENT_MS = 5000;
 /** A leg that sends more ends: voice and picture are some 110, and each frame is a write to every other leg. */
 const FRAMES_A_SECOND = 4000;
-/** One packet may bring thousands: the rest of them lets others go first. */
-const FRAMES_A_TURN = 16;
+/** In a turn of the event loop, some milliseconds: a hundred calls of one school stay below it, also after a short halt. */
+const WRITES_AT_ONCE = 4096;
+/** Beyond it legs stand in line, and one network gets a part of each turn: anybody may have thousands of calls. */
+const LINE = { places: 512, isLong: true };
+const FRAMES_A_TURN = 4;
+/** Of a leg in the line: earlier ones are too late. */
+const MAX_WAITING = 200;
 
 /** The first frame of a leg; null when it is not one. The ticket is as it came: the relay's owner judges it. */
 export function readJoinFrame(bytes: Uint8Array) {
@@ -42,8 +58,8 @@ interface Seat<Frame> {
   heardAt: number;
   /** In this second. */
   heard: number;
+  /** While there are any, the leg stands in the line. */
   readonly waiting: Frame[];
-  leftInTurn: number;
 }
 
 interface CallTableOptions {
@@ -58,6 +74,8 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
   const calls = new Map<string, Set<Leg>>();
   const joined = new Map<Leg, Seat<Frame>>();
   const unsent = new HeldBytes<Leg>(HELD, (leg) => leg.drop());
+  const inTurn = createTurns(LINE);
+  let leftAtOnce = WRITES_AT_ONCE;
 
   function leave(leg: Leg): void {
     const seat = joined.get(leg);
@@ -79,8 +97,11 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
     return true;
   }
 
+  function beginTurn(): void {
+    leftAtOnce = WRITES_AT_ONCE;
+  }
+
   function pass(from: Leg, seat: Seat<Frame>, frame: Frame): void {
-    seat.leftInTurn--;
     for (const leg of calls.get(seat.callId) ?? []) if (leg !== from) hand(leg, frame);
   }
 
@@ -91,11 +112,13 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
     else if (waiting <= SKIP_BYTES) leg.send(frame);
   }
 
-  function beginTurn(from: Leg, seat: Seat<Frame>): void {
-    seat.leftInTurn = FRAMES_A_TURN;
-    if (seat.waiting.length === 0 || joined.get(from) !== seat) return;
-    setImmediate(beginTurn, from, seat);
-    for (const frame of seat.waiting.splice(0, FRAMES_A_TURN)) pass(from, seat, frame);
+  function passInTurn(from: Leg, seat: Seat<Frame>): void {
+    void inTurn(from.owner, async () => {
+      if (joined.get(from) !== seat) return;
+      for (const frame of seat.waiting.splice(0, FRAMES_A_TURN)) pass(from, seat, frame);
+      if (seat.waiting.length > 0) passInTurn(from, seat);
+      await nextTurn();
+    });
   }
 
   return {
@@ -112,7 +135,6 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
         heardAt: now(),
         heard: 0,
         waiting: [],
-        leftInTurn: FRAMES_A_TURN,
       });
       const others = calls.get(callId);
       if (others) others.add(leg);
@@ -131,9 +153,14 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
         from.drop();
         return;
       }
-      if (seat.leftInTurn === FRAMES_A_TURN) setImmediate(beginTurn, from, seat);
-      if (seat.leftInTurn > 0) pass(from, seat, frame);
-      else seat.waiting.push(frame);
+      if (leftAtOnce === WRITES_AT_ONCE) setImmediate(beginTurn);
+      if (leftAtOnce > 0 && seat.waiting.length === 0) {
+        leftAtOnce -= calls.get(seat.callId)?.size ?? 1;
+        pass(from, seat, frame);
+        return;
+      }
+      if (seat.waiting.push(frame) === 1) passInTurn(from, seat);
+      else if (seat.waiting.length > MAX_WAITING) seat.waiting.shift();
     },
   };
 }

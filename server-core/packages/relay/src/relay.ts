@@ -2,7 +2,8 @@
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import type { TLSSocket } from 'node:tls';
-import { every } from '@tarvesk/basics';
+import { every, type Owner } from '@tarvesk/basics';
+import { networkOf } from '@tarvesk/basics/address-block';
 import { bytesEqual, concatBytes } from '@tarvesk/crypto/bytes';
 import { isMain } from '@tarvesk/platform';
 import { tlsPair } from '@tarvesk/platform/tls-cert';
@@ -48,6 +49,10 @@ class StealthLeg implements CallLeg<Uint8Array> {
   constructor(socket: TLSSocket, key: Uint8Array) {
     this.#socket = socket;
     this.#key = key;
+  }
+
+  get owner(): Owner {
+    return networkOf(this.#socket.remoteAddress ?? '');
   }
 
   waitingBytes(): number {

@@ -1,14 +1,19 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { Owner } from '@tarvesk/basics';
 import { type CallLeg, createCallTable } from '@tarvesk/relay';
 
 const MEBIBYTE = 2 ** 20;
 
 class Leg implements CallLeg<string> {
+  readonly owner: Owner;
   heard: string[] = [];
   waiting = 0;
   closed = false;
+  constructor(network = 'school') {
+    this.owner = [network];
+  }
   waitingBytes = () => this.waiting;
   send = (frame: string) => void this.heard.push(frame);
   drop = () => {
@@ -47,20 +52,41 @@ test('a slow leg loses frames, a hopeless one its place', () => {
   assert.deepEqual([slow.closed, hopeless.closed], [false, true]);
 });
 
-test('a flood of frames lets others have their turns, and ends its leg', async () => {
+test('a flood of frames lets others have their turns, loses what is late, and ends its leg', async () => {
   const table = createCallTable<Leg, string>({ maxLegs: 2, now: () => 0 });
   const [speaker, other] = [new Leg(), new Leg()];
   for (const leg of [speaker, other]) table.join('c', leg);
-  const frames = Array.from({ length: 100 }, (_, n) => `${n}`);
+  const frames = Array.from({ length: 2500 }, (_, n) => `${n}`);
   for (const frame of frames) table.forward(speaker, frame);
-  assert.equal(other.heard.length, 16);
-  while (other.heard.length < 100) await nextTurn();
-  assert.deepEqual(other.heard, frames);
+  assert.equal(other.heard.length, 2048);
+  while (other.heard.at(-1) !== '2499') await nextTurn();
+  assert.deepEqual(other.heard, [...frames.slice(0, 2048), ...frames.slice(-200)]);
 
-  for (let n = 100; n < 4000; n++) table.forward(speaker, '');
+  for (let n = 2500; n < 4000; n++) table.forward(speaker, '');
   assert.equal(speaker.closed, false);
   table.forward(speaker, '');
   assert.deepEqual([speaker.closed, table.has(speaker)], [true, false]);
+});
+
+test('a thousand flooding calls of one network hold up neither the others nor the event loop', async () => {
+  const table = createCallTable<Leg, string>({ maxLegs: 2 });
+  const call = (id: string, network: string) => {
+    const [speaker, listener] = [new Leg(network), new Leg(network)];
+    for (const leg of [speaker, listener]) table.join(id, leg);
+    return { speaker, listener };
+  };
+  const flood = Array.from({ length: 1000 }, (_, n) => call(`flood ${n}`, 'flooding'));
+  const friends = call('friends', 'home');
+  const passed = () => flood.reduce((sum, { listener }) => sum + listener.heard.length, 0);
+
+  for (let frame = 0; frame < 40; frame++)
+    for (const { speaker } of flood) table.forward(speaker, `${frame}`);
+  table.forward(friends.speaker, 'слышно?');
+  await nextTurn();
+  assert.deepEqual(friends.listener.heard, ['слышно?']);
+  assert.ok(passed() < 4000, `${passed()} frames in a turn`);
+  for (let turns = 0; turns < 1000 && passed() < 40_000; turns++) await nextTurn();
+  assert.equal(passed(), 40_000);
 });
 
 test('the slow legs of many calls together stay within the relay’s memory', () => {

@@ -44,6 +44,8 @@ export interface SocketDoorOptions<Socket extends typeof WebSocket> {
 }
 
 export interface Guest {
+  /** The caller's own, also behind a proxy. */
+  readonly address: string;
   /**
    * The caller has shown what he must. To be called in the turn in which his message came. Whoever has no reason yet to
    * send long messages gets a lower bound, and the full one by a later call. The connection counts for the user, or else

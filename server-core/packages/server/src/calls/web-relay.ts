@@ -1,5 +1,7 @@
 /** Forwards the encrypted media of calls between the WebSockets that joined under the same call id. */
 import type { EventEmitter } from 'node:events';
+import type { Owner } from '@tarvesk/basics';
+import { networkOf } from '@tarvesk/basics/address-block';
 import { type CallLeg, createCallTable, readJoinFrame, UNFINISHED } from '@tarvesk/relay';
 import { createSocketDoor, type Guest } from '@tarvesk/service/socket-door';
 import { WebSocket } from 'ws';
@@ -11,6 +13,10 @@ const MAX_LEGS = 4;
 
 class RelayLeg extends WebSocket implements CallLeg<Buffer> {
   guest: Guest | undefined;
+
+  get owner(): Owner {
+    return networkOf(this.guest?.address ?? '');
+  }
 
   waitingBytes(): number {
     return this.bufferedAmount;
