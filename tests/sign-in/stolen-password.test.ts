@@ -145,6 +145,14 @@ test('who is thrown out writes no more in the name of the owner, whose own texts
   clock.ahead += 31 * DAY;
   await laptop.revokeDevice('tablet');
   assert.ok((await waiting()).includes('in a year'), 'the tablet was his own');
+
+  // But a thief has it, and comes back with the login of then.
+  clock.ahead += DAY;
+  await tablet.login(PASSWORD);
+  await tablet.publishDevice();
+  await schedule(tablet, 'more money');
+  await laptop.revokeDevice('tablet');
+  assert.ok(!(await waiting()).includes('more money'));
 });
 
 test('an account is taken back also at an older homeserver, which ends other logins by a new password alone', async (t) => {

@@ -38,8 +38,9 @@ export function takeBackTexts(
   userId: string,
   isEnded: (by: number) => boolean,
 ): AccountWarning | null {
-  // The id of a login is the time at which it began.
-  const isSuspect = (by: number) => isEnded(by) && endOfWait(store, by, FOUND_OUT_MS) > store.now();
+  // By the text's time: a stolen phone that was thrown out and comes back keeps the id of its old login.
+  const isSuspect = (by: number, madeAt: number) =>
+    isEnded(by) && endOfWait(store, Math.max(by, madeAt), FOUND_OUT_MS) > store.now();
   const peers = new Set(store.endScheduledBy(userId, isSuspect));
   const name = [...peers].join(', ').slice(0, MAX_NAMES);
   return peers.size > 0 ? { event: 'texts-cancelled', name } : null;

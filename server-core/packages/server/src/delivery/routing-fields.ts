@@ -8,13 +8,6 @@ const ROUTING_FIELDS = ['from', 'msgId', 'fromDevice', 'toDevice', 'roomId', 'ki
 /** What a client calls one; `assertRoutable` tests its fields. */
 export const isEnvelope = (value: unknown): value is Envelope => isFields(value);
 
-/** Every message is weighed, and nearly all of it is one text. */
-const lengthOf = (envelope: Fields): number =>
-  Object.values(envelope).reduce<number>(
-    (sum, value) => sum + (typeof value === 'string' ? value : (JSON.stringify(value) ?? '')).length,
-    0,
-  );
-
 /**
  * Devices take their messages in order: on a phone's line others wait minutes behind the longest. So that is only for people to
  * whom the recipient has written. A room's home may name any author.
@@ -23,7 +16,7 @@ export function assertRoutable(envelope: Fields, from: unknown, { isPeer }: Pick
   if (ROUTING_FIELDS.some((name) => typeof (envelope[name] ?? '') !== 'string'))
     throw refusal('Неверный конверт');
   const { to, roomId } = envelope;
-  if (lengthOf(envelope) <= MAX_SEALED || to === from) return;
+  if (JSON.stringify(envelope).length <= MAX_SEALED || to === from) return;
   if (roomId || !isPeer(String(to), String(from)))
     throw refusal('Слишком длинное сообщение: отправьте его файлом', 413);
 }

@@ -49,6 +49,8 @@ export const createSchedule = ({ store, intake, rooms, now }: MessagesNeeds) => 
     const login = aliveLogin({ store }, token);
     // A thief who was there for longer can't be told from the owner, who would lose what he has left on another device.
     const isNew = endOfWait(store, login.createdAt, NEW_LOGIN_MS) > now();
+    // One that was thrown out and has come back can't say that a text is older than that.
+    const sinceBack = login.createdAt > login.id ? login.createdAt : 0;
     const stored = store.putScheduled({
       id: scheduledId(fields.id),
       userId,
@@ -59,7 +61,7 @@ export const createSchedule = ({ store, intake, rooms, now }: MessagesNeeds) => 
       msgId: asText(fields.msgId),
       envelopes: envelopes.map((envelope) => ({ ...envelope, from: userId })),
       selfBlob: asText(fields.selfBlob),
-      createdAt: numberOr(fields.madeAt, now()),
+      createdAt: Math.max(numberOr(fields.madeAt, now()), sinceBack),
       by: isNew ? login.id : null,
     });
     if (!stored) throw refusal('этот id уже занят', 409);

@@ -94,12 +94,12 @@ export function scheduledOps(core: StoreCore) {
       return deleted > 0;
     },
 
-    /** Ends what new logins have left, and gives for whom each was. */
-    endScheduledBy(userId: string, isEnded: (by: number) => boolean): string[] {
-      const logins =
-        core._all`SELECT DISTINCT login FROM scheduled WHERE userId = ${userId} AND login IS NOT NULL`
-          .map(({ login }) => num(login))
-          .filter(isEnded);
+    /** Ends what new logins have left, and gives for whom each was. `madeAt`: the time of the login's last one. */
+    endScheduledBy(userId: string, isEnded: (by: number, madeAt: number) => boolean): string[] {
+      const logins = core._all`SELECT login, max(min(createdAt, ${core.now()})) AS madeAt FROM scheduled
+          WHERE userId = ${userId} AND login IS NOT NULL GROUP BY login`
+        .filter(({ login, madeAt }) => isEnded(num(login), num(madeAt)))
+        .map(({ login }) => num(login));
       return core._all`DELETE FROM scheduled WHERE userId = ${userId}
         AND login IN (SELECT value FROM json_each(${JSON.stringify(logins)})) RETURNING peer`.map(
         ({ peer }) => text(peer),
