@@ -5,6 +5,8 @@ import { asText, isUserId, LONGEST_ID } from '@tarvesk/wire';
 import type { Config } from './config/index.ts';
 import type { Store } from './store/index.ts';
 
+const FATHER = 'tarveskfather:';
+
 export function createRules(
   cfg: Pick<Config, 'domain' | 'admins' | 'trustedProxies'> &
     Partial<Pick<Config, 'clientIpHeader' | 'oauthIssuer'>>,
@@ -35,10 +37,10 @@ export function createRules(
   return {
     domain: cfg.domain,
     /** Makes the bots of its users in a chat. */
-    fatherBot: `tarveskfather:${cfg.domain}`,
-    /** Also that of a former domain. */
+    fatherBot: FATHER + cfg.domain,
+    /** Also that of a former domain. Every message asks, and hardly any is for it. */
     isFatherBot: (userId: unknown): boolean =>
-      isOurDomain(domainOf(userId)) && asText(userId).startsWith('tarveskfather:'),
+      asText(userId).startsWith(FATHER) && isOurDomain(domainOf(userId)),
     domains,
     adminSet,
     isOurDomain,
