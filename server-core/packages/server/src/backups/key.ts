@@ -1,23 +1,17 @@
 /** The backup key, and what is sealed under it besides the copies: the server's own keys, without which its media stay sealed. */
-import { bytesToHex, hexToBytes, isHex64, randomHex, utf8 } from '@tarvesk/crypto/bytes';
+import { bytesToHex, hexToBytes, isHex64, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { readIfPresent, replaceFile, writeFileAtomic } from '@tarvesk/platform';
 import { fieldsOf } from '@tarvesk/wire';
 import { openChunk, sealChunk } from '../cold-tier/index.ts';
 import { isIdentityText } from '../identity.ts';
-import type { Store } from '../store/index.ts';
+import { keptSecret, type Store } from '../store/index.ts';
 
 type Meta = Pick<Store, '_meta'>;
 
 export const isBackupKey = isHex64;
 
-export function backupKey(store: Meta): string {
-  const known = store._meta('backup:key');
-  if (isBackupKey(known)) return known;
-  const made = randomHex(32);
-  store._meta('backup:key', made);
-  return made;
-}
+export const backupKey = (store: Meta): string => keptSecret(store, 'backup:key');
 
 /** By this and the domain alone, other homeservers give back the handle of the newest copy. */
 export const mirrorToken = (key: string): string =>

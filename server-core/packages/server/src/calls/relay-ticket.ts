@@ -1,9 +1,7 @@
 /** Tickets by which the call relays tell legs of calls that a user of this server set up. */
 import { createHmac } from 'node:crypto';
 import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
-import type { Store } from '../store/index.ts';
-
-const SECRET_KEY = 'relaySecret';
+import { keptSecret, type Store } from '../store/index.ts';
 
 export function createRelayTickets(store: Pick<Store, '_meta'>) {
   const secret = relaySecret(store);
@@ -23,13 +21,10 @@ export type RelayTickets = ReturnType<typeof createRelayTickets>;
 
 /** Kept, so that tickets stay valid over a restart. */
 function relaySecret(store: Pick<Store, '_meta'>): string {
-  const fresh = randomHex(32);
   try {
-    const kept = store._meta(SECRET_KEY);
-    if (kept) return kept;
-    store._meta(SECRET_KEY, fresh);
+    return keptSecret(store, 'relaySecret');
   } catch {
     // Calls work all the same; only the tickets do not outlive the process.
+    return randomHex(32);
   }
-  return fresh;
 }

@@ -48,6 +48,7 @@ export {
 } from './accounts/user-records.ts';
 export * from './database/after-restore.ts';
 export { startCheckpoints } from './database/checkpoints.ts';
+export { keptSecret } from './database/kept-secret.ts';
 export { PAGE_BYTES, pageSize } from './database/limits.ts';
 export { dbPathFor } from './database/path.ts';
 export { isLasting } from './database/record-fields.ts';

@@ -2,8 +2,8 @@
 import { createHmac } from 'node:crypto';
 import { DAY_MS } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
-import { randomHex } from '@tarvesk/crypto/bytes';
 import { num, type StoreCore, textOrNull } from '../database/core.ts';
+import { keptSecret } from '../database/kept-secret.ts';
 import { remembering } from '../database/remembering.ts';
 
 /** So short that hundreds of networks have the same name: it tells nobody where somebody lives. */
@@ -13,14 +13,6 @@ const MAX_KNOWN = 100_000;
 const NEW_MS = 30 * DAY_MS;
 
 export const networkOps = (core: StoreCore) => {
-  function secret(): string {
-    const kept = core._meta('networks-key');
-    if (kept) return kept;
-    const fresh = randomHex(32);
-    core._meta('networks-key', fresh);
-    return fresh;
-  }
-
   const originOf = remembering(core, {
     name: 'accounts_changed',
     tables: ['accounts'],
@@ -34,7 +26,10 @@ export const networkOps = (core: StoreCore) => {
   return {
     networkName(address: string): string {
       const [widest = ''] = networkOf(address);
-      return createHmac('sha256', secret()).update(widest).digest('hex').slice(0, NAME_LENGTH);
+      return createHmac('sha256', keptSecret(core, 'networks-key'))
+        .update(widest)
+        .digest('hex')
+        .slice(0, NAME_LENGTH);
     },
 
     /**
