@@ -91,7 +91,7 @@ test('the commands of the operators’ guide copy a store in use, and no device 
   }
 });
 
-test('the lost database tells what has changed since the copy, unless it was put aside by an earlier restore', (t) => {
+test('the lost database tells what has changed since the copy, unless it is from an earlier restore or another server', (t) => {
   const file = join(emptyFolder(t), 'store.sqlite');
   const former = new Store(file);
   t.after(() => former.close());
@@ -111,6 +111,9 @@ test('the lost database tells what has changed since the copy, unless it was put
     /^.+\n.+: fired:x\n.+: wed:x$/.test(toDoAgain(restored, copiedAt, file));
   assert.deepEqual([isRead(1000), isRead(3000)], [true, false]);
   assert.equal(restored.drainQueues('wed:x').account[0]?.event, 'trustees-changed');
+  // The new machine's server has run before the copy took its place.
+  former._meta('relaySecret', 'made there');
+  assert.equal(isRead(1000), false);
 });
 
 test('a copy that was never finished is refused: the server would start on it without accounts', (t) => {

@@ -4,6 +4,7 @@ import { AppError } from '@tarvesk/basics';
 import { openSqlite } from '@tarvesk/platform';
 import type { Store } from '../index.ts';
 import type { StoreCore } from './core.ts';
+import type { MetaKey } from './meta-keys.ts';
 
 function findUndone(core: StoreCore, formerFile: string, copiedAt: number) {
   const former = openSqlite(formerFile, { readOnly: true });
@@ -19,8 +20,10 @@ function findUndone(core: StoreCore, formerFile: string, copiedAt: number) {
         ),
     );
   try {
-    const checkedAt = former.prepare("SELECT v FROM meta WHERE k = 'checked-at'").get()?.v;
-    if (Number(checkedAt) < copiedAt) throw new AppError('left there by an earlier restore');
+    const saved = (key: MetaKey) => former.prepare('SELECT v FROM meta WHERE k = ?').get(key)?.v;
+    if (Number(saved('checked-at')) < copiedAt) throw new AppError('left there by an earlier restore');
+    // Each database makes its own at its first start.
+    if ((saved('relaySecret') ?? null) !== core._meta('relaySecret')) throw new AppError('of another server');
     const isHere = (userId: string) =>
       core._has`SELECT 1 FROM accounts WHERE userId = ${userId} AND userId NOT IN (SELECT userId FROM tombstones)`;
     const alive = former.prepare(
