@@ -21,14 +21,12 @@ interface Waiting {
 /** Runs the job when its owner's turn has come: first whoever has had least. */
 export type Turns = <T>(owner: Owner, job: () => Promise<T>) => Promise<T>;
 
-/** After so many turns or milliseconds, earlier ones count half: who comes late must not go before all others for ever. */
-const FADE_AFTER = 1000;
-const LEAST = 1 / 4;
 /**
- * But not before each who waits could have had so much time. Else, of a thousand busy ones, the first would count as new again
- * before the last has had his turn, and whoever is new would wait for them all.
+ * Earlier turns or milliseconds count half once each who waits could have had so many, or `FEWEST` could: who comes late must not
+ * go before all others for ever, nor a busy one count as new before the last of a thousand has had his turn.
  */
-const EACH_MS = 50;
+const EACH = 50;
+const FEWEST = 20;
 const MAX_NAMES = 100_000;
 /** What takes longer was held up by something else: nobody waits until a thousand others have had as much. */
 const LONGEST_MS = 10;
@@ -53,8 +51,8 @@ export function createTurns({
 
   function count(owner: Owner, weight: number): void {
     had.add(owner, weight);
-    const after = byTime ? Math.max(FADE_AFTER, EACH_MS * waiting.names) : FADE_AFTER;
-    if (had.weight > 2 * after || had.names > MAX_NAMES) had.fade(1 / 2, LEAST);
+    const isMuch = had.weight > 2 * EACH * Math.max(FEWEST, waiting.names);
+    if (isMuch || had.names > MAX_NAMES) had.fade(1 / 2, 1 / 4);
   }
 
   function take(owner: Owner): void {
