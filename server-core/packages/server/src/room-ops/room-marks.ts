@@ -1,5 +1,5 @@
 /** What devices compare after each connect: which rooms their user is in, and how far each has come. */
-import { tryEach, within } from '@tarvesk/basics';
+import { createTurns, senderOf, tryEach, within } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { FEDERATION, fieldsOf, isFields, listOf, numberOr, textsOf } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/index.ts';
@@ -22,6 +22,8 @@ const MAX_OF_PEER = 2000;
 /** Rooms of an older homeserver, each of which costs a request. The others count as silent. */
 const MAX_SINGLE = 100;
 const AT_ONCE = 10;
+/** Each may be silent for as long as the user waits: strangers put him into rooms at any number of names of theirs. */
+const HOMES = { places: 64, isLong: true };
 const PATIENCE_MS = 5000;
 /** Read before others have their turn. */
 const ROOMS_A_TURN = 100;
@@ -101,13 +103,15 @@ export function createRoomMarks({
       const rooms = await marksOf(me, asked.difference(away));
       const silent = new Set([...away].filter((id) => store.awayPlace(me, id) !== 'left'));
       const byHome = Map.groupBy(silent, (id) => roomDomainOf(id, rules.domain));
-      const asking = tryEach([...byHome], AT_ONCE, ([domain, ids]) =>
-        askPeer(me, domain, ids, (id, mark) => {
-          silent.delete(id);
-          if (store.awayPlace(me, id) === 'left') return;
-          if (mark) rooms.set(id, mark);
-          store.setAwayPlace(me, id, mark ? 'in' : null);
-        }),
+      const found = (id: string, mark: RoomMark | null): void => {
+        silent.delete(id);
+        if (store.awayPlace(me, id) === 'left') return;
+        if (mark) rooms.set(id, mark);
+        store.setAwayPlace(me, id, mark ? 'in' : null);
+      };
+      const inTurn = createTurns(HOMES);
+      const asking = tryEach([...byHome], byHome.size, ([domain, ids]) =>
+        inTurn(senderOf(domain), () => askPeer(me, domain, ids, found)),
       );
       // A silent server costs the other rooms nothing but this wait.
       await within(PATIENCE_MS, asking);

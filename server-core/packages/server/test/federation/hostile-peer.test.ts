@@ -115,6 +115,17 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   }
 });
 
+test('silent homeservers of one domain keep no device from what was written elsewhere', async (t) => {
+  const { network, home, peer, ann, bob } = await twoServers(t);
+  const silent = Array.from({ length: 100 }, (_, n) => `${n}.evil.test`);
+  const nobody = await serve(t, () => {});
+  for (const domain of silent) network.resolver[domain] = nobody;
+  const { id } = await home.rooms.createRoom(ann, { type: 'group', gk: true });
+  await home.rooms.roomOp('invite', ann, { roomId: id, userId: bob });
+  const roomIds = [...silent.map((domain) => `!r:${domain}`), id];
+  assert.deepEqual(Object.keys((await peer.rooms.roomMarks(bob, { roomIds })).rooms), [id]);
+});
+
 test('no answer of a peer signs our clients out', async (t) => {
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test');
