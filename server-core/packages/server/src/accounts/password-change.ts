@@ -1,7 +1,6 @@
 /** Changes the credential of an account from one of its devices. */
-import { AppError, DAY_MS } from '@tarvesk/basics';
+import { AppError } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
-import { endOfWait } from '../store/index.ts';
 import { createCredentials, isKey64, readNewSecret, secretOf, upgradeRequired } from './credentials.ts';
 import { tellEnded } from './end-others.ts';
 import type { AccountNeeds } from './needs.ts';
@@ -66,9 +65,7 @@ export function createPasswordChange(needs: AccountNeeds) {
 
       const credential = await credentials.turnOf(userId, token)(() => hashPasswordAsync(secret));
       const isAlone = sent.revokeOthers === true;
-      const { deviceId = null, id = 0, createdAt } = store.getToken(token) ?? {};
-      // A thief of this week must not make the owner's older devices as new as his own.
-      const keepAge = endOfWait(store, createdAt, 7 * DAY_MS) > needs.now();
+      const { deviceId = null, id = 0 } = store.getToken(token) ?? {};
       const tell = store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         if (sent.keyBackup) {
@@ -76,7 +73,7 @@ export function createPasswordChange(needs: AccountNeeds) {
           store._updateAccount(userId, { isKeyBackupStale: false });
         }
         const tell = noteWarning(needs, userId, { event: 'password-changed', deviceId });
-        if (isAlone) store.throwOut(userId, token, { keepAge, isForGood: true });
+        if (isAlone) store.revokeTokens(userId, token);
         if (isAlone) undoOthers(needs, userId, id);
         return tell;
       });

@@ -273,7 +273,7 @@ test('sockets end with their login, after the frame that tells why', async (t) =
   const named = await home.connect(BOB, { token: kept, device: 'lost' });
   for (const client of [owner, thief, named]) await client.take();
 
-  home.store.throwOut(BOB, kept, { keepAge: true, isForGood: true });
+  home.store.revokeTokens(BOB, kept);
   const frame = { type: 'account', event: 'session-revoked', deviceId: 'lost', at: 1 } as const;
   home.live.closeDeadLogins(BOB, frame, 'lost');
   await home.delivery.deliverLocal(message());
@@ -283,7 +283,7 @@ test('sockets end with their login, after the frame that tells why', async (t) =
   }
   assert.deepEqual(await owner.takeTypes(), ['message']);
 
-  home.store.throwOut(BOB, '', { keepAge: true, isForGood: true });
+  home.store.revokeTokens(BOB, '');
   await home.hub.heartbeat();
   await home.delivery.deliverLocal(message({ msgId: 'm2' }));
   assert.equal((await owner.closed).code, 4003, 'a login that ended unnoticed is found by the heartbeat');

@@ -65,14 +65,10 @@ test('a login is found by its token only, never by what the database holds', () 
 test('a password change can end all other logins', () => {
   for (const token of ['a', 'b', 'c']) store.putToken(token, ANN);
   store.putToken('other', 'bob:x');
-  const isIn = () => ['a', 'b', 'c', 'other'].filter((token) => store.getToken(token));
-  for (const [kept, left] of [
-    ['b', ['b', 'other']],
-    ['', ['other']],
-  ] as const) {
-    store.throwOut(ANN, kept, { keepAge: true, isForGood: true });
-    assert.deepEqual(isIn(), left);
-  }
+  assert.equal(store.revokeTokens(ANN, 'b'), 2);
+  assert.ok(store.getToken('b'));
+  assert.equal(store.revokeTokens(ANN, ''), 1);
+  assert.ok(store.getToken('other'));
 });
 
 for (const [name, ahead] of [

@@ -173,8 +173,7 @@ export const loginOps = (core: StoreCore) => {
           createdAt: num(createdAt),
           heard: num(heard),
           deviceId: null,
-          // Whoever signs in with the new password after that is nobody who has come back.
-          at: isForGood ? now - HOUR_MS : now,
+          at: now,
         }),
       );
       const oldestFirst = [...thrownOut(userId), ...kept].sort((a, b) => a.createdAt - b.createdAt);
@@ -229,6 +228,10 @@ export const loginOps = (core: StoreCore) => {
       const login = loginOf(tokenHash);
       return login?.isRevoked ? null : login;
     },
+
+    /** Ends every login of the user but the one that `keepToken` names. */
+    revokeTokens: (userId: string, keepToken: string): number =>
+      core._run`DELETE FROM tokens WHERE ${others(userId, keepToken, null)}`,
 
     deleteToken,
   };
