@@ -155,6 +155,19 @@ test('who is thrown out writes no more in the name of the owner, whose own texts
   assert.ok(!(await waiting()).includes('more money'));
 });
 
+test('what waits to be sent outlives the phone on which the account was made', async (t) => {
+  const { clock, device } = await startWorld(t);
+  const [old, next] = [await device('old', 'bob:one.test'), await device('next', 'bob:one.test')];
+  await old.register(PASSWORD);
+  await old.publishDevice();
+  clock.ahead += 2 * DAY;
+  await old.scheduleText(ANN, 'birthday', { at: Date.now() + clock.ahead + 20 * DAY });
+  await next.login(PASSWORD);
+  await next.publishDevice();
+  await next.revokeDevice('old');
+  assert.equal((await next.listScheduled())[0]?.text, 'birthday');
+});
+
 test('an account is taken back also at an older homeserver, which ends other logins by a new password alone', async (t) => {
   const { signIn, phone } = await startWorld(t);
   const thief = await signIn('x');

@@ -47,8 +47,10 @@ export const createSchedule = ({ store, intake, rooms, now }: MessagesNeeds) => 
 
     intake.records.take(userPays(userId), fields);
     const login = aliveLogin({ store }, token);
+    // Who signed in on the account's first day is its owner, and may get another phone within the month.
+    const isOwner = Math.abs(login.createdAt - (store.getAccount(userId)?.createdAt ?? 0)) < DAY_MS;
     // A thief who was there for longer can't be told from the owner, who would lose what he has left on another device.
-    const isNew = endOfWait(store, login.createdAt, NEW_LOGIN_MS) > now();
+    const isNew = !isOwner && endOfWait(store, login.createdAt, NEW_LOGIN_MS) > now();
     // One that was thrown out and has come back can't say that a text is older than that.
     const sinceBack = login.createdAt > login.id ? login.createdAt : 0;
     const stored = store.putScheduled({
