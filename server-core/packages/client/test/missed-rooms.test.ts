@@ -168,6 +168,36 @@ test('rooms without an end keep nobody from what was written elsewhere', async (
   client.disconnectRealtime();
 });
 
+test('what was missed when the line broke does not wait for rooms without an end', async (t) => {
+  const client = await person('reader');
+  const endless = '!0:evil.org';
+  client.roomMarks = new Map([endless, ROOM].map((id) => [id, KNOWN]));
+  client.userId = 'reader:home.org';
+  const told: unknown[] = [];
+  client.link.onEvent = ({ roomId, msgId }) => void (roomId === ROOM && told.push(msgId));
+  let [head, pages] = [6, 0];
+  client._post = async () => ({
+    silent: [],
+    rooms: Object.fromEntries([endless, ROOM].map((id) => [id, [head, 10, 0, 1]])),
+  });
+  client.getJournal = async (roomId, { afterR } = {}) => {
+    const isEndless = roomId === endless;
+    if (isEndless) pages++;
+    await setTimeout(5);
+    return { posts: [post((afterR ?? 0) + 1, { roomId })], more: isEndless, headR: head, minR: 1 };
+  };
+  client.rooms.lookForNews(0);
+  await until(() => told.length === 1);
+  const { now } = performance;
+  t.mock.method(performance, 'now', () => now.call(performance) + 60_000);
+  head = 7;
+  client.rooms.connected();
+  await until(() => told.length === 2);
+  client.disconnectRealtime();
+  assert.deepEqual(told, ['m6', 'm7']);
+  assert.ok(pages < 500, `${pages} pages were read before`);
+});
+
 test('on a slow line rooms of many homeservers leave room for what the user writes', async () => {
   const client = await person('reader');
   const ids = Array.from({ length: 30 }, (_, n) => `!room:${n}.org`);

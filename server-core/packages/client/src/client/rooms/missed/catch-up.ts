@@ -13,7 +13,7 @@ const CHANGED_AT_ONCE = 30;
 const PAGES_A_TURN = 1000;
 
 /** `now`: as the room's homeserver describes it. Raises when somebody didn't answer, or the host is gone. */
-export function catchingUp(c: Client, visit: Connection) {
+export function catchingUp(c: Client, visit: Connection, isLate: (roomId: string) => boolean) {
   const { marks } = c.rooms;
 
   /** What comes later is for the next visit, whose host may have lost this. */
@@ -27,7 +27,7 @@ export function catchingUp(c: Client, visit: Connection) {
 
   function readPage(roomId: string, range: { afterR?: number; beforeR?: number; limit: number }) {
     const pages = pagesRead.get(roomId) ?? 0;
-    if (pages >= PAGES_A_TURN) throw new AppError('остальное позже', { code: 'timeout' });
+    if (pages >= PAGES_A_TURN || isLate(roomId)) throw new AppError('остальное позже', { code: 'timeout' });
     pagesRead.set(roomId, pages + 1);
     return reply(c.getJournal(roomId, range));
   }

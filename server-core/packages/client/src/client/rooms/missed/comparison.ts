@@ -36,6 +36,8 @@ const ROOMS_AT_ONCE = 6;
 const SILENT_MS = 5000;
 const LONGEST_PAUSE_MS = 600_000;
 const WITHOUT_LINK_MS = 15_000;
+/** Whoever has more to tell goes on after the next comparison, where that waits. */
+const OF_ONE_HOME_MS = 10_000;
 /** An earlier version may have had no other news for so long. */
 const QUIET_MS = 30 * DAY_MS;
 
@@ -87,7 +89,12 @@ export function roomComparison(c: Client): RoomComparison {
 
   /** On a bad line it needs longer than any of the connections stands. */
   function newSearch(visit: Connection) {
-    const catchUp = catchingUp(c, visit);
+    /** Until when a homeserver's rooms have had their time. */
+    const until = new Map<string, number>();
+    let isAwaited = false;
+    const isLate = (roomId: string): boolean =>
+      isAwaited && performance.now() > (until.get(homeOf(roomId)) ?? Number.POSITIVE_INFINITY);
+    const catchUp = catchingUp(c, visit, isLate);
     let due: { readonly at: number; readonly timer: Timer } | null = null;
     /** Null: all rooms. */
     let wanted: Set<string> | null = new Set();
@@ -140,6 +147,10 @@ export function roomComparison(c: Client): RoomComparison {
       async function showOne(id: string): Promise<void> {
         const mark = rooms.get(id);
         if (visit.isOver || !mark) return;
+        if (isLate(id)) {
+          isOwed = true;
+          return;
+        }
         await show(id, marks.get(id), mark).catch((error: unknown) => {
           if (visit.isOver) return;
           isOwed = true;
@@ -152,7 +163,10 @@ export function roomComparison(c: Client): RoomComparison {
       const oldestFirst = [...new Set([...marks.keys(), ...rooms.keys()])].filter((id) => rooms.has(id));
       const homes = [...Map.groupBy(oldestFirst, homeOf).values()];
       const ofEach = Math.ceil(ROOMS_AT_ONCE / homes.length);
-      await inParallel(homes, ROOMS_AT_ONCE, (ofOne) => inParallel(ofOne, ofEach, showOne));
+      await inParallel(homes, ROOMS_AT_ONCE, (ofOne) => {
+        until.set(homeOf(ofOne[0] ?? ''), performance.now() + OF_ONE_HOME_MS);
+        return inParallel(ofOne, ofEach, showOne);
+      });
     }
 
     const compare = joinedAfresh(async () => {
@@ -160,6 +174,7 @@ export function roomComparison(c: Client): RoomComparison {
       if (!c.link.onEvent) return;
       const { connection } = c.link;
       isOwed = false;
+      isAwaited = false;
       const gaps = c.roomMarks && wanted;
       wanted = new Set();
       // The answer for all rooms waits for silent homeservers.
@@ -183,6 +198,7 @@ export function roomComparison(c: Client): RoomComparison {
       due?.timer.stop();
       const run = () => {
         due = null;
+        isAwaited = true;
         return compare();
       };
       due = { at, timer: visit.after(ms, run) };
