@@ -121,24 +121,32 @@ test('nothing is uploaded for somebody who is gone or does not want it', async (
   assert.partialDeepStrictEqual(await client.sendAttachment(BORIS, new Uint8Array(1), photo), refused);
 });
 
-test('a file for a group carries the section and the homeserver that holds it', async (t) => {
+test('a file for a group carries the homeserver that holds it, and the section that was open when the user sent it', async (t) => {
   const { client, bodies } = await mediaServer(t);
   const sent: Inner[] = [];
   client.getRoom = async () => ({ id: ROOM, type: 'group', gk: true });
-  client.rooms.sectionFor = () => 'news';
   client.rooms.sendInner = async (_room, inner, extra) => {
     sent.push(inner);
     return { ...extra, roomId: ROOM, msgId: 'm', delivered: true, queued: false };
   };
-  await client.sendAttachment(ROOM, new Uint8Array(1), { reply: { id: 'quoted' } });
+  client.setSendSection(ROOM, 'news');
+  const sending = [
+    client.sendToRoom(ROOM, 'text'),
+    client.sendAttachment(ROOM, new Uint8Array(1), { reply: { id: 'quoted' } }),
+  ];
+  // The file is still on its way.
+  client.setSendSection(ROOM, null);
+  await Promise.all(sending);
   assert.deepEqual([bodies[0]?.roomId, bodies[0]?.dd], [ROOM, 7]);
-  const { sec, origin, rt } = sent[0] as { sec?: string; origin?: string; rt?: unknown };
-  assert.deepEqual([sec, origin, rt], ['news', 'x.org', { id: 'quoted' }]);
+  assert.partialDeepStrictEqual(sent, [
+    { t: 'text', sec: 'news' },
+    { t: 'att', sec: 'news', origin: 'x.org', rt: { id: 'quoted' } },
+  ]);
 
   client.getRoom = async () => ({ id: ROOM, type: 'channel' });
   await assert.rejects(client.mediaGroupFor(ROOM), /Вложения в каналах/);
   await assert.rejects(client.sendUploadedAttachment(ROOM, blob, 1), /Вложения в каналах/);
-  assert.equal(sent.length, 1);
+  assert.equal(sent.length, 2);
 });
 
 test('a copy for Favourites has its own file and its own preview, or no preview', async (t) => {

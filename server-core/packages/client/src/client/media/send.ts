@@ -31,8 +31,8 @@ export function attachmentSending(c: Client) {
   const tagFor = (peerId: string, room: RoomView | null, msgId?: string): MediaGroup =>
     room ? roomTag(room, c.userId, msgId) : dmTag(peerId, msgId);
 
-  function sectionOf(room: RoomView, options: object | null): { sec?: string } {
-    const sec = c.rooms.sectionFor(room, options);
+  function sectionOf(room: RoomView, chosen: string | null): { sec?: string } {
+    const sec = c.rooms.sectionFor(room, chosen);
     return sec ? { sec } : {};
   }
 
@@ -58,6 +58,7 @@ export function attachmentSending(c: Client) {
   ): Promise<AttachmentSent> {
     // Known before the upload: a file goes with the message that names it.
     const { msgId = randomHex(8) } = chosenId(options);
+    const chosen = c.rooms.chosenSection(peerId, options);
     return c.messages.whileSending(msgId, async () => {
       const room = await roomFor(peerId, options);
       const group = tagFor(peerId, room, msgId);
@@ -66,7 +67,7 @@ export function attachmentSending(c: Client) {
       const record = { ...attachmentRecord(blob, size, { ...options, thumb }), msgId };
       if (room) {
         const rt = replyRef(options.reply);
-        const more = { origin: homeOf(c.userId), ...(rt && { rt }), ...sectionOf(room, options) };
+        const more = { origin: homeOf(c.userId), ...(rt && { rt }), ...sectionOf(room, chosen) };
         const meta: AttachmentInner = { ...record, ...more };
         return c.rooms.sendInner(room, meta, { ...blob, meta });
       }
@@ -91,11 +92,12 @@ export function attachmentSending(c: Client) {
 
     async forwardAttachment(peerId, att, options = null) {
       const { msgId = randomHex(8) } = chosenId(options ?? {});
+      const chosen = c.rooms.chosenSection(peerId, options);
       return c.messages.whileSending(msgId, async (): Promise<AttachmentSent> => {
         const room = await roomFor(peerId, att);
         const copy = await ownCopy(att, tagFor(peerId, room, msgId));
         const inner = { ...forwardedRecord(copy, homeOf(c.userId), options), msgId };
-        if (room) return c.rooms.sendInner(room, { ...inner, ...sectionOf(room, options) });
+        if (room) return c.rooms.sendInner(room, { ...inner, ...sectionOf(room, chosen) });
         return { ...(await sendDirect(peerId, inner)) };
       });
     },

@@ -87,8 +87,9 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
     const msgId = chosenId || randomHex(8);
     // Before anything is asked: without a network that fails, and the host repeats the message hours later.
     const sts = c.messages.stamps.of(msgId);
+    const chosen = c.rooms.chosenSection(roomId, options);
     const room = await c.getRoom(roomId);
-    const sec = c.rooms.sectionFor(room, options);
+    const sec = c.rooms.sectionFor(room, chosen);
     const { mentions, fwd, reply, silent } = options ?? {};
     if (room.type === 'channel') {
       return c.postChannel(roomId, text, preview, { ...(sec && { sec }), msgId, reply, fwd });

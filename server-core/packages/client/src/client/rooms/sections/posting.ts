@@ -14,10 +14,12 @@ export interface SectionPostingMembers {
 
 export interface SectionPosting {
   /**
-   * Options that name a section decide, also with an empty one, which is the main chat. Groups without a key have no other;
-   * raises where the homeserver denies the key that this device holds.
+   * Options that name a section decide, also with an empty one, which is the main chat. To be asked before anything is waited for:
+   * the user may look at another one by the time that a file is uploaded.
    */
-  sectionFor(room: RoomView, options: object | null | undefined): string | null;
+  chosenSection(roomId: string, options: object | null): string | null;
+  /** Groups without a key have no sections; raises where the homeserver denies the key that this device holds. */
+  sectionFor(room: RoomView, chosen: string | null): string | null;
   /** Raises when this user may not write into the section. The room's own rules are the caller's to look at. */
   assertMayPost(room: RoomView, sec: string): void;
 }
@@ -32,8 +34,10 @@ export function sectionPosting(c: Client): SectionPostingMembers & { rooms: Sect
     },
 
     rooms: {
-      sectionFor(room, options) {
-        const sec = options && 'sec' in options ? asText(options.sec) || null : (chosen.get(room.id) ?? null);
+      chosenSection: (roomId, options) =>
+        options && 'sec' in options ? asText(options.sec) || null : (chosen.get(roomId) ?? null),
+
+      sectionFor(room, sec) {
         if (!sec || sectionsSupported(room)) return sec;
         // Everybody in the group would read what is meant for a few.
         if (c.rooms.keys.has(room.id)) throw new AppError(GONE, { code: 'sec-gone' });
