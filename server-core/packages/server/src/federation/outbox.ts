@@ -5,7 +5,6 @@ import { turnOf } from '@tarvesk/service/shared-loop';
 import { type Envelope, LONGEST_OFF_MS } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Delivery } from '../delivery/index.ts';
-import { noteWritten } from '../delivery/service-envelope.ts';
 import { retentionSeconds } from '../retention.ts';
 import {
   endedWaits,
@@ -40,7 +39,7 @@ const SLICE = 20;
 
 interface OutboxNeeds {
   cfg: Pick<Config, 'domain' | 'federationRetention'>;
-  store: FederationStore & RoomsNow & Pick<Store, '_meta' | 'addPeer'>;
+  store: FederationStore & RoomsNow & Pick<Store, '_meta'>;
   list: Pick<WaitingList, 'walk' | 'copies' | 'tried' | 'isGrowing'>;
   peers: Pick<PeerAddress, 'isUp'>;
   road: Pick<SecondRoad, 'isBlocked' | 'blocked' | 'block' | 'unblock' | 'hold' | 'carry'>;
@@ -97,7 +96,6 @@ export function createOutbox(needs: OutboxNeeds) {
     const signed = attempt.signAgain({ domain, path, body }, current);
     const outcome = await attempt.attempt(domain, path, signed, timeoutMs);
     if (outcome.kind === 'failed' || outcome.kind === 'silent') return outcome.kind;
-    if (outcome.kind === 'accepted' && path === SEND) noteWritten(store, body as Envelope);
     if (outcome.kind === 'gone' && path === SEND) dlvNotify(body as Envelope, 'gone', outcome.gone);
     return 'done';
   }

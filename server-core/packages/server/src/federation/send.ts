@@ -91,7 +91,6 @@ export function createSending(needs: SendingNeeds) {
     sending: Promise<FederationResult | null>,
   ): Promise<boolean> {
     const result = await sending;
-    if (path === SEND && result?.ok) noteWritten(store, body as Envelope);
     if (path === SEND && result && !result.ok && result.gone)
       dlvNotify(body as Envelope, 'gone', result.gone);
     return result !== null;
@@ -218,9 +217,9 @@ export function createSending(needs: SendingNeeds) {
       const domain = rules.domainOf(envelope.to);
       // Scheduled envelopes come here as their client wrote them, and one without an address would wait for nobody.
       if (!domain) return { ok: false };
-      const result = await federationPost(domain, SEND, envelope);
-      if (result.ok) noteWritten(store, envelope);
-      return result;
+      // Now: it may arrive late, and by many roads.
+      noteWritten(store, envelope);
+      return federationPost(domain, SEND, envelope);
     },
     fedOldestQueued: store.oldestOutbox,
   };

@@ -28,6 +28,7 @@ test('what waits survives a restart and a move of the other server, and arrives 
   await peer.goDark();
   const results = await Promise.all(['1', '2', '3'].map((id) => home.deliver(letter(id))));
   assert.deepEqual(results, Array(3).fill({ delivered: false, queued: true }));
+  assert.ok(home.store.isPeer('ann:home.test', bob), 'by whatever road it arrives, he may answer at length');
   const eve = peer.user('eve');
   await home.routeConvPurge(eve, 'ann:home.test', ['x'], []);
 
@@ -40,7 +41,6 @@ test('what waits survives a restart and a move of the other server, and arrives 
   await Promise.all([again.drainOutbox(), again.drainOutbox()]);
   assert.deepEqual(peer.idsHeldBy(bob), ['1', '2', '3']);
   assert.equal(peer.framesOf(eve, 'conv-purge').length, 1);
-  assert.ok(again.store.isPeer('ann:home.test', bob), 'he may answer at length');
   assert.equal(peer.received.filter((line) => line === `POST ${FED}send`).length, 3);
   assert.deepEqual(outboxOf(again.store), []);
 });
