@@ -289,11 +289,14 @@ test('the father bot gives names to own users only, in bounds', async (t) => {
   };
   assert.equal(await make('Root'), 'Ошибка: это имя занять нельзя');
   assert.match(await make('first'), /^Готово!/);
-  for (let n = 0; n < 19; n++)
+  const add = (login: string, userId: string) =>
     api.db.db.exec(
       `INSERT INTO bots (login, userId, name, token, password, creator, createdAt)
-       VALUES ('b', 'b${n}', 'b', 't${n}', '', '${ann.userId}', 0)`,
+       VALUES ('${login}', '${userId}', 'b', 't ${userId}', '', '${ann.userId}', 0)`,
     );
+  add('older', 'older:former.test');
+  assert.equal(await make('older'), 'Ошибка: такой бот уже есть', '/revoke older would mean either');
+  for (let n = 0; n < 18; n++) add('b', `b${n}`);
   assert.equal(await make('one_more'), 'Ошибка: у вас уже 20 ботов, больше нельзя');
 });
 

@@ -124,9 +124,12 @@ export function createBots(needs: BotsNeeds) {
     }
   }
 
-  function assertMayMake(creator: string): void {
+  function assertMayMake(creator: string, login: string): void {
     if (creator === ADMINISTRATOR) return;
-    const creators = [...store.bots('bot').map((bot) => bot.creator), ...underway.values()];
+    const bots = store.bots('bot');
+    // After a change of domain the name is free again, but the father bot knows his bots by it.
+    if (bots.some((bot) => bot.creator === creator && bot.login === login)) throw exists();
+    const creators = [...bots.map((bot) => bot.creator), ...underway.values()];
     if (creators.filter((other) => other === creator).length >= MOST_BOTS)
       throw new AppError(`у вас уже ${MOST_BOTS} ботов, больше нельзя`, { status: 429 });
     if (!mayTakeName([creator], 0))
@@ -179,7 +182,7 @@ export function createBots(needs: BotsNeeds) {
       const login = wish.login.trim().toLowerCase();
       if (!LOGIN.test(login)) throw new AppError('login: 3–32 символа [a-z0-9_]', { status: 400 });
       if (needs.reserved.has(userIdOf(login))) throw new AppError('это имя занять нельзя', { status: 409 });
-      assertMayMake(wish.creator);
+      assertMayMake(wish.creator, login);
       const bot = await make(login, (wish.name || login).trim(), 'bot', wish);
       mayTakeName([wish.creator]);
       return bot;
