@@ -444,11 +444,12 @@ test('a reader asks a section’s managers whether they have given its key, and 
   }
   assert.deepEqual(asked, [owner.userId, owner.userId]);
   assert.deepEqual(client.rooms.keys.proven(`${ROOM}/s`), [{ epoch: 2, hex: KEY }]);
-  for (const [n, by] of [identityKeyOf(owner), 'somebody who has left'].entries())
-    client.rooms.keys.put(`${ROOM}/t`, `${n + 1}`, KEY, { by });
+  for (const [n, by] of [identityKeyOf(owner), 'somebody who has left', 'another one'].entries())
+    client.rooms.keys.put(`${ROOM}/t`, `${2 ** n}`, KEY, { by });
   await client.ensureSecKeys(ROOM, 't');
   await settled();
   assert.deepEqual(client.rooms.keys.proven(`${ROOM}/t`), [{ epoch: 1, hex: KEY }]);
+  assert.equal(asked.length, 3, 'once for all keys');
 
   client.rooms.keys.put(`${ROOM}/s`, '3', KEY, { by: 'somebody who has left' });
   for (let n = 0; n < 3; n++) await client.secHeal(ROOM, room);

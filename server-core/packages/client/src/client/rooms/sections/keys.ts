@@ -1,7 +1,7 @@
 /** The keys of closed sections: where they come from, and how they come to readers who were let in while nobody gave them any. */
-import { joinedAfreshByName } from '@tarvesk/basics';
+import { inParallel, joinedAfreshByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
-import { canReadSec, secList, secOpen } from '../../../room-rights/index.ts';
+import { canReadSec, secById, secList, secOpen } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import type { RoomWord } from '../../net/after-restore.ts';
 import type { Client } from '../../types/client.ts';
@@ -10,6 +10,8 @@ import type { Rotation } from '../keys/hand-out.ts';
 import { unprovenWrapper } from '../keys/held-key.ts';
 import type { EpochKeys } from '../keys/key-store.ts';
 import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
+
+const WORKERS = 8;
 
 export type SectionHeal = { sec: string } & Rotation;
 
@@ -45,20 +47,22 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
     const proven = keys.proven(keyRoom).at(-1)?.epoch ?? 0;
     const later = Object.keys(keys.of(keyRoom))
       .map(Number)
-      .reverse()
       .filter((epoch) => epoch > proven);
     if (later.length === 0) return;
     const room = await c.getRoom(roomId);
     const readers = [...managersOf(room)].filter((user) => canReadSec(room, sec, user));
-    const byMaker = Map.groupBy(later, (epoch) => unprovenWrapper(keys.held(keyRoom, epoch)) ?? '');
-    for (const [wrapper, [epoch = 0]] of byMaker) {
+    // The newest of each: anybody can make thousands, so each manager is asked about once for all of them.
+    const byMaker = new Map(later.map((epoch) => [unprovenWrapper(keys.held(keyRoom, epoch)), epoch]));
+    await inParallel(readers, WORKERS, async (user) => {
+      const target = await c.rooms.wrapTarget(user).catch(() => c.rooms.lastTarget(user));
+      const maker = target?.identityKey?.toLowerCase() ?? null;
+      const epoch = byMaker.get(maker) ?? 0;
       const key = keys.held(keyRoom, epoch);
-      const maker = await c.rooms.makerAmong(readers, wrapper);
-      if (!key || !maker || !keys.judge(keyRoom, epoch, key, maker)) continue;
+      if (!key || unprovenWrapper(key) !== maker) return;
+      keys.judge(keyRoom, epoch, key, user);
       // It may prove that everybody reads there.
-      if (c.closedSections.has(keyRoom)) await c.getRoom(roomId);
-      return;
-    }
+      if (secById(room, sec)?.isToldOpen) await c.getRoom(roomId);
+    });
   }
 
   async function load(roomId: string, sec: string): Promise<EpochKeys> {
