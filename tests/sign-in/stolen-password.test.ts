@@ -113,7 +113,7 @@ test('who is thrown out writes no more in the name of the owner, whose own texts
   await laptop.connectRealtime((event) => {
     if (event.kind === 'account' && event.event === 'texts-cancelled') told.set(event.at, event.name);
   });
-  // The disk has no room for the first: his device asks again.
+  // The disk has no room for the first: he asks again.
   const { pushWarning } = server.store;
   let isFull = true;
   server.store.pushWarning = (userId, warning, ...about) => {
@@ -123,7 +123,7 @@ test('who is thrown out writes no more in the name of the owner, whose own texts
   };
 
   for (const [i, throwOut] of [
-    (thief: string) => laptop.revokeDevice(thief),
+    () => laptop.endOtherLogins().catch(() => laptop.endOtherLogins()),
     () => laptop.changePassword(PASSWORD, PASSWORD),
     () => laptop.recoverBySeed(phrase, PASSWORD),
   ].entries()) {
@@ -131,8 +131,13 @@ test('who is thrown out writes no more in the name of the owner, whose own texts
     await thief.publishDevice();
     await schedule(thief, 'money');
     await schedule(thief, 'tl_money');
-    assert.deepEqual(await waiting(), ['birthday', 'holiday', 'money', 'tl_money']);
-    await throwOut(`x${i}`);
+    if (i > 0) await laptop.revokeDevice(`x${i}`);
+    assert.deepEqual(
+      await waiting(),
+      ['birthday', 'holiday', 'money', 'tl_money'],
+      'the user may have been there',
+    );
+    await throwOut();
     assert.deepEqual(await waiting(), ['birthday', 'holiday']);
     await until(() => told.size > i, 'he may have wanted it to be sent');
     clock.ahead += DAY;
@@ -143,7 +148,7 @@ test('who is thrown out writes no more in the name of the owner, whose own texts
   await tablet.publishDevice();
   await tablet.scheduleText(bob.userId, 'in a year', { at: Date.now() + clock.ahead + 365 * DAY });
   clock.ahead += 31 * DAY;
-  await laptop.revokeDevice('tablet');
+  await laptop.endOtherLogins();
   assert.ok((await waiting()).includes('in a year'), 'the tablet was his own');
 
   // But a thief has it, and comes back with the login of then.
@@ -151,7 +156,7 @@ test('who is thrown out writes no more in the name of the owner, whose own texts
   await tablet.login(PASSWORD);
   await tablet.publishDevice();
   await schedule(tablet, 'more money');
-  await laptop.revokeDevice('tablet');
+  await laptop.endOtherLogins();
   assert.ok(!(await waiting()).includes('more money'));
 });
 
@@ -164,7 +169,7 @@ test('what waits to be sent outlives the phone on which the account was made', a
   await old.scheduleText(ANN, 'birthday', { at: Date.now() + clock.ahead + 20 * DAY });
   await next.login(PASSWORD);
   await next.publishDevice();
-  await next.revokeDevice('old');
+  await next.endOtherLogins();
   assert.equal((await next.listScheduled())[0]?.text, 'birthday');
 });
 

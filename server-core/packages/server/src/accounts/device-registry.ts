@@ -70,7 +70,8 @@ export function createDeviceRegistry(needs: AccountNeeds) {
       // It is told: somebody may have wanted it.
       if (createPhrases(needs).takeBackAsleep(userId, isEnded)) noted({ event: 'phrase-refused' });
       takeBackDeletions(store, userId, isEnded);
-      const cancelled = takeBackTexts(store, userId, isEnded);
+      // Texts only with all others: who signs out his computer at work has left them there himself.
+      const cancelled = which.deviceId === undefined && takeBackTexts(store, userId, isEnded);
       if (cancelled) noted(cancelled);
       return stayed;
     });
