@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { type ClientEvent, type ClientState, TarveskClient } from '@tarvesk/client/inside';
-import { type Fields, homeOf } from '@tarvesk/wire';
+import { type Fields, homeOf, textsOf } from '@tarvesk/wire';
 import { newConnection } from '../src/client/realtime/connection.ts';
 import { person } from './support/people.ts';
 import { refused, until } from './support/post-office.ts';
@@ -348,6 +348,33 @@ test('a room that takes long holds up no other one', async () => {
   await until(() => told.length > 0);
   client.disconnectRealtime();
   assert.deepEqual(told, [other]);
+});
+
+test('silent homeservers of one owner hold up no room of another', async () => {
+  const client = await person('reader');
+  const silent = Array.from({ length: 6 }, (_, n) => `!r:${n}.evil.org`);
+  client.roomMarks = new Map([...silent, ROOM].map((id) => [id, KNOWN]));
+  const told: unknown[] = [];
+  client.link.onEvent = ({ roomId }) => void told.push(roomId);
+  const rooms = Object.fromEntries([...silent, ROOM].map((id) => [id, [6, 10, 0, 1]]));
+  client._post = async () => ({ silent: [], rooms });
+  const page = { posts: [post(6)], more: false, headR: 6, minR: 1 };
+  client.getJournal = (id) => (id === ROOM ? Promise.resolve(page) : new Promise(() => {}));
+  client.rooms.connected();
+  await until(() => told.length > 0);
+  client.disconnectRealtime();
+  assert.deepEqual(told, [ROOM]);
+});
+
+test('of thousands of rooms none waits until all before it have been asked about', async () => {
+  const client = await person('reader');
+  const asked: unknown[] = [];
+  client._post = (_path, { roomIds }: Fields) => {
+    asked.push(...textsOf(roomIds));
+    return new Promise(() => {});
+  };
+  void client.rooms.marksAtHome([...Array.from({ length: 200 }, (_, n) => `!${n}:evil.org`), ROOM]);
+  await until(() => asked.includes(ROOM));
 });
 
 test('an opened section holds up no posts while the homeserver is silent of who has given its key', async () => {

@@ -5,6 +5,7 @@
 import { DAY_MS, errorMessage, inChunks, inParallel, joinedAfresh } from '@tarvesk/basics';
 import { type Fields, fieldsOf, homeOf, textsOf } from '@tarvesk/wire';
 import type { Timer } from '../../../util/timers.ts';
+import { ownerOf } from '../../net/other-homes.ts';
 import type { Connection } from '../../realtime/connection.ts';
 import type { Client } from '../../types/client.ts';
 import { roomOfKey } from '../keys/circle.ts';
@@ -162,6 +163,10 @@ export function roomComparison(c: Client): RoomComparison {
       // Nor do the thousands of groups into which a stranger has put the user: those that he has been in for longer come first.
       const oldestFirst = [...new Set([...marks.keys(), ...rooms.keys()])].filter((id) => rooms.has(id));
       const homes = [...Map.groupBy(oldestFirst, homeOf).values()];
+      // Somebody may have any number of subdomains: their second one comes after the first of everybody else.
+      const byOwner = Map.groupBy(homes, ([id = '']) => ownerOf(id)[0]);
+      const turns = new Map([...byOwner.values()].flatMap((own) => own.map((home, turn) => [home, turn])));
+      homes.sort((a, b) => Number(turns.get(a)) - Number(turns.get(b)));
       const ofEach = Math.ceil(ROOMS_AT_ONCE / homes.length);
       await inParallel(homes, ROOMS_AT_ONCE, (ofOne) => {
         until.set(homeOf(ofOne[0] ?? ''), performance.now() + OF_ONE_HOME_MS);
@@ -233,11 +238,12 @@ export function roomComparison(c: Client): RoomComparison {
     async marksAtHome(roomIds) {
       const rooms = new Map<string, RoomMark>();
       const silent = new Set<string>();
-      for (const part of inChunks(roomIds, ASKED_AT_ONCE)) {
+      // Each answer waits for silent homeservers.
+      await inParallel([...inChunks(roomIds, ASKED_AT_ONCE)], ROOMS_AT_ONCE, async (part) => {
         const found = await ask({ roomIds: part }).catch(() => ({ rooms: [], silent: part }));
         for (const [id, mark] of found.rooms) rooms.set(id, mark);
         for (const id of found.silent) silent.add(id);
-      }
+      });
       return { rooms, silent };
     },
 
