@@ -1,13 +1,15 @@
 /** Sends what users left here to go out at a set time, or as soon as somebody comes online. */
-import { createTurns, errorMessage, joinedByName, within } from '@tarvesk/basics';
+import { createTurns, errorMessage, inParallel, joinedByName, within } from '@tarvesk/basics';
 import type { Envelope } from '@tarvesk/wire';
 import type { Presence } from '../presence/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';
 import { isHearingAgain, type PeerWait, type ScheduledSend, type Store } from '../store/index.ts';
 import type { Delivery } from './deliver.ts';
 
-/** A message for silent servers may take minutes, and nobody else's waits for it. Each may hold 64 envelopes. */
+/** Each message is held in memory, with up to 64 envelopes. */
 const SENDS = { places: 30, isLong: true };
+/** Of its envelopes. A silent server takes seconds for each: one after the other they would keep the place for minutes. */
+const AT_ONCE = 16;
 /** Whoever writes to many silent servers waits for them alone. */
 const QUESTIONS = { places: 200, isLong: true };
 /** A pass does not wait longer for other servers to tell who is online. */
@@ -39,23 +41,23 @@ export function createScheduledSends({
   async function deliverAll({ userId, envelopes }: ScheduledSend): Promise<Envelope[]> {
     const gone = new Set<string>();
     const left: Envelope[] = [];
-    for (const stored of envelopes) {
+    await inParallel(envelopes, AT_ONCE, async (stored) => {
       const envelope: Envelope = { ...stored, from: stored.from || userId };
       const { to, from, roomId, msgId } = envelope;
-      if (gone.has(to)) continue;
+      if (gone.has(to)) return;
       try {
         // The sender may have been removed from the room since.
-        if (roomId && rooms.mayPost(roomId, from, msgId, to) === false) continue;
+        if (roomId && rooms.mayPost(roomId, from, msgId, to) === false) return;
         const result = await delivery.deliver(envelope, true);
         if (!result.delivered && !result.queued && !result.gone) left.push(envelope);
-        if (!result.gone) continue;
+        if (!result.gone || gone.has(to)) return;
         gone.add(to);
         delivery.dlvNotify(envelope, 'gone', result.gone);
       } catch (error) {
         log(`отложенная отправка: ${errorMessage(error)}`);
         left.push(envelope);
       }
-    }
+    });
     return left;
   }
 

@@ -109,6 +109,19 @@ test('who writes to people of silent servers holds up nobody else', async (t) =>
   await Promise.all([first, second]);
 });
 
+test('a message for people of many slow servers soon gives its place to others', async (t) => {
+  const home = await startScheduling(t);
+  let waiting = 0;
+  home.elsewhere.send = async () => {
+    if (++waiting % 16 === 0) home.silence.resolve(false);
+    await home.silence.promise;
+    return { ok: false };
+  };
+  home.schedule('group', {}, ...Array.from({ length: 64 }, (_, n) => ({ to: `x:slow${n}` })));
+  await home.drain();
+  assert.equal(waiting, 64);
+});
+
 test('nobody learns from a scheduled message when somebody is here who hides it', async (t) => {
   const home = await startScheduling(t);
   for (const [name, privacy] of [
