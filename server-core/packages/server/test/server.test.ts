@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer as listenTcp } from 'node:net';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -88,6 +88,30 @@ test('the saved settings of the administrator come before the configuration, and
 
   const third = await start(t, folder);
   assert.equal(third.server.store._meta('admin:cfg:unreadable'), '{"udp":');
+});
+
+test('no file is forgotten when the settings name other folders for them', async (t) => {
+  const [folder, disk] = [emptyFolder(t), emptyFolder(t)];
+  const own = join(folder, 'media');
+  const copy = join(folder, 'backups', 'media-index-1.json');
+  const stored: string[] = [];
+  async function openWith(storagePaths: string[]): Promise<void> {
+    const { server } = await start(t, folder, 'one.test', { storagePaths });
+    stored.push(server.storage.putRaw(`file${stored.length}`, new Uint8Array(9)));
+    for (const id of stored) assert.ok(await server.storage.openBlob(id), `${id} with ${storagePaths}`);
+    await server.storage.copyIndex(join(folder, 'copy'));
+    server.closeAll();
+    await server.closed;
+  }
+  for (const paths of [[own], [disk], [own, disk], [disk, own]]) await openWith(paths);
+
+  // The list is lost, and an earlier version has left another one behind.
+  mkdirSync(dirname(copy));
+  renameSync(join(folder, 'copy'), copy);
+  const list = 'tarvesk-media-index.json';
+  for (const end of ['', '.previous', '.log']) rmSync(join(disk, list + end), { force: true });
+  writeFileSync(join(own, list), '{}');
+  await openWith([disk, own]);
 });
 
 test('after a change of domain an administrator’s name means nobody else', async (t) => {

@@ -1,9 +1,9 @@
 /** The list of media files from a backup. It leads to the files on the drive; those that were only on a lost disk are gone. */
-import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorMessage } from '@tarvesk/basics';
 import { writeFileAtomic } from '@tarvesk/platform';
-import { INDEX_FILE, type MediaIndexEntry } from '../storage/index.ts';
+import { INDEX_FILE, MediaIndex, type MediaIndexEntry } from '../storage/index.ts';
 
 const COPY = /^media-index-(\d+)\.json$/;
 
@@ -12,14 +12,16 @@ const hasList = (folder: string): boolean =>
   ['', '.previous', '.log'].some((end) => existsSync(join(folder, INDEX_FILE + end)));
 
 /** `copy` may be missing: then nothing was stored yet. */
+const readCopy = (copy: string): Record<string, MediaIndexEntry> =>
+  JSON.parse((existsSync(copy) && readFileSync(copy, 'utf8')) || '{}');
+
 export function restoreList(copy: string, folder: string, log: (line: string) => void): void {
   const target = join(folder, INDEX_FILE);
   if (hasList(folder)) {
     log(`${target}: цел, остаётся как есть`);
     return;
   }
-  const text = existsSync(copy) ? readFileSync(copy, 'utf8') : '';
-  const entries = Object.entries(JSON.parse(text || '{}') as Record<string, MediaIndexEntry>);
+  const entries = Object.entries(readCopy(copy));
   const kept = entries.flatMap(([id, entry]): [string, MediaIndexEntry][] => {
     const path = [folder, entry.path].find((place) => existsSync(join(place, `${id}.blob`)));
     if (path) return [[id, { ...entry, path }]];
@@ -30,14 +32,41 @@ export function restoreList(copy: string, folder: string, log: (line: string) =>
   log(`файлов: ${kept.length}, потеряно: ${entries.length - kept.length}`);
 }
 
-/** A server whose disk with files was lost would forget what it has on the drive as well. */
-export function bringBackList(backups: string, folder: string, log: (line: string) => void): void {
-  if (hasList(folder) || !existsSync(backups)) return;
-  const times = readdirSync(backups).flatMap((name) => Number(COPY.exec(name)?.[1]) || []);
-  if (times.length === 0) return;
-  log(`⚠ в ${folder} нет списка файлов: он взят из снимка`);
+const lastChangeIn = (entries: readonly MediaIndexEntry[]): number =>
+  entries.reduce((last, { at, cold }) => Math.max(last, at, cold?.at ?? 0), 0);
+
+/**
+ * The first folder has the list. Where the operator has named another one, it comes from its former place: one of `others`, or
+ * where files are. Else the disk was lost, and without a copy the server would forget what it has on the drive as well.
+ */
+export function bringBackList(
+  backups: string,
+  [folder = '', ...others]: readonly string[],
+  log: (line: string) => void,
+): void {
+  const target = join(folder, INDEX_FILE);
+  if (existsSync(target)) return;
+  const names = existsSync(backups) ? readdirSync(backups) : [];
+  const times = names.flatMap((name) => Number(COPY.exec(name)?.[1]) || []);
+  const copy = join(backups, `media-index-${Math.max(...times)}.json`);
   try {
-    restoreList(join(backups, `media-index-${Math.max(...times)}.json`), folder, log);
+    const saved = Object.values(readCopy(copy));
+    for (const place of new Set([...others, ...saved.map(({ path }) => path)])) {
+      const former = join(place, INDEX_FILE);
+      if (!existsSync(former)) continue;
+      const { entries } = new MediaIndex(former);
+      // Earlier versions have left lists behind that are out of date.
+      if (lastChangeIn([...entries.values()]) < lastChangeIn(saved)) continue;
+      writeFileAtomic(target, JSON.stringify(Object.fromEntries(entries)));
+      log(`список файлов перенесён из ${place} в ${folder}`);
+      // Still read there if the operator goes back before anybody knows of the new folder.
+      for (const name of [former, `${former}.log`])
+        if (existsSync(name)) renameSync(name, `${name}.previous`);
+      return;
+    }
+    if (hasList(folder) || times.length === 0) return;
+    log(`⚠ в ${folder} нет списка файлов: он взят из снимка`);
+    restoreList(copy, folder, log);
   } catch (error) {
     log(`список не взят: ${errorMessage(error)}`);
   }

@@ -91,7 +91,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   void fleet.udpAutoHost();
   const paths = mediaFolders(cfg, usableFolders(adminCfg.storagePaths, log));
   for (const path of paths) requireFolder(path);
-  bringBackList(join(folder, 'backups'), paths[0] ?? folder, log);
+  bringBackList(join(folder, 'backups'), [...paths, join(folder, 'media')], log);
   bringBackBots(join(folder, 'backups'), join(folder, BOTS_FILE), log);
   const intake = createIntake({ now, disk: () => diskOf(folder), cameFrom: store.cameFrom });
   const storage = new StorageManager({

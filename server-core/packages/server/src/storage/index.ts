@@ -15,7 +15,13 @@ export { createMediaAccess, type MediaAccess } from './access.ts';
 export type { ColdMove } from './cold.ts';
 export { INDEX_FILE, type StorageOptions } from './core.ts';
 export { foreignId } from './foreign.ts';
-export { COLD_CHUNK, type ColdChunk, type ColdDescriptor, type MediaIndexEntry } from './media-index.ts';
+export {
+  COLD_CHUNK,
+  type ColdChunk,
+  type ColdDescriptor,
+  MediaIndex,
+  type MediaIndexEntry,
+} from './media-index.ts';
 export { type MediaReader, piecesOf } from './readers.ts';
 export type { Incoming } from './streams.ts';
 export { chatNamed, chatOf, type MediaTags } from './tags.ts';
