@@ -73,9 +73,11 @@ export function createArchive({
       intake.needful.take(userPays(userId), msgIds);
       const named = Array.isArray(msgIds) && msgIds.length > 0;
       const listed = textsOf(msgIds).filter((id) => MESSAGE_ID.test(id));
-      const ids = named ? listed.slice(0, MAX_FORGOTTEN) : store.archivedIds(userId, chat);
+      const ids = named
+        ? inChunks(listed.slice(0, MAX_FORGOTTEN), FORGOTTEN_A_STEP)
+        : store.archivedIds(userId, chat, FORGOTTEN_A_STEP);
       let forgotten = 0;
-      for (const some of inChunks(ids, FORGOTTEN_A_STEP)) {
+      for (const some of ids) {
         forgotten += store.archiveForget(userId, chat, some);
         await turnOf([userId]);
       }

@@ -36,8 +36,11 @@ test('versions only rise, and what was forgotten stays forgotten', () => {
       ['unknown', NOW, NOW, '', true],
     ],
   );
-  assert.equal(store.archiveForget(ANN, 'c', store.archivedIds(ANN, 'c')), 1);
-  assert.deepEqual(store.archivedIds(ANN, 'c'), []);
+
+  const ids = store.archivedIds(ANN, 'c', 2);
+  const first = ids.next().value;
+  store.archivePut(ANN, [item('z', 5)]);
+  assert.deepEqual([first, ...ids], [['a', 'b'], ['unknown'], []], 'what has come since then stays');
 });
 
 test('following the last time of a page misses no message of that moment', () => {

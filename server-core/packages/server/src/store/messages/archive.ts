@@ -66,9 +66,16 @@ export function archiveOps(core: StoreCore) {
       });
     },
 
-    /** Those that were not forgotten. */
-    archivedIds: (userId: string, chat: string): string[] =>
-      core._texts`SELECT msgId FROM archive WHERE userId = ${userId} AND chat = ${chat} AND del = 0`,
+    /** Of all that the chat has by now, also of what was forgotten: it may be millions. */
+    *archivedIds(userId: string, chat: string, most: number): Generator<string[]> {
+      const newest = core._number`SELECT max(rowid) FROM archive`;
+      for (let last: Row | undefined = { msgId: '' }; last; ) {
+        const rows: Row[] = core._all`SELECT msgId, rowid AS place FROM archive
+          WHERE userId = ${userId} AND chat = ${chat} AND msgId > ${text(last.msgId)} ORDER BY msgId LIMIT ${most}`;
+        yield rows.filter(({ place }) => num(place) <= newest).map(({ msgId }) => text(msgId));
+        last = rows.at(-1);
+      }
+    },
 
     /** Every message forgotten is a change that other devices see. */
     archiveForget(userId: string, chat: string, msgIds: readonly string[]): number {
