@@ -26,8 +26,8 @@ const ADMIN_EVERY_MS = 900_000;
 const EXTRA_RUN_MS = 30_000;
 const LAST_STEP_MS = 5000;
 
-interface TierNeeds extends Pick<Services, 'storage' | 'store' | 'federation' | 'now' | 'isEnding' | 'log'> {
-  domain: string;
+interface TierNeeds
+  extends Pick<Services, 'rules' | 'storage' | 'store' | 'federation' | 'now' | 'isEnding' | 'log'> {
   edPriv: Uint8Array;
   getCfg: () => Partial<TierSettings> | undefined;
   nodes: DriveNodes;
@@ -55,8 +55,8 @@ function namedIn(
 }
 
 export function createColdTier(needs: TierNeeds) {
-  const { storage, store, federation, domain, edPriv, getCfg, nodes, backupTimes, now, log } = needs;
-  const owner = `srv:${domain}`;
+  const { rules, storage, store, federation, edPriv, getCfg, nodes, backupTimes, now, log } = needs;
+  const owner = `srv:${rules.domain}`;
   const key = coldKeyFrom(edPriv);
   const choices = () => readChoices(getCfg());
   const chunks = createOwnChunks(nodes, owner, (id) => releases.trying(id));
@@ -64,7 +64,7 @@ export function createColdTier(needs: TierNeeds) {
   const releases = createReleases({
     store,
     nodes,
-    owner,
+    owners: rules.domains.map((domain) => `srv:${domain}`),
     federation,
     confirmIndex: storage.confirmIndex,
     named: (ids) =>

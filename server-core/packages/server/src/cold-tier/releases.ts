@@ -16,7 +16,8 @@ interface Batch {
 interface ReleaseNeeds {
   store: MediaStore;
   nodes: DriveNodes;
-  owner: string;
+  /** Also by its former names: chunks are given back under the one that has put them. */
+  owners: readonly string[];
   federation: Pick<Services['federation'], 'signFed'>;
   /** Fails while the media index on disk may still name chunks that it names no longer in memory. */
   confirmIndex: () => void;
@@ -31,7 +32,7 @@ interface ReleaseNeeds {
 }
 
 export function createReleases(needs: ReleaseNeeds) {
-  const { store, nodes, owner, federation, confirmIndex, named, backupTimes, isDouble, released, now } =
+  const { store, nodes, owners, federation, confirmIndex, named, backupTimes, isDouble, released, now } =
     needs;
   let unconfirmed: string[] = [];
   let batches: Batch[] = [];
@@ -80,9 +81,12 @@ export function createReleases(needs: ReleaseNeeds) {
   /** Tells the nodes that have not answered yet, but none that is silent today. Gives whether anybody heard. */
   async function send({ ids, told }: Batch, silent: Set<string>): Promise<boolean> {
     const open = nodes.fleet.all().filter((endpoint) => !told.has(endpoint) && !silent.has(endpoint));
-    const order = { path: '/drive/delete', owner, body: { ids }, timeoutMs: TIMEOUT_MS };
-    const answers = await nodes.chunks.tellAll(open, order, federation);
-    for (const [endpoint, answer] of answers) (answer ? told : silent).add(endpoint);
+    const order = { path: '/drive/delete', body: { ids }, timeoutMs: TIMEOUT_MS };
+    const answers = await Promise.all(
+      owners.map((owner) => nodes.chunks.tellAll(open, { ...order, owner }, federation)),
+    );
+    for (const endpoint of open)
+      (answers.every((answer) => answer.get(endpoint)) ? told : silent).add(endpoint);
     return told.size > 0;
   }
 

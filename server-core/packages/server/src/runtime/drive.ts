@@ -36,7 +36,6 @@ export function openDrive(
   const nodes = openDriveNodes({ cfg, http, ddfed, speaker, now });
   const coldTier = createColdTier({
     ...services,
-    domain: rules.domain,
     edPriv: identity.edPriv,
     getCfg: () => settings.adminCfg.tier,
     nodes,

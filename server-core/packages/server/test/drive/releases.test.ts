@@ -10,6 +10,7 @@ test('chunks stay in the queue until every node has heard of them, or was silent
   const store = new Store('');
   t.after(() => store.close());
   const heard: string[] = [];
+  const heardOfFormer: string[] = [];
   const silent = new Set(['b']);
   const named: string[] = [];
   let backups: number[] = [];
@@ -18,17 +19,19 @@ test('chunks stay in the queue until every node has heard of them, or was silent
     fleet: { all: () => ['a', 'b'] },
     requests: { inOrder: (all: string[]) => all },
     chunks: {
-      async tellAll(asked: string[], { body: { ids } }: { body: { ids: string[] } }) {
-        const answering = asked.filter((node) => !silent.has(node));
-        heard.push(...answering.map((node) => `${node} ${ids.length}`));
-        return new Map(asked.map((node) => [node, silent.has(node) ? null : {}]));
+      async tellAll(asked: string[], { owner, body }: { owner: string; body: { ids: string[] } }) {
+        const isFormer = owner === 'srv:former.org';
+        const answering = asked.filter((node) => isFormer || !silent.has(node));
+        const told = answering.map((node) => `${node} ${body.ids.length}`);
+        (isFormer ? heardOfFormer : heard).push(...told);
+        return new Map(asked.map((node) => [node, answering.includes(node) ? {} : null]));
       },
     },
   } as unknown as DriveNodes;
   const releases = createReleases({
     store,
     nodes,
-    owner: 'srv:x.org',
+    owners: ['srv:x.org', 'srv:former.org'],
     federation: { signFed: () => ({}) },
     confirmIndex: () => {},
     named: (ids) => new Set(named.filter((id) => ids.has(id))),
@@ -63,6 +66,8 @@ test('chunks stay in the queue until every node has heard of them, or was silent
   heard.length = 0;
   await releases.flushDeletes();
   assert.deepEqual([heard, store.countChunks('held')], [['a 1', 'b 1'], 0]);
+  // After a change of domain, what was put before stands under the former name.
+  assert.deepEqual(heardOfFormer.slice(-2), heard);
   releases.enqueueDelete(['still named']);
   await releases.flushDeletes();
   assert.deepEqual([heard.length, releases.length], [2, 0], 'nor what was given up by mistake');
