@@ -198,6 +198,46 @@ test('what was missed when the line broke does not wait for rooms without an end
   assert.ok(pages < 500, `${pages} pages were read before`);
 });
 
+test('on a slow line each comparison goes on where the one before had to end', async (t) => {
+  const client = await person('reader');
+  const muted = { s1: 2200 };
+  client.roomMarks = new Map([[ROOM, { ...KNOWN, head: 3000, editedAt: 10, muted }]]);
+  const told: unknown[] = [];
+  client.link.onEvent = ({ msgId }) => void told.push(msgId);
+  client._post = async () => ({ silent: [], rooms: { [ROOM]: [3001, 20, 90, 1] } });
+  let [ms, pages] = [0, 0];
+  /** No live link stands, so the next comparison waits already. */
+  async function slowly(takes: number): Promise<void> {
+    client.rooms.lookForNews(0);
+    await setTimeout(5);
+    ms += takes;
+  }
+  client.getRoom = async () => {
+    await slowly(10_100);
+    return { id: ROOM, type: 'group' };
+  };
+  // The last of them was moved first.
+  const items = Array.from({ length: 6 }, (_, n) => ({ rseq: 1 + 50 * n, movedAt: 50 - n }));
+  client.getJournalIds = async (_room, { changedSince = 0 } = {}) =>
+    ({ items: items.filter(({ movedAt }) => movedAt >= changedSince) }) as never;
+  const { now } = performance;
+  t.mock.method(performance, 'now', () => now.call(performance) + ms);
+  client.getJournal = async (_room, { afterR, limit = 0 } = {}) => {
+    pages++;
+    await slowly(100);
+    const from = afterR ?? 0;
+    const last = Math.min(from + limit, 3001);
+    const posts = Array.from({ length: last - from }, (_, n) => from + 1 + n).map((rseq) =>
+      post(rseq, rseq > 3000 ? {} : { sec: 's1' }),
+    );
+    return { posts, more: last < 3001, headR: 3001, minR: 1 };
+  };
+  client.rooms.lookForNews(0);
+  await until(() => told.includes('m3001'));
+  client.disconnectRealtime();
+  assert.ok(pages < 20, `${pages} pages were read`);
+});
+
 test('on a slow line rooms of many homeservers leave room for what the user writes', async () => {
   const client = await person('reader');
   const ids = Array.from({ length: 30 }, (_, n) => `!room:${n}.org`);

@@ -24,10 +24,14 @@ export function catchingUp(c: Client, visit: Connection, isLate: (roomId: string
   }
 
   const pagesRead = new Map<string, number>();
+  /** Up to which post a room's moves until that time were read: the next turn goes on from there. */
+  const movesRead = new Map<string, readonly [rseq: number, until: number]>();
 
   function readPage(roomId: string, range: { afterR?: number; beforeR?: number; limit: number }) {
     const pages = pagesRead.get(roomId) ?? 0;
-    if (pages >= PAGES_A_TURN || isLate(roomId)) throw new AppError('остальное позже', { code: 'timeout' });
+    // One in each turn: on a line that slow nothing would ever come.
+    if (pages >= PAGES_A_TURN || (pages > 0 && isLate(roomId)))
+      throw new AppError('остальное позже', { code: 'timeout' });
     pagesRead.set(roomId, pages + 1);
     return reply(c.getJournal(roomId, range));
   }
@@ -54,8 +58,8 @@ export function catchingUp(c: Client, visit: Connection, isLate: (roomId: string
     for (let afterR = from; afterR < head; ) {
       const { posts, more } = await readPage(roomId, { afterR, limit: PAGE });
       for (const post of posts) if (post.sec === sec) c.rooms.showMissed(post);
-      if (!more) return;
-      afterR = posts.at(-1)?.rseq ?? head;
+      afterR = (more && posts.at(-1)?.rseq) || head;
+      marks.change(roomId, ({ muted }) => ({ muted: { ...muted, [sec]: afterR } }));
     }
   }
 
@@ -78,8 +82,11 @@ export function catchingUp(c: Client, visit: Connection, isLate: (roomId: string
     const sinceAt = Math.max(1, editableSince(known));
     const { items } = await reply(c.getJournalIds(roomId, { sinceAt, changedSince, limit: MAX_CHANGED }));
     const changed = new Map<number, 'edited' | 'moved'>();
+    const [readTo, until] = movesRead.get(roomId) ?? [0, 0];
+    const latest = items.reduce((time, { movedAt = 0 }) => Math.max(time, movedAt), until);
     for (const { rseq, msgId, editedAt = 0, movedAt = 0 } of items) {
-      if (movedAt >= changedSince && movedAt > 0) changed.set(rseq, 'moved');
+      const isRead = rseq <= readTo && movedAt <= until;
+      if (movedAt >= changedSince && movedAt > 0 && !isRead) changed.set(rseq, 'moved');
       else if (rseq <= known.head && editedAt > (c.rooms.shownForm(roomId, String(msgId)) ?? 0))
         changed.set(rseq, 'edited');
     }
@@ -93,6 +100,7 @@ export function catchingUp(c: Client, visit: Connection, isLate: (roomId: string
         else if (change) c.rooms.showEdit(post);
       }
       read = posts.at(-1)?.rseq ?? rseq;
+      movesRead.set(roomId, [read, latest]);
     }
   }
 
