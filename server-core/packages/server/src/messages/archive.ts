@@ -47,19 +47,29 @@ export function createArchive({
   /** The size when it was last counted, and all that was written since: never less than the archive really has. */
   const sizes = new BoundedMap<string, number>({ max: MAX_REMEMBERED_SIZES });
 
+  async function stats(userId: string): Promise<{ count: number; bytes: number; head: number }> {
+    let [count, bytes, head] = [0, 0, 0];
+    for (const some of store.archiveSizes(userId)) {
+      for (const one of some) [count, bytes, head] = [count + 1, bytes + one.bytes, Math.max(head, one.useq)];
+      await turnOf([userId]);
+    }
+    return { count, bytes, head };
+  }
+
   /** Counting walks through the whole archive, so it is done again only when it may decide. */
-  function archiveSize(userId: string): number {
+  async function archiveSize(userId: string): Promise<number> {
     const known = sizes.get(userId);
-    return known !== undefined && known <= archiveMaxBytes ? known : store.archiveStats(userId).bytes;
+    return known !== undefined && known <= archiveMaxBytes ? known : (await stats(userId)).bytes;
   }
 
   return {
     maxBytes: archiveMaxBytes,
+    stats,
 
     /** `stored` null: the archive is full, with so many bytes, and nothing was taken. */
-    put(userId: string, items: unknown): { stored: number | null; bytes: number } {
+    async put(userId: string, items: unknown): Promise<{ stored: number | null; bytes: number }> {
       const copies = Array.isArray(items) ? items.slice(0, MAX_ITEMS).flatMap(toCopy) : [];
-      const bytes = archiveSize(userId);
+      const bytes = await archiveSize(userId);
       if (bytes > archiveMaxBytes) return { stored: null, bytes };
       intake.records.assertRoom(userPays(userId));
       const { n: stored, bytes: added } = store.archivePut(userId, copies);

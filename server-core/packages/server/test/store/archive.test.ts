@@ -27,7 +27,7 @@ test('versions only rise, and what was forgotten stays forgotten', () => {
   assert.equal(store.archiveForget(ANN, 'c', ['b', 'unknown']), 2);
   assert.equal(store.archiveForget(ANN, 'c', ['b']), 0);
   assert.equal(store.archivePut(ANN, [item('b', 5, 99), item('unknown', 5, NOW + 1)]).n, 0);
-  assert.deepEqual(store.archiveStats(ANN), { count: 1, bytes: 6, head: head - 2 });
+  assert.deepEqual([...store.archiveSizes(ANN)].flat(), [{ bytes: 6, useq: head - 2 }]);
   assert.equal(store.archiveHead(ANN), head + 2);
   assert.deepEqual(
     store.archiveChanges(ANN, head).map(({ msgId, at, ver, blob, del }) => [msgId, at, ver, blob, del]),

@@ -7,7 +7,7 @@ import { lazily, writeList } from '../streamed-list.ts';
 export const archiveRoutes: Routes = ({ store, messages: { archive } }) =>
   grouped([
     deed('archive/put', 'user', async ({ userId, body }) => {
-      const { stored, bytes } = archive.put(userId, (await body()).items);
+      const { stored, bytes } = await archive.put(userId, (await body()).items);
       if (stored === null) {
         return new Reply(413, { error: 'Архив переписки переполнен', code: 'archive-full', bytes });
       }
@@ -36,7 +36,10 @@ export const archiveRoutes: Routes = ({ store, messages: { archive } }) =>
       return writeList(request, 'items', lazily(items, JSON.stringify), { more: items.length >= limit });
     }),
 
-    get('archive/stats', 'user', ({ userId }) => ({ ...store.archiveStats(userId), max: archive.maxBytes })),
+    get('archive/stats', 'user', async ({ userId }) => ({
+      ...(await archive.stats(userId)),
+      max: archive.maxBytes,
+    })),
 
     any('archive/*', 'user', () => refuse(404, 'Неизвестный маршрут')),
   ]);

@@ -23,6 +23,10 @@ const toChange = reading({
 type ArchiveChange = ReturnType<typeof toChange>;
 type ArchiveCopy = Omit<ArchiveChange, 'chat' | 'del'>;
 
+const toSize = reading({ bytes: num, useq: num });
+type Size = ReturnType<typeof toSize>;
+const SIZES_A_STEP = 2000;
+
 export type NewArchiveCopy = Pick<ArchiveChange, 'chat' | 'msgId' | 'at' | 'ver' | 'blob'>;
 
 export function archiveOps(core: StoreCore) {
@@ -123,11 +127,20 @@ export function archiveOps(core: StoreCore) {
       return [...rows, ...rest].map((row) => toLazyCopy(userId, chat, row));
     },
 
-    /** Blobs are ASCII, so their stored length is their length in characters and need not be read to be known. */
-    archiveStats(userId: string): { count: number; bytes: number; head: number } {
-      const row = core._get`SELECT count(*) AS count, sum(octet_length(blob)) AS bytes, max(useq) AS head
-        FROM archive WHERE userId = ${userId} AND del = 0`;
-      return { count: num(row?.count), bytes: num(row?.bytes), head: num(row?.head) };
+    /**
+     * What was not forgotten, some at a time and in the order of the index that tells all of it. Blobs are ASCII, so their stored
+     * length is their length in characters.
+     */
+    *archiveSizes(userId: string): Generator<Size[]> {
+      const live = sql`SELECT octet_length(blob) AS bytes, useq FROM archive WHERE userId = ${userId} AND del = 0`;
+      for (let last: Size | undefined = { bytes: 0, useq: 0 }; last; ) {
+        const rows: Size[] = core._all`SELECT * FROM (${live}
+            AND octet_length(blob) = ${last.bytes} AND useq > ${last.useq} ORDER BY useq LIMIT ${SIZES_A_STEP})
+          UNION ALL SELECT * FROM (${live} AND octet_length(blob) > ${last.bytes}
+            ORDER BY octet_length(blob), useq LIMIT ${SIZES_A_STEP}) LIMIT ${SIZES_A_STEP}`.map(toSize);
+        yield rows;
+        last = rows.at(-1);
+      }
     },
 
     archiveHead: (userId: string): number =>
