@@ -657,7 +657,10 @@ test('a channel that was opened stays open, and one that was closed gets a key t
     await client.ensureChannelKeys(id);
   }
   await owner.client.postChannel(id, 'раньше');
+  const room = await owner.client.setRoomProfile(id, { description: 'Каждый день' });
   await owner.client.setRoomSettings(id, { privacy: 'public' });
+  // Word of the change before that comes late.
+  owner.client.link.handleFrame(JSON.stringify({ type: 'room-settings', roomId: id, room }));
   for (const client of managers) {
     await client.banMember(id, spammer.userId);
     await client.postChannel(id, 'для всех');

@@ -149,7 +149,8 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         // It would be given the keys of a public channel, and need no signatures.
         else if (c._groups.has(room.id))
           throw new AppError('Сервер выдаёт группу за канал', { code: 'untrusted' });
-        c.rooms.noteKind(room);
+        // From before the user opened it, it would close the channel to all who come while no manager is online.
+        if (!c.rooms.isLateView(room)) c.rooms.noteKind(room);
         publicChannels.set(room.id, isPublicChannel(room));
         if (isSharedKeyGroup(room)) c._gkRooms.add(room.id);
         else c._gkRooms.delete(room.id);

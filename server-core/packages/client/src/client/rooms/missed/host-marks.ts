@@ -27,6 +27,8 @@ export interface HostMarks {
   isOutdated(event: ClientEvent): boolean;
   /** Hosts keep the latest view, by whatever road it comes. */
   noteView(room: Fields): void;
+  /** Another view of the room, by whatever road it came, is later. */
+  isLateView(room: Fields): boolean;
   /**
    * The homeserver may name somebody only for as long as he is sent a text or a key: the host is shown him all the same, before
    * this device acts by such a view.
@@ -130,18 +132,19 @@ export function hostMarks(c: Client): HostMarks {
     noteView: ({ id, changedAt }) =>
       note(`${id}`, { latest: Math.max(numberOr(changedAt, 0), viewOf(`${id}`).latest) }),
 
+    isLateView: ({ id, changedAt }) => numberOr(changedAt, 0) < viewOf(`${id}`).latest,
+
     showReaders(room) {
       if (!c.link.onEvent || !of(room.id)) return;
       const named = readersIn(room);
       if (viewOf(room.id).readers === named) return;
       // Also for a host that fails on it: else a late view would be asked for without an end.
       note(room.id, { readers: named });
-      const changedAt = viewOf(room.id).latest;
-      const isLate = numberOr(room.changedAt, 0) < changedAt;
+      const isLate = c.rooms.isLateView(room);
       c.delivery.emit({
         kind: 'room-settings',
         roomId: room.id,
-        room: isLate ? { ...room, changedAt } : room,
+        room: isLate ? { ...room, changedAt: viewOf(room.id).latest } : room,
       });
       // It may only have been on its way for long.
       if (isLate) void attempt(() => c.getRoom(room.id));
