@@ -627,15 +627,24 @@ function messenger(
 }
 
 /** An account that has this name is signed in to; with its recovery phrase the password becomes its new one. */
-async function signIn(client: TarveskClient, password: string, phrase: string, neverSendPassword: boolean) {
-  const options = { neverSendPassword };
+async function signIn(
+  client: TarveskClient,
+  password: string,
+  phrase: string,
+  options: { neverSendPassword: boolean; inviteCode: string },
+) {
   if (phrase) await client.recoverBySeed(phrase, password, options);
   else
     try {
       await client.register(password, options);
     } catch (error) {
       // Where nobody may sign up, that is told first. Older homeservers tell only that there is a conflict.
-      const mayBeThere = ['name-taken', 'conflict', 'sign-up-off', 'invite-needed'];
+      const mayBeThere = [
+        'name-taken',
+        'conflict',
+        'sign-up-off',
+        ...(options.inviteCode ? [] : ['invite-needed']),
+      ];
       if (!mayBeThere.includes(errorCode(error))) throw error;
       const { keysRestored } = await client.login(password, options);
       if (keysRestored === false)
@@ -656,6 +665,7 @@ async function start(): Promise<void> {
   const name = show('input', form, { name: 'name', placeholder: 'alice:example.org' });
   const password = show('input', form, { name: 'password', type: 'password', placeholder: 'Password' });
   const phrase = show('input', form, { name: 'phrase', placeholder: 'Recovery phrase, if you have lost it' });
+  const invite = show('input', form, { name: 'invite', placeholder: 'Invite code, if you are new here' });
   show('button', form, { textContent: 'Sign up or in' });
 
   async function enter(neverSendPassword = true): Promise<void> {
@@ -666,7 +676,8 @@ async function start(): Promise<void> {
       ? TarveskClient.fromState({ ...own.state, ...address })
       : await new TarveskClient({ name: userId, userId, deviceId: crypto.randomUUID(), ...address }).init();
     try {
-      await signIn(client, password.value, phrase.value, neverSendPassword);
+      const inviteCode = invite.value.trim();
+      await signIn(client, password.value, phrase.value, { neverSendPassword, inviteCode });
     } catch (error) {
       if (errorCode(error) !== 'password-would-travel') throw error;
       ask('This account is so old that the homeserver has to see your password once. Do you trust it?', {

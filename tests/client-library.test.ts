@@ -171,7 +171,9 @@ test('the guide’s messenger works in a browser', {
   const scripts = new Map(outputFiles.map(({ path, text }) => [basename(path), text]));
   const port = await freePort();
   const issuer = `http://127.0.0.1:${port}`;
+  const inviteCode = 'welcome';
   const settings: Record<string, string> = {
+    TARVESK_INVITE_CODE: inviteCode,
     TARVESK_OAUTH_PROVIDER: 'true',
     TARVESK_OAUTH_PROVIDER_DOMAIN: 'localhost',
     TARVESK_OAUTH_ISSUER: issuer,
@@ -198,6 +200,7 @@ test('the guide’s messenger works in a browser', {
   const signIn = async (page: Page, name: string) => {
     await page.fill('[name=name]', ` ${name}@Localhost`);
     await page.fill('[name=password]', 'a long password');
+    await page.fill('[name=invite]', inviteCode);
     // He is in a hurry.
     await page.dblclick('button');
   };
@@ -248,7 +251,7 @@ test('the guide’s messenger works in a browser', {
   for (const page of [anna, boris, phone]) await line(page, 'Good morning').waitFor({ state: 'detached' });
 
   const caller = await newDevice(server.base, 'eve', 'phone');
-  await caller.register('a long password', { neverSendPassword: true });
+  await caller.register('a long password', { neverSendPassword: true, inviteCode });
   await caller.publishDevice();
   const photo = { filename: 'IMG_1.jpg', mime: 'image/jpeg', caption: 'We are engaged!' };
   await caller.sendAttachment('anna:localhost', randomBytes(300), photo);
