@@ -127,7 +127,10 @@ export interface MediaMembers {
 
   /** `onProgress` of the options hears how far it is. */
   sendAttachment(peerId: string, bytes: Uint8Array, options?: AttachmentOptions): Promise<AttachmentSent>;
-  /** For a file that `uploadBlobChunked` has brought up before. */
+  /**
+   * For a file that was brought up before. Name in `sec` the section that was open then: the user may look at another one by now,
+   * and everybody there would get it.
+   */
   sendUploadedAttachment(
     peerId: string,
     blob: UploadedBlob,
