@@ -155,9 +155,11 @@ export const hasFile = (id: string, entry: MediaIndexEntry): boolean =>
 /** For its owner only: whoever knows the name of a file may ask the server for it. */
 export const makeFolder = (path: string): void => void mkdirSync(path, { recursive: true, mode: 0o700 });
 
+export const incomingIn = (folder: string): string => join(folder, 'tmp');
+
 /** Files on their way in; each folder has its own, so that the last step is a rename. */
 export function incomingFolder(folder: string): string {
-  const path = join(folder, 'tmp');
+  const path = incomingIn(folder);
   makeFolder(path);
   return path;
 }

@@ -57,11 +57,22 @@ export const spaceOps = (core: StorageCore) => {
   /** With files in folders that are no longer listed. */
   const totalBytes = (): number => [...core.usage.values()].reduce((total, bytes) => total + bytes, 0);
 
-  /** The emptiest folder; the first listed of equals. */
+  function freeOn(path: string): number {
+    try {
+      return core.freeIn(path);
+    } catch {
+      // Its disk is gone.
+      return 0;
+    }
+  }
+
+  /** The emptiest folder, but for those whose disks have far less room than another; the first listed of equals. */
   function _pickPath(): string {
-    const [first, ...others] = bytesPerFolder();
+    const folders = [...bytesPerFolder()].map(([path, bytes]) => ({ path, bytes, free: freeOn(path) }));
+    const most = Math.max(...folders.map(({ free }) => free));
+    const [first, ...others] = folders.filter(({ free }) => free * 2 >= most);
     if (!first) throw new AppError('Нет папок хранилища');
-    return others.reduce((least, folder) => (folder[1] < least[1] ? folder : least), first)[0];
+    return others.reduce((least, folder) => (folder.bytes < least.bytes ? folder : least), first).path;
   }
 
   let oldestLast: { id: string; readAt: number }[] = [];

@@ -1,11 +1,11 @@
 /** Uploads in parts, put together on disk: memory does not grow with the file. */
 import { constants, existsSync, readdirSync, statSync } from 'node:fs';
 import { type FileHandle, open, truncate } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { AppError, DAY_MS, HeldBytes, type HeldPart } from '@tarvesk/basics';
 import { type Payer, peerPays, userPays } from '../accounts/intake.ts';
 import type { Blobs, MediaMeta } from './blobs.ts';
-import { incomingFolder, type StorageCore } from './core.ts';
+import { incomingFolder, incomingIn, type StorageCore } from './core.ts';
 import { FinishedUploads, uploadMark } from './finished.ts';
 import { hashOf } from './foreign.ts';
 import { linkOrCopy, syncFile } from './links.ts';
@@ -60,8 +60,13 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   /** Parts that are becoming files: one more byte written to them would stand in the file. */
   const finishing = new Set<string>();
 
-  const partFolder = (): string => incomingFolder(core.paths[0] ?? '');
-  const partFile = (uploadId: string, owner: string): string => join(partFolder(), partName(uploadId, owner));
+  /** It stays on the disk that had room when it began. */
+  function partFile(uploadId: string, owner: string): string {
+    const name = partName(uploadId, owner);
+    const files = core.paths.map((path) => join(incomingIn(path), name));
+    const begun = files.find((file) => uploads.has(file) || existsSync(file));
+    return begun ?? join(incomingFolder(space._pickPath()), name);
+  }
   const sizeOf = (file: string): number => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
 
   function addUpload(file: string, payer: Payer): Upload {
@@ -227,10 +232,9 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
 
     /** Forgets uploads that nobody has written to for a day, and takes up those that a restart interrupted. */
     expireUploads(): void {
-      const folder = partFolder();
-      for (const name of readdirSync(folder)) {
-        if (!PART_RE.test(name)) continue;
-        const file = join(folder, name);
+      const folders = core.paths.map(incomingIn).filter(existsSync);
+      for (const file of folders.flatMap((path) => readdirSync(path).map((name) => join(path, name)))) {
+        if (!PART_RE.test(basename(file))) continue;
         const { mtimeMs, size, blocks } = statSync(file);
         // A restart has left the part of an upload that is a file already.
         const isFile = !uploads.has(file) && finished.get(uploadMark(file)) !== undefined;

@@ -188,6 +188,25 @@ test('files leave the last room on their disk to messages, and to whoever takes 
   await elsewhere.appendChunk('cd', [bytes('x'.repeat(9))], 'ann:x.org');
 });
 
+test('while one disk has room, no other that is full or gone refuses a file', async () => {
+  const paths = ['full', 'gone', 'large'].map((name) => join(root, name));
+  const [, gone = '', large = ''] = paths;
+  const freeIn = (folder: string) => {
+    if (folder.startsWith(gone)) throw new Error('ENOENT');
+    return folder.startsWith(large) ? 1e12 : 1e6;
+  };
+  const before = open({ paths, freeIn });
+  before.putRaw('old', bytes('x'));
+  await before.appendChunk('ab', [bytes('fi')], 'ann:x.org');
+  before.close();
+  const storage = open({ paths, freeIn });
+  rmSync(gone, { recursive: true });
+  writeFileSync(gone, 'nothing can be made here');
+  await storage.appendChunk('ab', [bytes('lm')], 'ann:x.org');
+  await storage.finishUpload('film', 'ab', {}, 'ann:x.org');
+  assert.deepEqual([read(storage, 'film'), dirname(fileOf(storage, 'film'))], ['film', large]);
+});
+
 test('a full storage refuses with its text, deletes nothing and asks once for room', async () => {
   const storage = open({ maxBytes: 10 });
   let asked = 0;
