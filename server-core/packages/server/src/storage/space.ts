@@ -66,11 +66,11 @@ export const spaceOps = (core: StorageCore) => {
     }
   }
 
-  /** The emptiest folder, but for those whose disks have far less room than another; the first listed of equals. */
+  /** The emptiest folder, of those whose disks have about the most room; the first listed of equals. */
   function _pickPath(): string {
     const folders = [...bytesPerFolder()].map(([path, bytes]) => ({ path, bytes, free: freeOn(path) }));
     const most = Math.max(...folders.map(({ free }) => free));
-    const [first, ...others] = folders.filter(({ free }) => free * 2 >= most);
+    const [first, ...others] = folders.filter(({ free }) => free * 1.1 >= most);
     if (!first) throw new AppError('Нет папок хранилища');
     return others.reduce((least, folder) => (folder.bytes < least.bytes ? folder : least), first).path;
   }
