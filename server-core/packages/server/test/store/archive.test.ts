@@ -52,22 +52,30 @@ test('following the last time of a page misses no message of that moment', () =>
   );
   const seen: string[] = [];
   for (let before = 0; ; ) {
-    const page = store.archivePage(ANN, 'c', before, 2);
+    const { items, more } = store.archivePage(ANN, 'c', before, 2);
+    const page = [...items];
     seen.push(...page.map(({ msgId }) => msgId));
-    if (page.length < 2) break;
+    if (!more) break;
     before = page.at(-1)?.at ?? 0;
   }
   assert.deepEqual(seen, ['m0', 'm3', 'm2', 'm1', 'm4', 'm5']);
 
-  const page = store.archivePage(ANN, 'c');
+  const page = [...store.archivePage(ANN, 'c').items];
   store.archiveForget(ANN, 'c', ['m0']);
   assert.deepEqual([page[0]?.blob, page[1]?.blob], ['', 'sealed'], 'a page holds no blobs in memory');
+
+  const many = Array.from({ length: 5000 }, (_, n) => item(`x${n}`, 9));
+  store.archivePut(ANN, many);
+  const { items } = store.archivePage(ANN, 'c', 0, 1);
+  items[Symbol.iterator]().next();
+  store.archiveForget(ANN, 'c', ['x0']);
+  assert.equal([...items].length, many.length - 2, 'nor all messages of a moment');
 });
 
 test('absurd numbers from a client leave the archive readable', () => {
   const store = open();
   store.archivePut(ANN, [item('a', 1e30, 2 ** 60)]);
-  assert.equal(store.archivePage(ANN, 'c')[0]?.at, Number.MAX_SAFE_INTEGER);
+  assert.equal([...store.archivePage(ANN, 'c').items][0]?.at, Number.MAX_SAFE_INTEGER);
 });
 
 test('no number is given twice after the newest rows were deleted and the process died', (t) => {

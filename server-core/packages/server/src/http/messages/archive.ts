@@ -32,8 +32,8 @@ export const archiveRoutes: Routes = ({ store, messages: { archive } }) =>
       const { userId, query } = request;
       const chat = archivedChat(query.get('chat'));
       const limit = pageSize(query.get('limit'), 100, 1000);
-      const items = store.archivePage(userId, chat, Number(query.get('before')), limit);
-      return writeList(request, 'items', lazily(items, JSON.stringify), { more: items.length >= limit });
+      const { items, more } = store.archivePage(userId, chat, Number(query.get('before')), limit);
+      return writeList(request, 'items', lazily(items, JSON.stringify), { more });
     }),
 
     get('archive/stats', 'user', async ({ userId }) => ({

@@ -25,7 +25,7 @@ type ArchiveCopy = Omit<ArchiveChange, 'chat' | 'del'>;
 
 const toSize = reading({ bytes: num, useq: num });
 type Size = ReturnType<typeof toSize>;
-const SIZES_A_STEP = 2000;
+const ROWS_A_STEP = 2000;
 
 export type NewArchiveCopy = Pick<ArchiveChange, 'chat' | 'msgId' | 'at' | 'ver' | 'blob'>;
 
@@ -113,18 +113,29 @@ export function archiveOps(core: StoreCore) {
      * Newest first. The next page is asked by the last time given, so messages of one moment never lie on two pages,
      * even when that makes a page longer.
      */
-    archivePage(userId: string, chat: string, before = 0, limit = 100): ArchiveCopy[] {
+    archivePage(
+      userId: string,
+      chat: string,
+      before = 0,
+      limit = 100,
+    ): { items: Iterable<ArchiveCopy>; more: boolean } {
       // By its message ids alone the planner would walk the whole chat for the rest of a moment.
-      const live = sql`SELECT ${toCopy.names} FROM archive INDEXED BY idx_arch_c
+      const live = sql`SELECT ${toCopy.names}, rowid AS place FROM archive INDEXED BY idx_arch_c
         WHERE userId = ${userId} AND chat = ${chat} AND del = 0`;
-      const rows = core._all`${live} AND at <= ${(safePosition(before) || Number.POSITIVE_INFINITY) - 1}
-        ORDER BY at DESC, msgId DESC LIMIT ${limit} + 0`;
-      const last = rows.at(-1);
-      const rest =
-        last && rows.length === limit
-          ? core._all`${live} AND at = ${num(last.at)} AND msgId < ${String(last.msgId)} ORDER BY msgId DESC`
-          : [];
-      return [...rows, ...rest].map((row) => toLazyCopy(userId, chat, row));
+      const first = core._all`${live} AND at <= ${(safePosition(before) || Number.POSITIVE_INFINITY) - 1}
+        ORDER BY at DESC, rowid DESC LIMIT ${limit} + 0`;
+      const more = first.length === limit;
+      /** Millions may have the same time. */
+      function* items(): Generator<ArchiveCopy> {
+        for (let rows = first; rows.length > 0; ) {
+          yield* rows.map((row) => toLazyCopy(userId, chat, row));
+          const last = more && rows.at(-1);
+          if (!last) return;
+          rows = core._all`${live} AND at = ${num(last.at)} AND rowid < ${num(last.place)}
+            ORDER BY rowid DESC LIMIT ${ROWS_A_STEP}`;
+        }
+      }
+      return { items: items(), more };
     },
 
     /**
@@ -135,9 +146,9 @@ export function archiveOps(core: StoreCore) {
       const live = sql`SELECT octet_length(blob) AS bytes, useq FROM archive WHERE userId = ${userId} AND del = 0`;
       for (let last: Size | undefined = { bytes: 0, useq: 0 }; last; ) {
         const rows: Size[] = core._all`SELECT * FROM (${live}
-            AND octet_length(blob) = ${last.bytes} AND useq > ${last.useq} ORDER BY useq LIMIT ${SIZES_A_STEP})
+            AND octet_length(blob) = ${last.bytes} AND useq > ${last.useq} ORDER BY useq LIMIT ${ROWS_A_STEP})
           UNION ALL SELECT * FROM (${live} AND octet_length(blob) > ${last.bytes}
-            ORDER BY octet_length(blob), useq LIMIT ${SIZES_A_STEP}) LIMIT ${SIZES_A_STEP}`.map(toSize);
+            ORDER BY octet_length(blob), useq LIMIT ${ROWS_A_STEP}) LIMIT ${ROWS_A_STEP}`.map(toSize);
         yield rows;
         last = rows.at(-1);
       }
