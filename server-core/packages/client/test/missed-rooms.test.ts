@@ -553,7 +553,7 @@ test('posts and edits that cross the comparison, a failing host and a restart ar
   const run = async (client: TarveskClient): Promise<TarveskClient> => {
     client.link.onEvent = ({ kind, msgId, editedAt }) => {
       told.push(`${kind} ${msgId}${editedAt ? ` of ${editedAt}` : ''}`);
-      if (told.length === 2) throw new Error('the disk is full');
+      if (told.length === 3) throw new Error('the disk is full');
     };
     client._post = async () => ({ silent: [], rooms: { [ROOM]: [journal.at(-1)?.rseq, 10, 50, 1] } });
     client.getJournal = async (_room, options) => {
@@ -584,8 +584,9 @@ test('posts and edits that cross the comparison, a failing host and a restart ar
   // Its post is still to come: the homeserver's answer has the old form.
   client.rooms.showEdit(post(6, { editedAt: 60 }));
   client.rooms.showPost(post(9));
-  await until(() => told.length >= 4);
-  assert.deepEqual(told, ['text m6 of 60', 'text m7', 'text m8', 'text m9']);
+  await until(() => told.length >= 5);
+  // The host may have stored an older form just before it was closed, and pass over the repeated text.
+  assert.deepEqual(told, ['text m6 of 60', 'edit m6 of 60', 'text m7', 'text m8', 'text m9']);
 
   // Behind a gap that the comparison has not closed yet.
   client.rooms.showPost(post(11));
@@ -593,7 +594,7 @@ test('posts and edits that cross the comparison, a failing host and a restart ar
   await until(() => client.commit({ force: true }));
   client.disconnectRealtime();
   journal = [post(6, { editedAt: 60 }), post(7), post(8, { editedAt: 80 }), post(9), post(10), post(11)];
-  told.splice(0, 4);
+  told.splice(0, 5);
   const again = await run(TarveskClient.fromState(structuredClone(state as ClientState)));
   again.delivery.repeatUnhandled();
   await until(() => told.length >= 4);

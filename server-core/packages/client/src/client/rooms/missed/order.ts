@@ -71,8 +71,10 @@ export function postOrder(c: Client): PostOrder {
       if (isWaiting(event) && form !== known) note(event, form);
       return;
     }
-    const isEdit = known !== undefined && known >= 0;
-    note(event, form, c.delivery.emit(isEdit ? ({ ...event, kind: 'edit' } as ClientEvent) : event));
+    const isNew = known === undefined || known < 0;
+    if (isNew) note(event, form, c.delivery.emit(event));
+    // Also of a new one: a host that had stored it just before it was closed passes over a repeat.
+    if (!isNew || form > 0) note(event, form, c.delivery.emit({ ...event, kind: 'edit' } as ClientEvent));
   }
 
   function lookForGap(roomId: string, rseq: number): void {
