@@ -154,6 +154,8 @@ test("members' copies of a group elsewhere go by its period, but for what is kep
   const room = { id: '!room:away', type: 'group', gk: true, owner: 'abe:away', retention: '1d' };
   store.setAwayPlace(ANN, room.id, 'in');
   store.noteAwayPeriod(ANN, { ...room, keep: [{ msgId: 'kept' }] });
+  // As another member is shown it, who came after that post or may not read its section.
+  store.noteAwayPeriod(ANN, { ...room, keep: [] });
   // As an outsider sees it, and somebody who is in no room of that name.
   store.noteAwayPeriod(ANN, { ...room, owner: '', retention: null });
   store.noteAwayPeriod(BOB, { ...room, retention: null });

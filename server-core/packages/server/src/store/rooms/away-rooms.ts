@@ -10,14 +10,21 @@ const HOME = `substr(roomId, instr(roomId, ':'))`;
 /** A home that says more has nothing deleted. */
 const MAX_PERIOD = 256 * 1024;
 
+interface AwayPeriod {
+  retention: string | null;
+  kept: string[];
+}
+
 const periodKey = (roomId: string) => `away-period:${roomId}` as const;
 
 /** Also where the posts lie at the room's home, their authors' devices have copies here. Null where nothing is deleted by age. */
-function periodIn({ retention, keep }: Fields): string | null {
+function periodIn({ retention, keep, gk }: Fields, known: AwayPeriod): string | null {
   // The names of all rooms are read together.
   if (!isValidRetention(retention) || retention === 'forever') return null;
-  const kept = textsOf(listOf(keep).map((entry) => fieldsOf(entry).msgId));
-  const text = JSON.stringify([retention, kept]);
+  // Each member is shown only the marks of posts that he may read. What is kept no longer, the journal's home takes away.
+  const others = gk && known.retention === retention ? known.kept : [];
+  const kept = new Set([...others, ...textsOf(listOf(keep).map((entry) => fieldsOf(entry).msgId))]);
+  const text = JSON.stringify([retention, [...kept]]);
   return text.length <= MAX_PERIOD ? text : null;
 }
 
@@ -28,6 +35,14 @@ export const awayRoomOps = (core: StoreCore) => {
   function awayPlace(userId: string, roomId: string): AwayPlace {
     const row = core._get`SELECT leftAt FROM away_rooms WHERE userId = ${userId} AND roomId = ${roomId}`;
     return row ? (row.leftAt ? 'left' : 'in') : null;
+  }
+
+  function awayPeriod(roomId: string): AwayPeriod {
+    const [retention = null, kept = []] = readJson<[string, string[]] | []>(
+      core._meta(periodKey(roomId)),
+      [],
+    );
+    return { retention, kept };
   }
 
   return {
@@ -60,7 +75,7 @@ export const awayRoomOps = (core: StoreCore) => {
       const { id, owner } = room;
       // Outsiders are shown neither owner nor period.
       if (typeof id !== 'string' || !owner) return;
-      const [key, period] = [periodKey(id), periodIn(room)];
+      const [key, period] = [periodKey(id), periodIn(room, awayPeriod(id))];
       if (core._meta(key) === period) return;
       if (!awayPlace(userId, id)) return;
       if (!period) {
@@ -71,13 +86,7 @@ export const awayRoomOps = (core: StoreCore) => {
       core._meta(key, period);
     },
 
-    awayPeriod(roomId: string): { retention: string | null; kept: string[] } {
-      const [retention = null, kept = []] = readJson<[string, string[]] | []>(
-        core._meta(periodKey(roomId)),
-        [],
-      );
-      return { retention, kept };
-    },
+    awayPeriod,
 
     timedAwayRooms: (): { id: string; retention: string }[] =>
       core._all`SELECT substr(k, 13) AS id, v ->> 0 AS retention FROM meta
