@@ -128,6 +128,22 @@ test('readers see only their sections, and a number for everything else', async 
   assert.equal(stored().keyEpoch, 1);
 });
 
+test('a post that was moved to the main chat stays there when its author repeats it', async (t) => {
+  const { ann, members, change } = await startRoom(t, [BOB], { type: 'group' });
+  const [bob] = members;
+  change({ sectionsOn: true, sections: [section('s')] });
+  await bob.post('m1', { sec: 's' });
+  const moved = { msgId: 'm1', sec: null, epoch: 1, ct: 'moved', nonce: 'n' };
+  assert.equal((await ann.run('channel-move', { ...moved, sigEp: 1 })).ok, true);
+  const inMain = async () => {
+    assert.equal((await bob.post('m1', { sec: 's' })).sec, undefined);
+    return (await ann.run('channel-history', { r: 1 })).posts[0].ct;
+  };
+  assert.equal(await inMain(), 'moved');
+  assert.equal((await bob.run('channel-edit', { ...moved, ct: 'edited' })).ok, true);
+  assert.equal(await inMain(), 'edited');
+});
+
 test('an owner of a section deletes posts there until he is out of the room', async (t) => {
   const { ann, members, change } = await startRoom(t, [BOB], { type: 'group' });
   const [bob] = members;

@@ -91,10 +91,13 @@ export const journalPost: RoomOps = (needs) => {
     const { room, me } = context;
     const { msgId } = repeat;
     const stored = store.getChannelPost(room.id, msgId, { withDeleted: true });
+    // One that was moved or edited since stands where it belongs.
     const lacksSection =
       stored !== null &&
       !stored.post.del &&
       !stored.post.sec &&
+      !stored.post.sigEp &&
+      !stored.post.editedAt &&
       authorOf(stored.post) === me &&
       repeat.sec !== '';
     const found =
