@@ -144,7 +144,7 @@ const INDEXES: Record<string, string> = {
   idx_sched_user: 'ON scheduled (userId, at)',
   idx_sched_due: 'ON scheduled (mode, at)',
   idx_arch_u: 'ON archive (userId, useq)',
-  idx_arch_c: 'ON archive (userId, chat, at)',
+  idx_arch_c: 'ON archive (userId, chat, at) WHERE del = 0',
   idx_arch_live: 'ON archive (userId, octet_length(blob), useq) WHERE del = 0',
   // The newest of a room first, without sorting: an entry's rowid stands behind its room.
   idx_cr_room: 'ON channel_reactions (roomId)',
