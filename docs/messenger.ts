@@ -18,6 +18,7 @@ import {
   type LoginRequest,
   TarveskClient,
 } from '@tarvesk/client';
+import { MediaQueue } from '@tarvesk/client/media-queue';
 
 interface Message {
   readonly msgId: string;
@@ -306,12 +307,15 @@ function messenger(
     return { delivered };
   }
 
+  /** A browser has six connections to the homeserver, and texts would wait until a slow file is there. */
+  const downloads = new MediaQueue({ concurrency: 5 });
+
   async function open(file: AttachmentRecord): Promise<void> {
-    const bytes = await client.fetchAttachmentProgress(file, {
-      onProgress: (percent) => {
-        notice.textContent = `${file.filename}: ${percent} %`;
-      },
-    });
+    const onProgress = (percent: number) => {
+      notice.textContent = `${file.filename}: ${percent} %`;
+    };
+    const fetching = () => client.fetchAttachmentProgress(file, { onProgress });
+    const bytes = await downloads.enqueue(JSON.stringify(file), 2, fetching);
     const href = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: 'application/octet-stream' }));
     show('a', notice, { href, download: file.filename ?? 'file', textContent: ' Save' });
   }
