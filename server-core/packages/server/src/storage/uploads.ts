@@ -1,7 +1,7 @@
 /** Uploads in parts, put together on disk: memory does not grow with the file. */
 import { constants, existsSync, readdirSync, statSync } from 'node:fs';
 import { type FileHandle, open, truncate } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { AppError, DAY_MS, HeldBytes, type HeldPart } from '@tarvesk/basics';
 import { type Payer, peerPays, userPays } from '../accounts/intake.ts';
 import type { Blobs, MediaMeta } from './blobs.ts';
@@ -139,7 +139,8 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   /** Makes a whole upload the blob. Its part stays until then: the end of the process must not cost the client its file. */
   async function adopt(id: string, part: string, meta: MediaMeta, owner: string): Promise<string> {
     const isRemoved = core.removals.watch(id, meta);
-    const path = space._pickPath();
+    // On its own disk it needs no second room.
+    const path = core.paths.find((folder) => incomingIn(folder) === dirname(part)) ?? space._pickPath();
     const file = blobs.newIncomingFile(path);
     let isOver = true;
     try {

@@ -191,9 +191,10 @@ test('files leave the last room on their disk to messages, and to whoever takes 
 test('while one disk has room, no other that is full or gone refuses a file', async () => {
   const paths = ['full', 'gone', 'large'].map((name) => join(root, name));
   const [, gone = '', large = ''] = paths;
+  let free = 1e12;
   const freeIn = (folder: string) => {
     if (folder.startsWith(gone)) throw new Error('ENOENT');
-    return folder.startsWith(large) ? 1e12 : 1e6;
+    return folder.startsWith(large) ? free : 1e6;
   };
   const before = open({ paths, freeIn });
   before.putRaw('old', bytes('x'));
@@ -203,6 +204,8 @@ test('while one disk has room, no other that is full or gone refuses a file', as
   rmSync(gone, { recursive: true });
   writeFileSync(gone, 'nothing can be made here');
   await storage.appendChunk('ab', [bytes('lm')], 'ann:x.org');
+  // The film has taken most of it, and would not fit on another.
+  free = 1e5;
   await storage.finishUpload('film', 'ab', {}, 'ann:x.org');
   assert.deepEqual([read(storage, 'film'), dirname(fileOf(storage, 'film'))], ['film', large]);
 });
