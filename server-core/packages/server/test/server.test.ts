@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer as listenTcp } from 'node:net';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -112,6 +112,15 @@ test('no file is forgotten when the settings name other folders for them', async
   for (const end of ['', '.previous', '.log']) rmSync(join(disk, list + end), { force: true });
   writeFileSync(join(own, list), '{}');
   await openWith([disk, own]);
+
+  // That disk is gone, and the other has the list of the day on which it had been the only one.
+  renameSync(join(folder, 'copy'), copy);
+  rmSync(disk, { recursive: true });
+  renameSync(join(own, list), join(own, `${list}.previous`));
+  const isLeft = (id: string) => existsSync(join(own, `${id}.blob`));
+  stored.splice(0, stored.length, ...stored.filter(isLeft));
+  await openWith([own]);
+  assert.ok(stored.length > 1);
 });
 
 test('after a change of domain an administrator’s name means nobody else', async (t) => {

@@ -7,9 +7,16 @@ import { INDEX_FILE, MediaIndex, type MediaIndexEntry } from '../storage/index.t
 
 const COPY = /^media-index-(\d+)\.json$/;
 
-/** Whether a folder has a list, or what one can be made from again. */
-const hasList = (folder: string): boolean =>
-  ['', '.previous', '.log'].some((end) => existsSync(join(folder, INDEX_FILE + end)));
+const lastChangeIn = (entries: readonly MediaIndexEntry[]): number =>
+  entries.reduce((last, { at, cold }) => Math.max(last, at, cold?.at ?? 0), 0);
+
+/** Whether a folder has a list, or what one as new as the saved one can be made from: it may once have been another's place. */
+function hasList(folder: string, saved: readonly MediaIndexEntry[]): boolean {
+  const file = join(folder, INDEX_FILE);
+  if (existsSync(file)) return true;
+  if (!['.previous', '.log'].some((end) => existsSync(file + end))) return false;
+  return lastChangeIn([...new MediaIndex(file).entries.values()]) >= lastChangeIn(saved);
+}
 
 /** `copy` may be missing: then nothing was stored yet. */
 const readCopy = (copy: string): Record<string, MediaIndexEntry> =>
@@ -17,11 +24,12 @@ const readCopy = (copy: string): Record<string, MediaIndexEntry> =>
 
 export function restoreList(copy: string, folder: string, log: (line: string) => void): void {
   const target = join(folder, INDEX_FILE);
-  if (hasList(folder)) {
+  const saved = readCopy(copy);
+  if (hasList(folder, Object.values(saved))) {
     log(`${target}: цел, остаётся как есть`);
     return;
   }
-  const entries = Object.entries(readCopy(copy));
+  const entries = Object.entries(saved);
   const kept = entries.flatMap(([id, entry]): [string, MediaIndexEntry][] => {
     const path = [folder, entry.path].find((place) => existsSync(join(place, `${id}.blob`)));
     if (path) return [[id, { ...entry, path }]];
@@ -31,9 +39,6 @@ export function restoreList(copy: string, folder: string, log: (line: string) =>
   writeFileAtomic(target, JSON.stringify(Object.fromEntries(kept)));
   log(`файлов: ${kept.length}, потеряно: ${entries.length - kept.length}`);
 }
-
-const lastChangeIn = (entries: readonly MediaIndexEntry[]): number =>
-  entries.reduce((last, { at, cold }) => Math.max(last, at, cold?.at ?? 0), 0);
 
 /**
  * The first folder has the list. Where the operator has named another one, it comes from its former place: one of `others`, or
@@ -64,7 +69,7 @@ export function bringBackList(
         if (existsSync(name)) renameSync(name, `${name}.previous`);
       return;
     }
-    if (hasList(folder) || times.length === 0) return;
+    if (hasList(folder, saved) || times.length === 0) return;
     log(`⚠ в ${folder} нет списка файлов: он взят из снимка`);
     restoreList(copy, folder, log);
   } catch (error) {
