@@ -62,9 +62,9 @@ export type { ChunkList } from './media/cold-chunks.ts';
 export type { PackPlace } from './media/cold-packs.ts';
 export type { NewArchiveCopy } from './messages/archive.ts';
 export { chatOf, type HistoryEntry } from './messages/copies.ts';
+export type { DmRetention } from './messages/dm-retention.ts';
 export type { HistoryText } from './messages/history.ts';
 export type { PeerWait, ScheduledSend } from './messages/scheduled.ts';
-export type { DmRetention } from './messages/timed-chats.ts';
 export { authorOf, type ChannelPost, type PostFields, type RemovedPost } from './rooms/channel-post.ts';
 export type { CommentFields, CommentRecord } from './rooms/comments.ts';
 

@@ -25,7 +25,7 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
     JSON.stringify([
       historyOf(home.store, ann),
       home.store.dmRetention(ann, dan),
-      home.store.purgeMarks(ann),
+      [...home.store.purgeMarks(ann)],
     ]);
   home.store.addPeer(ann, dan);
   const before = state();
@@ -223,7 +223,7 @@ test('invented partners fill no lists of a user, and his own chats keep their pl
       home.store.setDmRetention(ann, `x${n}:evil.test`, { ttl: '1d', owner: `x${n}:evil.test` });
     }
   });
-  const lists = () => [home.store.purgeMarks(ann).length, home.store.dmRetentionAll(ann).length];
+  const lists = () => [[...home.store.purgeMarks(ann)].length, [...home.store.dmRetentionAll(ann)].length];
   const from = evil.user('one-more');
   await evil.postSigned('home.test', 'conv-purge', { to: ann, from, msgIds: ['x'.repeat(300)] });
   await evil.postSigned('home.test', 'dm-retention', { to: ann, from, ttl: '1d' });

@@ -43,7 +43,7 @@ test('a purge that comes late erases nothing that was written after it', async (
   await home.post('peer.test', 'conv-purge', packet, { 'x-tarvesk-dd': peer.ddSecret });
   assert.deepEqual(peer.idsHeldBy(bob), ['after']);
   const [told] = peer.framesOf(bob, 'conv-purge');
-  assert.deepEqual([told?.seq, told?.at, peer.store.purgeMarks(bob)[0]?.seq], [head, writtenAt, head]);
+  assert.deepEqual([told?.seq, told?.at, [...peer.store.purgeMarks(bob)][0]?.seq], [head, writtenAt, head]);
 });
 
 for (const place of ['here', 'elsewhere']) {

@@ -528,7 +528,7 @@ test('a purge that the disk refuses changes nothing, says so, and comes again fr
     store._once("CREATE TRIGGER full BEFORE DELETE ON history BEGIN SELECT raise(ABORT, 'full'); END").run();
   }
   await assert.rejects(home.purgeLocal(eve, ann, ['m'], [], { self: true }), /full/);
-  assert.deepEqual(home.store.purgeMarks(eve), []);
+  assert.deepEqual([...home.store.purgeMarks(eve)], []);
   await assert.rejects(home.routeConvPurge(eve, ann, ['m'], []), /full/);
 
   await home.routeConvPurge(bob, ann, ['m'], []);

@@ -197,7 +197,7 @@ test('a purge covers the newest messages and those that are late, and never the 
     seq: head,
     at: START,
   });
-  assert.equal(home.store.purgeMarks(ann)[0]?.seq, head);
+  assert.equal([...home.store.purgeMarks(ann)][0]?.seq, head);
   assert.equal(home.heldBy(ann).length, 1);
   const waiting = home.store.listScheduled(ann).map(({ id }) => id);
   assert.deepEqual(waiting, ['due 1'], 'a text that should have gone out before the chat was erased');

@@ -41,7 +41,11 @@ export function fill(store: Store, silentServers: readonly string[]): void {
       COPIES / 10,
       `'${ANN}', 'chat', 'a' || n, n, 1, '${ct}', ${COPIES} + n`,
     );
+    insert('dm_retention (userId, peer, ttl, at)', COPIES, `'${ANN}', 'p' || n, '1y', 1`);
+    insert('purge_marks (userId, peer, seq, at)', COPIES, `'${ANN}', 'p' || n, 1, 1`);
   });
+  // Of others she takes no more periods.
+  store.addPeer(ANN, 'bob:peer.test');
   store.seq = 2 * COPIES;
   const large = { from: ANN, to: userAt(1), msgId: 'large', ct: 'c'.repeat(1_000_000) };
   for (let n = 0; n < 18; n++) store.appendHistory(userAt(1), { envelope: { ...large, toDevice: `d${n}` } });

@@ -215,7 +215,7 @@ test('a purge erases the chat on both sides, and its follow-up only what is list
   const mediaIds = ['x'.repeat(600), 'f1'];
   const leftovers = { peer: bob.userId, msgIds: ['r1'], mediaIds, more: true };
   assert.deepEqual(await ok(ann, 'conversation/delete', leftovers), { ok: true, removed: 1, media: 1 });
-  assert.deepEqual([held(bob.userId).length, store.purgeMarks(ann.userId).length], [2, 0]);
+  assert.deepEqual([held(bob.userId).length, [...store.purgeMarks(ann.userId)].length], [2, 0]);
 
   await ok(ann, 'conversation/delete', { peer: bob.userId, everyone: false });
   assert.equal(held(bob.userId).length, 2);

@@ -334,7 +334,7 @@ test('purge marks only grow', () => {
   store.setPurgeMark(ANN, BOB, 10, 100);
   store.setPurgeMark(ANN, BOB, 5, 200);
   store.setPurgeMark(ANN, '', 5, 200);
-  assert.deepEqual(store.purgeMarks(ANN), [{ peer: BOB, seq: 10, at: 200 }]);
+  assert.deepEqual([...store.purgeMarks(ANN)], [{ peer: BOB, seq: 10, at: 200 }]);
 });
 
 test('an unreadable envelope spoils no other read', async () => {

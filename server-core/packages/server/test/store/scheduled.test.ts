@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { seededRandom } from '../../../../../tests/random.ts';
 import { Store } from '../../src/store/index.ts';
-import { timedChats } from '../../src/store/messages/timed-chats.ts';
 import { total } from '../steps.ts';
 import { scheduledOf } from './reading.ts';
 
@@ -133,10 +132,10 @@ test('while a chat has a period, only its owner changes it', () => {
   const bobs = { owner: BOB, ttl: '', at: 3 };
   store.setDmRetention(BOB, ANN, { owner: ANN, ttl: '1w', at: 2 });
   assert.equal(store.setDmRetention(BOB, ANN, bobs).ok, false);
-  assert.equal(timedChats(store, ANN).get(BOB)?.ttl, '1w');
+  assert.equal(store.dmRetention(ANN, BOB)?.ttl, '1w');
   assert.equal(set(ANN, '', 4), true);
   assert.deepEqual(store.dmRetention(ANN, BOB), { ttl: '', owner: null, at: 4 });
-  assert.deepEqual([timedChats(store, ANN).size, store.dmRetentionAll(ANN).length], [0, 1]);
+  assert.deepEqual([...store.dmRetentionAll(ANN)], [{ peer: BOB, ttl: '', owner: null, at: 4 }]);
   assert.equal(set(BOB, '1d', 3), true, 'the clocks of two servers are not compared');
   assert.equal(store.dmRetention(ANN, BOB)?.owner, BOB);
 });

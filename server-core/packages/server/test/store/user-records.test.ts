@@ -48,7 +48,7 @@ test('a time too large to be read again spoils no list', () => {
   ] as const)
     store.setPurgeMark(ANN, peer, 1, at);
   assert.deepEqual(
-    store.purgeMarks(ANN).map(({ peer }) => peer),
+    Array.from(store.purgeMarks(ANN), ({ peer }) => peer),
     [BOB, 'eve:x'],
   );
 });

@@ -1,6 +1,7 @@
 /** The routes of messages between users, and of what belongs to them. */
 import { asText } from '@tarvesk/wire';
 import { deed, get, post, Reply, type Routes, refuse, shortPost } from '../route.ts';
+import { lazily, writeList } from '../streamed-list.ts';
 import { archiveRoutes } from './archive.ts';
 import { historyRoutes } from './history.ts';
 import { inboxRoutes } from './inbox.ts';
@@ -44,8 +45,12 @@ const deedRoutes: Routes = ({ messages, delivery, store, tickets }) => [
     const { ok, peer, current } = await messages.setChatRetention(userId, await body());
     return ok ? { ok, peer, ...current } : new Reply(403, { error: PEERS_PERIOD, current });
   }),
-  get('dm-retention', 'user', ({ userId }) => ({ retention: store.dmRetentionAll(userId) })),
-  get('purges', 'user', ({ userId }) => ({ purges: store.purgeMarks(userId) })),
+  get('dm-retention', 'user', (request) =>
+    writeList(request, 'retention', lazily(store.dmRetentionAll(request.userId), JSON.stringify)),
+  ),
+  get('purges', 'user', (request) =>
+    writeList(request, 'purges', lazily(store.purgeMarks(request.userId), JSON.stringify)),
+  ),
 
   /** For the call relays. */
   post('relay-ticket', 'user', async ({ body }) => {

@@ -1,9 +1,25 @@
 /** The auto-delete period that the two sides of a direct chat share, as this server's user has it. */
+import type { SQLOutputValue } from '@tarvesk/platform';
 import { retentionSeconds } from '../../retention.ts';
 import { wasUndone } from '../database/after-restore.ts';
+import { reading } from '../database/columns.ts';
 import { num, type StoreCore, statedTime, text } from '../database/core.ts';
 import { MAX_CHAT_RECORDS } from '../database/limits.ts';
-import { allRetentions, type DmRetention, type PeerRetention, toRetention } from './timed-chats.ts';
+import { chatRecords } from './chat-records.ts';
+
+const COLUMNS = {
+  /** The name of a period; empty while switched off. */
+  ttl: text,
+  /** Who switched it on: only they may change it. */
+  owner: (userId: SQLOutputValue | undefined) => text(userId) || null,
+  at: num,
+};
+const toRetention = reading(COLUMNS);
+export type DmRetention = ReturnType<typeof toRetention>;
+const ofPeer = reading({ peer: String, ...COLUMNS });
+
+export const allRetentions = (core: StoreCore, userId: string) =>
+  chatRecords(core, 'dm_retention', userId, ofPeer);
 
 interface RetentionChange {
   ttl: string;
@@ -34,7 +50,7 @@ export function dmRetentionOps(core: StoreCore) {
     const { n, own } =
       core._get`SELECT count(*) AS n,
         count(*) FILTER (WHERE substr(peer, instr(peer, ':')) = ${peer.slice(peer.indexOf(':'))}) AS own
-        FROM dm_retention WHERE userId = ${userId}` ?? {};
+        FROM (SELECT peer FROM dm_retention WHERE userId = ${userId} LIMIT ${MAX_CHAT_RECORDS})` ?? {};
     return num(n) >= MAX_CHAT_RECORDS || num(own) >= MAX_CHAT_RECORDS / 4;
   }
 
@@ -44,7 +60,7 @@ export function dmRetentionOps(core: StoreCore) {
       return row ? toRetention(row) : null;
     },
 
-    dmRetentionAll: (userId: string): PeerRetention[] => allRetentions(core, userId),
+    dmRetentionAll: (userId: string) => allRetentions(core, userId),
 
     /**
      * While a period is on, only its owner may change it; what the peer chose meanwhile counts once it is off. Changes may

@@ -1,11 +1,11 @@
 /** Deleting the copies that are past the period which the people of their chat or room chose, some at each step. */
 import { LONGEST_OFF_MS, ownCopyOfPost } from '@tarvesk/wire';
-import { num, type StoreCore, textOrNull } from '../database/core.ts';
+import { num, type StoreCore, text, textOrNull } from '../database/core.ts';
 import { raw } from '../database/sql.ts';
 import { IS_KEY_REQUEST, IS_KEY_SHARE } from './copies.ts';
+import { allRetentions } from './dm-retention.ts';
 import { CHAT_PEER, SENDER } from './envelope-fields.ts';
 import { journalPurged } from './purge-journal.ts';
-import { timedChats } from './timed-chats.ts';
 
 export interface RoomPeriod {
   readonly seconds: number;
@@ -49,16 +49,16 @@ export function historyPruningOps(core: StoreCore) {
   };
 
   function* pruneChatsOf(userId: string, secondsOf: (ttl: string) => number): Generator<number> {
-    /** Chats whose first message inside the period was met: what follows is newer. */
+    let [shortestMs, read] = [Infinity, 0];
+    for (const { ttl } of allRetentions(core, userId)) {
+      shortestMs = Math.min(shortestMs, secondsOf(ttl) * 1000);
+      if (++read % ROWS_A_STEP === 0) yield 0;
+    }
+    if (shortestMs === Infinity) return;
+    /** Chats without a period, and those whose first message inside it was met: what follows is newer. */
     const done = new Set<string>();
     for (let after = 0; ; ) {
       const now = core.now();
-      const cutoffs = new Map<string, number>();
-      for (const [peer, { ttl }] of timedChats(core, userId)) {
-        const seconds = secondsOf(ttl);
-        if (Number.isFinite(seconds) && !done.has(peer)) cutoffs.set(peer, now - seconds * 1000);
-      }
-      if (cutoffs.size === 0) return;
       // Read from the index alone: most rows belong to other chats.
       const rows = core._all`SELECT seq, roomId IS NOT NULL AS inRoom, (${raw(SENDER)}) AS sender,
           (${raw(CHAT_PEER)}) AS peer
@@ -66,27 +66,28 @@ export function historyPruningOps(core: StoreCore) {
         ORDER BY seq LIMIT ${ROWS_A_STEP} + 0`;
       if (rows.length === 0) return;
 
-      const newestCutoff = Math.max(...cutoffs.values());
       const expired: Copy[] = [];
       for (const { seq, inRoom, sender, peer: chat } of rows) {
         if (expired.length === DELETIONS_A_STEP) break;
         after = num(seq);
         const peer = String((sender && sender !== userId ? sender : chat) ?? '');
-        const cutoff = inRoom ? undefined : cutoffs.get(peer);
-        if (cutoff === undefined) continue;
+        if (inRoom || done.has(peer)) continue;
+        const period = core._get`SELECT ttl FROM dm_retention WHERE userId = ${userId} AND peer = ${peer}`;
+        const cutoff = now - secondsOf(text(period?.ttl)) * 1000;
+        if (cutoff === -Infinity) {
+          done.add(peer);
+          continue;
+        }
         const copy = copyAt(after);
         // The peer's keys open also what came later.
         if (copy.isKey) continue;
         if (copy.at < cutoff) expired.push({ ...copy, peer });
         // A time from the future says nothing about what follows.
-        else if (copy.at <= now) {
-          cutoffs.delete(peer);
-          done.add(peer);
-        }
+        else if (copy.at <= now) done.add(peer);
       }
       const { at: reached } = copyAt(after);
       yield remove(expired, userId);
-      if (reached >= newestCutoff && reached <= now) return;
+      if (reached >= now - shortestMs && reached <= now) return;
     }
   }
 
@@ -161,7 +162,7 @@ export function historyPruningOps(core: StoreCore) {
           ORDER BY userId LIMIT 1`;
         if (!row) return;
         userId = String(row.userId);
-        yield* pruneChatsOf(userId, secondsOf);
+        yield* pruneChatsOf(userId, (ttl) => (ttl ? secondsOf(ttl) : Infinity));
       }
     },
 

@@ -6,6 +6,7 @@ import { num, type StoreCore } from '../database/core.ts';
 import { MAX_CHAT_RECORDS } from '../database/limits.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
+import { chatRecords } from './chat-records.ts';
 import { purgeConversation, thinConversation } from './conversation-purge.ts';
 import { inChat } from './copies.ts';
 import { member, SENDER } from './envelope-fields.ts';
@@ -119,9 +120,8 @@ export function purgeOps(core: StoreCore) {
 
     /** Whether other homeservers, which may invent a partner for each, can leave no more marks. */
     hasManyPurgeMarks: (userId: string): boolean =>
-      core._number`SELECT count(*) FROM purge_marks WHERE userId = ${userId}` >= MAX_CHAT_RECORDS,
+      core._has`SELECT 1 FROM purge_marks WHERE userId = ${userId} LIMIT 1 OFFSET ${MAX_CHAT_RECORDS - 1}`,
 
-    purgeMarks: (userId: string) =>
-      core._all`SELECT ${toMark.names} FROM purge_marks WHERE userId = ${userId}`.map(toMark),
+    purgeMarks: (userId: string) => chatRecords(core, 'purge_marks', userId, toMark),
   };
 }
