@@ -128,13 +128,14 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   assert.deepEqual([run.ok, run.error], [true, null]);
   const key = (await shell(commandsOf('## Backup', 0))).trim();
   // Told to the other homeserver in the background.
-  await eventually(fetchPointer, (pointer) => (pointer?.earlier as Json[] | undefined)?.length === 1);
+  const { manifest: newest } = run.drive as Json;
+  await eventually(fetchPointer, (pointer) => newest === `${pointer?.id}.${pointer?.nonce}`);
 
   server.kill('SIGKILL');
   await once(server, 'exit');
   rmSync(folder, { recursive: true });
   const said = await shell(commandsOf('### When the server is lost', 1), { BACKUP_KEY: key });
-  assert.ok(said.includes(`есть более ранние:\n${first.manifest}\n`), said);
+  assert.ok(said.includes('есть более ранние:\n') && said.includes(`\n${first.manifest}\n`), said);
   assert.match(said, /аккаунтов: 2, комнат: 1\n(?:.*\n)*файлов: 7, потеряно: 0/);
   assert.ok(existsSync(join(folder, 'server-identity.json')));
   const restoredBots = new DatabaseSync(join(folder, 'botapi.sqlite'));

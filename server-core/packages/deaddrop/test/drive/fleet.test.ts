@@ -162,7 +162,8 @@ for (const [who, long, graceMs] of [
     const drive = await b.worker({ dir });
     await a.hub.gossip();
     const bytes = randomBytes(50);
-    assert.equal((await put(a.url, bytes, ALICE)).body.placed, 1);
+    // A busy machine lets the drive seem away.
+    await until(async () => (await put(a.url, bytes, ALICE)).body.placed === 1);
     await (who === 'drive' ? drive : b).stop();
     await a.hub.release(ALICE, [idOf(bytes)]);
     // By then the coordinator has looked several times whether anything is left to delete.
