@@ -143,6 +143,9 @@ test('cursors only move forward and stay readable', () => {
     ['d1', 'new 0', 'new 299'].map((device) => store.isAckMode(ANN, device)),
     [true, false, true],
   );
+  // One that only reads.
+  for (let n = 0; n < 300; n++) store.drainQueues(ANN, `reader ${n}`);
+  assert.equal(store._number`SELECT count(DISTINCT deviceId) FROM cursors WHERE userId = ${ANN}`, 256);
 });
 
 test('old records leave; what changes stored messages waits half a year', () => {

@@ -44,3 +44,12 @@ export function moveCursor(
     ON CONFLICT (userId, deviceId, kind) DO UPDATE SET pos = max(pos, excluded.pos), updatedAt = excluded.updatedAt
     RETURNING min(pos, ${Number.MAX_SAFE_INTEGER})`;
 }
+
+/** Programs may name a new device at each start. One that comes back after all gets what is stored once more. */
+const MAX_DEVICES = 256;
+
+/** To be called for each new device: a million of them would take minutes. */
+export const forgetSilent = (core: StoreCore, userId: string): void =>
+  void core._run`DELETE FROM cursors WHERE userId = ${userId} AND deviceId IN (
+    SELECT deviceId FROM cursors WHERE userId = ${userId} GROUP BY deviceId ORDER BY max(updatedAt) DESC
+    LIMIT -1 OFFSET ${MAX_DEVICES})`;

@@ -1,25 +1,17 @@
 /** How far each device has confirmed what it received, and which devices confirm at all. */
 import type { QueueKind } from '@tarvesk/wire';
 import type { StoreCore } from '../database/core.ts';
-import { moveCursor, noteHeard, readCursor } from './cursor-row.ts';
+import { forgetSilent, moveCursor, noteHeard, readCursor } from './cursor-row.ts';
 
 type Device = string | null | undefined;
 
 /** What a device had not confirmed yet when its backup was made may be older than its last message. */
 const UNCONFIRMED_MS = 3_600_000;
-/** Programs may name a new device at each start. One that comes back after all gets what is stored once more. */
-const MAX_DEVICES = 256;
 
 export function cursorOps(core: StoreCore) {
   const getCursor = (userId: string, deviceId: Device, kind: string): number | null =>
     readCursor(core, userId, deviceId, kind);
   const isAckMode = (userId: string, deviceId: Device): boolean => getCursor(userId, deviceId, 'mode') === 1;
-
-  const forgetSilent = (userId: string): void => {
-    core._run`DELETE FROM cursors WHERE userId = ${userId} AND deviceId IN (
-      SELECT deviceId FROM cursors WHERE userId = ${userId} GROUP BY deviceId ORDER BY max(updatedAt) DESC
-      LIMIT -1 OFFSET ${MAX_DEVICES})`;
-  };
 
   return {
     getCursor,
@@ -49,7 +41,7 @@ export function cursorOps(core: StoreCore) {
     setAckMode(userId: string, deviceId: Device): void {
       if (isAckMode(userId, deviceId)) return;
       moveCursor(core, userId, deviceId, 'mode', 1);
-      forgetSilent(userId);
+      forgetSilent(core, userId);
     },
   };
 }

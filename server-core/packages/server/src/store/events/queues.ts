@@ -16,7 +16,7 @@ import { readWithin } from '../database/limits.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { member } from '../messages/envelope-fields.ts';
-import { heardBy, moveCursor, noteHeard, readCursor } from './cursor-row.ts';
+import { forgetSilent, heardBy, moveCursor, noteHeard, readCursor } from './cursor-row.ts';
 
 interface QueueRule {
   /** The newest records that a user keeps. */
@@ -191,6 +191,8 @@ export function queueOps(core: StoreCore) {
       for (const kind of kinds) {
         records[kind] = drained.has(kind) ? [] : drain(kind, userId, deviceId, options);
       }
+      // It may be new.
+      if (drained.size === 0) forgetSilent(core, userId);
       return records;
     });
 
