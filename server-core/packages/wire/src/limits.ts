@@ -6,6 +6,8 @@ export const MAX_OWN_COPY = 4 * 1024 * 1024;
 export const MAX_SEALED = 2 * 1024 * 1024;
 /** Of a room's key, sealed for one reader. */
 export const MAX_WRAPPED_KEY = 16 * 1024;
+/** Of a room or section: far more than one has had. Opening each takes a device a moment. */
+export const MAX_EPOCHS = 10_000;
 /** Of a message in the archive. */
 export const MAX_ARCHIVED = 256 * 1024;
 

@@ -117,6 +117,12 @@ test('room keys are kept for each user and epoch', () => {
   const newest = Object.keys(store.getChannelKeys(ROOM, 'a:x'));
   assert.deepEqual([newest.length, newest[0], newest.at(-1)], [16, '5', '20']);
 
+  const many = Array.from({ length: 20_000 }, (_, index) => ({ epoch: index + 1, wrapped: 'w' }));
+  store.grantChannelKeys('!many:x', 'a:x', many);
+  const kept = Object.keys(store.getChannelKeys('!many:x', 'a:x'));
+  assert.ok(kept.length >= 10_000 && kept.length < 12_000, `${kept.length} are kept`);
+  assert.equal(kept.at(-1), '20000');
+
   store.setChannelSecret(ROOM, 1, 'ab');
   assert.deepEqual(store.getChannelSecrets(ROOM), { 1: 'ab' });
   assert.equal(store.clearChannelSecrets(ROOM), 1);

@@ -1,5 +1,6 @@
 /** The rooms that live on this server, the index of who is in them, and the room keys held for their members. */
 import { AppError, MINUTE_MS } from '@tarvesk/basics';
+import { MAX_EPOCHS } from '@tarvesk/wire';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { orNull, type StoreCore } from '../database/core.ts';
 import { bytesOf, readWithin } from '../database/limits.ts';
@@ -31,6 +32,8 @@ type StoredRoom = Pick<RoomRecord, 'id'> &
 const KEYS_BYTES = 16 * 1024 * 1024;
 
 const LAST_CHANGES = 1000;
+/** Old keys are looked for at one in so many, and nobody can tell at which. */
+const LOOK_EVERY = 100;
 
 /** Every operation on a room reads and writes its record. */
 const MAX_RECORD = 1024 * 1024;
@@ -110,6 +113,15 @@ export const roomOps = (core: StoreCore) => {
       ),
     );
 
+  /** No device opens them, and a room's owner could change its key a million times. */
+  function forgetOldKeys(keyRoom: string, userId: string): void {
+    const held = sql`SELECT epoch FROM channel_keys WHERE roomId = ${keyRoom} AND userId = ${userId}`;
+    // Sorting takes far longer than counting.
+    if (core._has`${held} LIMIT 1 OFFSET ${MAX_EPOCHS}`)
+      core._run`DELETE FROM channel_keys WHERE roomId = ${keyRoom} AND userId = ${userId}
+        AND epoch IN (${held} ORDER BY CAST(epoch AS INTEGER) DESC LIMIT -1 OFFSET ${MAX_EPOCHS})`;
+  }
+
   return {
     createRoom: saveRoom,
     saveRoom,
@@ -173,6 +185,7 @@ export const roomOps = (core: StoreCore) => {
             ON CONFLICT (roomId, userId, epoch) DO UPDATE SET wrapped = excluded.wrapped, grantor = excluded.grantor
               WHERE ${Number(mayReplace)} OR grantor = '' OR grantor = excluded.grantor
                 OR ${failuresOf('excluded.grantor')} < ${failuresOf('channel_keys.grantor')}`;
+          if (Math.random() < 1 / LOOK_EVERY) forgetOldKeys(keyRoom, userId);
         }
       });
     },

@@ -6,6 +6,7 @@ import {
   type Fields,
   fieldsOf,
   isFields,
+  MAX_EPOCHS,
   MAX_WRAPPED_KEY,
   nonEmpty,
   numberOr,
@@ -65,9 +66,7 @@ const placeOf = (keyRoom: string, epoch: number): Place => ({ room: keyRoom, epo
 /** The giver can't tell whose key it is: it opens old texts, and nothing is written under it. */
 const UNPROVEN = { unproven: 1 };
 
-/** Far more than a room has had. Its home may name any number, and opening each takes a moment. */
-const MAX_EPOCHS = 10_000;
-
+/** Its home may name any number. */
 export const newestEpochs = (keys: Fields): [epoch: string, key: unknown][] =>
   Object.entries(keys).slice(-MAX_EPOCHS);
 
