@@ -216,10 +216,12 @@ test('on a slow line each comparison goes on where the one before had to end', a
     await slowly(10_100);
     return { id: ROOM, type: 'group' };
   };
-  // The last of them was moved first.
-  const items = Array.from({ length: 6 }, (_, n) => ({ rseq: 1 + 50 * n, movedAt: 50 - n }));
+  // The last of them was changed first, and nobody can open the edits.
+  const items = Array.from({ length: 6 }, (_, n) =>
+    n % 2 ? { rseq: 1 + 50 * n, movedAt: 50 - n } : { rseq: 1 + 50 * n, editedAt: 50 - n },
+  );
   client.getJournalIds = async (_room, { changedSince = 0 } = {}) =>
-    ({ items: items.filter(({ movedAt }) => movedAt >= changedSince) }) as never;
+    ({ items: items.filter(({ movedAt, editedAt }) => (movedAt ?? editedAt) >= changedSince) }) as never;
   const { now } = performance;
   t.mock.method(performance, 'now', () => now.call(performance) + ms);
   client.getJournal = async (_room, { afterR, limit = 0 } = {}) => {
@@ -228,7 +230,7 @@ test('on a slow line each comparison goes on where the one before had to end', a
     const from = afterR ?? 0;
     const last = Math.min(from + limit, 3001);
     const posts = Array.from({ length: last - from }, (_, n) => from + 1 + n).map((rseq) =>
-      post(rseq, rseq > 3000 ? {} : { sec: 's1' }),
+      post(rseq, rseq > 3000 ? {} : { sec: 's1', error: 'не расшифровать' }),
     );
     return { posts, more: last < 3001, headR: 3001, minR: 1 };
   };

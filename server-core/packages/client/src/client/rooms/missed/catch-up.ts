@@ -24,8 +24,8 @@ export function catchingUp(c: Client, visit: Connection, isLate: (roomId: string
   }
 
   const pagesRead = new Map<string, number>();
-  /** Up to which post a room's moves until that time were read: the next turn goes on from there. */
-  const movesRead = new Map<string, readonly [rseq: number, until: number]>();
+  /** Up to which post a room's edits and moves were read, and when each post had changed: the next turn goes on from there. */
+  const changesRead = new Map<string, readonly [rseq: number, times: ReadonlyMap<number, number>]>();
 
   function readPage(roomId: string, range: { afterR?: number; beforeR?: number; limit: number }) {
     const pages = pagesRead.get(roomId) ?? 0;
@@ -82,11 +82,12 @@ export function catchingUp(c: Client, visit: Connection, isLate: (roomId: string
     const sinceAt = Math.max(1, editableSince(known));
     const { items } = await reply(c.getJournalIds(roomId, { sinceAt, changedSince, limit: MAX_CHANGED }));
     const changed = new Map<number, 'edited' | 'moved'>();
-    const [readTo, until] = movesRead.get(roomId) ?? [0, 0];
-    const latest = items.reduce((time, { movedAt = 0 }) => Math.max(time, movedAt), until);
+    const [readTo, before] = changesRead.get(roomId) ?? [0];
+    const times = new Map(items.map(({ rseq, editedAt = 0, movedAt = 0 }) => [rseq, editedAt + movedAt]));
     for (const { rseq, msgId, editedAt = 0, movedAt = 0 } of items) {
-      const isRead = rseq <= readTo && movedAt <= until;
-      if (movedAt >= changedSince && movedAt > 0 && !isRead) changed.set(rseq, 'moved');
+      // The host need not have taken it: nobody can open some edits.
+      if (rseq <= readTo && before?.get(rseq) === times.get(rseq)) continue;
+      if (movedAt >= changedSince && movedAt > 0) changed.set(rseq, 'moved');
       else if (rseq <= known.head && editedAt > (c.rooms.shownForm(roomId, String(msgId)) ?? 0))
         changed.set(rseq, 'edited');
     }
@@ -100,7 +101,7 @@ export function catchingUp(c: Client, visit: Connection, isLate: (roomId: string
         else if (change) c.rooms.showEdit(post);
       }
       read = posts.at(-1)?.rseq ?? rseq;
-      movesRead.set(roomId, [read, latest]);
+      changesRead.set(roomId, [read, times]);
     }
   }
 
@@ -156,5 +157,6 @@ export function catchingUp(c: Client, visit: Connection, isLate: (roomId: string
         ...(muted && { muted }),
         head: head < 0 ? now.head : mark.head,
       }));
+    changesRead.delete(roomId);
   };
 }
