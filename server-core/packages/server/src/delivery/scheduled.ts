@@ -14,8 +14,8 @@ const AT_ONCE = 16;
 const QUESTIONS = { places: 200, isLong: true };
 /** A pass does not wait longer for other servers to tell who is online. */
 const PASS_MS = 10_000;
-/** About a day of passes: by then no full disk is the reason. */
-const MAX_TRIES = 4000;
+/** About a day: by then no full disk is the reason. */
+const MAX_TRIES = 90;
 
 interface ScheduledSendsOptions {
   store: Pick<

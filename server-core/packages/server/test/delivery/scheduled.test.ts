@@ -188,6 +188,21 @@ test('what the disk refused, or a crash cut short, goes out in a later pass', as
   assert.deepEqual(await home.drain(), ['cut']);
 });
 
+test('what nobody takes is tried less and less often', async (t) => {
+  const home = await startScheduling(t);
+  let tries = 0;
+  home.elsewhere.send = async () => {
+    tries++;
+    return { ok: false };
+  };
+  home.schedule('never', {}, { to: 'far:away' });
+  for (let pass = 0; pass < 180; pass++) {
+    await home.drain();
+    home.clock.now += 20_000;
+  }
+  assert.ok(tries > 10 && tries < 25, `${tries} in an hour`);
+});
+
 test('what is cancelled while an earlier message is on its way is not sent', async (t) => {
   const home = await startScheduling(t);
   home.elsewhere.send = async () => {

@@ -37,9 +37,11 @@ type NewScheduled = Pick<ScheduledSend, 'id' | 'userId' | 'at'> &
 /** The mode of a record that is on its way: its owner no longer sees it. One that a crash left so goes out again. */
 const SENDING = 'sending';
 const NEVER = Number.MAX_SAFE_INTEGER;
+/** Each try writes the whole message anew, so each waits so much longer than the one before. */
+const LONGER_MS = 20_000;
 /** Whatever stands in the way of a message with a time: also of one that waits for a peer until then. */
 const isDue = (now: number): Sql =>
-  sql`(mode IN ('time', 'online') AND at <= ${now}) OR (mode = ${SENDING} AND lastTry < ${now})`;
+  sql`(mode IN ('time', 'online') AND at <= ${now}) OR (mode = ${SENDING} AND lastTry + (tries - 1) * ${LONGER_MS} < ${now})`;
 
 /** A message of `userId` goes out when `peer` comes online. */
 const toWait = reading({ userId: text, peer: text });
