@@ -1,5 +1,6 @@
 /** Sends what users left here to go out at a set time, or as soon as somebody comes online. */
 import { createTurns, errorMessage, inParallel, joinedByName, within } from '@tarvesk/basics';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import type { Envelope } from '@tarvesk/wire';
 import type { Presence } from '../presence/index.ts';
 import type { RoomDispatcher } from '../room-ops/index.ts';
@@ -42,6 +43,7 @@ export function createScheduledSends({
     const gone = new Set<string>();
     const left: Envelope[] = [];
     await inParallel(envelopes, AT_ONCE, async (stored) => {
+      await turnOf([userId]);
       const envelope: Envelope = { ...stored, from: stored.from || userId };
       const { to, from, roomId, msgId } = envelope;
       if (gone.has(to)) return;
@@ -91,6 +93,7 @@ export function createScheduledSends({
     sending.set(userId, here);
     const began = now();
     const sendNext = async (): Promise<boolean> => {
+      await turnOf([userId]);
       const record = store.nextScheduled(userId, began, here);
       return record !== undefined && (await send(record));
     };

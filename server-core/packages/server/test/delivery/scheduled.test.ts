@@ -57,6 +57,17 @@ test('what waits in a restored copy goes out an hour later: some of it may be ca
   assert.deepEqual(await home.drain(), ['due']);
 });
 
+test('others have their turns between long texts that nobody takes', async (t) => {
+  const home = await startScheduling(t);
+  for (let i = 0; i < 20; i++)
+    home.schedule(`long${i}`, { userId: `eve${i}:x` }, { to: 'nobody', payload: 'x'.repeat(2 ** 20) });
+  let turns = 0;
+  const counting = setInterval(() => turns++);
+  await home.drain();
+  clearInterval(counting);
+  assert.ok(turns >= 10, `${turns}`);
+});
+
 test('who is shut out sends nothing, unless he is let in again', async (t) => {
   const home = await startScheduling(t);
   home.store.createAccount(ANN, { salt: '', hash: '' });
