@@ -109,8 +109,12 @@ test('what is written after an invitation that names no last post is told', asyn
   client._post = async () => ({ silent: [], rooms: { [ROOM]: [2, 10, 0, 1] } });
   client._get = async () => ({ id: ROOM, type: 'group' });
   const journal = [post(1, { at: NOW - 3_600_000 }), post(2, { at: NOW + 1 })];
+  client.getJournalIds = async (_room, { sinceAt = 0 } = {}) =>
+    ({ items: journal.filter(({ at }) => Number(at) >= sinceAt), headR: 2 }) as never;
   client.getJournal = async (_room, { afterR } = {}) => {
-    return { posts: journal.filter(({ rseq }) => rseq > (afterR ?? 0)), more: false, headR: 2, minR: 1 };
+    // A slow line would never get there backwards.
+    if (typeof afterR !== 'number') throw refused();
+    return { posts: journal.filter(({ rseq }) => rseq > afterR), more: false, headR: 2, minR: 1 };
   };
   client.rooms.noteJoined({ id: ROOM });
   client.rooms.lookForNews(0);

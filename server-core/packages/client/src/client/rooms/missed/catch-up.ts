@@ -4,7 +4,6 @@ import { textsOf } from '@tarvesk/wire';
 import { secList } from '../../../room-rights/index.ts';
 import type { Connection } from '../../realtime/connection.ts';
 import type { Client } from '../../types/client.ts';
-import type { ClientEvent } from '../../types/events.ts';
 import { editableSince, hasLess, PAGE, type RoomMark, setBack, UNREAD } from './marks.ts';
 
 const MAX_CHANGED = 5000;
@@ -115,21 +114,16 @@ export function catchingUp(c: Client, visit: Connection, isLate: (roomId: string
     }
   }
 
-  /** The last post that the host of an earlier version can have had. */
-  async function findHead(roomId: string, { head }: RoomMark, until: number): Promise<number> {
-    for (let beforeR = head + 1; beforeR > 1; ) {
-      const { posts, more } = await readPage(roomId, { beforeR, limit: PAGE });
-      const last = posts.findLast(({ at }: ClientEvent) => (at ?? 0) <= until);
-      if (last || !more) return last?.rseq ?? 0;
-      beforeR = Math.min(posts[0]?.rseq ?? 0, beforeR - 1);
-    }
-    return 0;
+  /** The last post that the host of an earlier version can have had. One short answer: a slow line ends each turn after a page. */
+  async function findHead(roomId: string, until: number): Promise<number> {
+    const { items, headR } = await reply(c.getJournalIds(roomId, { sinceAt: until + 1, limit: 1 }));
+    return items[0] ? items[0].rseq - 1 : headR;
   }
 
   /** From where the host lacks something. */
   async function startOf(roomId: string, mark: RoomMark, now: RoomMark): Promise<RoomMark> {
     if (mark.head < 0 && mark.changedAt > 0) {
-      const head = await findHead(roomId, now, mark.changedAt);
+      const head = await findHead(roomId, mark.changedAt);
       marks.change(roomId, () => ({ head }));
       return { ...mark, head };
     }
