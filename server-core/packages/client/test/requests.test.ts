@@ -167,17 +167,21 @@ test('what may be repeated is asked once more on a doubtful line, and again once
   }
 });
 
-test('an answer that came while the phone slept counts', async (t) => {
+test('answers that came while the phone slept count, but tell nothing about the line or the time', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   const client = newClient();
-  const { promise, resolve } = Promise.withResolvers<Response>();
-  client.net.countedFetch = () => () => promise;
-  const sent = client._post('/_tarvesk/client/v1/room/create', {});
-  const wokeAt = performance.now() + 600_000;
-  t.mock.method(performance, 'now', () => wokeAt);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const headers = { date: dateAhead(0) };
+  client.net.countedFetch = () => () => promise.then(() => Response.json({ ok: true }, { headers }));
+  const sent = [1, 2].map(() => client._post('/_tarvesk/client/v1/room/create', {}));
+  for (const clock of [performance, Date]) {
+    const wokeAt = clock.now() + 100_000;
+    t.mock.method(clock, 'now', () => wokeAt);
+  }
   t.mock.timers.tick(1500);
-  resolve(Response.json({ ok: true }));
-  assert.deepEqual(await sent, { ok: true });
+  resolve();
+  assert.deepEqual(await Promise.all(sent), [{ ok: true }, { ok: true }]);
+  assert.deepEqual([client.net.rttMs, client.clockSkewMs()], [undefined, 0]);
 });
 
 test('a lost session is reported once, and only to a client that had one', async () => {

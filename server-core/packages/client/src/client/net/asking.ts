@@ -7,6 +7,8 @@ import { timeoutError } from './request-error.ts';
 import type { Net, Question } from './types.ts';
 
 const LOOK_MS = 1500;
+/** Looks may be late by so much while the device is busy. */
+const LATE_MS = 3000;
 /** An answer that takes longer makes the line suspect. */
 const STUCK_TRIPS = 4;
 /** Bytes in a millisecond. */
@@ -27,6 +29,9 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
     let over = new AbortController();
     const pulse: Pulse = { at: performance.now() };
     const { promise, resolve, reject } = Promise.withResolvers<Answer>();
+    const since = Date.now();
+    let looks = 1;
+    const hasSlept = (): boolean => Date.now() - since > looks * LOOK_MS + LATE_MS;
     let running = 0;
     let askedAt = 0;
     let lookedAt = pulse.at;
@@ -36,7 +41,7 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
     function begin(): void {
       running++;
       askedAt = performance.now();
-      ask(over.signal, pulse)
+      ask(over.signal, pulse, hasSlept)
         .finally(() => running--)
         .then(resolve, (error) => running === 0 && reject(error));
     }
@@ -59,6 +64,7 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
     }
 
     function look(): void {
+      looks++;
       const { openedAt = 0 } = c.link;
       const now = performance.now();
       const heardAt = Math.max(pulse.at, openedAt);

@@ -38,10 +38,10 @@ export function requests(c: Client) {
     const { token } = c;
     const headers = auth ? c.net.headers() : JSON_TYPE;
     const idleMs = c.net.timeoutMs(bytes);
-    const { response, reply, homeBase } = await c.net.answerTo({
+    const { response, reply, homeBase, isLate } = await c.net.answerTo({
       bytes,
       isRepeatable: isRepeatable(path, options),
-      async ask(signal, pulse) {
+      async ask(signal, pulse, hasSlept) {
         const start = performance.now();
         // The host may name another one before the answer comes.
         const { homeBase } = c;
@@ -49,13 +49,14 @@ export function requests(c: Client) {
           .countedFetch(cat)(c.baseUrl + path, { ...options, headers, signal })
           .catch(goOffline);
         pulse.at = performance.now();
-        c.net.noteRtt(pulse.at - start);
+        if (!hasSlept()) c.net.noteRtt(pulse.at - start);
         c.net.settleTimeout();
-        return { response, reply: await readReply(response, path, idleMs, pulse), homeBase };
+        const reply = await readReply(response, path, idleMs, pulse);
+        return { response, reply, homeBase, isLate: hasSlept() };
       },
     });
     // Proxies answer for a homeserver that is away, by clocks of their own.
-    if (response.ok || Object.keys(reply).length > 0) c.net.noteDate(response);
+    if (!isLate && (response.ok || Object.keys(reply).length > 0)) c.net.noteDate(response);
     if (response.ok) {
       if (auth) c.net.outbox.noteAnswer();
       if (auth && token && isTls(homeBase)) c.tlsBase = homeBase;

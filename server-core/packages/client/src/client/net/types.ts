@@ -20,8 +20,11 @@ export interface NetMembers {
 }
 
 export interface Question<Answer> {
-  /** May be called again while the first call still waits. Tells by the pulse when bytes of the answer come. */
-  ask(signal: AbortSignal, pulse: Pulse): Promise<Answer>;
+  /**
+   * May be called again while the first call still waits. Tells by the pulse when bytes of the answer come. After a sleep an answer
+   * is read late: it tells nothing about the line or the time.
+   */
+  ask(signal: AbortSignal, pulse: Pulse, hasSlept: () => boolean): Promise<Answer>;
   /** What has to move before there can be an answer. */
   readonly bytes?: number;
   /** Twice has the same effect as once. */

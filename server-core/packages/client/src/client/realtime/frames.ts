@@ -61,9 +61,8 @@ function accountFrames(c: Client) {
     },
     'self-signal': (frame) => c.sync.takeSignal(frame),
 
-    pong({ t }) {
+    pong() {
       c.link.connection.answersPings = true;
-      if (typeof t === 'number' && t > 0) c.net.noteRtt(Date.now() - t);
     },
   } satisfies Partial<FrameTable>;
 }
