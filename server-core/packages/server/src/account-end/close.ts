@@ -63,7 +63,7 @@ export function createCloser(needs: AccountEndNeeds) {
       pushWake.forgetPush(userId);
       leaveSites(needs, userId);
       if (!memorial) {
-        if (typeof mediaId === 'string') storage.removeAll([mediaId], userId);
+        if (typeof mediaId === 'string') void storage.removeAll([mediaId], userId);
         void storage.removeOfChat(chatNamed(userId), at);
       }
       const gone = memorial

@@ -70,8 +70,10 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
       const listed = notices.purgeMedia(userId, chat.mediaIds, chat.peer);
       const ofChat = everyone && isWhole && chat.peer ? notices.purgeFiles(userId, chat.peer, until) : 0;
       const whole = { everyone, until, writtenAt: numberOr(fields.at, until) };
-      const erased = isWhole ? eraseWhole(userId, chat, whole) : eraseLeftovers(userId, chat);
-      return { ...(await erased), media: listed + (await ofChat) };
+      const erased = isWhole
+        ? eraseWhole(userId, chat, whole)
+        : listed.then(() => eraseLeftovers(userId, chat));
+      return { ...(await erased), media: (await listed) + (await ofChat) };
     },
 
     /** `ok` false: the peer owns the period, and it stays as it is. */

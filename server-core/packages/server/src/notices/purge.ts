@@ -35,7 +35,7 @@ export function createPurge({
   }
 
   /** Gives how many of the files went. With `peer` they are taken out of that chat alone. */
-  const purgeMedia = (who: string, mediaIds: readonly string[], peer?: string | null): number =>
+  const purgeMedia = (who: string, mediaIds: readonly string[], peer?: string | null): Promise<number> =>
     storage.removeAll(mediaIds, who, {
       ...(peer && { chat: chatNamed(who, peer) }),
       moderates: (roomId) => rooms.moderates(roomId, who),
@@ -84,7 +84,7 @@ export function createPurge({
     const listed = purgeMedia(who, mediaIds, peer);
     const ofChat = self || !from ? 0 : purgeFiles(to, from, at);
     if (delivery.recipientGone(to))
-      return { removed: 0, msgIds: [], media: listed + (await ofChat), seq: 0, at };
+      return { removed: 0, msgIds: [], media: (await listed) + (await ofChat), seq: 0, at };
 
     // Taken before the rows go, or the newest purged messages would lie above the mark.
     const isAgain = wasUndone(store, at);
@@ -96,6 +96,8 @@ export function createPurge({
     const options = { strict: !self, rows };
     const ahead = await eraseAhead(store, to, from, { msgIds, seqs: seqs ?? [] }, options);
     const before = [...gone.filter((id) => id !== null), ...ahead.before];
+    // Devices are told which files went.
+    const media = await listed;
 
     const erase = () => {
       const erased = store.deleteConversation(to, from, ahead.msgIds, ahead.seqs, { ...options, before });
@@ -121,12 +123,12 @@ export function createPurge({
     const { record, waiting, qid, ...erased } = store._tx(erase);
     live.notifyEvent(to, { type: 'conv-purge', ...record, qid });
     if (from) void callBack(waiting, to, from);
-    return { ...erased, media: listed + (await ofChat), seq, at };
+    return { ...erased, media: media + (await ofChat), seq, at };
   }
 
   async function routeMediaPurge(to: string, from: string, mediaIds: readonly string[]): Promise<void> {
     const body = { to, from, mediaIds: toldOf(mediaIds) };
-    if (!(await routeAway(to, 'media-purge', body))) purgeMedia(from, mediaIds, to);
+    if (!(await routeAway(to, 'media-purge', body))) await purgeMedia(from, mediaIds, to);
   }
 
   return {
@@ -141,7 +143,7 @@ export function createPurge({
         const peers = pairs.filter((pair: string[]) => pair.includes(who)).flat();
         for (const peer of new Set(peers)) byPeer.set(peer, [...(byPeer.get(peer) ?? []), id]);
       }
-      const removed = purgeMedia(who, mediaIds);
+      const removed = await purgeMedia(who, mediaIds);
       for (const [peer, ids] of byPeer) if (!rules.isLocal(peer)) void routeMediaPurge(peer, who, ids);
       return removed;
     },

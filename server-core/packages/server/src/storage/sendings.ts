@@ -8,7 +8,8 @@ import { originMark, originOfFile, uploaderMark } from './foreign.ts';
 import { type MediaIndexEntry, type Sent, sendingsOf } from './media-index.ts';
 import { chatOf, type Sending, type Told, tagOf } from './tags.ts';
 
-const FILES_A_TURN = 100;
+/** A busy disk takes milliseconds for each. */
+const FILES_A_TURN = 20;
 /** Of one file. */
 const MAX_SENDINGS = 1000;
 
@@ -70,8 +71,28 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
     /** Every id under which the index has the file: its own, and one for each origin that it came from. */
     copiesOf,
 
-    remove: (id: string): boolean => removeAll([id]) > 0,
-    removeAll,
+    remove(id: string): boolean {
+      const isGone = removeCopies(id);
+      core.media.commitLater();
+      return isGone;
+    },
+
+    /**
+     * Gives how many files went; with `who` only what that user may take away. Others get their turn, and the index is saved once: a
+     * chat may have had thousands.
+     */
+    async removeAll(ids: readonly string[], who?: string, options?: RemoveOptions): Promise<number> {
+      let [removed, looked] = [0, 0];
+      for (const id of ids) {
+        if (removeCopies(id, who, options)) removed++;
+        if (++looked % FILES_A_TURN !== 0) continue;
+        core.media.commitSoon();
+        await turnOf([who ?? id]);
+      }
+      if (removed > 0) core.media.commitLater();
+      else core.media.commitSoon();
+      return removed;
+    },
 
     /** With the message that names them. Where others may have written under its id, `author` says whose they are. */
     removeOfMessage(chat: string, msgId: string, author?: string): void {
@@ -94,7 +115,7 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
         const isMeant = (sending: Sent) => chatOf(sending) === chat && sending.at <= until;
         if (withdraw(id, isMeant, { sparesKept: true })) removed++;
         if (++looked % FILES_A_TURN !== 0) continue;
-        core.media.commitLater();
+        core.media.commitSoon();
         await turnOf([chat]);
       }
       if (looked > 0) core.media.commitLater();
@@ -132,22 +153,14 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
     },
   };
 
-  /**
-   * Deletes files with their copies from other homeservers, ends what is on its way under these ids, and gives how many went.
-   * With `who` only what that user may take away. The index is saved once: a chat may have had thousands.
-   */
-  function removeAll(ids: readonly string[], who?: string, options: RemoveOptions = {}): number {
-    const removed = ids.filter((id) => {
-      const copies = copiesOf(id);
-      const gone = copies.filter((copy) =>
-        who === undefined ? blobs.removeEntry(copy) : removeOne(copy, who, options),
-      );
-      if (copies.length === 0 || gone.length > 0) core.removals.note(id, who);
-      return gone.length > 0;
-    });
-    if (removed.length > 0) core.media.commitLater();
-    else core.media.commitSoon();
-    return removed.length;
+  /** Deletes a file with its copies from other homeservers, and ends what is on its way under its id. */
+  function removeCopies(id: string, who?: string, options: RemoveOptions = {}): boolean {
+    const copies = copiesOf(id);
+    const gone = copies.filter((copy) =>
+      who === undefined ? blobs.removeEntry(copy) : removeOne(copy, who, options),
+    );
+    if (copies.length === 0 || gone.length > 0) core.removals.note(id, who);
+    return gone.length > 0;
   }
 };
 

@@ -83,9 +83,9 @@ export async function startHomeserver(
   });
   const storage = new StorageManager({ intake: intake.files, paths: [join(home, 'media')], now });
   const removeAll = storage.removeAll.bind(storage);
-  storage.removeAll = (ids, who) => {
+  storage.removeAll = async (ids, who) => {
     removedMedia.push(...ids);
-    removeAll(ids, who);
+    await removeAll(ids, who);
     return ids.length;
   };
   let ddfed: DeaddropFed | null = null;

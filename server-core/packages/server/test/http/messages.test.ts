@@ -30,7 +30,7 @@ const server = await startFixture(messageRoutes, {
     },
   },
 });
-server.storage.removeAll = (ids) => {
+server.storage.removeAll = async (ids) => {
   removedMedia.push(...ids);
   return ids.length;
 };

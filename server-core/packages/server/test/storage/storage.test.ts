@@ -103,12 +103,14 @@ test('a blob is found after a restart with its nonce, type and tags', async () =
   assert.deepEqual(inFolder(), []);
 });
 
-test('a chat with many files goes with one save of the index, which holds up everybody', async (t) => {
+test('a chat with many files goes in steps, with one save of the index', async (t) => {
   const storage = open();
-  const ids = ['a', 'b', 'c'];
+  const ids = Array.from({ length: 50 }, (_, n) => `file${n}`);
   for (const id of ids) storage.putRaw(id, Buffer.from('x'));
   const { mock } = t.mock.method(storage.media, 'commit');
-  assert.equal(storage.removeAll([...ids, 'nobody has it']), 3);
+  const removing = storage.removeAll([...ids, 'nobody has it']);
+  assert.equal(storage.index.size, 30, 'others have their turn');
+  assert.equal(await removing, 50);
   assert.equal(mock.callCount(), 1);
   assert.deepEqual(inFolder(), []);
 });
@@ -125,7 +127,7 @@ test('whoever knows the id of a file takes away only his own, and those of his d
   await storage.copyBlob('photo', 'copy', {}, eve);
   const ids = ['avatar', 'post', 'photo', 'old-post', 'copy'];
   const left = (who: string) => {
-    storage.removeAll(ids, who);
+    void storage.removeAll(ids, who);
     return ids.filter((id) => open().has(id));
   };
   assert.deepEqual(left('dan:x.org'), ids);
@@ -398,7 +400,7 @@ test('who fills the storage leaves room for everybody else', async () => {
   await assert.rejects(storage.copyBlob(own, 'copy', {}, 'eve'), FULL);
   clock += 25 * 3_600_000;
   await send('eve', 100 * KB);
-  storage.removeAll([...storage.index.keys()]);
+  await storage.removeAll([...storage.index.keys()]);
   await fill('eve', 100 * KB);
   assert.ok(storage.totalBytes() > 9800 * KB, 'whoever is the only one with files may have all');
 });

@@ -40,7 +40,7 @@ export const destructiveRoutes: Routes = (services) => {
     if (!isLocal(to)) return WRONG_SERVER;
     if (!isUserOf(from, fedOrigin)) return UNCONFIRMED;
     const ids = textsOf(mediaIds, MAX_MEDIA);
-    return { ok: true, removed: services.notices.purgeMedia(from, ids, String(to)) };
+    return { ok: true, removed: await services.notices.purgeMedia(from, ids, String(to)) };
   });
 
   const convPurge = fedPost('conv-purge', async (request) => {
