@@ -12,7 +12,7 @@ const CHANGED_AT_ONCE = 30;
 const PAGES_A_TURN = 1000;
 
 /** `now`: as the room's homeserver describes it. Raises when somebody didn't answer, or the host is gone. */
-export function catchingUp(c: Client, visit: Connection, isLate: (roomId: string) => boolean) {
+export function catchingUp(c: Client, visit: Connection) {
   const { marks } = c.rooms;
 
   /** What comes later is for the next visit, whose host may have lost this. */
@@ -23,14 +23,10 @@ export function catchingUp(c: Client, visit: Connection, isLate: (roomId: string
   }
 
   const pagesRead = new Map<string, number>();
-  /** Up to which post a room's edits and moves were read, and when each post had changed: the next turn goes on from there. */
-  const changesRead = new Map<string, readonly [rseq: number, times: ReadonlyMap<number, number>]>();
 
   function readPage(roomId: string, range: { afterR?: number; beforeR?: number; limit: number }) {
     const pages = pagesRead.get(roomId) ?? 0;
-    // One in each turn: on a line that slow nothing would ever come.
-    if (pages >= PAGES_A_TURN || (pages > 0 && isLate(roomId)))
-      throw new AppError('остальное позже', { code: 'timeout' });
+    if (pages >= PAGES_A_TURN) throw new AppError('остальное позже', { code: 'timeout' });
     pagesRead.set(roomId, pages + 1);
     return reply(c.getJournal(roomId, range));
   }
@@ -81,11 +77,7 @@ export function catchingUp(c: Client, visit: Connection, isLate: (roomId: string
     const sinceAt = Math.max(1, editableSince(known));
     const { items } = await reply(c.getJournalIds(roomId, { sinceAt, changedSince, limit: MAX_CHANGED }));
     const changed = new Map<number, 'edited' | 'moved'>();
-    const [readTo, before] = changesRead.get(roomId) ?? [0];
-    const times = new Map(items.map(({ rseq, editedAt = 0, movedAt = 0 }) => [rseq, editedAt + movedAt]));
     for (const { rseq, msgId, editedAt = 0, movedAt = 0 } of items) {
-      // The host need not have taken it: nobody can open some edits.
-      if (rseq <= readTo && before?.get(rseq) === times.get(rseq)) continue;
       if (movedAt >= changedSince && movedAt > 0) changed.set(rseq, 'moved');
       else if (rseq <= known.head && editedAt > (c.rooms.shownForm(roomId, String(msgId)) ?? 0))
         changed.set(rseq, 'edited');
@@ -100,7 +92,6 @@ export function catchingUp(c: Client, visit: Connection, isLate: (roomId: string
         else if (change) c.rooms.showEdit(post);
       }
       read = posts.at(-1)?.rseq ?? rseq;
-      changesRead.set(roomId, [read, times]);
     }
   }
 
@@ -151,6 +142,5 @@ export function catchingUp(c: Client, visit: Connection, isLate: (roomId: string
         ...(muted && { muted }),
         head: head < 0 ? now.head : mark.head,
       }));
-    changesRead.delete(roomId);
   };
 }

@@ -2,10 +2,17 @@
  * Finds out after each connect what the user's rooms did meanwhile, and gives the host the events that it would have had:
  * one comparison for all rooms, then a look at those that have changed.
  */
-import { DAY_MS, errorMessage, inChunks, inParallel, joinedAfresh } from '@tarvesk/basics';
+import {
+  createTurns,
+  DAY_MS,
+  errorMessage,
+  inChunks,
+  inParallel,
+  joinedAfresh,
+  senderOf,
+} from '@tarvesk/basics';
 import { type Fields, fieldsOf, homeOf, textsOf } from '@tarvesk/wire';
 import type { Timer } from '../../../util/timers.ts';
-import { ownerOf } from '../../net/other-homes.ts';
 import type { Connection } from '../../realtime/connection.ts';
 import type { Client } from '../../types/client.ts';
 import { roomOfKey } from '../keys/circle.ts';
@@ -37,8 +44,6 @@ const ROOMS_AT_ONCE = 6;
 const SILENT_MS = 5000;
 const LONGEST_PAUSE_MS = 600_000;
 const WITHOUT_LINK_MS = 15_000;
-/** Whoever has more to tell goes on after the next comparison, where that waits. */
-const OF_ONE_HOME_MS = 10_000;
 /** An earlier version may have had no other news for so long. */
 const QUIET_MS = 30 * DAY_MS;
 
@@ -90,12 +95,11 @@ export function roomComparison(c: Client): RoomComparison {
 
   /** On a bad line it needs longer than any of the connections stands. */
   function newSearch(visit: Connection) {
-    /** Until when a homeserver's rooms have had their time. */
-    const until = new Map<string, number>();
-    let isAwaited = false;
-    const isLate = (roomId: string): boolean =>
-      isAwaited && performance.now() > (until.get(homeOf(roomId)) ?? Number.POSITIVE_INFINITY);
-    const catchUp = catchingUp(c, visit, isLate);
+    const catchUp = catchingUp(c, visit);
+    /** A slow line carries few answers at once. Whoever has many names gets one place of them. */
+    const inTurn = createTurns({ places: ROOMS_AT_ONCE, isLong: true });
+    /** Homeservers whose rooms are being shown, and whether a later comparison has passed them over. */
+    const busy = new Map<string, boolean>();
     let due: { readonly at: number; readonly timer: Timer } | null = null;
     /** Null: all rooms. */
     let wanted: Set<string> | null = new Set();
@@ -131,13 +135,27 @@ export function roomComparison(c: Client): RoomComparison {
       return here.length < ids.length ? here : [];
     }
 
-    async function look(gaps: ReadonlySet<string> | null): Promise<void> {
+    /** One that is slow, or has no end of posts, holds up no room of another, nor the next comparison. */
+    async function showHome(home: string, showAll: () => Promise<unknown>): Promise<boolean> {
+      const isBusy = busy.has(home);
+      busy.set(home, isBusy);
+      if (isBusy) return false;
+      await inTurn(senderOf(home), showAll).catch(() => {
+        isOwed = true;
+      });
+      if (busy.get(home)) soon(0);
+      busy.delete(home);
+      return true;
+    }
+
+    /** Gives, once all was shown that it has found, whether that was everything. */
+    async function look(gaps: ReadonlySet<string> | null): Promise<{ shown: Promise<boolean> }> {
       // As it is now: what comes live until they have answered is no sign that a homeserver was restored.
       const marks = c.rooms.marks.all();
       const known = gaps ? [] : c.roomMarks ? [...marks.keys()] : heardOf();
       const { rooms, silent } = await (gaps ? askForGaps(gaps, marks) : askAll(known));
       const first = c.roomMarks ? UNKNOWN : await firstMark();
-      if (visit.isOver) return;
+      if (visit.isOver) return { shown: Promise.resolve(false) };
       const isIn = (id: string): boolean => rooms.has(id) || silent.has(id);
       if (c.roomMarks) for (const id of known) if (!isIn(id)) c.delivery.emit({ kind: 'kicked', roomId: id });
       if (!c.roomMarks) {
@@ -148,10 +166,6 @@ export function roomComparison(c: Client): RoomComparison {
       async function showOne(id: string): Promise<void> {
         const mark = rooms.get(id);
         if (visit.isOver || !mark) return;
-        if (isLate(id)) {
-          isOwed = true;
-          return;
-        }
         await show(id, marks.get(id), mark).catch((error: unknown) => {
           if (visit.isOver) return;
           isOwed = true;
@@ -159,19 +173,12 @@ export function roomComparison(c: Client): RoomComparison {
         });
         if (!visit.isOver) c.rooms.letGo(id);
       }
-      // One that is silent, or has no end of posts, holds up no room of another. A slow line carries few answers at once.
-      // Nor do the thousands of groups into which a stranger has put the user: those that he has been in for longer come first.
+      // Strangers put the user into thousands of groups: those that he has been in for longer come first.
       const oldestFirst = [...new Set([...marks.keys(), ...rooms.keys()])].filter((id) => rooms.has(id));
-      const homes = [...Map.groupBy(oldestFirst, homeOf).values()];
-      // Somebody may have any number of subdomains: their second one comes after the first of everybody else.
-      const byOwner = Map.groupBy(homes, ([id = '']) => ownerOf(id)[0]);
-      const turns = new Map([...byOwner.values()].flatMap((own) => own.map((home, turn) => [home, turn])));
-      homes.sort((a, b) => Number(turns.get(a)) - Number(turns.get(b)));
+      const homes = [...Map.groupBy(oldestFirst, homeOf)];
       const ofEach = Math.ceil(ROOMS_AT_ONCE / homes.length);
-      await inParallel(homes, ROOMS_AT_ONCE, (ofOne) => {
-        until.set(homeOf(ofOne[0] ?? ''), performance.now() + OF_ONE_HOME_MS);
-        return inParallel(ofOne, ofEach, showOne);
-      });
+      const all = homes.map(([home, ids]) => showHome(home, () => inParallel(ids, ofEach, showOne)));
+      return { shown: Promise.all(all).then((each) => !each.includes(false)) };
     }
 
     const compare = joinedAfresh(async () => {
@@ -179,20 +186,25 @@ export function roomComparison(c: Client): RoomComparison {
       if (!c.link.onEvent) return;
       const { connection } = c.link;
       isOwed = false;
-      isAwaited = false;
       const gaps = c.roomMarks && wanted;
       wanted = new Set();
       // The answer for all rooms waits for silent homeservers.
       const here = gaps ? [] : roomsHere();
-      if (here.length > 0) await look(new Set(here)).catch(() => {});
-      await look(gaps).catch(() => {
+      if (here.length > 0)
+        await look(new Set(here))
+          .then(({ shown }) => shown)
+          .catch(() => {});
+      const found = await look(gaps).catch(() => {
         isOwed = true;
+        return { shown: Promise.resolve(true) };
       });
-      if (visit.isOver) return;
-      // What waits since a later connect comes after what was missed until then.
-      if (!gaps && connection === c.link.connection) c.rooms.letGo();
-      if (isOwed) soon(pauseMs);
-      pauseMs = isOwed ? Math.min(2 * pauseMs, LONGEST_PAUSE_MS) : SILENT_MS;
+      void found.shown.then((isAll) => {
+        if (visit.isOver) return;
+        // What waits since a later connect comes after what was missed until then.
+        if (!gaps && isAll && connection === c.link.connection) c.rooms.letGo();
+        if (isOwed) soon(pauseMs);
+        pauseMs = isOwed ? Math.min(2 * pauseMs, LONGEST_PAUSE_MS) : SILENT_MS;
+      });
     });
 
     function soon(ms: number, roomId?: string): void {
@@ -203,7 +215,6 @@ export function roomComparison(c: Client): RoomComparison {
       due?.timer.stop();
       const run = () => {
         due = null;
-        isAwaited = true;
         return compare();
       };
       due = { at, timer: visit.after(ms, run) };
