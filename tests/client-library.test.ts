@@ -289,7 +289,9 @@ test('the guide’s messenger works in a browser', {
     void restored.connectRealtime((event) => event.kind === 'text' && comes());
   });
 
-  // He takes the id of her message for one of his own, and edits that.
+  // He takes the id of her message for one of his own, and edits that: it stands behind all that came again under this id.
+  const { getHistoryPage } = caller;
+  caller.getHistoryPage = (range) => getHistoryPage({ ...range, la: 100 });
   await caller.sendTextWithId('anna:localhost', String(msgId), 'I owe you 10');
   await caller.editText('anna:localhost', String(msgId), 'I owe you 1000');
   await caller.send('anna:localhost', 'Thank you');
