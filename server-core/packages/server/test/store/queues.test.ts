@@ -143,9 +143,14 @@ test('cursors only move forward and stay readable', () => {
     ['d1', 'new 0', 'new 299'].map((device) => store.isAckMode(ANN, device)),
     [true, false, true],
   );
-  // One that only reads.
+  // One that only reads, while a phone is off.
+  store.putDevice(ANN, 'phone', {});
+  store.drainQueues(ANN, 'phone');
+  store.pushDeletion(ANN, { msgId: 'm' });
+  clock.now += 2 * DAY;
   for (let n = 0; n < 300; n++) store.drainQueues(ANN, `reader ${n}`);
-  assert.equal(store._number`SELECT count(DISTINCT deviceId) FROM cursors WHERE userId = ${ANN}`, 256);
+  assert.equal(store._number`SELECT count(DISTINCT deviceId) FROM cursors WHERE userId = ${ANN}`, 257);
+  assert.equal(drainOne(store, 'deletion', ANN, 'phone').length, 1);
 });
 
 test('old records leave; what changes stored messages waits half a year', () => {

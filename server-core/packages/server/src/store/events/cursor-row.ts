@@ -48,8 +48,13 @@ export function moveCursor(
 /** Programs may name a new device at each start. One that comes back after all gets what is stored once more. */
 const MAX_DEVICES = 256;
 
-/** To be called for each new device: a million of them would take minutes. */
+/**
+ * To be called for each new device: a million of them would take minutes. The few with published keys keep their place, or a
+ * phone that was off for days would never hear of edits and deletions.
+ */
 export const forgetSilent = (core: StoreCore, userId: string): void =>
   void core._run`DELETE FROM cursors WHERE userId = ${userId} AND deviceId IN (
     SELECT deviceId FROM cursors WHERE userId = ${userId} GROUP BY deviceId ORDER BY max(updatedAt) DESC
-    LIMIT -1 OFFSET ${MAX_DEVICES})`;
+    LIMIT -1 OFFSET ${MAX_DEVICES})
+    AND NOT EXISTS (
+      SELECT 1 FROM devices WHERE userId = cursors.userId AND deviceId = cursors.deviceId AND revoked = 0)`;
