@@ -202,6 +202,27 @@ test('what was missed when the line broke does not wait for rooms without an end
   assert.ok(pages < 500, `${pages} pages were read before`);
 });
 
+test('what comes live behind a muted post waits for no other room', async () => {
+  const client = await person('reader');
+  const endless = '!0:evil.org';
+  client.roomMarks = new Map([endless, ROOM].map((id) => [id, KNOWN]));
+  client.userId = 'reader:home.org';
+  const told: unknown[] = [];
+  client.link.onEvent = ({ roomId, msgId }) => void (roomId === ROOM && told.push(msgId));
+  client._post = async () => ({ silent: [], rooms: { [endless]: [6, 10, 0, 1], [ROOM]: [6, 10, 0, 1] } });
+  client.getJournal = async (roomId, { afterR } = {}) => {
+    await setTimeout(5);
+    return { posts: [post((afterR ?? 0) + 1, { roomId })], more: roomId === endless, headR: 6, minR: 1 };
+  };
+  client.rooms.connected();
+  client.rooms.showPost(post(8));
+  await until(() => told.length === 2);
+  client.rooms.showPost(post(10));
+  await setTimeout(20);
+  client.disconnectRealtime();
+  assert.deepEqual(told, ['m6', 'm8', 'm10']);
+});
+
 test('on a slow line each comparison goes on where the one before had to end', async (t) => {
   const client = await person('reader');
   const muted = { s1: 2200 };

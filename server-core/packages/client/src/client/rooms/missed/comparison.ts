@@ -136,26 +136,26 @@ export function roomComparison(c: Client): RoomComparison {
     }
 
     /** One that is slow, or has no end of posts, holds up no room of another, nor the next comparison. */
-    async function showHome(home: string, showAll: () => Promise<unknown>): Promise<boolean> {
+    async function showHome(home: string, showAll: () => Promise<unknown>): Promise<void> {
       const isBusy = busy.has(home);
       busy.set(home, isBusy);
-      if (isBusy) return false;
+      if (isBusy) return;
       await inTurn(senderOf(home), showAll).catch(() => {
         isOwed = true;
       });
       if (busy.get(home)) soon(0);
       busy.delete(home);
-      return true;
     }
 
-    /** Gives, once all was shown that it has found, whether that was everything. */
-    async function look(gaps: ReadonlySet<string> | null): Promise<{ shown: Promise<boolean> }> {
+    /** `shown`: once all was that it has found, but for homeservers that were busy. */
+    async function look(gaps: ReadonlySet<string> | null): Promise<{ shown?: Promise<unknown> }> {
+      const { connection } = c.link;
       // As it is now: what comes live until they have answered is no sign that a homeserver was restored.
       const marks = c.rooms.marks.all();
       const known = gaps ? [] : c.roomMarks ? [...marks.keys()] : heardOf();
       const { rooms, silent } = await (gaps ? askForGaps(gaps, marks) : askAll(known));
       const first = c.roomMarks ? UNKNOWN : await firstMark();
-      if (visit.isOver) return { shown: Promise.resolve(false) };
+      if (visit.isOver) return {};
       const isIn = (id: string): boolean => rooms.has(id) || silent.has(id);
       if (c.roomMarks) for (const id of known) if (!isIn(id)) c.delivery.emit({ kind: 'kicked', roomId: id });
       if (!c.roomMarks) {
@@ -163,6 +163,8 @@ export function roomComparison(c: Client): RoomComparison {
         c.roomMarks = new Map(marks);
       }
       if (silent.size > 0) isOwed = true;
+      // What waits since a later connect comes after what was missed until then.
+      if (!gaps && connection === c.link.connection) c.rooms.letGoAllBut(rooms.keys());
       async function showOne(id: string): Promise<void> {
         const mark = rooms.get(id);
         if (visit.isOver || !mark) return;
@@ -178,15 +180,15 @@ export function roomComparison(c: Client): RoomComparison {
       const homes = [...Map.groupBy(oldestFirst, homeOf)];
       const ofEach = Math.ceil(ROOMS_AT_ONCE / homes.length);
       const all = homes.map(([home, ids]) => showHome(home, () => inParallel(ids, ofEach, showOne)));
-      return { shown: Promise.all(all).then((each) => !each.includes(false)) };
+      return { shown: Promise.all(all) };
     }
 
     const compare = joinedAfresh(async () => {
       // Without a host that takes it, what is read would be shown to nobody.
       if (!c.link.onEvent) return;
       const { connection } = c.link;
-      isOwed = false;
       const gaps = c.roomMarks && wanted;
+      isOwed = false;
       wanted = new Set();
       // The answer for all rooms waits for silent homeservers.
       const here = gaps ? [] : roomsHere();
@@ -194,14 +196,13 @@ export function roomComparison(c: Client): RoomComparison {
         await look(new Set(here))
           .then(({ shown }) => shown)
           .catch(() => {});
-      const found = await look(gaps).catch(() => {
+      const { shown } = await look(gaps).catch(() => {
         isOwed = true;
-        return { shown: Promise.resolve(true) };
+        if (!gaps && connection === c.link.connection) c.rooms.letGoAllBut([]);
+        return { shown: undefined };
       });
-      void found.shown.then((isAll) => {
+      void Promise.resolve(shown).then(() => {
         if (visit.isOver) return;
-        // What waits since a later connect comes after what was missed until then.
-        if (!gaps && isAll && connection === c.link.connection) c.rooms.letGo();
         if (isOwed) soon(pauseMs);
         pauseMs = isOwed ? Math.min(2 * pauseMs, LONGEST_PAUSE_MS) : SILENT_MS;
       });

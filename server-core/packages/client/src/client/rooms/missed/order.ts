@@ -23,8 +23,9 @@ export interface PostOrder {
   noteOwn(roomId: string, post: Fields): void;
   /** Until `letGo`, what comes behind a gap waits. */
   holdBack(): void;
-  /** What waits in this room; with none, in all, and from then on nothing does. */
-  letGo(roomId?: string): void;
+  /** What waits in this room, and from then on nothing does there. */
+  letGo(roomId: string): void;
+  letGoAllBut(roomIds: Iterable<string>): void;
 }
 
 /** A post that nobody could open for so long won't be opened. */
@@ -34,7 +35,10 @@ const GAP_MS = 30_000;
 const REMEMBERED = 20_000;
 
 /** What a connection leaves here, the next one reads in the journal. */
-const newWaiting = () => ({ isOn: false, posts: new Map<string, (() => void)[]>() });
+const newWaiting = () => ({
+  held: new Set<string>() as Set<string> | 'all',
+  posts: new Map<string, (() => void)[]>(),
+});
 
 const idOf = ({ msgId, rseq }: ClientEvent): string => String(msgId || rseq);
 const isWaiting = (event: ClientEvent): boolean => isKeyMissing(event) || event._ek === true;
@@ -82,10 +86,19 @@ export function postOrder(c: Client): PostOrder {
   }
 
   function inOrder({ roomId, rseq = 0 }: ClientEvent, show: () => void): void {
-    const { isOn, posts } = waiting();
+    const { held, posts } = waiting();
     const room = roomId || '';
-    if (isOn && rseq > headOf(room) + 1) posts.set(room, [...(posts.get(room) ?? []), show]);
+    if ((held === 'all' || held.has(room)) && rseq > headOf(room) + 1)
+      posts.set(room, [...(posts.get(room) ?? []), show]);
     else show();
+  }
+
+  function letGo(roomId: string): void {
+    const { held, posts } = waiting();
+    if (held !== 'all') held.delete(roomId);
+    const shows = posts.get(roomId) ?? [];
+    posts.delete(roomId);
+    for (const show of shows) show();
   }
 
   return {
@@ -127,17 +140,16 @@ export function postOrder(c: Client): PostOrder {
     },
 
     holdBack() {
-      waiting().isOn = true;
+      waiting().held = 'all';
     },
 
-    letGo(roomId) {
-      const { posts } = waiting();
-      if (roomId === undefined) waiting().isOn = false;
-      for (const id of roomId === undefined ? [...posts.keys()] : [roomId]) {
-        const shows = posts.get(id) ?? [];
-        posts.delete(id);
-        for (const show of shows) show();
-      }
+    letGo,
+
+    letGoAllBut(roomIds) {
+      const state = waiting();
+      const { held, posts } = state;
+      state.held = new Set([...roomIds].filter((id) => held === 'all' || held.has(id)));
+      for (const id of posts.keys()) if (!state.held.has(id)) letGo(id);
     },
   };
 }
