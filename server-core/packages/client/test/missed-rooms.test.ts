@@ -223,6 +223,35 @@ test('what comes live behind a muted post waits for no other room', async () => 
   assert.deepEqual(told, ['m6', 'm8', 'm10']);
 });
 
+test('who was silent is asked again, also when a gap was filled meanwhile', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const client = await person('reader');
+  const [slow, silent] = ['!0:slow.org', '!0:silent.org'];
+  client.roomMarks = new Map([slow, silent, ROOM].map((id) => [id, KNOWN]));
+  client.userId = 'reader:home.org';
+  client.link.onEvent = () => {};
+  const asked: unknown[] = [];
+  client._post = async (_path, { roomIds }: Fields) => {
+    asked.push(roomIds);
+    const isGap = textsOf(roomIds).length > 0;
+    return isGap
+      ? { silent: [], rooms: { [ROOM]: [5, 10, 0, 1] } }
+      : { silent: [silent], rooms: { [slow]: [6, 10, 0, 1], [ROOM]: [5, 10, 0, 1] } };
+  };
+  client.getJournal = () => new Promise(() => {});
+  async function pass(ms: number): Promise<void> {
+    t.mock.timers.tick(ms);
+    for (let n = 0; n < 20; n++) await new Promise((resolve) => setImmediate(resolve));
+  }
+  client.rooms.lookForNews(0);
+  await pass(5);
+  client.rooms.lookForNews(0, ROOM);
+  await pass(5);
+  await pass(10_000);
+  client.disconnectRealtime();
+  assert.deepEqual(asked, [[], [ROOM], []]);
+});
+
 test('on a slow line each comparison goes on where the one before had to end', async (t) => {
   const client = await person('reader');
   const muted = { s1: 2200 };

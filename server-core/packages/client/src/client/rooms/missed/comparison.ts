@@ -188,7 +188,8 @@ export function roomComparison(c: Client): RoomComparison {
       if (!c.link.onEvent) return;
       const { connection } = c.link;
       const gaps = c.roomMarks && wanted;
-      isOwed = false;
+      // Who is owed a look may be in none of the rooms with a gap.
+      if (!gaps) isOwed = false;
       wanted = new Set();
       // The answer for all rooms waits for silent homeservers.
       const here = gaps ? [] : roomsHere();
