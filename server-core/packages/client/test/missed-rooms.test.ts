@@ -202,6 +202,27 @@ test('what was missed when the line broke does not wait for rooms without an end
   assert.ok(pages < 500, `${pages} pages were read before`);
 });
 
+test('homeservers that take every place give it back after a while', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const client = await person('reader');
+  const endless = Array.from({ length: 6 }, (_, n) => `!0:evil${n}.org`);
+  client.roomMarks = new Map([...endless, ROOM].map((id) => [id, KNOWN]));
+  client.userId = 'reader:home.org';
+  const told: unknown[] = [];
+  client.link.onEvent = ({ msgId }) => void told.push(msgId);
+  const rooms = Object.fromEntries([...endless, ROOM].map((id) => [id, [6, 10, 0, 1]]));
+  client._post = async () => ({ silent: [], rooms });
+  client.getJournal = async (roomId) =>
+    roomId === ROOM ? { posts: [post(6)], more: false, headR: 6, minR: 1 } : new Promise(() => {});
+  client.rooms.lookForNews(0);
+  for (const ms of [5, 30_000]) {
+    t.mock.timers.tick(ms);
+    for (let n = 0; n < 20; n++) await new Promise((resolve) => setImmediate(resolve));
+  }
+  client.disconnectRealtime();
+  assert.deepEqual(told, ['m6']);
+});
+
 test('what comes live behind a muted post waits for no other room', async () => {
   const client = await person('reader');
   const endless = '!0:evil.org';

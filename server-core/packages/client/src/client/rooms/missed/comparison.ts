@@ -41,6 +41,8 @@ export interface RoomComparison {
 /** Older homeservers answer for no more rooms that live elsewhere. */
 const ASKED_AT_ONCE = 100;
 const ROOMS_AT_ONCE = 6;
+/** Whoever needs longer goes on beside the next ones: six without an end of posts would keep all others out. */
+const PLACE_MS = 20_000;
 const SILENT_MS = 5000;
 const LONGEST_PAUSE_MS = 600_000;
 const WITHOUT_LINK_MS = 15_000;
@@ -140,9 +142,14 @@ export function roomComparison(c: Client): RoomComparison {
       const isBusy = busy.has(home);
       busy.set(home, isBusy);
       if (isBusy) return;
-      await inTurn(senderOf(home), showAll).catch(() => {
-        isOwed = true;
+      let shown: Promise<unknown> | undefined;
+      await inTurn(senderOf(home), () => {
+        shown = showAll().catch(() => {
+          isOwed = true;
+        });
+        return Promise.race([shown, new Promise<void>((resolve) => visit.after(PLACE_MS, resolve))]);
       });
+      await shown;
       if (busy.get(home)) soon(0);
       busy.delete(home);
     }
