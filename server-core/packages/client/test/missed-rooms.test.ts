@@ -223,6 +223,29 @@ test('homeservers that take every place give it back after a while', async (t) =
   assert.deepEqual(told, ['m6']);
 });
 
+test('homeservers that fail one after the other are asked again after a pause', async () => {
+  const client = await person('reader');
+  const ids = Array.from({ length: 6 }, (_, n) => `!0:x${n}.org`);
+  client.roomMarks = new Map(ids.map((id) => [id, KNOWN]));
+  client.userId = 'reader:home.org';
+  client.link.onEvent = () => {};
+  let asked = 0;
+  client._post = async () => {
+    asked++;
+    return { silent: [], rooms: Object.fromEntries(ids.map((id) => [id, [6, 10, 0, 1]])) };
+  };
+  client.getJournal = async (roomId) => {
+    await setTimeout(20 + 5 * ids.indexOf(roomId));
+    throw refused();
+  };
+  client.rooms.connected();
+  await setTimeout(10);
+  client.rooms.connected();
+  await setTimeout(500);
+  client.disconnectRealtime();
+  assert.ok(asked < 5, `${asked} comparisons`);
+});
+
 test('what comes live behind a muted post waits for no other room', async () => {
   const client = await person('reader');
   const endless = '!0:evil.org';

@@ -178,6 +178,8 @@ export function roomComparison(c: Client): RoomComparison {
         await show(id, marks.get(id), mark).catch((error: unknown) => {
           if (visit.isOver) return;
           isOwed = true;
+          // After a pause, though others have passed it over: where all fail they would call each other without an end.
+          busy.set(homeOf(id), false);
           c._log(`[rooms] ${id}: ${errorMessage(error)}`);
         });
         if (!visit.isOver) c.rooms.letGo(id);
