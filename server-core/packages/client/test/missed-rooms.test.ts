@@ -267,7 +267,7 @@ test('what comes live behind a muted post waits for no other room', async () => 
   assert.deepEqual(told, ['m6', 'm8', 'm10']);
 });
 
-test('who was silent is asked again, also when a gap was filled meanwhile', async (t) => {
+test('who was silent is asked again while another one is still read', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const client = await person('reader');
   const [slow, silent] = ['!0:slow.org', '!0:silent.org'];
@@ -277,10 +277,7 @@ test('who was silent is asked again, also when a gap was filled meanwhile', asyn
   const asked: unknown[] = [];
   client._post = async (_path, { roomIds }: Fields) => {
     asked.push(roomIds);
-    const isGap = textsOf(roomIds).length > 0;
-    return isGap
-      ? { silent: [], rooms: { [ROOM]: [5, 10, 0, 1] } }
-      : { silent: [silent], rooms: { [slow]: [6, 10, 0, 1], [ROOM]: [5, 10, 0, 1] } };
+    return { silent: [silent], rooms: { [slow]: [6, 10, 0, 1], [ROOM]: [5, 10, 0, 1] } };
   };
   client.getJournal = () => new Promise(() => {});
   async function pass(ms: number): Promise<void> {
@@ -289,11 +286,12 @@ test('who was silent is asked again, also when a gap was filled meanwhile', asyn
   }
   client.rooms.lookForNews(0);
   await pass(5);
+  await pass(5000);
+  // A gap leaves out nobody who is owed a look.
   client.rooms.lookForNews(0, ROOM);
   await pass(5);
-  await pass(10_000);
   client.disconnectRealtime();
-  assert.deepEqual(asked, [[], [ROOM], []]);
+  assert.deepEqual(asked, [[], [], []]);
 });
 
 test('on a slow line each comparison goes on where the one before had to end', async (t) => {

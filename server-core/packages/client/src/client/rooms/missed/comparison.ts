@@ -144,9 +144,7 @@ export function roomComparison(c: Client): RoomComparison {
       if (isBusy) return;
       let shown: Promise<unknown> | undefined;
       await inTurn(senderOf(home), () => {
-        shown = showAll().catch(() => {
-          isOwed = true;
-        });
+        shown = showAll().catch(owe);
         return Promise.race([shown, new Promise<void>((resolve) => visit.after(PLACE_MS, resolve))]);
       });
       await shown;
@@ -169,7 +167,7 @@ export function roomComparison(c: Client): RoomComparison {
         for (const id of known) if (isIn(id) && !marks.has(id)) marks.set(id, first);
         c.roomMarks = new Map(marks);
       }
-      if (silent.size > 0) isOwed = true;
+      if (silent.size > 0) owe();
       // What waits since a later connect comes after what was missed until then.
       if (!gaps && connection === c.link.connection) c.rooms.letGoAllBut(rooms.keys());
       async function showOne(id: string): Promise<void> {
@@ -177,7 +175,7 @@ export function roomComparison(c: Client): RoomComparison {
         if (visit.isOver || !mark) return;
         await show(id, marks.get(id), mark).catch((error: unknown) => {
           if (visit.isOver) return;
-          isOwed = true;
+          owe();
           // After a pause, though others have passed it over: where all fail they would call each other without an end.
           busy.set(homeOf(id), false);
           c._log(`[rooms] ${id}: ${errorMessage(error)}`);
@@ -197,8 +195,10 @@ export function roomComparison(c: Client): RoomComparison {
       if (!c.link.onEvent) return;
       const { connection } = c.link;
       const gaps = c.roomMarks && wanted;
-      // Who is owed a look may be in none of the rooms with a gap.
-      if (!gaps) isOwed = false;
+      if (!gaps) {
+        pauseMs = isOwed ? Math.min(2 * pauseMs, LONGEST_PAUSE_MS) : SILENT_MS;
+        isOwed = false;
+      }
       wanted = new Set();
       // The answer for all rooms waits for silent homeservers.
       const here = gaps ? [] : roomsHere();
@@ -206,15 +206,9 @@ export function roomComparison(c: Client): RoomComparison {
         await look(new Set(here))
           .then(({ shown }) => shown)
           .catch(() => {});
-      const { shown } = await look(gaps).catch(() => {
-        isOwed = true;
+      await look(gaps).catch(() => {
+        owe();
         if (!gaps && connection === c.link.connection) c.rooms.letGoAllBut([]);
-        return { shown: undefined };
-      });
-      void Promise.resolve(shown).then(() => {
-        if (visit.isOver) return;
-        if (isOwed) soon(pauseMs);
-        pauseMs = isOwed ? Math.min(2 * pauseMs, LONGEST_PAUSE_MS) : SILENT_MS;
       });
     });
 
@@ -231,14 +225,18 @@ export function roomComparison(c: Client): RoomComparison {
       due = { at, timer: visit.after(ms, run) };
     }
 
+    /** Also while others are still being read. */
+    function owe(): void {
+      isOwed = true;
+      soon(pauseMs);
+    }
+
     return {
       soon,
-      again() {
-        isOwed = true;
-        soon(pauseMs);
-      },
+      again: owe,
       connected() {
         pauseMs = SILENT_MS;
+        isOwed = false;
         // The app may be woken for a moment only.
         soon(0);
       },
