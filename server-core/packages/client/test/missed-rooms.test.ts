@@ -202,26 +202,29 @@ test('what was missed when the line broke does not wait for rooms without an end
   assert.ok(pages < 500, `${pages} pages were read before`);
 });
 
-test('homeservers that take every place give it back after a while', async (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  const client = await person('reader');
-  const endless = Array.from({ length: 6 }, (_, n) => `!0:evil${n}.org`);
-  client.roomMarks = new Map([...endless, ROOM].map((id) => [id, KNOWN]));
-  client.userId = 'reader:home.org';
-  const told: unknown[] = [];
-  client.link.onEvent = ({ msgId }) => void told.push(msgId);
-  const rooms = Object.fromEntries([...endless, ROOM].map((id) => [id, [6, 10, 0, 1]]));
-  client._post = async () => ({ silent: [], rooms });
-  client.getJournal = async (roomId) =>
-    roomId === ROOM ? { posts: [post(6)], more: false, headR: 6, minR: 1 } : new Promise(() => {});
-  client.rooms.lookForNews(0);
-  for (const ms of [5, 30_000]) {
-    t.mock.timers.tick(ms);
-    for (let n = 0; n < 20; n++) await new Promise((resolve) => setImmediate(resolve));
-  }
-  client.disconnectRealtime();
-  assert.deepEqual(told, ['m6']);
-});
+for (const home of ['home.org', 'evil0.org'])
+  test(`homeservers that take every place give it back after a while, for a user of ${home}`, async (t) => {
+    t.mock.timers.enable({ apis: ['setTimeout'] });
+    const client = await person('reader');
+    const endless = Array.from({ length: 6 }, (_, n) => `!0:evil${n}.org`);
+    client.roomMarks = new Map([...endless, ROOM].map((id) => [id, KNOWN]));
+    client.userId = `reader:${home}`;
+    const told: unknown[] = [];
+    client.link.onEvent = ({ msgId }) => void told.push(msgId);
+    client._post = async (_path, { roomIds }: Fields) => {
+      const ids = textsOf(roomIds).length > 0 ? textsOf(roomIds) : [...endless, ROOM];
+      return { silent: [], rooms: Object.fromEntries(ids.map((id) => [id, [6, 10, 0, 1]])) };
+    };
+    client.getJournal = async (roomId) =>
+      roomId === ROOM ? { posts: [post(6)], more: false, headR: 6, minR: 1 } : new Promise(() => {});
+    client.rooms.lookForNews(0);
+    for (const ms of [5, 30_000]) {
+      t.mock.timers.tick(ms);
+      for (let n = 0; n < 20; n++) await new Promise((resolve) => setImmediate(resolve));
+    }
+    client.disconnectRealtime();
+    assert.deepEqual(told, ['m6']);
+  });
 
 test('homeservers that fail one after the other are asked again after a pause', async () => {
   const client = await person('reader');

@@ -42,7 +42,7 @@ export interface RoomComparison {
 const ASKED_AT_ONCE = 100;
 const ROOMS_AT_ONCE = 6;
 /** Whoever needs longer goes on beside the next ones: six without an end of posts would keep all others out. */
-const PLACE_MS = 20_000;
+const PLACE_MS = 10_000;
 const SILENT_MS = 5000;
 const LONGEST_PAUSE_MS = 600_000;
 const WITHOUT_LINK_MS = 15_000;
@@ -142,17 +142,18 @@ export function roomComparison(c: Client): RoomComparison {
       const isBusy = busy.has(home);
       busy.set(home, isBusy);
       if (isBusy) return;
-      let shown: Promise<unknown> | undefined;
       await inTurn(senderOf(home), () => {
-        shown = showAll().catch(owe);
+        const shown = showAll()
+          .catch(owe)
+          .then(() => {
+            if (busy.get(home)) soon(0);
+            busy.delete(home);
+          });
         return Promise.race([shown, new Promise<void>((resolve) => visit.after(PLACE_MS, resolve))]);
       });
-      await shown;
-      if (busy.get(home)) soon(0);
-      busy.delete(home);
     }
 
-    /** `shown`: once all was that it has found, but for homeservers that were busy. */
+    /** `shown`: once all was that it has found, but for what takes long. */
     async function look(gaps: ReadonlySet<string> | null): Promise<{ shown?: Promise<unknown> }> {
       const { connection } = c.link;
       // As it is now: what comes live until they have answered is no sign that a homeserver was restored.
