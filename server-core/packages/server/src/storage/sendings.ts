@@ -65,6 +65,22 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
     });
   }
 
+  /** Others get their turn, and the index is saved once: a chat may have had thousands. Gives how many went. */
+  async function removeEach(
+    ids: readonly string[],
+    owner: string,
+    remove: (id: string) => boolean,
+  ): Promise<number> {
+    let [removed, looked] = [0, 0];
+    for (const id of ids) {
+      if (remove(id)) removed++;
+      if (++looked % FILES_A_TURN !== 0) continue;
+      core.media.commitSoon();
+      await turnOf([owner]);
+    }
+    return removed;
+  }
+
   return {
     withdraw,
 
@@ -77,18 +93,9 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
       return isGone;
     },
 
-    /**
-     * Gives how many files went; with `who` only what that user may take away. Others get their turn, and the index is saved once: a
-     * chat may have had thousands.
-     */
+    /** Gives how many files went; with `who` only what that user may take away. */
     async removeAll(ids: readonly string[], who?: string, options?: RemoveOptions): Promise<number> {
-      let [removed, looked] = [0, 0];
-      for (const id of ids) {
-        if (removeCopies(id, who, options)) removed++;
-        if (++looked % FILES_A_TURN !== 0) continue;
-        core.media.commitSoon();
-        await turnOf([who ?? id]);
-      }
+      const removed = await removeEach(ids, who ?? '', (id) => removeCopies(id, who, options));
       if (removed > 0) core.media.commitLater();
       else core.media.commitSoon();
       return removed;
@@ -110,15 +117,10 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
     /** All that was sent to the chat until then, but for what somebody has kept. Gives how many files went. */
     async removeOfChat(chat: string, until: number): Promise<number> {
       core.removals.noteChat(chat);
-      let [removed, looked] = [0, 0];
-      for (const id of core.chats.ofChat(chat)) {
-        const isMeant = (sending: Sent) => chatOf(sending) === chat && sending.at <= until;
-        if (withdraw(id, isMeant, { sparesKept: true })) removed++;
-        if (++looked % FILES_A_TURN !== 0) continue;
-        core.media.commitSoon();
-        await turnOf([chat]);
-      }
-      if (looked > 0) core.media.commitLater();
+      const files = core.chats.ofChat(chat);
+      const isMeant = (sending: Sent) => chatOf(sending) === chat && sending.at <= until;
+      const removed = await removeEach(files, chat, (id) => withdraw(id, isMeant, { sparesKept: true }));
+      if (files.length > 0) core.media.commitLater();
       return removed;
     },
 

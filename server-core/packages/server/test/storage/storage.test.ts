@@ -126,14 +126,14 @@ test('whoever knows the id of a file takes away only his own, and those of his d
   await put('old-post', { room });
   await storage.copyBlob('photo', 'copy', {}, eve);
   const ids = ['avatar', 'post', 'photo', 'old-post', 'copy'];
-  const left = (who: string) => {
-    void storage.removeAll(ids, who);
+  const left = async (who: string) => {
+    await storage.removeAll(ids, who);
     return ids.filter((id) => open().has(id));
   };
-  assert.deepEqual(left('dan:x.org'), ids);
-  assert.deepEqual(left(eve), ids.slice(0, 4));
-  assert.deepEqual(left(bob), ['avatar', 'post', 'old-post']);
-  assert.deepEqual(left(ann), ['old-post']);
+  assert.deepEqual(await left('dan:x.org'), ids);
+  assert.deepEqual(await left(eve), ids.slice(0, 4));
+  assert.deepEqual(await left(bob), ['avatar', 'post', 'old-post']);
+  assert.deepEqual(await left(ann), ['old-post']);
 });
 
 test('an id that could leave the folder is refused, and so is damaged hex text', async () => {

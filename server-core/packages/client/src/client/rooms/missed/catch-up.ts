@@ -8,7 +8,7 @@ import { editableSince, hasLess, PAGE, type RoomMark, setBack, UNREAD } from './
 
 const MAX_CHANGED = 5000;
 const CHANGED_AT_ONCE = 30;
-/** Of one room. The rest has another turn: a homeserver may invent posts without end, and the next comparison waits. */
+/** Of one room. The rest comes after the next comparison: a homeserver may invent posts without end, and its other rooms wait. */
 const PAGES_A_TURN = 1000;
 
 /** `now`: as the room's homeserver describes it. Raises when somebody didn't answer, or the host is gone. */
@@ -105,7 +105,7 @@ export function catchingUp(c: Client, visit: Connection) {
     }
   }
 
-  /** The last post that the host of an earlier version can have had. One short answer: a slow line ends each turn after a page. */
+  /** The last post that the host of an earlier version can have had. */
   async function findHead(roomId: string, until: number): Promise<number> {
     const { items, headR } = await reply(c.getJournalIds(roomId, { sinceAt: until + 1, limit: 1 }));
     return items[0] ? items[0].rseq - 1 : headR;
