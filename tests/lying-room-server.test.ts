@@ -291,6 +291,44 @@ for (const epoch of [2, 999]) {
   });
 }
 
+test('one wrong number for a new key keeps nobody from writing', async (t) => {
+  const [liar, owner, ann, bob] = await scene(t, 'owner', 'ann', 'bob');
+  let number = 'keyEpoch';
+  liar.lie = (route, reply) => {
+    if (!(number in reply) || !/create$|rotate$|^rooms.sec$/.test(route)) return reply;
+    const wrong = { ...reply, [number]: Number(reply[number]) + 1000 };
+    number = '';
+    return wrong;
+  };
+  owner.client.baseUrl = liar.baseUrl;
+  const { id } = await owner.client.createGroup('Трое', { gk: true });
+  for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+  await owner.client.setSectionsOn(id, true);
+  const everybodyWrites = async (sec: string | null): Promise<void> => {
+    assert.equal(number, '');
+    for (const { client } of [owner, ann])
+      await eventually(
+        () => client.sendToRoom(id, 'слышно?', null, { sec }).catch(() => null),
+        (sent) => sent,
+      );
+  };
+  await everybodyWrites(null);
+  number = 'epoch';
+  const rule: SectionRule = { minRole: 'owner', allow: [ann.userId] };
+  const sec = String((await owner.client.secCreate(id, { name: 'Совет', rule })).id);
+  await everybodyWrites(sec);
+  number = 'epoch';
+  await owner.client.kickMember(id, bob.userId);
+  await everybodyWrites(null);
+  // A member can't change the key once more.
+  await owner.client.invite(id, bob.userId);
+  await bob.client.leave(id);
+  number = 'epoch';
+  ann.client.baseUrl = liar.baseUrl;
+  await ann.client.sendToRoom(id, 'первой').catch(() => {});
+  await everybodyWrites(null);
+});
+
 test('who was removed gets nothing when the homeserver names him again, until the host has seen him there', async (t) => {
   const [liar, owner, admin, bob] = await scene(t, 'owner', 'admin', 'bob');
   const tablet = await liar.home.device(owner.userId, 'tablet', { isFirst: false });

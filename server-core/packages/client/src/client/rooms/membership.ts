@@ -83,14 +83,14 @@ export function membership(c: Client): MembershipMembers {
       c.rooms.noteGroup(room.id);
       if (!isSharedKeyGroup(room)) return room;
       c._gkRooms.add(room.id);
-      await c.rooms.createKey(room.id, null, epochOf(room));
+      await c.rooms.createKey(room.id, null, 1);
       return room;
     },
 
     async createChannel(name) {
       const room = await create('channel', { name });
-      c.rooms.learnKind(room.id, { closed: epochOf(room) });
-      await c.rooms.createKey(room.id, null, epochOf(room));
+      c.rooms.learnKind(room.id, { closed: 1 });
+      await c.rooms.createKey(room.id, null, 1);
       return room;
     },
 

@@ -67,6 +67,12 @@ export interface HandOut {
   handOverKeys(room: RoomView, userId: string): Promise<void>;
 }
 
+/** Resolves with how many the homeserver took. */
+async function grant(circle: Circle, grants: readonly KeyGrant[]): Promise<number> {
+  const { stored } = await circle.grant(grants);
+  return Math.min(numberOr(stored, grants.length), grants.length);
+}
+
 type Keys = readonly (readonly [epoch: string, key: string])[];
 
 export const NO_EPOCH = 'Сервер не назвал эпоху ключа';
@@ -144,8 +150,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
   async function giveOne(circle: Circle, userId: string, target: WrapTarget, keys: Keys): Promise<number> {
     if (!target.identityKey && !target.pgpPublicKey) return 0;
     const grants = await wrapAll(circle, userId, target, keys);
-    if (grants.length > 0) await circle.grant(grants);
-    return grants.length;
+    return grants.length > 0 ? grant(circle, grants) : 0;
   }
 
   async function giveAll(
@@ -184,8 +189,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     }
     async function send(grants: readonly KeyGrant[]): Promise<void> {
       try {
-        const { stored } = await circle.grant(grants);
-        const taken = Math.min(numberOr(stored, grants.length), grants.length);
+        const taken = await grant(circle, grants);
         report.granted += taken;
         for (const { userId } of grants.slice(taken)) fail(userId, 'сервер не принял');
       } catch (error) {
@@ -283,9 +287,15 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
         const key = c.rooms.keys.create(circle.keyRoom, epoch, Date.now() + (isRenewal ? SAME_CHANGE_MS : 0));
         c._staleKeys.delete(circle.keyRoom);
         c.rooms.noteOwnKey(circle.keyRoom, epoch);
-        await attempt(async () =>
-          giveOne(circle, c.userId, await c.rooms.wrapTarget(c.userId), [[String(epoch), key]]),
-        );
+        const giveSelf = async (): Promise<number> => {
+          const target = await c.rooms.wrapTarget(c.userId);
+          return grant(circle, [await c.rooms.grantOf(c.userId, target, circle.keyRoom, epoch, key)]);
+        };
+        if ((await giveSelf().catch(() => null)) !== 0) return;
+        // The answer had a wrong number: what is written under the newest key would be refused from now on.
+        c.rooms.keys.drop(circle.keyRoom, epoch);
+        c._staleKeys.add(circle.keyRoom);
+        throw new AppError(NO_EPOCH, { code: 'server-error' });
       },
 
       async giveAgain(room, sec, userId) {

@@ -40,6 +40,8 @@ export interface KeyStore {
    * a homeserver that names an old epoch would have its texts lost.
    */
   create(keyRoom: string, epoch: number, newUntil?: number): string;
+  /** Undoes that for an epoch that the homeserver doesn't know: nobody has got the key. */
+  drop(keyRoom: string, epoch: number): void;
   /**
    * The key was given by this user, who may. Null, by nobody who may: another wrap may replace it. False when another one has
    * taken its place meanwhile: the homeserver chooses when it tells whose a wrap is.
@@ -91,15 +93,18 @@ export function keyStore(c: Client): KeyStore {
     rooms.set(keyRoom, keys);
   }
 
+  function forget(keys: readonly { keyRoom: string; epoch: string | number }[]): void {
+    for (const { keyRoom, epoch } of keys) delete rooms.get(keyRoom)?.[epoch];
+    for (const [keyRoom, left] of rooms) if (Object.keys(left).length === 0) rooms.delete(keyRoom);
+    count -= keys.length;
+  }
+
   function makeRoom(): void {
     if (count <= MAX_KEYS) return;
     const all = [...rooms].flatMap(([keyRoom, keys]) =>
       Object.keys(keys).map((epoch) => ({ keyRoom, epoch })),
     );
-    const excess = excessOf(c, all, MAX_KEYS, ({ keyRoom }) => roomOfKey(keyRoom));
-    for (const { keyRoom, epoch } of excess) delete rooms.get(keyRoom)?.[epoch];
-    for (const [keyRoom, keys] of rooms) if (Object.keys(keys).length === 0) rooms.delete(keyRoom);
-    count = all.length - excess.length;
+    forget(excessOf(c, all, MAX_KEYS, ({ keyRoom }) => roomOfKey(keyRoom)));
   }
 
   return {
@@ -146,6 +151,11 @@ export function keyStore(c: Client): KeyStore {
       // Nobody else has the key yet: a crash now would leave an epoch that no one can read.
       void c.delivery.commits.saved();
       return hex;
+    },
+
+    drop(keyRoom, epoch) {
+      forget([{ keyRoom, epoch }]);
+      void c.delivery.commits.saved();
     },
 
     judge(keyRoom, epoch, { hex, by }, maker) {
