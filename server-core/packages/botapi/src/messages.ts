@@ -12,6 +12,7 @@ interface BotFile {
 export interface BotMessage {
   readonly message_id: string;
   readonly from: { readonly id: string; readonly username: string; readonly is_bot: false };
+  /** Whoever answers there answers in the section that was written in: others read the main chat. */
   readonly chat: { readonly id: string; readonly type: 'group' | 'private' };
   /** Seconds. */
   readonly date: number;
@@ -55,7 +56,7 @@ function contentOf(event: ClientEvent): Content | null {
 
 /** Null for whatever is no message of somebody else. */
 export function botMessage(event: ClientEvent, botId: string, now: number): BotMessage | null {
-  const { from, roomId, msgId } = event;
+  const { from, roomId, msgId, sec } = event;
   if (event.error || !from || from === botId || event._self) return null;
   const found = contentOf(event);
   if (!found) return null;
@@ -63,7 +64,7 @@ export function botMessage(event: ClientEvent, botId: string, now: number): BotM
   return {
     message_id: id || msgId || newMessageId(),
     from: { id: from, username: localOf(from), is_bot: false },
-    chat: roomId ? { id: roomId, type: 'group' } : { id: from, type: 'private' },
+    chat: roomId ? { id: roomId + (sec ? `/${sec}` : ''), type: 'group' } : { id: from, type: 'private' },
     date: Math.floor(now / 1000),
     ...content,
   };

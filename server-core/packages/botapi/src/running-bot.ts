@@ -39,7 +39,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
   async function resend(peer: string, { msgId, chatId, text, at }: SentText): Promise<void> {
     if (chatId === peer) {
       await client.resendText(peer, msgId, text, undefined, { sts: at, redeliver: true });
-    } else if (isRoom(chatId)) {
+    } else if (isRoom(chatId) && !chatId.includes('/')) {
       const room = await client.getRoom(chatId);
       const members = [room.owner, ...(room.admins ?? []), ...(room.members ?? [])];
       if (members.includes(peer)) await client.resendRoomText(chatId, peer, msgId, text, { sts: at });
@@ -120,7 +120,8 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
       // First of all: a full disk must refuse what has not gone out yet, and no text may go out that can't be repeated.
       store.keepSent(bot.id, sent);
       try {
-        if (isRoom(chatId)) await client.sendRoomWithId(chatId, sent.msgId, text);
+        const [roomId = '', sec] = chatId.split('/');
+        if (isRoom(chatId)) await client.sendRoomWithId(roomId, sent.msgId, text, null, { sec });
         else await client.sendTextWithId(chatId, sent.msgId, text);
       } catch (error) {
         store.dropSent(bot.id, sent.msgId);
