@@ -151,11 +151,19 @@ test('after a change of domain an administrator’s name means nobody else', asy
   server.store.setAdmin('root:first.test', true);
   server.closeAll();
   await server.closed;
-  const { store } = (await start(t, folder, 'moved.test', { domains, admins: [] })).server;
+  const { server: last } = await start(t, folder, 'moved.test', { domains, admins: [] });
   assert.deepEqual(
-    store.listAdmins(),
+    last.store.listAdmins(),
     ['root:first.test'],
     'and whom another administrator has made one since',
+  );
+  // Older versions have noted no names.
+  last.store._run`DELETE FROM meta WHERE k = 'admin:names'`;
+  last.closeAll();
+  await last.closed;
+  assert.equal(
+    await signUp(await start(t, folder, 'third.test', { ...settings, domains }), 'root:third.test'),
+    false,
   );
 });
 

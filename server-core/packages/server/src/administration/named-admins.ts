@@ -1,5 +1,5 @@
 /** Whom the configuration's names of administrators mean. */
-import { fieldsOf, textsOf } from '@tarvesk/wire';
+import { fieldsOf, localOf, textsOf } from '@tarvesk/wire';
 import { takeBackDeletions } from '../accounts/undo-others.ts';
 import type { Config } from '../config/index.ts';
 import type { Store } from '../store/index.ts';
@@ -18,7 +18,9 @@ export function namedAdmins({ admins, domain }: Named, store: Store, log: (line:
   // Nobody's name has capitals, however the operator writes it.
   for (const name of admins.filter(Boolean).map((written) => written.toLowerCase())) {
     const today = name.includes(':') ? name : `${name}:${domain}`;
-    const id = isTaken(known[name]) ? known[name] : today;
+    // Older versions have noted nobody's name, but who is an administrator.
+    const others = store.listAdmins().filter((id) => localOf(id) === name);
+    const id = [known[name], today, ...others].find(isTaken) ?? today;
     if (id !== today) log(`ℹ администратор «${name}» — это ${id}; если нужен ${today}, впишите его целиком`);
     meant.set(name, id);
   }
