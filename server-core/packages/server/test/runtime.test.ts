@@ -19,7 +19,7 @@ test('the ports to listen on', () => {
 
 test('a primary domain in capitals is served', () => {
   const cfg = mergeConfig({ domain: 'One.test', domains: ['two.test'] });
-  const domains = servedDomains(cfg, undefined);
+  const domains = servedDomains(cfg);
   assert.deepEqual(domains, ['one.test', 'two.test']);
   const rules = createRules(cfg, domains, { getAccount: () => null });
   assert.equal(rules.isLocal('bob:one.test'), true);

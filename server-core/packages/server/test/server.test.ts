@@ -79,6 +79,7 @@ test('the saved settings of the administrator come before the configuration, and
     [body.domain, body.domains, body.historyRetention],
     ['one.test', ['one.test', 'also.test'], '1mo'],
   );
+  assert.match(second.lines.join(), /а не файл настроек: domains, historyRetention/);
   assert.deepEqual(body.relayUrls, ['wss://one.test/_tarvesk/relay']);
   assert.equal(second.server.storage.maxBytes, 70_000_000);
   assert.deepEqual(second.server.storage.paths, [join(folder, 'media'), join(folder, 'added')]);

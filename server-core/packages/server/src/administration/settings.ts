@@ -72,10 +72,11 @@ export type AdminSettings = ReturnType<typeof loadAdminSettings>;
 /** Lays the saved settings over the live configuration, and names those that the operator set otherwise. */
 export function applyAdminSettings(
   cfg: Config,
-  { historyRetention, storageMaxBytes, cluster }: Partial<AdminCfg>,
+  { domains, historyRetention, storageMaxBytes, cluster }: Partial<AdminCfg>,
   log: (line: string) => void,
 ): void {
   const saved: Partial<Config> = {};
+  if (Array.isArray(domains) && domains.length > 0) saved.domains = domains;
   if (historyRetention && isValidRetention(historyRetention)) saved.historyRetention = historyRetention;
   if (Number(storageMaxBytes) > 0) saved.storageMaxBytes = Number(storageMaxBytes);
   if (isFields(cluster)) {
@@ -93,8 +94,7 @@ export function applyAdminSettings(
   log(`действует то, что сохранил администратор, а не файл настроек: ${names}`);
 }
 
-export function servedDomains(cfg: Config, saved: readonly unknown[] | undefined): string[] {
-  const base = [saved, cfg.domains].find((list) => Array.isArray(list) && list.length > 0) ?? [cfg.domain];
-  const domains = base.map((domain) => String(domain).trim().toLowerCase()).filter(Boolean);
-  return domains.includes(cfg.domain) ? domains : [cfg.domain, ...domains];
+export function servedDomains({ domain, domains = [] }: Pick<Config, 'domain' | 'domains'>): string[] {
+  const served = domains.map((name) => String(name).trim().toLowerCase()).filter(Boolean);
+  return served.includes(domain) ? served : [domain, ...served];
 }

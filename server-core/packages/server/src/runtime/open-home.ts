@@ -78,7 +78,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   const { adminCfg } = settings;
   applyAdminSettings(cfg, adminCfg, log);
   cfg.admins = namedAdmins(cfg, store, log);
-  const rules = createRules(cfg, servedDomains(cfg, adminCfg.domains), store);
+  const rules = createRules(cfg, servedDomains(cfg), store);
   const stranger = store.someAccount();
   if (stranger !== null && !rules.isLocal(stranger))
     log(`⚠ сообщения не дойдут до аккаунтов другого домена (${stranger}): впишите его в «domains»`);
