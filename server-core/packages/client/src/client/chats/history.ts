@@ -1,6 +1,6 @@
 /** Stored history on demand: everything since a point, older rows while scrolling, one chat around a point. */
 import { type Fields, numberOr, withQuery } from '@tarvesk/wire';
-import { correctTime } from '../delivery/rows.ts';
+import { judgeRow } from '../delivery/rows.ts';
 import { placeOf } from '../delivery/waiting.ts';
 import { HISTORY_PATH } from '../net/paths.ts';
 import { feedRows } from '../outside.ts';
@@ -48,7 +48,7 @@ export function history(c: Client) {
     const [isOutlived] = await Promise.all([c.rooms.outlivedIn(rows), c.epoch.findKeys(rows)]);
     return rows.map((row) => {
       const event = { ...open(row, quiet, chat), at: row.at };
-      correctTime(c, event);
+      judgeRow(c, event);
       return c.isPurgedEvent(event) || isOutlived(event) ? { ...event, _ignore: true } : event;
     });
   }

@@ -4,7 +4,7 @@ import { lacksKey } from '../epoch/waiting-list.ts';
 import { PLACES, placesOf, withoutExcess } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
-import { asEdit, correctTime, PARKED } from './rows.ts';
+import { asEdit, judgeRow, PARKED } from './rows.ts';
 import type { Delivery, Late } from './types.ts';
 import { placeOf, SHOWING, shownId } from './waiting.ts';
 
@@ -123,7 +123,7 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
           keepUntil(null, kept);
           return null;
         }
-        correctTime(c, event);
+        judgeRow(c, event);
         delete event._env;
         delete event._q;
         if (isMessageLike(event)) {

@@ -37,12 +37,19 @@ const EDITS_MAX = 5000;
 
 const TIMED: ReadonlySet<unknown> = new Set(['text', 'attachment', 'gift']);
 
+/** In a group that shares a key all get what is new by its journal. This one others need not have got. */
+function isForOne(c: Client, { kind, roomId, at, gk }: ClientEvent): boolean {
+  if (!TIMED.has(kind) || gk || !roomId || !c.isGkRoom(roomId)) return false;
+  return (at ?? 0) > c.rooms.keys.since(roomId);
+}
+
 /**
  * A message from the future would stay below all newer ones: it counts as written when it was stored. So does one that
  * was edited before it was read, since edits of older clients don't tell when their message was written. Any other time is the
  * author's word: the homeserver could have stored the message years ago.
  */
-export function correctTime(c: Client, event: ClientEvent): void {
+export function judgeRow(c: Client, event: ClientEvent): void {
+  if (isForOne(c, event)) event.gk = false;
   if (TIMED.has(event.kind) && !event.sts && event.at) event.sts = event.at;
   if (!event.sts || !event.at || event.sts <= event.at) return;
   if (event.sts > Math.max(c.nowMs(), Date.now()) + CLOCKS_MS) event.sts = event.at;
@@ -64,7 +71,7 @@ export function decodeRow(
 ): ClientEvent {
   const item = Object.assign(c.inbound.decode(envelope, false, { ...options, at }), { seq, at });
   if (item.error) item._env = envelope;
-  correctTime(c, item);
+  judgeRow(c, item);
   return item;
 }
 

@@ -2,7 +2,7 @@
 import { AppError, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { type Fields, fieldsOf, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
 import { mentionsRef } from '../../../mentions.ts';
-import { correctTime } from '../../delivery/rows.ts';
+import { judgeRow } from '../../delivery/rows.ts';
 import { DEVICES_MAX_AGE_MS } from '../../devices/list.ts';
 import { misplaced, writtenAt } from '../../inbound/binding.ts';
 import { cardOf, fwdOut, replyRef, timeOf } from '../../messages/references.ts';
@@ -237,7 +237,7 @@ export function postOpening(c: Client): PostOpening {
         return { from, roomId, seq, at, sec, ...(msgId && { msgId }), ...opened } as ClientEvent;
       const { object } = opened;
       const event = object.a ? signedEvent(roomId, post, object) : plainEvent(roomId, post, object);
-      correctTime(c, event);
+      judgeRow(c, event);
       return event;
     },
 

@@ -24,6 +24,8 @@ export interface KeyStore {
   proven(keyRoom: string): RoomKey[];
   /** Whether any key of it is held. */
   has(keyRoom: string): boolean;
+  /** Since when it certainly has had one; infinite when nobody says. */
+  since(keyRoom: string): number;
   /** Whether another room, section or epoch has this very key. */
   isElsewhere(keyRoom: string, epoch: string, key: string): boolean;
   /** True when a load should bring the key of this epoch. */
@@ -117,6 +119,7 @@ export function keyStore(c: Client): KeyStore {
         unprovenWrapper(key) === null ? { epoch: Number(epoch), hex: key.hex } : [],
       ),
     has: (keyRoom) => rooms.has(keyRoom),
+    since: (keyRoom) => Math.min(...entriesOf(keyRoom).map(([, key]) => key.newUntil || Infinity)),
     isElsewhere(keyRoom, epoch, key) {
       // Asked of each wrap, and there may be many of both.
       for (const [room, keys] of rooms)
