@@ -339,6 +339,22 @@ test('on a slow line each comparison goes on where the one before had to end', a
   assert.ok(pages < 20, `${pages} pages were read`);
 });
 
+test('an app that is closed before a long page has come gets some posts each time', async () => {
+  const client = await person('reader');
+  client.roomMarks = new Map([[ROOM, KNOWN]]);
+  let told = 0;
+  client.link.onEvent = () => void told++;
+  client._post = async () => ({ silent: [], rooms: { [ROOM]: [305, 10, 0, 1] } });
+  client.getJournal = async (_room, { afterR, limit = 0 } = {}) => {
+    if (limit > 50) await new Promise(() => {});
+    const posts = Array.from({ length: limit }, (_, i) => post((afterR ?? 0) + i + 1));
+    return { posts, more: true, headR: 305, minR: 1 };
+  };
+  client.rooms.lookForNews(0);
+  await until(() => told > 0);
+  client.disconnectRealtime();
+});
+
 test('on a slow line rooms of many homeservers leave room for what the user writes', async () => {
   const client = await person('reader');
   const ids = Array.from({ length: 30 }, (_, n) => `!room:${n}.org`);

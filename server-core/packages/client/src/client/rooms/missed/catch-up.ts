@@ -7,7 +7,8 @@ import type { Client } from '../../types/client.ts';
 import { editableSince, hasLess, PAGE, type RoomMark, setBack, UNREAD } from './marks.ts';
 
 const MAX_CHANGED = 5000;
-const CHANGED_AT_ONCE = 30;
+/** On a slow line the app may be closed before a long page has come, each time: the next ones are longer. */
+const FIRST_PAGE = 20;
 /** Of one room. The rest comes after the next comparison: a homeserver may invent posts without end, and its other rooms wait. */
 const PAGES_A_TURN = 1000;
 
@@ -35,8 +36,8 @@ export function catchingUp(c: Client, visit: Connection) {
     marks.change(roomId, ({ head }) => ({ head: Math.max(head, rseq) }));
 
   async function readPosts(roomId: string, from: number): Promise<void> {
-    for (let afterR = from; ; ) {
-      const { posts, more, headR } = await readPage(roomId, { afterR, limit: PAGE });
+    for (let [afterR, limit] = [from, FIRST_PAGE]; ; limit = Math.min(2 * limit, PAGE)) {
+      const { posts, more, headR } = await readPage(roomId, { afterR, limit });
       // With what fills a gap, the head passes posts that were told behind it.
       for (const post of posts) c.rooms.showMissed(post, (post.rseq ?? 0) <= (marks.of(roomId)?.head ?? 0));
       const last = posts.at(-1)?.rseq ?? afterR;
@@ -85,7 +86,8 @@ export function catchingUp(c: Client, visit: Connection) {
     let read = 0;
     for (const rseq of changed.keys()) {
       if (rseq <= read) continue;
-      const { posts } = await readPage(roomId, { afterR: rseq - 1, limit: CHANGED_AT_ONCE });
+      const last = Math.max(...[...changed.keys()].filter((other) => other < rseq + FIRST_PAGE));
+      const { posts } = await readPage(roomId, { afterR: rseq - 1, limit: last - rseq + 1 });
       for (const post of posts) {
         const change = changed.get(post.rseq ?? 0);
         if (change === 'moved') c.rooms.showMoved(post, (post.rseq ?? 0) > known.head);
