@@ -23,11 +23,13 @@ export function createHandler(
   routes: readonly Route[],
   held?: number,
 ): Handler {
-  function checkToken(frame: Frame, access: Access): Reply | null {
+  async function checkToken(frame: Frame, access: Access): Promise<Reply | null> {
     if (access === 'open') return null;
     const userId = frame.auth();
     if (!userId) return refuse(401, 'Нужен токен');
     frame.access = access;
+    // Whether he administers, or has just signed in, stands in the account's record, which may have megabytes.
+    if (access !== 'user') await frame.firstTurn();
     frame.assertMayCall(userId);
     frame.userId = userId;
     lockout.noteUse(userId, frame.address);

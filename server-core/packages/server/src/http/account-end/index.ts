@@ -16,7 +16,11 @@ export const accountEndRoutes: Routes = (services) => {
       await credentials.proveOwner(userId, token, sent, TEXTS);
       return accountEnd.request(userId, token, sent);
     }),
-    deed('account/delete-cancel', 'user', ({ userId }) => ({ cancelled: accountEnd.cancel(userId) })),
+    deed('account/delete-cancel', 'user', async ({ userId, body }) => {
+      // Its turn comes with it.
+      await body();
+      return { cancelled: accountEnd.cancel(userId) };
+    }),
     post('admin/delete-user', 'admin', async (admin) =>
       accountEnd.deleteNow((await admin.body()).userId, admin),
     ),
