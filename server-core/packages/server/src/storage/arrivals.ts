@@ -15,24 +15,15 @@ const SLICES_AT_ONCE = 4;
 /** Of files that only pass through: readers ask for small neighbouring parts, several at once. */
 const SLICES_KEPT = { max: 8, ttlMs: 60_000 };
 
+/** On every disk: old films that somebody looks at must not end the snapshots of the database. */
+const KEPT_FROM_COPIES = 512 * 1024 * 1024;
+
 /** Resolves when there is something to read. */
 type Arrival = (reader: Owner) => Promise<MediaReader>;
 
 export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const arrivals = new Map<MediaIndexEntry, Arrival>();
   const passed = new BoundedMap<string, Promise<Uint8Array>>({ ...SLICES_KEPT, now: core.now });
-
-  /**
-   * Other cached copies go, also when the disk has less room than the limit leaves. The file is a cache that the drive tier
-   * drops again: it is written even when the storage stays over its limit. False when the disk itself is too small.
-   */
-  function makeRoom(bytes: number, path: string): boolean {
-    const missing = (): number => bytes - core.freeIn(path);
-    const before = missing();
-    const overLimit = core.maxBytes - space.totalBytes() + before;
-    space._evictUntilFits(before > 0 ? Math.max(bytes, overLimit) : bytes);
-    return before <= 0 || missing() <= 0;
-  }
 
   async function fetchSlice(
     { cold, bytes }: MediaIndexEntry,
@@ -75,7 +66,9 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     if (!entry.cold || !core.cold) throw new AppError('файл на Tarvesk-Drive, а сборка не настроена');
     const { bytes, nonce = '', mime = '' } = entry;
     const path = space._pickPath();
-    if (!makeRoom(bytes, path)) return passThrough(id, entry, reader);
+    // A cache that the drive tier drops again: it is written even when the storage stays over its limit.
+    space._evictUntilFits(bytes);
+    if (!space.makeRoomOn(path, bytes, KEPT_FROM_COPIES)) return passThrough(id, entry, reader);
     const file = blobs.newIncomingFile(path);
     const slices = new Slices(bytes);
 

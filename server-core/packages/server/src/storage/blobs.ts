@@ -45,7 +45,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
   /** For a file that is yet to come: the disk may have less room than the limit leaves. */
   function requireRoomAhead(id: string, bytes: number): void {
     requireRoom(id, bytes);
-    if (bytes > core.freeIn(space._pickPath())) throw storageFull();
+    if (!space.makeRoomOn(space._pickPath(), bytes)) throw storageFull();
   }
 
   function newEntry(id: string, path: string, bytes: number, meta: MediaMeta): MediaIndexEntry {

@@ -128,6 +128,16 @@ export const spaceOps = (core: StorageCore) => {
     return false;
   }
 
+  /** As above where the disk has less room than the limit leaves. No copy is dropped when all would not be enough. */
+  function makeRoomOn(path: string, bytes: number, kept = KEPT_FROM_FILES): boolean {
+    const missing = (): number => bytes + kept - core.freeIn(path);
+    const before = missing();
+    if (before <= 0) return true;
+    if (before > core.cachedBytes) return false;
+    _evictUntilFits(core.maxBytes - totalBytes() + before);
+    return missing() <= 0;
+  }
+
   const reserved = new Map<string, Reserved>();
   const reservedBytes = { all: 0, foreign: 0 };
 
@@ -181,7 +191,7 @@ export const spaceOps = (core: StorageCore) => {
       if (payer.isPeer) requireForeignRoom(reservedBytes.foreign + own);
       if (!_evictUntilFits(reservedBytes.all + own)) throw storageFull();
       requireShare(payer, own);
-      if (added + KEPT_FROM_FILES > core.freeIn(dirname(file))) throw storageFull();
+      if (!makeRoomOn(dirname(file), added)) throw storageFull();
       hold(file, bytes, length, payer);
       core.intake.add(payer, bytes - before.bytes);
     },
@@ -201,6 +211,7 @@ export const spaceOps = (core: StorageCore) => {
     totalBytes,
     _pickPath,
     _evictUntilFits,
+    makeRoomOn,
 
     setMaxBytes(bytes: number): void {
       core.maxBytes = limitOf(bytes);

@@ -716,6 +716,27 @@ test('a file that is larger than the free disk passes through from the drive sli
   assert.deepEqual([fetched, storage.isLocal('film'), inFolder()], [[0, 1], false, []]);
 });
 
+test('old files that came back from the drive take no room on the disk from snapshots and new files', async () => {
+  let free = 512 * 1024 ** 2 + 10;
+  const storage = open({ freeIn: () => free - storage.totalBytes() });
+  storage.cold = { fetch: async () => bytes('film') };
+  async function look(id: string): Promise<void> {
+    clock++;
+    storage.putRaw(id, bytes('film'));
+    markCold(storage, id, { ...descriptor(4), at: clock });
+    storage.dropLocal(id);
+    await (await storage.openBlob(id))?.close();
+    while (unfinished().length > 0) await nextTurn();
+  }
+  for (const id of ['one', 'two', 'three']) await look(id);
+  assert.deepEqual(inFolder().sort(), ['three.blob', 'two.blob']);
+  free = 64 * 1024 ** 2 + 8;
+  await storage.appendChunk('ab', [bytes('new')], 'ann:x.org');
+  assert.deepEqual(inFolder(), ['three.blob']);
+  await assert.rejects(storage.appendChunk('cd', [bytes('more than there is')], 'ann:x.org'), FULL);
+  assert.deepEqual(inFolder(), ['three.blob']);
+});
+
 test('retention removes only what a finite period names', () => {
   const storage = open();
   const dm = ['b:x.org', 'a:x.org'];
