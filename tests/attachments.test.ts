@@ -128,10 +128,14 @@ test('a file outlives a lost answer to its upload, and forwarded the chat that i
   const shown = boris.events.find(({ kind }) => kind === 'attachment');
   assert.equal(meta?.sts, shown?.sts ?? 0, 'it has the same place in the chat on both sides');
   // The app was closed before the answer came, and repeats it.
-  for (const msgId of ['forwarded', 'forwarded'])
-    await boris.client.forwardAttachment(carl.userId, att, { msgId });
+  await boris.client.forwardAttachment(carl.userId, att, { msgId: 'forwarded' });
+  const forwarded = await boris.client.forwardAttachment(carl.userId, att, { msgId: 'forwarded' });
   await boris.client.deleteMessage(String(msgId), anna.userId);
-  assert.ok(Buffer.compare(await carl.client.fetchAttachment(await attachmentAt(carl)), bytes) === 0);
+  for (const [{ client }, file] of [
+    [carl, await attachmentAt(carl)],
+    [boris, forwarded.meta ?? att],
+  ] as const)
+    assert.ok(Buffer.compare(await client.fetchAttachment(file), bytes) === 0);
   await assert.rejects(boris.client.forwardAttachment(carl.userId, att), /Медиа не найдено/);
   assert.equal(carl.events.filter(({ kind }) => kind === 'attachment').length, 1);
 });

@@ -96,9 +96,9 @@ export function attachmentSending(c: Client) {
       return c.messages.whileSending(msgId, async (): Promise<AttachmentSent> => {
         const room = await roomFor(peerId, att);
         const copy = await ownCopy(att, tagFor(peerId, room, msgId));
-        const inner = { ...forwardedRecord(copy, homeOf(c.userId), options), msgId };
-        if (room) return c.rooms.sendInner(room, { ...inner, ...sectionOf(room, chosen) });
-        return { ...(await sendDirect(peerId, inner)) };
+        const record = { ...forwardedRecord(copy, homeOf(c.userId), options), msgId };
+        const meta: AttachmentInner = { ...record, ...(room && sectionOf(room, chosen)) };
+        return room ? c.rooms.sendInner(room, meta, { meta }) : { meta, ...(await sendDirect(peerId, meta)) };
       });
     },
   } satisfies Partial<MediaMembers>;
