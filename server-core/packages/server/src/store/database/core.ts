@@ -22,6 +22,8 @@ import { applySchema } from './schema.ts';
 import { createSharedCommit, type SharedCommit } from './shared-commit.ts';
 import { type Inserted, isValue, sql } from './sql.ts';
 
+/** Rows whose names nobody asks for: as objects they cost several times as much. */
+const AS_LISTS = true;
 const ASK_AGAIN_MS = 1000;
 /** A slow disk takes seconds. */
 const STUCK_MS = 10_000;
@@ -91,7 +93,10 @@ export class StoreCore {
 
   /** For a statement that runs many times: its values stand apart. */
   _p(sql: string): StatementSync {
-    return this.database.prepare(sql);
+    const statement = this.database.prepare(sql);
+    // The same text may have been read as lists.
+    statement.setReturnArrays(false);
+    return statement;
   }
 
   /** Gives the number of rows that it changed. */
@@ -114,27 +119,30 @@ export class StoreCore {
 
   /** Whether there is such a row. */
   _has(parts: TemplateStringsArray, ...inserted: Inserted[]): boolean {
-    return this._get(parts, ...inserted) !== undefined;
+    return this.#use('get', parts, inserted, AS_LISTS) !== undefined;
   }
 
   /** The one number that is asked for; 0 when there is none. */
   _number(parts: TemplateStringsArray, ...inserted: Inserted[]): number {
-    return num(Object.values(this._get(parts, ...inserted) ?? {})[0]);
+    return num(this.#use('get', parts, inserted, AS_LISTS)?.[0]);
   }
 
   /** The first column. */
   _texts(parts: TemplateStringsArray, ...inserted: Inserted[]): string[] {
-    return this._all(parts, ...inserted).map((row) => String(Object.values(row)[0]));
+    return this.#use('all', parts, inserted, AS_LISTS).map((row) => String(row[0]));
   }
 
   #use<How extends 'run' | 'get' | 'all'>(
     how: How,
     parts: TemplateStringsArray,
     inserted: readonly Inserted[],
+    asLists = false,
   ): ReturnType<StatementSync[How]> {
     try {
       const { statement, values } = this.#prepared(parts, inserted);
-      return statement[how](...values.map(readable)) as ReturnType<StatementSync[How]>;
+      statement.setReturnArrays(asLists);
+      const readable = values.some(isTooLarge) ? values.map(toReadable) : values;
+      return statement[how](...readable) as ReturnType<StatementSync[How]>;
     } catch (error) {
       throw this.#noted(error);
     }
@@ -277,10 +285,10 @@ export class StoreCore {
 }
 
 /** SQLite keeps larger whole numbers than can be read again: one row with such a time would spoil every list that holds it. */
-function readable(value: SQLInputValue): SQLInputValue {
-  if (typeof value !== 'number' || Math.abs(value) <= Number.MAX_SAFE_INTEGER) return value;
-  return Math.sign(value) * Number.MAX_SAFE_INTEGER;
-}
+const isTooLarge = (value: SQLInputValue): value is number =>
+  typeof value === 'number' && Math.abs(value) > Number.MAX_SAFE_INTEGER;
+const toReadable = (value: SQLInputValue): SQLInputValue =>
+  isTooLarge(value) ? Math.sign(value) * Number.MAX_SAFE_INTEGER : value;
 
 /** SQLite refuses `undefined`. */
 export const orNull = (value: SQLInputValue | undefined): SQLInputValue => value ?? null;
