@@ -1,5 +1,7 @@
 /** The accounts of this server's users, and the login credentials in them. */
-import { type StoreCore, textOrNull } from '../database/core.ts';
+import { DAY_MS } from '@tarvesk/basics';
+import { num, type StoreCore, textOrNull } from '../database/core.ts';
+import { remembering } from '../database/remembering.ts';
 import {
   type AccountRecord,
   type Credential,
@@ -10,7 +12,22 @@ import {
 
 type NewAccount = Credential & Partial<AccountRecord>;
 
+const MAX_KNOWN = 100_000;
+/** Nobody makes accounts a month before he wants to take all the room. */
+const NEW_MS = 30 * DAY_MS;
+
 export const accountOps = (core: StoreCore) => {
+  /** Every message asks for its sender's and its recipient's. */
+  const originOf = remembering(core, {
+    name: 'accounts_changed',
+    tables: ['accounts'],
+    max: MAX_KNOWN,
+    read(userId: string) {
+      const row = core._get`SELECT data ->> 'network' AS network, createdAt FROM accounts WHERE userId = ${userId}`;
+      return row ? { network: textOrNull(row.network), since: num(row.createdAt) } : null;
+    },
+  });
+
   const getAccount = (userId: string) => readAccount(core, userId);
   const _updateAccount = (userId: string, patch: Partial<AccountRecord>) =>
     updateAccount(core, userId, patch);
@@ -29,7 +46,16 @@ export const accountOps = (core: StoreCore) => {
       });
     },
 
-    hasAccount: (userId: string): boolean => core._has`SELECT 1 FROM accounts WHERE userId = ${userId}`,
+    hasAccount: (userId: string): boolean => originOf(userId) !== null,
+
+    /**
+     * The name of the network in which the account was made a short time ago. Null for older ones: a school that signed up behind
+     * one address would share what is left for ever.
+     */
+    cameFrom(userId: string): string | null {
+      const { network = null, since = 0 } = originOf(userId) ?? {};
+      return Math.abs(core.now() - since) < NEW_MS ? network : null;
+    },
 
     setPassword(userId: string, credential: Credential & Pick<AccountRecord, 'authV'>): void {
       _updateAccount(userId, credential);
