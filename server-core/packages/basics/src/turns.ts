@@ -79,12 +79,13 @@ export function createTurns({
     }
   }
 
-  async function turnOf(owner: Owner): Promise<void> {
+  /** Nothing for who has it at once. */
+  function turnOf(owner: Owner): Promise<void> | undefined {
     if (waiting.weightOf(owner) === 0 && mayStart(owner)) {
       take(owner);
-      return;
+      return undefined;
     }
-    await new Promise<void>((start, refuse) => {
+    return new Promise((start, refuse) => {
       const name = owner.join(' ');
       const line = lines.get(name) ?? [];
       lines.set(name, line);

@@ -59,11 +59,20 @@ export const turnOfRoomReading = createLine();
 /** In each turn of the event loop, of which somebody alone gets a quarter: a thousand of them would hold up the others. */
 const inShortTurn = createTurns({ places: 128, isLong: true });
 
+let next: Promise<void> | undefined;
+/** The same for all who ask in this one. */
+function theNextTurn(): Promise<void> {
+  next ??= nextTurn().then(() => {
+    next = undefined;
+  });
+  return next;
+}
+
 /** Every request begins with it, and mostly at once. */
 export const shortTurnOf = (owner: Owner): Promise<void> =>
   new Promise((goOn) => {
-    void inShortTurn(owner, async () => {
+    void inShortTurn(owner, () => {
       goOn();
-      await nextTurn();
+      return theNextTurn();
     });
   });
