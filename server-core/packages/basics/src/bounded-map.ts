@@ -38,8 +38,8 @@ export class BoundedMap<K, V> {
 
   /** Writing a key makes it the youngest. When the map is full, the oldest entry goes first. */
   set(key: K, value: V, ttlMs = this.#ttlMs): this {
-    this.#entries.delete(key);
-    this.#dropOldest();
+    // A key that is written again takes no more room.
+    if (!this.#entries.delete(key)) this.#dropOldest();
     this.#entries.set(key, { value, ttlMs, until: this.#now() + ttlMs });
     return this;
   }
