@@ -19,7 +19,9 @@ function count(json: Buffer, mark: number | undefined, max: number): number {
 /** Fails with `tooLargeText` before anything is built of what no honest sender writes, and on what is no JSON. */
 export function parseOutsideJson(json: Buffer, tooLargeText: string, maxParts = MAX_PARTS): unknown {
   const opened = count(json, OPEN_LIST, maxParts) + count(json, OPEN_OBJECT, maxParts);
-  const parts = opened + count(json, NAME, maxParts) + count(json, ITEM, maxParts);
+  // A shorter text can't have so many.
+  const parts =
+    json.length < maxParts ? 0 : opened + count(json, NAME, maxParts) + count(json, ITEM, maxParts);
   if (parts >= maxParts) throw new AppError(tooLargeText, { status: 413 });
   const text = json.toString('utf8');
   if (opened > MAX_DEPTH && isNestedDeeper(text, MAX_DEPTH))

@@ -15,7 +15,10 @@ export class Pieces {
   }
 
   whole(): Buffer {
-    return Buffer.concat([...this.#joined, ...this.#recent]);
+    const pieces = [...this.#joined, ...this.#recent];
+    // Most bodies come in one.
+    const [first] = pieces;
+    return first && pieces.length === 1 ? first : Buffer.concat(pieces);
   }
 
   clear(): void {
