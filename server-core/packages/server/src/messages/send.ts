@@ -32,7 +32,7 @@ export function createSend({ store, intake, rooms, rules, delivery, log }: Messa
       if (isBarred(rooms, fields, userId))
         throw new AppError(NOT_IN_ROOM, { status: 403, code: 'not-member' });
       intake.records.assertRoom(userPays(userId));
-      return { envelope: fields, result: await delivery.deliver(fields).catch(notDelivered) };
+      return { envelope: fields, result: await delivery.deliver(fields, true).catch(notDelivered) };
     },
   };
 }
