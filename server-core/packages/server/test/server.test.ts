@@ -104,10 +104,14 @@ test('no file is forgotten when the settings name other folders for them', async
     server.closeAll();
     await server.closed;
   }
-  for (const paths of [[own], [disk], [own, disk], [disk, own]]) await openWith(paths);
+  await openWith([own]);
+  // The newest file was deleted after the last snapshot: the list seems to be older than that.
+  mkdirSync(dirname(copy));
+  const saved = JSON.parse(readFileSync(join(folder, 'copy'), 'utf8'));
+  writeFileSync(copy, JSON.stringify({ ...saved, deleted: { path: own, bytes: 9, at: Date.now() } }));
+  for (const paths of [[disk], [own, disk], [disk, own]]) await openWith(paths);
 
   // The list is lost, and an earlier version has left another one behind.
-  mkdirSync(dirname(copy));
   renameSync(join(folder, 'copy'), copy);
   const list = 'tarvesk-media-index.json';
   for (const end of ['', '.previous', '.log']) rmSync(join(disk, list + end), { force: true });
@@ -117,7 +121,6 @@ test('no file is forgotten when the settings name other folders for them', async
   // That disk is gone, and the other has the list of the day on which it had been the only one.
   renameSync(join(folder, 'copy'), copy);
   rmSync(disk, { recursive: true });
-  renameSync(join(own, list), join(own, `${list}.previous`));
   const isLeft = (id: string) => existsSync(join(own, `${id}.blob`));
   stored.splice(0, stored.length, ...stored.filter(isLeft));
   await openWith([own]);

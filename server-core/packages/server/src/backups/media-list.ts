@@ -56,18 +56,17 @@ export function bringBackList(
   const copy = join(backups, `media-index-${Math.max(...times)}.json`);
   try {
     const saved = Object.values(readCopy(copy));
-    for (const place of new Set([...others, ...saved.map(({ path }) => path)])) {
-      const former = join(place, INDEX_FILE);
-      if (!existsSync(former)) continue;
+    const places = new Set([...others, ...saved.map(({ path }) => path)]);
+    for (const former of [...places].map((place) => join(place, INDEX_FILE)).filter(existsSync)) {
       const { entries } = new MediaIndex(former);
       // Earlier versions have left lists behind that are out of date.
-      if (lastChangeIn([...entries.values()]) < lastChangeIn(saved)) continue;
-      writeFileAtomic(target, JSON.stringify(Object.fromEntries(entries)));
-      log(`список файлов перенесён из ${place} в ${folder}`);
-      // Still read there if the operator goes back before anybody knows of the new folder.
+      if (!existsSync(target) && lastChangeIn([...entries.values()]) >= lastChangeIn(saved)) {
+        writeFileAtomic(target, JSON.stringify(Object.fromEntries(entries)));
+        log(`список файлов перенесён в ${folder}, прежний: ${former}`);
+      }
+      // None stays, or it would count again once its folder is the first. Whoever goes back at once still has it by the other name.
       for (const name of [former, `${former}.log`])
         if (existsSync(name)) renameSync(name, `${name}.previous`);
-      return;
     }
     if (hasList(folder, saved) || times.length === 0) return;
     log(`⚠ в ${folder} нет списка файлов: он взят из снимка`);
