@@ -153,8 +153,8 @@ test("members' copies of a group elsewhere go by its period, but for what is kep
   const { store, storage } = server;
   const room = { id: '!room:away', type: 'group', gk: true, owner: 'abe:away', retention: '1d' };
   store.setAwayPlace(ANN, room.id, 'in');
-  store.noteAwayPeriod(ANN, { ...room, keep: [{ msgId: 'kept' }] });
-  // As another member is shown it, who came after that post or may not read its section.
+  store.noteAwayPeriod(ANN, { ...room, retention: '2d', keep: [{ msgId: 'kept' }] });
+  // As another member is shown it, who came after that post or may not read its section. The period has changed since.
   store.noteAwayPeriod(ANN, { ...room, keep: [] });
   // As an outsider sees it, and somebody who is in no room of that name.
   store.noteAwayPeriod(ANN, { ...room, owner: '', retention: null });

@@ -10,20 +10,15 @@ const HOME = `substr(roomId, instr(roomId, ':'))`;
 /** A home that says more has nothing deleted. */
 const MAX_PERIOD = 256 * 1024;
 
-interface AwayPeriod {
-  retention: string | null;
-  kept: string[];
-}
-
 const periodKey = (roomId: string) => `away-period:${roomId}` as const;
 
 /** Also where the posts lie at the room's home, their authors' devices have copies here. Null where nothing is deleted by age. */
-function periodIn({ retention, keep, gk }: Fields, known: AwayPeriod): string | null {
+function periodIn({ retention, keep, gk }: Fields, known: readonly string[]): string | null {
   // The names of all rooms are read together.
   if (!isValidRetention(retention) || retention === 'forever') return null;
   // Each member is shown only the marks of posts that he may read. What is kept no longer, the journal's home takes away.
-  const others = gk && known.retention === retention ? known.kept : [];
-  const kept = new Set([...others, ...textsOf(listOf(keep).map((entry) => fieldsOf(entry).msgId))]);
+  const shown = textsOf(listOf(keep).map((entry) => fieldsOf(entry).msgId));
+  const kept = new Set([...(gk ? known : []), ...shown]);
   const text = JSON.stringify([retention, [...kept]]);
   return text.length <= MAX_PERIOD ? text : null;
 }
@@ -37,7 +32,7 @@ export const awayRoomOps = (core: StoreCore) => {
     return row ? (row.leftAt ? 'left' : 'in') : null;
   }
 
-  function awayPeriod(roomId: string): AwayPeriod {
+  function awayPeriod(roomId: string): { retention: string | null; kept: string[] } {
     const [retention = null, kept = []] = readJson<[string, string[]] | []>(
       core._meta(periodKey(roomId)),
       [],
@@ -75,7 +70,7 @@ export const awayRoomOps = (core: StoreCore) => {
       const { id, owner } = room;
       // Outsiders are shown neither owner nor period.
       if (typeof id !== 'string' || !owner) return;
-      const [key, period] = [periodKey(id), periodIn(room, awayPeriod(id))];
+      const [key, period] = [periodKey(id), periodIn(room, awayPeriod(id).kept)];
       if (core._meta(key) === period) return;
       if (!awayPlace(userId, id)) return;
       if (!period) {
