@@ -21,7 +21,7 @@ interface ConditionNeeds {
   /** The folder that holds the data. */
   readonly folder: string;
   readonly store: Pick<Store, '_meta' | 'path' | 'untilSafe' | 'isDiskStuck' | 'isDamaged' | 'keepReserve'>;
-  readonly storage: Pick<StorageManager, 'totalBytes' | 'cachedBytes' | 'maxBytes'>;
+  readonly storage: Pick<StorageManager, 'paths' | 'totalBytes' | 'cachedBytes' | 'maxBytes'>;
   readonly backups: Pick<Backups, 'problem'>;
   readonly tlsCert: string | undefined;
   readonly now: () => number;
@@ -67,7 +67,12 @@ export function createCondition(needs: ConditionNeeds) {
     if (free < LEAST_FREE_BYTES) return `на диске осталось ${Math.floor(free / 2 ** 20)} МБ`;
     store.keepReserve();
     // Many small files fill a disk before its bytes are used up. Where there is no such limit, `files` is 0.
-    return files > 0 && ffree < LEAST_FREE_FILES ? `на диске осталось места на ${ffree} файлов` : null;
+    if (files > 0 && ffree < LEAST_FREE_FILES) return `на диске осталось места на ${ffree} файлов`;
+    const disks = await Promise.all(storage.paths.map((path) => statfs(path).catch(() => null)));
+    const rooms = disks.map((disk) => (disk ? disk.bavail * disk.bsize : 0));
+    // One with room is enough, but nothing is taken when the first can't write the list of files.
+    const most = rooms[0] ? Math.max(...rooms) + storage.cachedBytes : 0;
+    return most < LEAST_FREE_BYTES ? `на дисках для файлов осталось ${Math.floor(most / 2 ** 20)} МБ` : null;
   }
 
   function filesFault(): string | null {

@@ -29,17 +29,22 @@ test('a database that takes nothing is the only fault that ends the server’s u
   const sound = { _meta() {}, async untilSafe() {}, isDiskStuck: false, keepReserve() {} };
   const store = { path: 'x', ...sound };
   let total = 90;
+  const paths = [tmpdir(), '/disk that is gone'];
   const { condition, lines } = conditionWith({
     store,
-    storage: { totalBytes: () => total, cachedBytes: 20, maxBytes: 100 },
+    storage: { paths, totalBytes: () => total, cachedBytes: 20, maxBytes: 100 },
     backups: { problem: () => 'снимок базы не удался: x' },
   });
   await condition.check();
   // Copies that give way to new files take no room.
   assert.deepEqual([condition.problem(), condition.warnings().length], [null, 1]);
   total = 100;
+  paths.shift();
   await condition.check();
-  assert.match(condition.warnings().join(), /^снимок .+,место для файлов занято на 80 %/);
+  assert.match(
+    condition.warnings().join(),
+    /^на дисках для файлов .+,снимок .+,место для файлов занято на 80 %/,
+  );
   Object.assign(store, { isDamaged: true });
   await condition.check();
   assert.match(condition.warnings()[0] ?? '', /база данных повреждена/);
