@@ -86,8 +86,6 @@ export function createScheduledSends({
   const sending = new Map<string, string[]>();
   /** Each message is read when its turn has come: it may have been cancelled, and all together may be heavy. */
   async function sendDue(userId: string, ...here: string[]): Promise<void> {
-    // Whom an administrator has shut out may be let in again: then they are only late.
-    if (store.getAccount(userId)?.deletion?.byAdmin) return;
     const known = sending.get(userId);
     if (known) return void known.push(...here);
     sending.set(userId, here);
@@ -98,6 +96,9 @@ export function createScheduledSends({
       return record !== undefined && (await send(record));
     };
     try {
+      await turnOf([userId]);
+      // Whom an administrator has shut out may be let in again: then they are only late.
+      if (store.getAccount(userId)?.deletion?.byAdmin) return;
       while (await sendInTurn([userId], sendNext));
     } finally {
       sending.delete(userId);
