@@ -11,6 +11,7 @@ import type { BotApiNotice, BotApiOptions } from '@tarvesk/botapi';
 import { startBotThread } from '@tarvesk/botapi/thread';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { readIfPresent, runPaced, writeFileAtomic } from '@tarvesk/platform';
+import { turnOf } from '@tarvesk/service/shared-loop';
 import { waitOf } from '../accounts/settled-login.ts';
 import type { Area, Home } from '../runtime/home.ts';
 import { BOTS_FILE } from './copy.ts';
@@ -105,9 +106,11 @@ export function botsArea(
         resolve(port);
       } else if ('login' in notice) {
         const { userId, login, answer } = notice;
-        const known = store.aliveLogin(login);
-        const since = known?.userId === userId ? known.createdAt : now();
-        answer.postMessage(waitOf({ store, now }, userId, since));
+        void turnOf([userId]).then(() => {
+          const known = store.aliveLogin(login);
+          const since = known?.userId === userId ? known.createdAt : now();
+          answer.postMessage(waitOf({ store, now }, userId, since));
+        });
       } else if ('deleted' in notice) {
         const { deleted, deviceId } = notice;
         if (!store.deviceIdsOf(deleted).includes(deviceId)) {
