@@ -239,3 +239,13 @@ test('of a large room that is deleted, the rest of its comments goes in steps, a
   assert.equal(total(store.eraseRest(room)), 600);
   assert.deepEqual([count('comments'), store.halfErased()], [0, []]);
 });
+
+test('a long list of blocked people is read once, and anew when it has changed', async () => {
+  store.putPrivacy(ANN, { blocked: [BOB] });
+  await Promise.resolve();
+  const read = store.getPrivacy(ANN);
+  assert.deepEqual(read, { blocked: [BOB] });
+  assert.equal(store.getPrivacy(ANN), read);
+  store.putPrivacy(ANN, { blocked: [] });
+  assert.deepEqual(store.getPrivacy(ANN), { blocked: [] });
+});

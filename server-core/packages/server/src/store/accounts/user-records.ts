@@ -44,6 +44,8 @@ export interface ProfileRecord {
 }
 
 const MAX_KNOWN = 50_000;
+/** In characters of JSON. */
+const MAX_KNOWN_PRIVACY = 16 * 1024 * 1024;
 
 export const userRecordOps = (core: StoreCore) => {
   const keyWriter = (name: 'publicBundle' | 'keyBackup' | 'seedBackup') => {
@@ -82,6 +84,19 @@ export const userRecordOps = (core: StoreCore) => {
   });
   const isPeer = (userId: string, peer: string): boolean => findPeer(userId, peer) !== null;
 
+  /** Every message asks, and somebody may have blocked thousands. */
+  const findPrivacy = remembering(core, {
+    name: 'privacy_changed',
+    tables: ['privacy'],
+    max: MAX_KNOWN_PRIVACY,
+    sizeOf: ({ length }) => length,
+    read(userId: string) {
+      const text = core._get`SELECT data FROM privacy WHERE userId = ${userId}`?.data;
+      const settings = readJson<Readonly<PrivacySettings> | null>(text, null);
+      return settings && { settings, length: String(text).length };
+    },
+  });
+
   return {
     getUser,
     putUser: keyWriter('publicBundle'),
@@ -90,8 +105,7 @@ export const userRecordOps = (core: StoreCore) => {
     getKeyBackup: (userId: string): unknown => getUser(userId)?.keyBackup ?? null,
     getSeedBackup: (userId: string): unknown => getUser(userId)?.seedBackup ?? null,
 
-    getPrivacy: (userId: string): PrivacySettings | null =>
-      readJson(core._get`SELECT data FROM privacy WHERE userId = ${userId}`?.data, null),
+    getPrivacy: (userId: string): Readonly<PrivacySettings> | null => findPrivacy(userId)?.settings ?? null,
 
     putPrivacy(userId: string, settings: PrivacySettings): void {
       core._run`REPLACE INTO privacy (userId, data) VALUES (${userId}, ${toJson(settings)})`;
