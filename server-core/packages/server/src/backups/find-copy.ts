@@ -1,13 +1,7 @@
 /** Finds a copy on the drive fleet when nothing is left of the server but its settings and the backup key. */
 import { AppError, errorMessage, MIB } from '@tarvesk/basics';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
-import {
-  createHostLookup,
-  createPeerClient,
-  type HttpClient,
-  isSuccess,
-  parseOutsideJson,
-} from '@tarvesk/platform';
+import { createHostLookup, createPeerClient, type HttpClient, isSuccess } from '@tarvesk/platform';
 import { type Fields, fieldsOf, isFields, listOf, withQuery } from '@tarvesk/wire';
 import { createOwnChunks, type OwnChunks, readChunk } from '../cold-tier/index.ts';
 import { baseAddressOf } from '../config/base-address.ts';
@@ -17,6 +11,7 @@ import { createNodeApi } from '../deaddrop-fed/node-api.ts';
 import { createNodeSet } from '../deaddrop-fed/nodes.ts';
 import { bootstrapOf, seedsOf } from '../deaddrop-fed/settings.ts';
 import { MIRROR_PATH, openDriveNodes } from '../drive-directory/index.ts';
+import { createPeerAddress } from '../federation/peer-address.ts';
 import type { BackupManifest } from './drive-copy.ts';
 import { mirrorSlot, mirrorToken, mirrorUser } from './key.ts';
 
@@ -64,19 +59,15 @@ export async function askForHandles(
 ): Promise<string[][]> {
   const domain = cfg.domain.toLowerCase();
   const others = new Set([...asked, ...Object.keys(cfg.resolver)].filter((other) => other !== domain));
+  // Some answer without TLS only.
+  const peers = createPeerAddress({ cfg, http, store: { _meta: () => null }, now: Date.now });
   const found: string[][] = [];
   for (const other of others) {
     const question = { user: mirrorUser(domain), slot: mirrorSlot(key), token: mirrorToken(key) };
-    const path = withQuery(MIRROR_PATH, question);
-    const request = {
-      url: baseAddressOf(cfg.resolver, other) + path,
-      timeoutMs: ANSWER_MS,
-      maxBytes: MIB,
-      allowPrivate: Object.hasOwn(cfg.resolver, other),
-    };
+    const request = { path: withQuery(MIRROR_PATH, question), timeoutMs: ANSWER_MS, maxBytes: MIB };
     try {
-      const { status, body } = await http.request(request);
-      const { pointer, at }: Fields = isSuccess(status) ? fieldsOf(parseOutsideJson(body, 'ответ')) : {};
+      const { status, data } = await peers.exchange(other, request);
+      const { pointer, at }: Fields = isSuccess(status) ? fieldsOf(data) : {};
       const { id, nonce, earlier } = fieldsOf(pointer);
       const handles = [{ id, nonce }, ...listOf(earlier).filter(isFields)]
         .map((one) => `${one.id}.${one.nonce}`)

@@ -5,8 +5,10 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { DAY_MS } from '@tarvesk/basics';
-import { copyDatabase } from '@tarvesk/platform';
+import { copyDatabase, type HttpClient } from '@tarvesk/platform';
 import { emptyFolder } from '../../../../../tests/folder.ts';
+import { askForHandles } from '../../src/backups/find-copy.ts';
+import { loadConfig } from '../../src/config/index.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { noteTime, prepareRestored, Store, toDoAgain } from '../../src/store/index.ts';
 import { historyOf } from './reading.ts';
@@ -158,5 +160,20 @@ test('the guide’s script saves a server that has no files yet, and its command
     'media',
     'server-identity.json',
     'store.sqlite',
+  ]);
+});
+
+test('a homeserver without TLS tells which copy is the newest, too', async (t) => {
+  const handle = { id: 'ab'.repeat(32), nonce: 'cd' };
+  const http = {
+    async request({ url }: { url: string }) {
+      if (!url.startsWith('http://two.test:8801/')) throw new Error('refused');
+      return { status: 200, body: Buffer.from(JSON.stringify({ pointer: handle, at: 1 })) };
+    },
+  } as unknown as HttpClient;
+  const cfg = { ...loadConfig({}), domain: 'one.test', federationAllowPrivate: true };
+  const needs = { cfg, http, folder: emptyFolder(t), log: () => {} };
+  assert.deepEqual(await askForHandles(needs, 'ef'.repeat(32), ['two.test']), [
+    [`${handle.id}.${handle.nonce}`],
   ]);
 });
