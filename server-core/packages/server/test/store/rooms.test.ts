@@ -101,6 +101,16 @@ test('a room reads as last committed, whatever its readers do with it', async ()
   assert.equal(seen()[0], 'second');
 });
 
+test('what grows with the people in a room is copied for no reader', async () => {
+  const people = { members: ['a:x'], subscribers: ['b:x'], gkJoin: { 'a:x': 1 }, secOff: { 'a:x': ['s'] } };
+  store.createRoom({ id: ROOM, type: 'group', name: 'large', ...people });
+  await new Promise((resolve) => setImmediate(resolve));
+  const [first, second] = [store.getRoom(ROOM), store.getRoom(ROOM)];
+  assert.notEqual(first, second);
+  for (const field of Object.keys(people) as (keyof typeof people)[])
+    assert.equal(first?.[field], second?.[field], field);
+});
+
 test('room keys are kept for each user and epoch', () => {
   store.grantChannelKeys(`${ROOM}/s1`, 'a:x', [
     { epoch: 1, wrapped: 'w1' },

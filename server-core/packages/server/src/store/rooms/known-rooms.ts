@@ -6,11 +6,13 @@ import { remembering } from '../database/remembering.ts';
 
 const MAX_LENGTH = 64 * 1024 * 1024;
 
-/** A post to a thousand members asks for these lists anew, and callers replace them instead of changing them. */
+/** A post to a thousand members asks for what grows with them anew, and callers replace them instead of changing them. */
 const SHARED: ReadonlySet<string> = new Set([
   'admins',
   'members',
   'subscribers',
+  'gkJoin',
+  'secOff',
 ] satisfies (keyof RoomRecord)[]);
 
 /** Texts are shared, so it costs far less than reading the record again. */
