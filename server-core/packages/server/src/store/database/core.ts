@@ -24,6 +24,8 @@ import { type Inserted, isValue, sql } from './sql.ts';
 
 /** Rows whose names nobody asks for: as objects they cost several times as much. */
 const AS_LISTS = true;
+/** Each message changes a page of the index over message ids, which are random: in SQLite's usual 2 MB most were read anew. */
+const CACHE_KB = 16_000;
 const ASK_AGAIN_MS = 1000;
 /** A slow disk takes seconds. */
 const STUCK_MS = 10_000;
@@ -66,6 +68,7 @@ export class StoreCore {
     // A start writes a little, and who can't sign in can't delete anything.
     if (path && hasNoRoom(this.dbPath)) reserveOf(this.dbPath).freeReserve();
     this.database = new Database(this.dbPath);
+    this.database.db.exec(`PRAGMA cache_size = -${CACHE_KB}`);
     this.#logSync = path ? createLogSync(this.dbPath) : null;
     this._together = createSharedCommit({
       // Whoever shares a commit waits for the disk by itself.
