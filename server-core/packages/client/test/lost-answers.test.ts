@@ -223,6 +223,26 @@ test('a message that reached nobody says why', async () => {
   assert.equal((await anna.send('vera:y.org', 'привет')).reason, 'offline', 'to a new contact');
 });
 
+test('a text whose question for the devices was lost is repeated, although another one has found them', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  await office.device(BORIS);
+  const { _get } = anna;
+  let isLost = true;
+  anna._get = async (path) => {
+    if (path.includes('/devices') && isLost) {
+      isLost = false;
+      throw refused();
+    }
+    if (path.includes('/peer-state')) await other;
+    return _get(path);
+  };
+  const first = anna.send(BORIS, 'раз');
+  const other = anna.send(BORIS, 'два');
+  assert.equal((await first).reason, 'offline');
+  assert.equal((await other).delivered, true);
+});
+
 test('a message that was not sent is not shown as sent on the own other devices', async () => {
   const office = new PostOffice();
   const phone = await office.device(ANNA, { deviceId: 'phone' });

@@ -36,7 +36,9 @@ export function notSent(result: Partial<SendResult>): Error {
 
 export function whySealedForNobody(c: Client, peerId: string): ErrorCode {
   if (c.devices.known(peerId).refused.length > 0) return 'key-changed';
-  return c.devices.learnt(peerId).devices?.isUnknown ? 'offline' : 'no-device';
+  const { devs = null, isUnknown } = c.devices.learnt(peerId).devices ?? {};
+  // Where he has some by now, only this text's question was lost.
+  return devs?.length === 0 && !isUnknown ? 'no-device' : 'offline';
 }
 
 /** Why nothing could be sealed for the peer, as far as his state tells. */
