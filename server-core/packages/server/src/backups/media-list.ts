@@ -1,8 +1,8 @@
 /** The list of media files from a backup. It leads to the files on the drive; those that were only on a lost disk are gone. */
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorMessage } from '@tarvesk/basics';
-import { writeFileAtomic } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
+import { isDiskFull, writeFileAtomic } from '@tarvesk/platform';
 import { INDEX_FILE, MediaIndex, type MediaIndexEntry } from '../storage/index.ts';
 
 const COPY = /^media-index-(\d+)\.json$/;
@@ -72,6 +72,8 @@ export function bringBackList(
     log(`⚠ в ${folder} нет списка файлов: он взят из снимка`);
     restoreList(copy, folder, log);
   } catch (error) {
+    // The server would begin a new one there, and forget all files.
+    if (isDiskFull(error)) throw new AppError(`На диске нет места для списка файлов: ${target}`);
     log(`список не взят: ${errorMessage(error)}`);
   }
 }
