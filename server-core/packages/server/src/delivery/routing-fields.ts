@@ -16,7 +16,7 @@ export function assertRoutable(envelope: Fields, from: unknown, { isPeer }: Pick
   if (ROUTING_FIELDS.some((name) => typeof (envelope[name] ?? '') !== 'string'))
     throw refusal('Неверный конверт');
   const { to, roomId } = envelope;
-  if (JSON.stringify(envelope).length <= MAX_SEALED || to === from) return;
+  if (to === from || JSON.stringify(envelope).length <= MAX_SEALED) return;
   if (roomId || !isPeer(String(to), String(from)))
     throw refusal('Слишком длинное сообщение: отправьте его файлом', 413);
 }
