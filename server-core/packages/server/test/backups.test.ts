@@ -1,14 +1,5 @@
 import assert from 'node:assert/strict';
-import fs, {
-  closeSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  statSync,
-  writeFileSync,
-  writeSync,
-} from 'node:fs';
-import { syncBuiltinESMExports } from 'node:module';
+import { closeSync, openSync, readdirSync, readFileSync, statSync, writeFileSync, writeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { chunkIdOf } from '@tarvesk/network';
@@ -16,7 +7,6 @@ import { Database, openSqlite } from '@tarvesk/platform';
 import { emptyFolder } from '../../../../tests/folder.ts';
 import { serve } from '../../../../tests/ports.ts';
 import { backupKey, bringBackIdentity, keepIdentity } from '../src/backups/key.ts';
-import { bringBackList } from '../src/backups/media-list.ts';
 import { createSnapshots, pauseAfter } from '../src/backups/snapshot.ts';
 import { BOTS_FILE } from '../src/bots/copy.ts';
 import { loadServerIdentity } from '../src/identity.ts';
@@ -25,25 +15,6 @@ import { startWithDrive } from './drive/with-drive.ts';
 
 const MIB = 1024 * 1024;
 const HOUR = 3_600_000;
-
-test('no server starts without its list of files because the new disk for that is full', (t) => {
-  const [former, full] = [emptyFolder(t), emptyFolder(t)];
-  const list = 'tarvesk-media-index.json';
-  writeFileSync(join(former, list), '{"film":{"path":"","bytes":1,"at":1}}');
-  const bringBack = () => bringBackList(join(former, 'backups'), [full, former], () => {});
-  const { mock } = t.mock.method(fs, 'writeFileSync', () => {
-    throw Object.assign(new Error('no space left'), { code: 'ENOSPC' });
-  });
-  syncBuiltinESMExports();
-  try {
-    assert.throws(bringBack, /нет места для списка файлов/);
-  } finally {
-    mock.restore();
-    syncBuiltinESMExports();
-  }
-  bringBack();
-  assert.match(readFileSync(join(full, list), 'utf8'), /film/);
-});
 
 test('snapshots go on while the disk has room for one, and old ones go only for a new one', async (t) => {
   const folder = emptyFolder(t);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { connect, createServer as listenTcp } from 'node:net';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -91,40 +91,53 @@ test('the saved settings of the administrator come before the configuration, and
   assert.equal(third.server.store._meta('admin:cfg:unreadable'), '{"udp":');
 });
 
-test('no file is forgotten when the settings name other folders for them', async (t) => {
-  const [folder, disk] = [emptyFolder(t), emptyFolder(t)];
+test('no file is forgotten, whatever becomes of the folders for files', async (t) => {
+  const [folder, disk] = [emptyFolder(t), join(emptyFolder(t), 'disk')];
   const own = join(folder, 'media');
-  const copy = join(folder, 'backups', 'media-index-1.json');
+  const [list, former] = [own, disk].map((place) => join(place, 'tarvesk-media-index.json')) as [
+    string,
+    string,
+  ];
   const stored: string[] = [];
-  async function openWith(storagePaths: string[]): Promise<void> {
+  async function openWith(storagePaths: string[], isWhole = true): Promise<void> {
     const { server } = await start(t, folder, 'one.test', { storagePaths });
+    for (const id of isWhole ? stored : []) {
+      const file = await server.storage.openBlob(id);
+      await (file ?? assert.fail(`${id}: ${storagePaths}`)).close();
+    }
     stored.push(server.storage.putRaw(`file${stored.length}`, new Uint8Array(9)));
-    for (const id of stored) assert.ok(await server.storage.openBlob(id), `${id} with ${storagePaths}`);
     await server.storage.copyIndex(join(folder, 'copy'));
     server.closeAll();
     await server.closed;
   }
-  await openWith([own]);
-  // The newest file was deleted after the last snapshot: the list seems to be older than that.
-  mkdirSync(dirname(copy));
-  const saved = JSON.parse(readFileSync(join(folder, 'copy'), 'utf8'));
-  writeFileSync(copy, JSON.stringify({ ...saved, deleted: { path: own, bytes: 9, at: Date.now() } }));
-  for (const paths of [[disk], [own, disk], [disk, own]]) await openWith(paths);
+  const lose = (file: string) => {
+    for (const end of ['', '.previous', '.log', '.log.previous']) rmSync(file + end, { force: true });
+  };
+  symlinkSync(own, join(folder, 'link'));
+  for (const paths of [[own], [`${own}/`], [join(folder, 'link')], [disk, own]]) await openWith(paths);
 
-  // The list is lost, and an earlier version has left another one behind.
-  renameSync(join(folder, 'copy'), copy);
-  const list = 'tarvesk-media-index.json';
-  for (const end of ['', '.previous', '.log']) rmSync(join(disk, list + end), { force: true });
-  writeFileSync(join(own, list), '{}');
+  // Earlier versions had the list in the first folder, and have left an old one behind.
+  renameSync(list, former);
+  lose(list);
+  writeFileSync(list, '{}');
   await openWith([disk, own]);
 
-  // That disk is gone, and the other has the list of the day on which it had been the only one.
-  renameSync(join(folder, 'copy'), copy);
-  rmSync(disk, { recursive: true });
-  const isLeft = (id: string) => existsSync(join(own, `${id}.blob`));
-  stored.splice(0, stored.length, ...stored.filter(isLeft));
-  await openWith([own]);
-  assert.ok(stored.length > 1);
+  // The disk is away for a while. What is stored meanwhile is there with the rest.
+  renameSync(disk, `${disk}-away`);
+  await openWith([own], false);
+  renameSync(`${disk}-away`, disk);
+  await openWith([disk, own]);
+
+  // The operator's own copy has only the database and the folders for files.
+  lose(list);
+  await openWith([disk, own]);
+
+  // All is lost but a snapshot.
+  lose(list);
+  lose(former);
+  mkdirSync(join(folder, 'backups'));
+  renameSync(join(folder, 'copy'), join(folder, 'backups', 'media-index-1.json'));
+  await openWith([disk, own]);
 });
 
 test('after a change of domain an administrator’s name means nobody else', async (t) => {

@@ -155,7 +155,7 @@ export async function restore(options: RestoreOptions): Promise<void> {
     assertWholeCopy(files.database);
     finish(files.database, folder, copy, log);
     unpackBots(files.database, join(folder, BOTS_FILE));
-    restoreList(files.index, mediaFolders(cfg, [])[0] ?? join(folder, 'media'), log);
+    restoreList(files.index, join(folder, 'media'), mediaFolders(cfg, []), log);
     // A log beside it would belong to it.
     const journal = `${files.database}-wal`;
     if (existsSync(journal)) renameSync(journal, `${target}-wal`);

@@ -70,8 +70,7 @@ export function createCondition(needs: ConditionNeeds) {
     if (files > 0 && ffree < LEAST_FREE_FILES) return `на диске осталось места на ${ffree} файлов`;
     const disks = await Promise.all(storage.paths.map((path) => statfs(path).catch(() => null)));
     const rooms = disks.map((disk) => (disk ? disk.bavail * disk.bsize : 0));
-    // One with room is enough, but nothing is taken when the first can't write the list of files.
-    const most = rooms[0] ? Math.max(...rooms) + storage.cachedBytes : 0;
+    const most = Math.max(...rooms) + storage.cachedBytes;
     return most < LEAST_FREE_BYTES ? `на дисках для файлов осталось ${Math.floor(most / 2 ** 20)} МБ` : null;
   }
 

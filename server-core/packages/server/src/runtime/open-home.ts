@@ -91,11 +91,13 @@ export function openHome(start: Start, opened: Area[]): Home {
   void fleet.udpAutoHost();
   const paths = mediaFolders(cfg, usableFolders(adminCfg.storagePaths, log));
   for (const path of paths) requireFolder(path);
-  bringBackList(join(folder, 'backups'), [...paths, join(folder, 'media')], log);
+  const listFolder = join(folder, 'media');
+  bringBackList(listFolder, paths, join(folder, 'backups'), log);
   bringBackBots(join(folder, 'backups'), join(folder, BOTS_FILE), log);
   const intake = createIntake({ now, disk: () => diskOf(folder), cameFrom: store.cameFrom });
   const storage = new StorageManager({
     paths,
+    listFolder,
     maxBytes: cfg.storageMaxBytes,
     now,
     intake: intake.files,

@@ -1,5 +1,5 @@
 /** Files that also live on the drive fleet: letting their local copies go, and choosing the next ones. */
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { DAY_MS } from '@tarvesk/basics';
 import { createReserve } from '@tarvesk/platform';
@@ -39,7 +39,7 @@ export interface ColdMove {
 
 export const coldOps = (core: StorageCore) => {
   /** A file may leave the disk only after the index there has said where it is now, and even that one line needs room. */
-  const reserve = createReserve(join(incomingFolder(core.paths[0] ?? ''), 'reserve'), RESERVE_BYTES);
+  const reserve = createReserve(join(incomingFolder(dirname(core.media.file)), 'reserve'), RESERVE_BYTES);
 
   function commit(): void {
     try {

@@ -18,6 +18,8 @@ import { createPieceTurns } from './turns.ts';
 
 export interface StorageOptions {
   paths?: readonly string[] | undefined;
+  /** The folder of the list of all files; the first of `paths` without it. */
+  listFolder?: string;
   maxBytes?: number | undefined;
   now?: () => number;
   /** Who has brought how much. */
@@ -28,6 +30,8 @@ export interface StorageOptions {
 
 const DEFAULT_FOLDER = './data/media';
 export const INDEX_FILE = 'tarvesk-media-index.json';
+/** A copy of it lies with the files where they have a folder of their own, for who saves that. */
+export const COPY_FILE = `${INDEX_FILE}.previous`;
 
 export class StorageCore {
   readonly paths: string[];
@@ -63,6 +67,7 @@ export class StorageCore {
 
   constructor({
     paths,
+    listFolder,
     maxBytes,
     now = Date.now,
     intake = createIntake({ now, disk: () => ({ free: 0, total: 0 }) }).files,
@@ -75,7 +80,7 @@ export class StorageCore {
     this.freeIn = freeIn;
     this.removals = new Removals(now);
     for (const folder of this.paths) makeFolder(folder);
-    this.media = new MediaIndex(join(this.paths[0] ?? DEFAULT_FOLDER, INDEX_FILE));
+    this.media = new MediaIndex(join(listFolder ?? this.paths[0] ?? DEFAULT_FOLDER, INDEX_FILE));
     this.index = this.media.entries;
     for (const [id, entry] of this.index) {
       this.#count(id, entry, 1);

@@ -1,9 +1,11 @@
 /** The homeserver's media files: encrypted blobs in several folders under one limit, behind one object. */
+import { copyFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { every, type PeriodicJob } from '@tarvesk/basics';
 import { arrivalOps } from './arrivals.ts';
 import { blobOps } from './blobs.ts';
 import { coldOps } from './cold.ts';
-import { makeFolder, StorageCore, type StorageOptions } from './core.ts';
+import { COPY_FILE, makeFolder, StorageCore, type StorageOptions } from './core.ts';
 import { foreignId } from './foreign.ts';
 import { retentionOps } from './retention.ts';
 import { sendingOps } from './sendings.ts';
@@ -13,7 +15,7 @@ import { uploadOps } from './uploads.ts';
 
 export { createMediaAccess, type MediaAccess } from './access.ts';
 export type { ColdMove } from './cold.ts';
-export { INDEX_FILE, type StorageOptions } from './core.ts';
+export { COPY_FILE, INDEX_FILE, type StorageOptions } from './core.ts';
 export { foreignId } from './foreign.ts';
 export {
   COLD_CHUNK,
@@ -123,8 +125,10 @@ export class StorageManager extends StorageCore {
   }
 
   /** The index as it is now, for a backup. */
-  copyIndex(target: string): Promise<void> {
-    return this.media.copyTo(target);
+  async copyIndex(target: string): Promise<void> {
+    await this.media.copyTo(target);
+    const [folder = ''] = this.paths;
+    if (folder !== dirname(this.media.file)) await copyFile(target, join(folder, COPY_FILE)).catch(() => {});
   }
 
   /** Writes what is still held back; harmless to call twice. */
