@@ -69,17 +69,11 @@ try {
   const overrides = takeOverrides(process.env);
   server = await startServer(overrides);
   if (ending) server.closeAll();
-  const { domain, version, boundPorts, adminCfg } = server;
+  const { domain, version, boundPorts } = server;
   const { users } = snapshot(server);
   console.log(
     `[app] homeserver up: ${domain} v${version} · ports ${boundPorts.join(',') || '—'} · users ${users}`,
   );
-  const saved = adminCfg.domains ?? [];
-  const missing = (overrides.domains ?? []).filter((name) => saved.length > 0 && !saved.includes(name));
-  if (missing.length > 0)
-    console.log(
-      `[app] ⚠ в панели администратора сохранён свой список доменов, и в нём нет: ${missing.join(', ')}. Сообщения туда не дойдут`,
-    );
   send({ type: 'ready', info: snapshot(server) });
   report = setInterval(() => send({ type: 'status', ...status() }), REPORT_MS).unref();
 } catch (error) {

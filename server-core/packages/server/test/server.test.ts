@@ -140,7 +140,7 @@ test('no file is forgotten, whatever becomes of the folders for files', async (t
   await openWith([disk, own]);
 });
 
-test('after a change of domain an administrator’s name means nobody else', async (t) => {
+test('after a change of domain people keep their names, and an administrator’s means nobody else', async (t) => {
   const folder = emptyFolder(t);
   const signUp = async ({ json }: Awaited<ReturnType<typeof start>>, userId: string) => {
     const headers = { 'content-type': 'application/json' };
@@ -153,7 +153,11 @@ test('after a change of domain an administrator’s name means nobody else', asy
   first.server.closeAll();
   await first.server.closed;
 
-  const moved = await start(t, folder, 'moved.test', { ...settings, domains: ['first.test'] });
+  const moved = await start(t, folder, 'moved.test', settings);
+  assert.deepEqual((await moved.json('/_tarvesk/client/v1/config')).body.domains, [
+    'moved.test',
+    'first.test',
+  ]);
   assert.equal(await signUp(moved, 'root:moved.test'), false);
   assert.equal(await signUp(moved, 'later:moved.test'), true);
   assert.match(moved.lines.join(), /администратор «root» — это root:first\.test;/);
@@ -162,13 +166,12 @@ test('after a change of domain an administrator’s name means nobody else', asy
   moved.server.closeAll();
   await moved.server.closed;
 
-  const domains = ['first.test'];
-  const { server } = await start(t, folder, 'moved.test', { domains, admins: ['root:moved.test'] });
+  const { server } = await start(t, folder, 'moved.test', { admins: ['root:moved.test'] });
   assert.deepEqual(server.store.listAdmins(), ['root:moved.test'], 'whom the settings name today');
   server.store.setAdmin('root:first.test', true);
   server.closeAll();
   await server.closed;
-  const { server: last } = await start(t, folder, 'moved.test', { domains, admins: [] });
+  const { server: last } = await start(t, folder, 'moved.test', { admins: [] });
   assert.deepEqual(
     last.store.listAdmins(),
     ['root:first.test'],
@@ -178,10 +181,7 @@ test('after a change of domain an administrator’s name means nobody else', asy
   last.store._run`DELETE FROM meta WHERE k = 'admin:names'`;
   last.closeAll();
   await last.closed;
-  assert.equal(
-    await signUp(await start(t, folder, 'third.test', { ...settings, domains }), 'root:third.test'),
-    false,
-  );
+  assert.equal(await signUp(await start(t, folder, 'third.test', settings), 'root:third.test'), false);
 });
 
 test('whom an administrator has had deleted comes back when the settings name that one no more', async (t) => {

@@ -94,7 +94,11 @@ export function applyAdminSettings(
   log(`действует то, что сохранил администратор, а не файл настроек: ${names}`);
 }
 
-export function servedDomains({ domain, domains = [] }: Pick<Config, 'domain' | 'domains'>): string[] {
-  const served = domains.map((name) => String(name).trim().toLowerCase()).filter(Boolean);
-  return served.includes(domain) ? served : [domain, ...served];
+/** After a change of domain people keep their names, also where nobody has listed the `former` one. */
+export function servedDomains(
+  { domain, domains = [] }: Pick<Config, 'domain' | 'domains'>,
+  former: readonly string[] = [],
+): string[] {
+  const served = [...domains, ...former].map((name) => String(name).trim().toLowerCase()).filter(Boolean);
+  return [...new Set(served.includes(domain) ? served : [domain, ...served])];
 }

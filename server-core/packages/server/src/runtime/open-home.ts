@@ -78,10 +78,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   const { adminCfg } = settings;
   applyAdminSettings(cfg, adminCfg, log);
   cfg.admins = namedAdmins(cfg, store, log);
-  const rules = createRules(cfg, servedDomains(cfg), store);
-  const stranger = store.someAccount();
-  if (stranger !== null && !rules.isLocal(stranger))
-    log(`⚠ сообщения не дойдут до аккаунтов другого домена (${stranger}): впишите его в «domains»`);
+  const rules = createRules(cfg, servedDomains(cfg, store.domainsOfAccounts()), store);
   const fleet = createUdpFleet({
     domain,
     settings: () => adminCfg.udp,

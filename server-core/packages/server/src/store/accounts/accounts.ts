@@ -71,8 +71,8 @@ export const accountOps = (core: StoreCore) => {
 
     listAdmins: (): string[] => core._texts`SELECT userId FROM accounts WHERE isAdmin = 1`,
 
-    /** Any account, to see which domain the database belongs to. */
-    someAccount: (): string | null => textOrNull(core._get`SELECT userId FROM accounts LIMIT 1`?.userId),
+    domainsOfAccounts: (): string[] =>
+      core._texts`SELECT DISTINCT substr(userId, instr(userId, ':') + 1) FROM accounts`,
 
     countAccounts: (): number => core._number`SELECT count(*) FROM accounts`,
   };
