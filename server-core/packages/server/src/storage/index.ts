@@ -1,11 +1,12 @@
 /** The homeserver's media files: encrypted blobs in several folders under one limit, behind one object. */
+import { copyFileSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { every, type PeriodicJob } from '@tarvesk/basics';
 import { arrivalOps } from './arrivals.ts';
 import { blobOps } from './blobs.ts';
 import { coldOps } from './cold.ts';
-import { COPY_FILE, makeFolder, StorageCore, type StorageOptions } from './core.ts';
+import { COPY_FILE, INDEX_FILE, makeFolder, StorageCore, type StorageOptions } from './core.ts';
 import { foreignId } from './foreign.ts';
 import { retentionOps } from './retention.ts';
 import { sendingOps } from './sendings.ts';
@@ -135,5 +136,19 @@ export class StorageManager extends StorageCore {
   close(): void {
     this.#expiry.stop();
     this.media.close();
+    this.#leaveCopy();
+  }
+
+  /** For the release before, if the operator goes back to it: that looks for the index with the files. */
+  #leaveCopy(): void {
+    const [folder = ''] = this.paths;
+    if (folder === dirname(this.media.file)) return;
+    for (const end of ['', '.log']) {
+      try {
+        copyFileSync(this.media.file + end, join(folder, `${INDEX_FILE}${end}.previous`));
+      } catch {
+        // Nothing was stored yet, or the disk is away.
+      }
+    }
   }
 }

@@ -495,6 +495,17 @@ test('files are found after their folder was moved or copied, whole ones and one
   assert.deepEqual([...moved.bytesPerFolder().values()], [4, 2]);
 });
 
+test('the release before, which looks for the index with the files, finds all of them', async () => {
+  const listFolder = join(root, 'own');
+  mkdirSync(listFolder);
+  const storage = open({ listFolder });
+  storage.putRaw('one', bytes('1'));
+  await storage.copyIndex(join(root, 'copy'));
+  storage.putRaw('two', bytes('2'));
+  storage.close();
+  assert.deepEqual([...open().index.keys()], ['one', 'two']);
+});
+
 test('a folder that holds other things too loses none of them', () => {
   const foreign = ['diploma.doc', 'film.part', 'notes.new'];
   mkdirSync(join(root, 'a', 'tmp'), { recursive: true });
