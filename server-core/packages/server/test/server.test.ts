@@ -166,7 +166,10 @@ test('after a change of domain people keep their names, and an administrator’s
   moved.server.closeAll();
   await moved.server.closed;
 
-  const { server } = await start(t, folder, 'moved.test', { admins: ['root:moved.test'] });
+  const listed = { domains: ['moved.test'], admins: ['root:moved.test'] };
+  const { server, json } = await start(t, folder, 'moved.test', listed);
+  const { domains } = (await json('/_tarvesk/client/v1/config')).body;
+  assert.deepEqual(domains, ['moved.test'], 'the former one may have a homeserver of its own');
   assert.deepEqual(server.store.listAdmins(), ['root:moved.test'], 'whom the settings name today');
   server.store.setAdmin('root:first.test', true);
   server.closeAll();

@@ -94,11 +94,11 @@ export function applyAdminSettings(
   log(`действует то, что сохранил администратор, а не файл настроек: ${names}`);
 }
 
-/** After a change of domain people keep their names, also where nobody has listed the `former` one. */
+/** Those of all accounts where nobody lists any: one may have moved to a homeserver of its own, and only a list tells. */
 export function servedDomains(
   { domain, domains = [] }: Pick<Config, 'domain' | 'domains'>,
-  former: readonly string[] = [],
+  ofAccounts: readonly string[] = [],
 ): string[] {
-  const served = [...domains, ...former].map((name) => String(name).trim().toLowerCase()).filter(Boolean);
-  return [...new Set(served.includes(domain) ? served : [domain, ...served])];
+  const listed = domains.map((name) => String(name).trim().toLowerCase()).filter(Boolean);
+  return [...new Set([domain, ...(listed.length > 0 ? listed : ofAccounts)])];
 }

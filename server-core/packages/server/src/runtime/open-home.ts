@@ -78,7 +78,12 @@ export function openHome(start: Start, opened: Area[]): Home {
   const { adminCfg } = settings;
   applyAdminSettings(cfg, adminCfg, log);
   cfg.admins = namedAdmins(cfg, store, log);
-  const rules = createRules(cfg, servedDomains(cfg, store.domainsOfAccounts()), store);
+  const ofAccounts = store.domainsOfAccounts();
+  const rules = createRules(cfg, servedDomains(cfg, ofAccounts), store);
+  if (ofAccounts.some((name) => name !== domain))
+    log(
+      `ℹ здесь есть аккаунты доменов ${ofAccounts.join(', ')}, сервер отвечает за ${rules.domains.join(', ')}. Если не так, перечислите их в «domains»`,
+    );
   const fleet = createUdpFleet({
     domain,
     settings: () => adminCfg.udp,
