@@ -13,7 +13,7 @@ import { writeWhole } from './uploads.ts';
 /** Fetched at once for one file. */
 const SLICES_AT_ONCE = 4;
 /** Of files that only pass through: readers ask for small neighbouring parts, several at once. */
-const SLICES_KEPT = { max: 8, ttlMs: 60_000 };
+const SLICES_KEPT = { max: 32, ttlMs: 60_000 };
 
 /** On every disk: old films that somebody looks at must not end the snapshots of the database. */
 const KEPT_FROM_COPIES = 512 * 1024 * 1024;

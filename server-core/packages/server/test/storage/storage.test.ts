@@ -727,6 +727,27 @@ test('a file that is larger than the free disk passes through from the drive sli
   assert.deepEqual([fetched, storage.isLocal('film'), inFolder()], [[0, 1], false, []]);
 });
 
+test('on a full disk many pictures that are opened together come from the drive once each', async () => {
+  const storage = open({ freeIn: () => 300 * 1024 ** 2 });
+  const names = Array.from({ length: 20 }, (_, i) => `picture${i}`);
+  for (const id of names) {
+    storage.putRaw(id, bytes('ab'));
+    markCold(storage, id, descriptor(2));
+    storage.dropLocal(id);
+  }
+  let fetched = 0;
+  storage.cold = {
+    fetch: async () => {
+      fetched++;
+      return bytes('ab');
+    },
+  };
+  const readers = await Promise.all(names.map((id) => storage.openBlob(id)));
+  for (const position of [0, 1])
+    for (const reader of readers) await reader?.read(new Uint8Array(1), position);
+  assert.equal(fetched, names.length);
+});
+
 test('old files that came back from the drive take no room on the disk from snapshots and new files', async () => {
   let free = 512 * 1024 ** 2 + 10;
   const storage = open({ freeIn: () => free - storage.totalBytes() });
