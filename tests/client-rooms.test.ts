@@ -99,6 +99,18 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     assert.deepEqual(Object.keys(bob.client.rooms.keys.of(id)), ['1', '3']);
   });
 
+  test('an owner who removes somebody and closes the app at once keeps nobody from writing', async (t) => {
+    const { owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Трое', { gk: true });
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    await say(bob, id, 'раньше');
+    await readsAll(ann, id, ['раньше']);
+    await owner.client._post('/_tarvesk/client/v1/rooms/channel/rotate', { roomId: id });
+    owner.kill();
+    await say(ann, id, 'позже');
+    await readsAll(bob, id, ['раньше', 'позже']);
+  });
+
   test('who missed a new key gets it, also when the first question and the first answer fail', async (t) => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createGroup('Трое', { gk: true });

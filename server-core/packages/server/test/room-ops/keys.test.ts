@@ -76,14 +76,17 @@ test('a participant with new account keys has the key changed, by anybody and on
   const closed = { ...place, id: 's1', rule: { minRole: 'admin' as const, allow: [BOB] }, keyEpoch: 1 };
   const sections = [closed, { ...closed, id: 's2', rule: { minRole: 'admin' as const, allow: [] } }];
   const room = { type: 'group' as const, sectionsOn: true, sections };
-  const { members, clock, stored } = await startRoom(t, [BOB, CID], room);
+  const { ann, members, clock, stored } = await startRoom(t, [BOB, CID], room);
   const [bob, cid] = members;
   const staleParts = () => {
     const { keyStale, sections = [] } = stored();
     return [keyStale, ...sections.map((section) => section.keyStale)].map(Boolean);
   };
+  const grants = [ann.userId, CID].map((userId) => ({ userId, epoch: 1, wrapped: 'w' }));
+  await ann.run('channel-grant', { grants });
   await bob.run('request-keys');
-  assert.deepEqual(staleParts(), [false, false, false]);
+  // Of the section nobody has the key: whoever made it has ended before he gave it to others.
+  assert.deepEqual(staleParts(), [false, true, false]);
   await bob.run('request-keys', { renewed: true });
   assert.deepEqual(staleParts(), [true, true, false]);
   assert.deepEqual(await cid.run('channel-rotate', { expect: 1 }), { ok: true, epoch: 2, renewed: true });

@@ -1,7 +1,7 @@
 /** A participant who lacks the room's key asks those who hold it. */
 import { atRandom } from '@tarvesk/basics';
 import type { RoomRecord } from '../../rooms/index.ts';
-import { canReadSec, secOpen } from '../../sections/index.ts';
+import { canReadSec, secKeyRoom, secOpen } from '../../sections/index.ts';
 import { change, NOT_IN, ok, type RoomOps } from '../context.ts';
 
 const ONLINE_ASKED = 10;
@@ -14,13 +14,23 @@ const RENEW_EVERY_MS = 10 * 60_000;
 export const isRenewal = ({ renewedAt = 0 }: Pick<RoomRecord, 'renewedAt'>, now: number): boolean =>
   Math.abs(now - renewedAt) < RENEW_EVERY_MS;
 
+type Keyed = Pick<RoomRecord, 'id' | 'keyEpoch' | 'keyStale' | 'renewedAt'>;
+
 /**
- * The participant has new account keys, for which nobody may seal what was written before: whoever writes next opens a new
- * epoch. False when that is under way, or was done a short while ago.
+ * Whoever writes next opens a new epoch: the participant has new account keys, for which nobody may seal what was written before,
+ * or the device that made the key has ended before it gave that to others. False when a change is under way, or was made a short
+ * while ago.
  */
-function markRenewed(room: RoomRecord, me: string, now: number): boolean {
+function markLacking(
+  room: RoomRecord,
+  me: string,
+  now: number,
+  isLacking: (keyed: Keyed) => boolean,
+): boolean {
   const closed = (room.sections ?? []).filter(({ id }) => !secOpen(room, id) && canReadSec(room, id, me));
-  const due = [...(room.gk ? [room] : []), ...closed].filter((keyed) => !isRenewal(keyed, now));
+  const due = [...(room.gk ? [room] : []), ...closed].filter(
+    (keyed) => !isRenewal(keyed, now) && isLacking(keyed),
+  );
   for (const keyed of due) Object.assign(keyed, { keyStale: true, renewedAt: now });
   return due.length > 0;
 }
@@ -29,7 +39,12 @@ export const keyRequestOps: RoomOps = ({ store, rules, live, events, now }) => (
   'request-keys': change(({ room, me, isPart, params, after }) => {
     if (!isPart) return NOT_IN;
     store.releaseChannelKeys(room.id, me);
-    if (params.renewed === true && markRenewed(room, me, now())) store.saveRoom(room);
+    function isLacking({ id, keyEpoch = 1 }: Keyed): boolean {
+      if (params.renewed === true) return true;
+      const holders = store.channelKeyHolders(id === room.id ? id : secKeyRoom(room.id, id), keyEpoch || 1);
+      return holders.length < 2 && !holders.includes(me);
+    }
+    if (markLacking(room, me, now(), isLacking)) store.saveRoom(room);
     const asked = new Set([room.owner, ...room.admins]);
     if (room.gk) {
       const others = room.members.filter((member) => member !== me && !asked.has(member));
