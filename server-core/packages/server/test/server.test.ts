@@ -12,6 +12,7 @@ import { createServer } from '@tarvesk/server';
 import { WebSocket } from 'ws';
 import { emptyFolder } from '../../../../tests/folder.ts';
 import { freePort, listen } from '../../../../tests/ports.ts';
+import { makeRoom } from '../src/rooms/index.ts';
 
 const ENTRY = new URL('../src/server.ts', import.meta.url).pathname;
 
@@ -182,9 +183,14 @@ test('after a change of domain people keep their names, and an administrator’s
   );
   // Older versions have noted no names.
   last.store._run`DELETE FROM meta WHERE k = 'admin:names'`;
+  // Its founder has gone.
+  last.store.createRoom(makeRoom({ type: 'group', creator: 'a:moved.test', domain: 'old.test', now: 1 }));
   last.closeAll();
   await last.closed;
-  assert.equal(await signUp(await start(t, folder, 'third.test', settings), 'root:third.test'), false);
+  const third = await start(t, folder, 'third.test', settings);
+  assert.equal(await signUp(third, 'root:third.test'), false);
+  const served = (await third.json('/_tarvesk/client/v1/config')).body.domains as string[];
+  assert.deepEqual(served.sort(), ['first.test', 'moved.test', 'old.test', 'third.test']);
 });
 
 test('whom an administrator has had deleted comes back when the settings name that one no more', async (t) => {

@@ -94,11 +94,11 @@ export function applyAdminSettings(
   log(`действует то, что сохранил администратор, а не файл настроек: ${names}`);
 }
 
-/** Those of all accounts where nobody lists any: one may have moved to a homeserver of its own, and only a list tells. */
+/** Those of its accounts and rooms where nobody lists any: one may have moved to a homeserver of its own, and only a list tells. */
 export function servedDomains(
   { domain, domains = [] }: Pick<Config, 'domain' | 'domains'>,
-  ofAccounts: readonly string[] = [],
+  own: readonly string[] = [],
 ): string[] {
   const listed = domains.map((name) => String(name).trim().toLowerCase()).filter(Boolean);
-  return [...new Set([domain, ...(listed.length > 0 ? listed : ofAccounts)])];
+  return [...new Set([domain, ...(listed.length > 0 ? listed : own)])];
 }

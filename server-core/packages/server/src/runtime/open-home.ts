@@ -78,11 +78,11 @@ export function openHome(start: Start, opened: Area[]): Home {
   const { adminCfg } = settings;
   applyAdminSettings(cfg, adminCfg, log);
   cfg.admins = namedAdmins(cfg, store, log);
-  const ofAccounts = store.domainsOfAccounts();
-  const rules = createRules(cfg, servedDomains(cfg, ofAccounts), store);
-  if (ofAccounts.some((name) => name !== domain))
+  const own = store.ownDomains();
+  const rules = createRules(cfg, servedDomains(cfg, own), store);
+  if (own.some((name) => name !== domain))
     log(
-      `ℹ здесь есть аккаунты доменов ${ofAccounts.join(', ')}, сервер отвечает за ${rules.domains.join(', ')}. Если не так, перечислите их в «domains»`,
+      `ℹ здесь есть аккаунты или комнаты доменов ${own.join(', ')}, сервер отвечает за ${rules.domains.join(', ')}. Если не так, перечислите их в «domains»`,
     );
   const fleet = createUdpFleet({
     domain,

@@ -71,8 +71,10 @@ export const accountOps = (core: StoreCore) => {
 
     listAdmins: (): string[] => core._texts`SELECT userId FROM accounts WHERE isAdmin = 1`,
 
-    domainsOfAccounts: (): string[] =>
-      core._texts`SELECT DISTINCT substr(userId, instr(userId, ':') + 1) FROM accounts`,
+    /** Those of its accounts, and of rooms that have outlived theirs. */
+    ownDomains: (): string[] =>
+      core._texts`SELECT DISTINCT substr(id, instr(id, ':') + 1)
+        FROM (SELECT userId AS id FROM accounts UNION ALL SELECT id FROM rooms)`,
 
     countAccounts: (): number => core._number`SELECT count(*) FROM accounts`,
   };
