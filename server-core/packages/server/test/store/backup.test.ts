@@ -154,8 +154,12 @@ test('the guide’s script saves a server that has no files yet, and its command
   store._meta('backup:drive', JSON.stringify([{ manifest: 'old' }, { manifest: 'id.nonce' }]));
   assert.match(run(command), /the key\n.+ id\.nonce\n$/);
 
-  run(/(#!\/bin\/sh -e\numask .+?)```/s);
-  const [copy = ''] = readdirSync(join(folder, 'backup'));
+  for (let day = 1; day < 9; day++)
+    mkdirSync(join(folder, 'backup', `2020-01-0${day}-062500`), { recursive: true });
+  run(/(#!\/bin\/sh\nset -e\numask .+?)```/s);
+  const copies = readdirSync(join(folder, 'backup')).sort();
+  assert.deepEqual([copies.length, copies[0]], [7, '2020-01-03-062500']);
+  const copy = String(copies.at(-1));
   assert.deepEqual(readdirSync(join(folder, 'backup', copy)).sort(), [
     'media',
     'server-identity.json',
