@@ -2,6 +2,7 @@
 import { createHook } from 'node:async_hooks';
 import type { TestContext } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
+import { isBusy } from './threads.ts';
 
 const STEP_MS = 500;
 
@@ -12,21 +13,10 @@ createHook({
   after: (id) => void turns.delete(id),
 }).enable();
 
-/** Threads make and check signatures. */
-let jobs = 0;
-for (const name of ['digest', 'sign', 'verify'] as const) {
-  const work: (...args: never[]) => Promise<unknown> = crypto.subtle[name];
-  const counted = (...args: never[]) => {
-    jobs++;
-    return work.apply(crypto.subtle, args).finally(() => jobs--);
-  };
-  Object.assign(crypto.subtle, { [name]: counted });
-}
-
 /** Resolves when nothing moves any more before the clock does. */
 export async function settled(): Promise<void> {
   do await turn();
-  while (turns.size + jobs > 0);
+  while (turns.size > 0 || isBusy());
 }
 
 export async function pass({ mock }: Pick<TestContext, 'mock'>, ms: number): Promise<void> {

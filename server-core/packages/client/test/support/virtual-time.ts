@@ -1,28 +1,45 @@
 /** A clock on which hours pass in a moment: it goes on to the next timer once everything before that is done. */
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { isBusy } from './threads.ts';
+
+/** Its timers come late while it is frozen, and never once it is dead. */
+export interface App {
+  isFrozen?: boolean;
+  isDead?: boolean;
+}
 interface Timer {
   at: number;
   readonly job: () => void;
-  readonly everyMs?: number;
+  readonly app: App | undefined;
+  readonly everyMs: number;
+  unref(): void;
 }
 
 const BEGUN_AT = Date.UTC(2030, 0);
 const immediately = setImmediate;
-const timers = new Map<number, Timer>();
-let [time, ids] = [0, 0];
+const timers = new Set<Timer>();
+let time = 0;
 
-function start(job: () => void, ms = 0, everyMs?: number): number {
-  timers.set(++ids, { at: time + Math.max(1, ms), job, ...(everyMs && { everyMs }) });
-  return ids;
+/** Whose code runs. */
+export const apps = new AsyncLocalStorage<App | undefined>();
+
+function start(job: () => void, ms = 0, everyMs = 0): Timer {
+  const timer = { at: time + Math.max(1, ms), job, app: apps.getStore(), everyMs, unref() {} };
+  timers.add(timer);
+  return timer;
 }
-const stop = (id: number): void => void timers.delete(id);
+const stop = (timer: Timer): void => void timers.delete(timer);
 
 /** From then on this process has no other. What was still to come never does. */
 export function takeTheClock(): void {
   timers.clear();
+  const starting =
+    (isRepeated: boolean) =>
+    (job: (...args: unknown[]) => void, ms = 1, ...args: unknown[]) =>
+      start(() => job(...args), ms, isRepeated ? ms : 0);
   Object.assign(globalThis, {
-    setTimeout: (job: (...args: unknown[]) => void, ms?: number, ...args: unknown[]) =>
-      start(() => job(...args), ms),
-    setInterval: (job: () => void, ms: number) => start(job, ms, ms),
+    setTimeout: starting(false),
+    setInterval: starting(true),
     clearTimeout: stop,
     clearInterval: stop,
   });
@@ -35,15 +52,18 @@ export const pause = (ms: number): Promise<void> => new Promise((resolve) => sta
 export async function pass(ms: number): Promise<void> {
   const end = time + ms;
   for (;;) {
-    let next: [number, Timer] | undefined;
-    for (const entry of timers) if (entry[1].at <= (next?.[1].at ?? end + 1) - 1) next = entry;
+    do await new Promise((resolve) => immediately(resolve));
+    while (isBusy());
+    let next: Timer | undefined;
+    for (const timer of timers) {
+      if (timer.app?.isDead) stop(timer);
+      else if (!timer.app?.isFrozen && timer.at <= (next?.at ?? end + 1) - 1) next = timer;
+    }
     if (!next) break;
-    const [id, timer] = next;
-    time = Math.max(time, timer.at);
-    if (timer.everyMs) timer.at = time + timer.everyMs;
-    else stop(id);
-    timer.job();
-    await new Promise((resolve) => immediately(resolve));
+    time = Math.max(time, next.at);
+    if (next.everyMs) next.at = time + next.everyMs;
+    else stop(next);
+    apps.run(next.app, next.job);
   }
   time = end;
 }
