@@ -94,7 +94,7 @@ export function createLocalDelivery(
       const outcome = await store._together(() => {
         const gone = recipientGone(envelope.to);
         return gone ? { gone } : { kept: keep(envelope, byRoom) };
-      });
+      }, payer.owner.slice(0, 2).join(' '));
       if (outcome.gone) return { isNew: false, gone: outcome.gone };
       if (typeof outcome.kept === 'object') intake.records.add(payer, outcome.kept.text.length);
       return { isNew: announce(envelope, outcome.kept) };

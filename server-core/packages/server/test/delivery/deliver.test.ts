@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Envelope } from '@tarvesk/wire';
 import { ANN, BOB, message, startLiveServer } from '../realtime/fixture.ts';
-import { drainOne } from '../store/reading.ts';
+import { drainOne, historyOf } from '../store/reading.ts';
 
 const EVE = 'eve:here';
 
@@ -50,6 +50,15 @@ test('what each envelope to a user of this server leads to', async (t) => {
     assert.equal(seen.join(' '), effects, name);
   }
   assert.deepEqual(await home.delivery.deliver(message({ from: EVE })), { delivered: true });
+});
+
+test('a text comes before what another homeserver brings by the thousand', async (t) => {
+  const { store, delivery, login } = await startLiveServer(t);
+  login(BOB);
+  const brought = ['dan', 'eve', 'fay'].map((name) => message({ from: `${name}:far`, msgId: name }));
+  await Promise.all([...brought, message({ msgId: 'text' })].map((one) => delivery.deliverLocal(one)));
+  const stored = historyOf(store, BOB).map(({ envelope }) => envelope?.msgId);
+  assert.deepEqual(stored, ['dan', 'text', 'eve', 'fay']);
 });
 
 test('a sender learns that the recipient is gone', async (t) => {
