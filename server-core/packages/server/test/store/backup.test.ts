@@ -10,7 +10,7 @@ import { emptyFolder } from '../../../../../tests/folder.ts';
 import { askForHandles } from '../../src/backups/find-copy.ts';
 import { loadConfig } from '../../src/config/index.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
-import { noteTime, prepareRestored, Store, toDoAgain } from '../../src/store/index.ts';
+import { isCopy, noteTime, prepareRestored, Store, toDoAgain } from '../../src/store/index.ts';
 import { historyOf } from './reading.ts';
 
 const ROOT = fileURLToPath(new URL('../../../../../', import.meta.url));
@@ -113,6 +113,7 @@ test('the lost database tells what has changed since the copy, unless it is from
     /^.+\n.+: fired:x\n.+: wed:x$/.test(toDoAgain(restored, copiedAt, file));
   assert.deepEqual([isRead(1000), isRead(3000)], [true, false]);
   assert.equal(restored.drainQueues('wed:x').account[0]?.event, 'trustees-changed');
+  assert.ok(isCopy(former), 'for whoever goes back to it');
   // The new machine's server has run before the copy took its place.
   former._meta('relaySecret', 'made there');
   assert.equal(isRead(1000), false);

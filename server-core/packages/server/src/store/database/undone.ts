@@ -1,7 +1,7 @@
 /** What a restore has undone and no device can say again, by name if the former database can still be read. */
 import { basename, dirname, join } from 'node:path';
 import { AppError } from '@tarvesk/basics';
-import { openSqlite } from '@tarvesk/platform';
+import { COPY_MARK, openSqlite } from '@tarvesk/platform';
 import type { Store } from '../index.ts';
 import type { StoreCore } from './core.ts';
 import type { MetaKey } from './meta-keys.ts';
@@ -49,6 +49,13 @@ function findUndone(core: StoreCore, formerFile: string, copiedAt: number) {
   }
 }
 
+/** Whoever goes back to it meets devices that have seen newer numbers: its first start then prepares it like any copy. */
+function markAsCopy(file: string): void {
+  const former = openSqlite(file);
+  former.exec(`PRAGMA application_id = ${COPY_MARK}`);
+  former.close();
+}
+
 /** Where the guide has it put aside. */
 const formerOf = (file: string): string => join(`${dirname(file)}.old`, basename(file));
 
@@ -57,6 +64,7 @@ export function toDoAgain(store: Store, copiedAt: number, formerFile = formerOf(
   const undone = `Отменено всё, что было после копии (${new Date(copiedAt).toISOString()}).`;
   try {
     const found = findUndone(store, formerFile, copiedAt);
+    markAsCopy(formerFile);
     for (const [event, users] of [
       ['phrase-refused', found.withOldPhrase],
       ['trustees-changed', found.withOldTrustees],
