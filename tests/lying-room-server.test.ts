@@ -461,6 +461,21 @@ for (const kind of ['group', 'old group', 'channel', 'closed section'] as const)
   });
 }
 
+test('one wrong time of a change does not keep a room as it was for ever', async (t) => {
+  const [liar, { client }] = await scene(t, 'owner');
+  const { id } = await client.createGroup('Мы');
+  const { nowMs } = client;
+  client.baseUrl = liar.baseUrl;
+  liar.lie = aboutRoom({ changedAt: 2 ** 52 });
+  client.nowMs = () => nowMs() - 900_000;
+  const shown = await client.getRoom(id);
+  client.nowMs = nowMs;
+  liar.lie = (_route, reply) => reply;
+  const renamed = await client.setRoomProfile(id, { name: 'Все' });
+  // Hosts keep the latest view.
+  assert.ok(Number(renamed.changedAt) > Number(shown.changedAt));
+});
+
 test('what the user closes is closed, also when the homeserver denies it', async (t) => {
   const [liar, { client }, bob] = await scene(t, 'owner', 'bob');
   const channel = await client.createChannel('Новости');

@@ -64,9 +64,9 @@ export const EVENTS: Readonly<Record<Told, (rec: Fields, c: Client) => ClientEve
     self: Boolean(self),
   }),
 
-  invite: ({ qid: _, ...room }) =>
+  invite: ({ qid: _, ...room }, c) =>
     isRoomId(room.id)
-      ? { kind: 'invited', room: roomView(room) }
+      ? { kind: 'invited', room: roomView(c, room) }
       : { kind: 'unknown', data: room, _ignore: true },
 
   dlv(rec, c) {
