@@ -321,9 +321,15 @@ test('which messages may wait here', async () => {
   assert.equal((await call(bob, 'schedule', taken)).status, 409);
   assert.equal((await call(bob, 'schedule/cancel', { id: body.id })).status, 404);
   await ok(ann, 'schedule/cancel', { id: body.id });
-  await call(ann, 'schedule/cancel', { id: 'x'.repeat(500), madeAt: 9e15 });
-  const [noted] = store._p("SELECT length(id) AS length, at FROM scheduled WHERE id LIKE 'xxx%'").all();
+  const notes = async () => {
+    await call(ann, 'schedule/cancel', { id: 'x'.repeat(500), madeAt: 9e15 });
+    return store._p("SELECT length(id) AS length, at FROM scheduled WHERE id LIKE 'xxx%'").all();
+  };
+  assert.deepEqual(await notes(), [], 'no restore has undone it');
+  store._meta('restored', JSON.stringify([[clock.now - 1, clock.now + 1]]));
+  const [noted] = await notes();
   assert.deepEqual({ ...noted }, { length: 40, at: clock.now }, 'or it would stay for ever');
+  store._meta('restored', '');
 
   store._tx(() => {
     for (let n = 2; n < 500; n++) store.putScheduled({ id: `${count}-${n}`, userId: ann.userId, at: 1 });

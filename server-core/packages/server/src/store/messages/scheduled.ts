@@ -1,5 +1,6 @@
 /** Messages that their senders left here to go out later. */
 import type { Envelope } from '@tarvesk/wire';
+import { wasUndone } from '../database/after-restore.ts';
 import { reading } from '../database/columns.ts';
 import { num, readList, type StoreCore, safePosition, text } from '../database/core.ts';
 import { type Sql, sql } from '../database/sql.ts';
@@ -90,7 +91,7 @@ export function scheduledOps(core: StoreCore) {
       const latest = madeAt || NEVER;
       const deleted = core._run`DELETE FROM scheduled
         WHERE id = ${id} AND userId = ${userId} AND mode <> ${SENDING} AND createdAt <= ${latest}`;
-      if (madeAt)
+      if (wasUndone(core, madeAt))
         core._run`INSERT OR IGNORE INTO scheduled (id, userId, at, mode, createdAt, lastTry)
           VALUES (${id}, ${userId}, ${madeAt}, ${SENDING}, ${madeAt}, ${NEVER})`;
       return deleted > 0;
