@@ -54,6 +54,7 @@ test('what the homeserver is started with', () => {
   const plain = buildOverrides(DEFAULTS, '/data');
   assert.deepEqual(plain, {
     domain: 'localhost',
+    domains: ['localhost'],
     port: 8801,
     ports: [8801],
     storePath: join('/data', 'store.json'),
@@ -74,7 +75,7 @@ test('what the homeserver is started with', () => {
     }),
     '/data',
   );
-  assert.deepEqual(more.domains, ['a.org', 'b.org']);
+  assert.deepEqual(more.domains, ['localhost', 'a.org', 'b.org']);
   assert.equal(more.deaddropNodes, 'http://a:1,http://b:2');
   assert.deepEqual(more.cluster ? more.cluster.nodes : null, ['10.0.0.1 de', '10.0.0.2']);
   assert.equal(buildOverrides(change({ federation: false, nodes: 'x' }), '/').deaddropNodes, 'off');

@@ -34,9 +34,11 @@ const clusterOf = (settings: Settings) => ({
 });
 
 export function buildOverrides(settings: Settings, dataDir: string) {
-  const domains = listOf(settings.domains).map((domain) => domain.toLowerCase());
+  const domain = domainOf(settings);
   return {
-    domain: domainOf(settings),
+    domain,
+    // Also without further ones: those of all accounts would count, and one may have moved to a homeserver of its own.
+    domains: [domain, ...listOf(settings.domains)].map((name) => name.toLowerCase()),
     port: settings.port,
     ports: [settings.port],
     storePath: join(dataDir, 'store.json'),
@@ -48,7 +50,6 @@ export function buildOverrides(settings: Settings, dataDir: string) {
     relayUrl: settings.relayUrl.trim() || null,
     botapiEnabled: false,
     ...deaddropNodes(settings),
-    ...(domains.length > 0 && { domains }),
     ...(settings.clusterEnabled && { cluster: clusterOf(settings) }),
   } satisfies Partial<Record<Key, unknown>>;
 }
