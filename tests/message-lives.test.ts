@@ -124,8 +124,8 @@ async function live(seed: number): Promise<string[]> {
     function see(text: Text): void {
       if (underWay.has(text.id) || !(text.isUnsent || text.isUnwanted || text.edit)) return;
       underWay.add(text.id);
-      const failed = ({ code = '', status }: { code?: string; status?: number }) => {
-        if (status === 404) texts.delete(text.id);
+      const failed = ({ code = '' }: { code?: string }) => {
+        if (code === 'not-found') texts.delete(text.id);
         else if (!PASSING.includes(code)) faults.push(`${id}, ${text.id}: ${code}`);
       };
       void fulfil(text)

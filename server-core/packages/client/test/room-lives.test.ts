@@ -110,10 +110,16 @@ async function live(seed: number): Promise<string[]> {
     const client = state ? TarveskClient.fromState(structuredClone(state)) : await person('reader');
     const opened: App = { client, isOpen: true, isOnline: false };
     app = opened;
-    const store = async (write: () => void): Promise<void> => {
-      await pause(between(1, 60));
-      if (opened.isOpen) write();
-      else await new Promise(() => {});
+    let written: Promise<unknown> = Promise.resolve();
+    /** One after the other. */
+    const store = (write: () => void): Promise<void> => {
+      const writing = written.then(async () => {
+        await pause(between(1, 60));
+        if (opened.isOpen) write();
+        else await new Promise(() => {});
+      });
+      written = writing;
+      return writing;
     };
     if (!state)
       client.roomMarks = new Map(
