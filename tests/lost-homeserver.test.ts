@@ -136,7 +136,7 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   rmSync(folder, { recursive: true });
   const said = await shell(commandsOf('### When the server is lost', 1), { BACKUP_KEY: key });
   assert.ok(said.includes('есть более ранние:\n') && said.includes(`\n${first.manifest}\n`), said);
-  assert.match(said, /аккаунтов: 2, комнат: 1\n(?:.*\n)*файлов: 7, потеряно: 0/);
+  assert.match(said, /аккаунтов: 2, комнат: 1\n(?:.*\n)*список файлов .*: 7, из них нет на месте: 0/);
   assert.ok(existsSync(join(folder, 'server-identity.json')));
   const restoredBots = new DatabaseSync(join(folder, 'botapi.sqlite'));
   assert.deepEqual(restoredBots.prepare('SELECT * FROM bots').all(), [bot]);

@@ -117,17 +117,20 @@ test('no file is forgotten, whatever becomes of the folders for files', async (t
   symlinkSync(own, join(folder, 'link'));
   for (const paths of [[own], [`${own}/`], [join(folder, 'link')], [disk, own]]) await openWith(paths);
 
+  // What is stored while the disk is away is there with the rest.
+  async function openWithoutDisk(): Promise<void> {
+    renameSync(disk, `${disk}-away`);
+    await openWith([own], false);
+    renameSync(`${disk}-away`, disk);
+    await openWith([disk, own]);
+  }
+
   // Earlier versions had the list in the first folder, and have left an old one behind.
   renameSync(list, former);
   lose(list);
   writeFileSync(list, '{}');
-  await openWith([disk, own]);
-
-  // The disk is away for a while. What is stored meanwhile is there with the rest.
-  renameSync(disk, `${disk}-away`);
-  await openWith([own], false);
-  renameSync(`${disk}-away`, disk);
-  await openWith([disk, own]);
+  await openWithoutDisk();
+  await openWithoutDisk();
 
   // The operator's own copy has only the database and the folders for files.
   lose(list);
@@ -138,7 +141,7 @@ test('no file is forgotten, whatever becomes of the folders for files', async (t
   lose(former);
   mkdirSync(join(folder, 'backups'));
   renameSync(join(folder, 'copy'), join(folder, 'backups', 'media-index-1.json'));
-  await openWith([disk, own]);
+  await openWithoutDisk();
 });
 
 test('after a change of domain people keep their names, and an administrator’s means nobody else', async (t) => {

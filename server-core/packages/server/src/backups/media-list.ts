@@ -1,14 +1,16 @@
-/** The list of media files from a backup. It leads to the files on the drive; those that were only on a lost disk are gone. */
+/** The list of media files, made again from its copies. It leads to the files on the drive and on all disks. */
 import { existsSync, mkdirSync, readdirSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import { fieldsOf, parseJson } from '@tarvesk/wire';
-import { COPY_FILE, INDEX_FILE, MediaIndex, type MediaIndexEntry } from '../storage/index.ts';
+import { INDEX_FILE, MediaIndex, type MediaIndexEntry } from '../storage/index.ts';
 
 const COPY = /^media-index-(\d+)\.json$/;
 
-const lastChangeIn = (entries: readonly MediaIndexEntry[]): number =>
-  entries.reduce((last, { at, cold }) => Math.max(last, at, cold?.at ?? 0), 0);
+type List = ReadonlyMap<string, MediaIndexEntry>;
+
+const lastChangeIn = (list: List): number =>
+  list.values().reduce((last, { at, cold }) => Math.max(last, at, cold?.at ?? 0), 0);
 
 /** One folder may have several names: links, mounts, a slash at the end. */
 function isSame(file: string, other: string): boolean {
@@ -16,21 +18,48 @@ function isSame(file: string, other: string): boolean {
   return one !== undefined && one.ino === two?.ino && one.dev === two.dev;
 }
 
-const entriesIn = (file: string): MediaIndexEntry[] => [...new MediaIndex(file).entries.values()];
-
-/** Whether a folder has a list, or what one as new as the saved one can be made from. */
-function hasList(folder: string, saved: readonly MediaIndexEntry[]): boolean {
-  const file = join(folder, INDEX_FILE);
-  if (existsSync(file)) return true;
-  if (!['.previous', '.log'].some((end) => existsSync(file + end))) return false;
-  return lastChangeIn(entriesIn(file)) >= lastChangeIn(saved);
-}
+/** The copy that lies there where the list itself does not. */
+const listIn = (folder: string): List => new MediaIndex(join(folder, INDEX_FILE)).entries;
 
 /** `copy` may be missing: then nothing was stored yet. An operator's own may end in the middle. */
-const readCopy = (copy: string) =>
-  fieldsOf(parseJson(readIfPresent(copy) ?? '')) as Record<string, MediaIndexEntry>;
+const readCopy = (copy: string): List =>
+  new Map(Object.entries(fieldsOf(parseJson(readIfPresent(copy) ?? '')) as Record<string, MediaIndexEntry>));
 
-/** `paths`: the folders for files, which may have had other names. */
+const isThere = (id: string, path: string): boolean => existsSync(join(path, `${id}.blob`));
+
+/** The newer one is right, but may have begun without the other: a file that is still there was not deleted. */
+function joined(one: List, two: List): List {
+  const [older, newer] = lastChangeIn(two) >= lastChangeIn(one) ? [one, two] : [two, one];
+  const left = older
+    .entries()
+    .filter(([id, { path, cold }]) => !newer.has(id) && (cold || isThere(id, path)));
+  return new Map([...left, ...newer]);
+}
+
+/** One list of all that are known. `paths`: the folders for files, which may have had other names. */
+function gatherList(
+  copy: string,
+  folder: string,
+  paths: readonly string[],
+  log: (line: string) => void,
+): void {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const places = [...new Set([folder, ...paths])].filter(existsSync);
+  const known = places.reduce((list, place) => joined(list, listIn(place)), readCopy(copy));
+  if (known.size === 0) return;
+  let missing = 0;
+  const entries = known.entries().map(([id, entry]): [string, MediaIndexEntry] => {
+    const path = [...paths, entry.path].find((place) => isThere(id, place));
+    if (path) return [id, { ...entry, path }];
+    if (entry.cold) return [id, { ...entry, path: folder, local: false }];
+    // Its disk may be there again later.
+    missing++;
+    return [id, entry];
+  });
+  writeFileAtomic(join(folder, INDEX_FILE), JSON.stringify(Object.fromEntries(entries)));
+  log(`список файлов собран в ${folder}: ${known.size}, из них нет на месте: ${missing}`);
+}
+
 export function restoreList(
   copy: string,
   folder: string,
@@ -38,31 +67,8 @@ export function restoreList(
   log: (line: string) => void,
 ): void {
   const target = join(folder, INDEX_FILE);
-  const saved = readCopy(copy);
-  if (hasList(folder, Object.values(saved))) {
-    log(`${target}: цел, остаётся как есть`);
-    return;
-  }
-  const entries = Object.entries(saved);
-  const kept = entries.flatMap(([id, entry]): [string, MediaIndexEntry][] => {
-    const path = [...paths, entry.path].find((place) => existsSync(join(place, `${id}.blob`)));
-    if (path) return [[id, { ...entry, path }]];
-    return entry.cold ? [[id, { ...entry, path: folder, local: false }]] : [];
-  });
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  writeFileAtomic(target, JSON.stringify(Object.fromEntries(kept)));
-  log(`файлов: ${kept.length}, потеряно: ${entries.length - kept.length}`);
-}
-
-/** The newest of the lists that are saved with the snapshots, and of those in the folders for files. */
-function newestCopy(backups: string, paths: readonly string[]): string {
-  const names = existsSync(backups) ? readdirSync(backups) : [];
-  const times = names.flatMap((name) => Number(COPY.exec(name)?.[1]) || []);
-  const saved = join(backups, `media-index-${Math.max(...times)}.json`);
-  const age = (copy: string): number => lastChangeIn(Object.values(readCopy(copy)));
-  return paths
-    .map((path) => join(path, COPY_FILE))
-    .reduce((newest, copy) => (age(copy) > age(newest) ? copy : newest), saved);
+  if (existsSync(target)) log(`${target}: цел, остаётся как есть`);
+  else gatherList(copy, folder, paths, log);
 }
 
 /**
@@ -76,21 +82,14 @@ export function bringBackList(
   log: (line: string) => void,
 ): void {
   const target = join(folder, INDEX_FILE);
-  const copy = existsSync(target) ? '' : newestCopy(backups, paths);
-  const saved = Object.values(readCopy(copy));
-  const places = new Set([...paths, ...saved.map(({ path }) => path)]);
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  for (const former of [...places].map((place) => join(place, INDEX_FILE))) {
-    if (!existsSync(former) || isSame(former, target)) continue;
-    const entries = new MediaIndex(former).entries;
-    // It is older where the operator has copied its folder back.
-    if (lastChangeIn([...entries.values()]) >= lastChangeIn(existsSync(target) ? entriesIn(target) : saved)) {
-      writeFileAtomic(target, JSON.stringify(Object.fromEntries(entries)));
-      log(`список файлов перенесён в ${folder}, прежний: ${former}`);
-    }
-    for (const name of [former, `${former}.log`]) if (existsSync(name)) renameSync(name, `${name}.previous`);
-  }
-  if (!copy || saved.length === 0 || hasList(folder, saved)) return;
-  log(`⚠ в ${folder} нет списка файлов: он взят из ${copy}`);
-  restoreList(copy, folder, paths, log);
+  const isLost = !existsSync(target);
+  const former = paths
+    .map((path) => join(path, INDEX_FILE))
+    .filter((file) => existsSync(file) && !isSame(file, target));
+  if (!isLost && former.length === 0) return;
+  const names = isLost && existsSync(backups) ? readdirSync(backups) : [];
+  const times = names.flatMap((name) => Number(COPY.exec(name)?.[1]) || []);
+  gatherList(join(backups, `media-index-${Math.max(...times)}.json`), folder, paths, log);
+  for (const name of former.flatMap((file) => [file, `${file}.log`]))
+    if (existsSync(name)) renameSync(name, `${name}.previous`);
 }
