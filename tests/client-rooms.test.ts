@@ -111,6 +111,27 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     await readsAll(bob, id, ['раньше', 'позже']);
   });
 
+  test('a new key is changed once more only when whoever made it has gone, and then each time', async (t) => {
+    const { owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Трое', { gk: true });
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    const post = ({ client }: ClientDevice, word: string) =>
+      client._post(`/_tarvesk/client/v1/rooms/channel/${word}`, { roomId: id });
+    async function isChangeDue(): Promise<boolean> {
+      await post(bob, 'request-keys');
+      return Boolean((await bob.client.getRoom(id)).keyStale);
+    }
+    // Both end before they give it to the others.
+    for (const maker of [owner, ann]) {
+      const { epoch } = await post(maker, 'rotate');
+      await maker.client.rooms.createKey(id, null, Number(epoch));
+      assert.equal(await isChangeDue(), false, 'it may be on its way');
+      maker.kill();
+      await eventually(isChangeDue, (isDue) => isDue);
+    }
+    await say(bob, id, 'позже');
+  });
+
   test('who missed a new key gets it, also when the first question and the first answer fail', async (t) => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createGroup('Трое', { gk: true });

@@ -18,8 +18,7 @@ type Keyed = Pick<RoomRecord, 'id' | 'keyEpoch' | 'keyStale' | 'renewedAt'>;
 
 /**
  * Whoever writes next opens a new epoch: the participant has new account keys, for which nobody may seal what was written before,
- * or the device that made the key has ended before it gave that to others. False when a change is under way, or was made a short
- * while ago.
+ * or the device that made the key has ended before it gave that to others. False when no key is lacking so.
  */
 function markLacking(
   room: RoomRecord,
@@ -28,9 +27,7 @@ function markLacking(
   isLacking: (keyed: Keyed) => boolean,
 ): boolean {
   const closed = (room.sections ?? []).filter(({ id }) => !secOpen(room, id) && canReadSec(room, id, me));
-  const due = [...(room.gk ? [room] : []), ...closed].filter(
-    (keyed) => !isRenewal(keyed, now) && isLacking(keyed),
-  );
+  const due = [...(room.gk ? [room] : []), ...closed].filter(isLacking);
   for (const keyed of due) Object.assign(keyed, { keyStale: true, renewedAt: now });
   return due.length > 0;
 }
@@ -39,10 +36,14 @@ export const keyRequestOps: RoomOps = ({ store, rules, live, events, now }) => (
   'request-keys': change(({ room, me, isPart, params, after }) => {
     if (!isPart) return NOT_IN;
     store.releaseChannelKeys(room.id, me);
-    function isLacking({ id, keyEpoch = 1 }: Keyed): boolean {
-      if (params.renewed === true) return true;
+    function isLacking(keyed: Keyed): boolean {
+      // One change does for several, and may be under way.
+      if (params.renewed === true) return !isRenewal(keyed, now());
+      const { id, keyEpoch, keyStale } = keyed;
+      if (keyStale) return false;
       const holders = store.channelKeyHolders(id === room.id ? id : secKeyRoom(room.id, id), keyEpoch || 1);
-      return holders.length < 2 && !holders.includes(me);
+      // Whoever has made it and is there may still be giving it to the others.
+      return holders.length < 2 && !holders.some((user) => user === me || live.isOpen(user));
     }
     if (markLacking(room, me, now(), isLacking)) store.saveRoom(room);
     const asked = new Set([room.owner, ...room.admins]);
