@@ -12,6 +12,7 @@ import { createServer } from '@tarvesk/server';
 import { WebSocket } from 'ws';
 import { emptyFolder } from '../../../../tests/folder.ts';
 import { freePort, listen } from '../../../../tests/ports.ts';
+import { restoreList } from '../src/backups/media-list.ts';
 import { makeRoom } from '../src/rooms/index.ts';
 
 const ENTRY = new URL('../src/server.ts', import.meta.url).pathname;
@@ -140,8 +141,16 @@ test('no file is forgotten, whatever becomes of the folders for files', async (t
   lose(list);
   lose(former);
   mkdirSync(join(folder, 'backups'));
-  renameSync(join(folder, 'copy'), join(folder, 'backups', 'media-index-1.json'));
+  const copy = join(folder, 'backups', 'media-index-1.json');
+  renameSync(join(folder, 'copy'), copy);
   await openWithoutDisk();
+
+  // What lay beside the list is lost with it, and takes no room any more.
+  rmSync(own, { recursive: true });
+  rmSync(disk, { recursive: true });
+  restoreList(copy, own, [own, disk], () => {});
+  const left = Object.values(JSON.parse(readFileSync(list, 'utf8')) as Record<string, { path: string }>);
+  assert.deepEqual([...new Set(left.map(({ path }) => path))], [disk]);
 });
 
 test('after a change of domain people keep their names, and an administrator’s means nobody else', async (t) => {

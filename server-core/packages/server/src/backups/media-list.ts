@@ -48,13 +48,13 @@ function gatherList(
   const known = places.reduce((list, place) => joined(list, listIn(place)), readCopy(copy));
   if (known.size === 0) return;
   let missing = 0;
-  const entries = known.entries().map(([id, entry]): [string, MediaIndexEntry] => {
+  const entries = [...known].flatMap(([id, entry]): [string, MediaIndexEntry][] => {
     const path = [...paths, entry.path].find((place) => isThere(id, place));
-    if (path) return [id, { ...entry, path }];
-    if (entry.cold) return [id, { ...entry, path: folder, local: false }];
-    // Its disk may be there again later.
+    if (path) return [[id, { ...entry, path }]];
+    if (entry.cold) return [[id, { ...entry, path: folder, local: false }]];
     missing++;
-    return [id, entry];
+    // What lay beside a lost list was lost with it, and would take up room. Another disk may be there again later.
+    return entry.path === folder ? [] : [[id, entry]];
   });
   writeFileAtomic(join(folder, INDEX_FILE), JSON.stringify(Object.fromEntries(entries)));
   log(`список файлов собран в ${folder}: ${known.size}, из них нет на месте: ${missing}`);
