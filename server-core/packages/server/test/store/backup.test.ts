@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync, execSync, spawnSync } from 'node:child_process';
-import { cpSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
@@ -137,14 +137,14 @@ test('the guide’s script saves a server that has no files yet, and its command
   const store = new Store(join(from, 'store.sqlite'));
   t.after(() => store.close());
   store._meta('backup:key', 'the key');
-  const run = (pattern: RegExp) => {
+  const run = (pattern: RegExp, ...under: string[]) => {
     const [, script = ''] = pattern.exec(readFileSync(GUIDE, 'utf8')) ?? [];
     const here = script
       .replaceAll('/var/lib/tarvesk', from)
       .replaceAll('/opt/tarvesk/node_modules/.bin/node', process.execPath)
       .replaceAll('/opt/tarvesk', ROOT)
       .replaceAll('/backup/', `${folder}/backup/`);
-    return execFileSync('sh', ['-e'], {
+    return execFileSync('env', [...under, 'sh', '-e'], {
       input: `exec 2>&1\n${here}`,
       encoding: 'utf8',
       stdio: ['pipe', 'pipe', 'inherit'],
@@ -157,7 +157,8 @@ test('the guide’s script saves a server that has no files yet, and its command
 
   for (let day = 1; day < 9; day++)
     mkdirSync(join(folder, 'backup', `2020-01-0${day}-062500`), { recursive: true });
-  run(/(#!\/bin\/sh\nset -e\numask .+?)```/s);
+  const script = /(#!\/bin\/sh\nset -e\numask .+?)```/s;
+  run(script);
   const copies = readdirSync(join(folder, 'backup')).sort();
   assert.deepEqual([copies.length, copies[0]], [7, '2020-01-03-062500']);
   const copy = String(copies.at(-1));
@@ -166,6 +167,12 @@ test('the guide’s script saves a server that has no files yet, and its command
     'server-identity.json',
     'store.sqlite',
   ]);
+
+  // The daily one may still run when the operator looks for it.
+  const unfinished = join(folder, 'backup', 'unfinished');
+  mkdirSync(unfinished);
+  assert.throws(() => run(script, 'flock', from), { status: 1 });
+  assert.ok(existsSync(unfinished));
 });
 
 test('a homeserver without TLS tells which copy is the newest, too', async (t) => {
