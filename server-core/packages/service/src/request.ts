@@ -10,6 +10,8 @@ import { turnOf, turnOfAddress } from './shared-loop.ts';
 
 const JSON_LIMIT = 1024 * 1024;
 const RAW_LIMIT = 16 * 1024 * 1024;
+/** On a short route: a longer body may have thousands of names, and each is sorted to check who has signed it. */
+const SHORT_BYTES = 8 * 1024;
 const TOO_LARGE = 'Слишком большой запрос';
 
 const NOTHING_TO_PROVE = () => {};
@@ -98,7 +100,7 @@ export class ServiceRequest {
     let bytes = await readBody(this.req, limit, TOO_LARGE, this.holds);
     const parse = (most = maxParts) => parseOutsideJson(bytes, TOO_LARGE, most);
     const [isEmpty, isHeavy] = [bytes.length === 0, bytes.length >= HEAVY_BYTES];
-    const hasTurn = isHeavy || !this.route.isShort;
+    const hasTurn = bytes.length >= SHORT_BYTES || !this.route.isShort;
     // Whoever leaves before his turn no longer counts for what he holds: nothing of it is done.
     if (hasTurn)
       this.res.once('close', () => {

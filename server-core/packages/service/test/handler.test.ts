@@ -145,6 +145,30 @@ test('packets that hold too much are refused, and what was held is free afterwar
   assert.deepEqual((await send(200_000)).body, { size: 200_000 });
 });
 
+test('long bodies take turns on a short route, too', async () => {
+  let [now, most] = [0, 0];
+  const send = route('POST', '/send', async ({ body }) => {
+    await body();
+    if (now++ === 0)
+      setImmediate(() => {
+        now = 0;
+      });
+    most = Math.max(most, now);
+    for (const end = performance.now() + 3; performance.now() < end; );
+    return {};
+  });
+  const handler = createHandler<TestRequest, Access>({
+    routes: [{ ...send, isShort: true }],
+    request: (arrival) => new TestRequest(arrival),
+  });
+  const body = Buffer.from(JSON.stringify({ text: 'x'.repeat(20_000) }));
+  const sending = Array.from({ length: 8 }, () =>
+    handler.take({ method: 'POST', url: '/send', from: '192.0.2.7', body }),
+  );
+  assert.ok((await Promise.all(sending)).every(({ status }) => status === 200));
+  assert.ok(most < 4, `${most}`);
+});
+
 test('whoever leaves before his turn has done nothing', async (t) => {
   // By this clock each piece of work is so long that all others have several turns of the event loop after it.
   let ms = performance.now();
