@@ -145,6 +145,17 @@ test('no file is forgotten, whatever becomes of the folders for files', async (t
   renameSync(join(folder, 'copy'), copy);
   await openWithoutDisk();
 
+  // The folder of the list is a disk itself, which comes back while the server runs.
+  renameSync(join(folder, 'copy'), copy);
+  renameSync(own, `${own}-away`);
+  const { server } = await start(t, folder, 'one.test', { storagePaths: [disk, own] });
+  rmSync(own, { recursive: true });
+  renameSync(`${own}-away`, own);
+  await server.storage.media.rewrite();
+  server.closeAll();
+  await server.closed;
+  await openWith([disk, own]);
+
   // What lay beside the list is lost with it, and takes no room any more.
   rmSync(own, { recursive: true });
   rmSync(disk, { recursive: true });

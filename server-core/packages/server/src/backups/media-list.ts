@@ -36,12 +36,13 @@ function joined(one: List, two: List): List {
   return new Map([...left, ...newer]);
 }
 
-/** One list of all that are known. `paths`: the folders for files, which may have had other names. */
+/** One list of all that are known. `paths`: the folders for files, which may have had other names. `lost`: one that is gone for good. */
 function gatherList(
   copy: string,
   folder: string,
   paths: readonly string[],
   log: (line: string) => void,
+  lost?: string,
 ): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const places = [...new Set([folder, ...paths])].filter(existsSync);
@@ -53,8 +54,8 @@ function gatherList(
     if (path) return [[id, { ...entry, path }]];
     if (entry.cold) return [[id, { ...entry, path: folder, local: false }]];
     missing++;
-    // What lay beside a lost list was lost with it, and would take up room. Another disk may be there again later.
-    return entry.path === folder ? [] : [[id, entry]];
+    // It would take up room. Another disk may be there again later.
+    return entry.path === lost ? [] : [[id, entry]];
   });
   writeFileAtomic(join(folder, INDEX_FILE), JSON.stringify(Object.fromEntries(entries)));
   log(`список файлов собран в ${folder}: ${known.size}, из них нет на месте: ${missing}`);
@@ -68,7 +69,7 @@ export function restoreList(
 ): void {
   const target = join(folder, INDEX_FILE);
   if (existsSync(target)) log(`${target}: цел, остаётся как есть`);
-  else gatherList(copy, folder, paths, log);
+  else gatherList(copy, folder, paths, log, folder);
 }
 
 /**
