@@ -11,6 +11,14 @@ export function seededRandom(seed: number): () => number {
   };
 }
 
+/** `between`: whole numbers, both ends too. */
+export function seededDice(seed: number) {
+  const chance = seededRandom(seed);
+  const between = (least: number, most: number): number => least + Math.floor(chance() * (most - least + 1));
+  const oneOf = <Item>(items: readonly Item[]): Item => items[between(0, items.length - 1)] as Item;
+  return { chance, between, oneOf };
+}
+
 /** Whole numbers below the one that is asked for. */
 export function seededChoice(seed: number): (below: number) => number {
   const random = seededRandom(seed);

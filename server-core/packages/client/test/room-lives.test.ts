@@ -6,6 +6,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type ClientEvent, type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import { type Fields, homeOf, textsOf } from '@tarvesk/wire';
+import { seededDice } from '../../../../tests/random.ts';
 import { newConnection } from '../src/client/realtime/connection.ts';
 import { person } from './support/people.ts';
 import { refused } from './support/post-office.ts';
@@ -39,22 +40,10 @@ interface App {
   isOnline: boolean;
 }
 
-/** The same numbers in the same life. */
-function dice(seed: number) {
-  let state = seed;
-  function chance(): number {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return (Math.imul(state ^ (state >>> 15), 0x2c1b3c6d) >>> 0) / 2 ** 32;
-  }
-  const between = (least: number, most: number): number => least + Math.floor(chance() * (most - least + 1));
-  const oneOf = <Item>(items: readonly Item[]): Item => items[between(0, items.length - 1)] as Item;
-  return { chance, between, oneOf };
-}
-
 /** Gives what is wrong in the end, and the posts that the host lacks. */
 async function live(seed: number): Promise<string[]> {
   takeTheClock();
-  const { chance, between, oneOf } = dice(seed);
+  const { chance, between, oneOf } = seededDice(seed);
   const homes = Array.from({ length: between(2, 8) }, (_, n): Home => {
     return { name: n === 0 ? HERE : `${n}.org`, mode: 'good', telling: Promise.resolve() };
   });

@@ -14,12 +14,13 @@ export function namedAdmins({ admins, domain }: Named, store: Store, log: (line:
   const known = fieldsOf(JSON.parse(store._meta('admin:names') ?? 'null'));
   const isTaken = (id: unknown): id is string =>
     typeof id === 'string' && (store.hasAccount(id) || store.getTombstone(id) !== null);
+  const present = store.listAdmins();
   const meant = new Map<string, string>();
   // Nobody's name has capitals, however the operator writes it.
   for (const name of admins.filter(Boolean).map((written) => written.toLowerCase())) {
     const today = name.includes(':') ? name : `${name}:${domain}`;
     // Older versions have noted nobody's name, but who is an administrator.
-    const others = store.listAdmins().filter((id) => localOf(id) === name);
+    const others = present.filter((id) => localOf(id) === name);
     const id = [known[name], today, ...others].find(isTaken) ?? today;
     if (id !== today) log(`ℹ администратор «${name}» — это ${id}; если нужен ${today}, впишите его целиком`);
     meant.set(name, id);

@@ -30,8 +30,6 @@ export interface StorageOptions {
 
 const DEFAULT_FOLDER = './data/media';
 export const INDEX_FILE = 'tarvesk-media-index.json';
-/** A copy of it lies with the files where they have a folder of their own, for who saves that. */
-export const COPY_FILE = `${INDEX_FILE}.previous`;
 
 export class StorageCore {
   readonly paths: string[];

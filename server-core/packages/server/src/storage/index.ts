@@ -6,7 +6,7 @@ import { every, type PeriodicJob } from '@tarvesk/basics';
 import { arrivalOps } from './arrivals.ts';
 import { blobOps } from './blobs.ts';
 import { coldOps } from './cold.ts';
-import { COPY_FILE, INDEX_FILE, makeFolder, StorageCore, type StorageOptions } from './core.ts';
+import { INDEX_FILE, makeFolder, StorageCore, type StorageOptions } from './core.ts';
 import { foreignId } from './foreign.ts';
 import { retentionOps } from './retention.ts';
 import { sendingOps } from './sendings.ts';
@@ -16,7 +16,7 @@ import { uploadOps } from './uploads.ts';
 
 export { createMediaAccess, type MediaAccess } from './access.ts';
 export type { ColdMove } from './cold.ts';
-export { COPY_FILE, INDEX_FILE, type StorageOptions } from './core.ts';
+export { INDEX_FILE, type StorageOptions } from './core.ts';
 export { foreignId } from './foreign.ts';
 export {
   COLD_CHUNK,
@@ -128,27 +128,30 @@ export class StorageManager extends StorageCore {
   /** The index as it is now, for a backup. */
   async copyIndex(target: string): Promise<void> {
     await this.media.copyTo(target);
-    const [folder = ''] = this.paths;
-    if (folder !== dirname(this.media.file)) await copyFile(target, join(folder, COPY_FILE)).catch(() => {});
+    const copy = this.#copyWithFiles();
+    if (copy) await copyFile(target, copy).catch(() => {});
   }
 
   /** Writes what is still held back; harmless to call twice. */
   close(): void {
     this.#expiry.stop();
     this.media.close();
-    this.#leaveCopy();
-  }
-
-  /** For the release before, if the operator goes back to it: that looks for the index with the files. */
-  #leaveCopy(): void {
-    const [folder = ''] = this.paths;
-    if (folder === dirname(this.media.file)) return;
     for (const end of ['', '.log']) {
+      const copy = this.#copyWithFiles(end);
       try {
-        copyFileSync(this.media.file + end, join(folder, `${INDEX_FILE}${end}.previous`));
+        if (copy) copyFileSync(this.media.file + end, copy);
       } catch {
         // Nothing was stored yet, or the disk is away.
       }
     }
+  }
+
+  /**
+   * Where files have a folder of their own, the release before looks for the index there, and an operator may save that folder
+   * alone.
+   */
+  #copyWithFiles(end = ''): string | null {
+    const [folder = ''] = this.paths;
+    return folder === dirname(this.media.file) ? null : join(folder, `${INDEX_FILE}${end}.previous`);
   }
 }

@@ -5,7 +5,6 @@ import { sha256 } from '@tarvesk/crypto/primitives';
 import { type Fields, nonEmpty, numberOr } from '@tarvesk/wire';
 import { secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
-import { HOMES_CLOCKS_MS } from '../../net/server-clock.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
 import { keyHoldersOf, type RoomView } from '../room-view.ts';
@@ -121,8 +120,8 @@ export function hostMarks(c: Client): HostMarks {
         return beingLeft.has(event.roomId ?? '') || told.get(event.roomId ?? '') === null;
       if (event.kind !== 'room-settings' && event.kind !== 'invited') return false;
       const changedAt = numberOr(event.room.changedAt, 0);
-      // Older homeservers give none, and one that lies far ahead would hide all later views.
-      if (changedAt === 0 || changedAt > c.nowMs() + HOMES_CLOCKS_MS) return false;
+      // Older homeservers give none.
+      if (changedAt === 0) return false;
       if (changedAt < viewOf(event.room.id).told)
         return event.kind === 'room-settings' || of(event.room.id) !== undefined;
       note(event.room.id, { told: changedAt });
