@@ -5,7 +5,7 @@ import { statfs } from 'node:fs/promises';
 import { DAY_MS, errorMessage } from '@tarvesk/basics';
 import type { Backups } from '../backups/index.ts';
 import { healthRoutes } from '../http/documents/health.ts';
-import type { StorageManager } from '../storage/index.ts';
+import { roomForFiles, type StorageManager } from '../storage/index.ts';
 import { noteTime, type Store } from '../store/index.ts';
 import type { Area, Home } from './home.ts';
 
@@ -69,7 +69,7 @@ export function createCondition(needs: ConditionNeeds) {
     // Many small files fill a disk before its bytes are used up. Where there is no such limit, `files` is 0.
     if (files > 0 && ffree < LEAST_FREE_FILES) return `на диске осталось места на ${ffree} файлов`;
     const disks = await Promise.all(storage.paths.map((path) => statfs(path).catch(() => null)));
-    const rooms = disks.map((disk) => (disk ? disk.bavail * disk.bsize : 0));
+    const rooms = disks.map((disk) => (disk ? roomForFiles(disk) : 0));
     const most = Math.max(...rooms) + storage.cachedBytes;
     return most < LEAST_FREE_BYTES ? `на дисках для файлов осталось ${Math.floor(most / 2 ** 20)} МБ` : null;
   }

@@ -1,8 +1,7 @@
 /** What all operations of the media storage share: the index, the folders, the limit and the hooks. */
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, type StatsFs, statfsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Owner } from '@tarvesk/basics';
-import { diskOf } from '@tarvesk/platform';
+import { MIB, type Owner } from '@tarvesk/basics';
 import { createIntake, type Intake } from '../accounts/intake.ts';
 import { ChatFiles } from './chat-files.ts';
 import { ForeignFiles, isForeign } from './foreign.ts';
@@ -69,7 +68,7 @@ export class StorageCore {
     maxBytes,
     now = Date.now,
     intake = createIntake({ now, disk: () => ({ free: 0, total: 0 }) }).files,
-    freeIn = (folder) => diskOf(folder).free,
+    freeIn = (folder) => roomForFiles(statfsSync(folder)),
   }: StorageOptions) {
     this.paths = paths?.length ? [...paths] : [DEFAULT_FOLDER];
     this.maxBytes = limitOf(maxBytes);
@@ -137,6 +136,10 @@ export class StorageCore {
     this.chats.add(id, sendingsOf(entry));
   }
 }
+
+/** Small files use up a disk before its bytes: each that it still takes counts as so much. Without such a limit `files` is 0. */
+export const roomForFiles = ({ bavail, bsize, files, ffree }: StatsFs): number =>
+  Math.min(bavail * bsize, files > 0 ? ffree * MIB : Number.POSITIVE_INFINITY);
 
 /** Anything but a positive number counts as no limit given. */
 export const limitOf = (bytes: unknown): number => (Number(bytes) > 0 ? Number(bytes) : 5 * 1024 ** 3);

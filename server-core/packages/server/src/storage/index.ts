@@ -16,7 +16,7 @@ import { uploadOps } from './uploads.ts';
 
 export { createMediaAccess, type MediaAccess } from './access.ts';
 export type { ColdMove } from './cold.ts';
-export { INDEX_FILE, type StorageOptions } from './core.ts';
+export { INDEX_FILE, roomForFiles, type StorageOptions } from './core.ts';
 export { foreignId } from './foreign.ts';
 export {
   COLD_CHUNK,

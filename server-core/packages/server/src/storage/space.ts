@@ -1,5 +1,5 @@
 /** Room for new files: where they go, and which cached copies are dropped for them. No other file ever is. */
-import { unlinkSync } from 'node:fs';
+import { accessSync, constants, unlinkSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import { isDiskFull } from '@tarvesk/platform';
@@ -59,9 +59,10 @@ export const spaceOps = (core: StorageCore) => {
 
   function freeOn(path: string): number {
     try {
+      accessSync(path, constants.W_OK);
       return core.freeIn(path);
     } catch {
-      // Its disk is gone.
+      // Its disk is gone, or read-only since a fault.
       return 0;
     }
   }

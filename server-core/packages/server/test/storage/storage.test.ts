@@ -212,6 +212,27 @@ test('while one disk has room, no other that is full or gone refuses a file', as
   assert.deepEqual([read(storage, 'film'), dirname(fileOf(storage, 'film'))], ['film', large]);
 });
 
+test('a disk that is read-only, or has no names left for files, leaves new ones to another', (t) => {
+  const names = ['read-only', 'used-up', 'small'];
+  const storage = open({ paths: names.map((name) => join(root, name)) });
+  const { accessSync } = fs;
+  t.mock.method(fs, 'accessSync', (path: string, mode?: number) => {
+    if (path.endsWith('read-only') && mode === fs.constants.W_OK) throw new Error('EROFS');
+    accessSync(path, mode);
+  });
+  t.mock.method(fs, 'statfsSync', (path: string) => {
+    const [bavail, ffree] = path.includes('small') ? [1e5, 1e6] : [1e9, 3];
+    return { bavail, bsize: 4096, files: 1e6, ffree };
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  storage.putRaw('photo', bytes('photo'));
+  assert.deepEqual(names.map(inFolder), [[], [], ['photo.blob']]);
+});
+
 test('a full storage refuses with its text, deletes nothing and asks once for room', async () => {
   const storage = open({ maxBytes: 10 });
   let asked = 0;
