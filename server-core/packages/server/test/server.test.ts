@@ -85,12 +85,21 @@ test('the saved settings of the administrator come before the configuration, and
   assert.deepEqual(body.relayUrls, ['wss://one.test/_tarvesk/relay']);
   assert.equal(second.server.storage.maxBytes, 70_000_000);
   assert.deepEqual(second.server.storage.paths, [join(folder, 'media'), join(folder, 'added')]);
-  second.server.store._meta('admin:cfg', '{"udp":');
   second.server.closeAll();
   await second.server.closed;
 
-  const third = await start(t, folder);
-  assert.equal(third.server.store._meta('admin:cfg:unreadable'), '{"udp":');
+  const moved = await start(t, folder, 'two.test');
+  moved.server.closeAll();
+  await moved.server.closed;
+  const third = await start(t, folder, 'three.test');
+  const { domains } = (await third.json('/_tarvesk/client/v1/config')).body;
+  assert.deepEqual(domains, ['three.test', 'two.test', 'one.test', 'also.test'], 'people keep their names');
+  third.server.store._meta('admin:cfg', '{"udp":');
+  third.server.closeAll();
+  await third.server.closed;
+
+  const last = await start(t, folder);
+  assert.equal(last.server.store._meta('admin:cfg:unreadable'), '{"udp":');
 });
 
 test('no file is forgotten, whatever becomes of the folders for files', async (t) => {

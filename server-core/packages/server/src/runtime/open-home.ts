@@ -79,7 +79,10 @@ export function openHome(start: Start, opened: Area[]): Home {
   applyAdminSettings(cfg, adminCfg, log);
   cfg.admins = namedAdmins(cfg, store, log);
   const own = store.ownDomains();
-  const rules = createRules(cfg, servedDomains(cfg, own), store);
+  const domains = servedDomains(cfg, own);
+  // It goes before the settings: without today's domain it would cut off its people after the next change.
+  if (adminCfg.domains?.length) settings.change((draft) => Object.assign(draft, { domains }));
+  const rules = createRules(cfg, domains, store);
   if (own.some((name) => name !== domain))
     log(
       `ℹ здесь есть аккаунты или комнаты доменов ${own.join(', ')}, сервер отвечает за ${rules.domains.join(', ')}. Если не так, перечислите их в «domains»`,
