@@ -1,6 +1,7 @@
 /**
  * Random lives of an app: opened, killed, without a line, with rooms on homeservers that are slow, silent or failing for a while.
- * In the end it has everything, whatever has crossed. `LIVES=2000` plays more of them, `LIFE=17` only that one.
+ * In the end it has everything, whatever has crossed, also without the look that real apps take every five minutes.
+ * `LIVES=2000` plays more of them, `LIFE=17` only that one.
  */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
@@ -63,6 +64,8 @@ async function live(seed: number): Promise<string[]> {
     await pause(between(20, 200));
     if (hasLine) return;
     for (let waited = 0; waited < 30_000 && !hasLine; waited += 500) await pause(500);
+    // Often when the next connect has begun.
+    await pause(between(100, 4000));
     throw refused(0);
   }
   async function reach({ name, mode }: Home): Promise<void> {
@@ -149,7 +152,6 @@ async function live(seed: number): Promise<string[]> {
     client.delivery.repeatUnhandled();
     opened.isOnline = false;
     connection.repeat(1500, () => !opened.isOnline && client.rooms.lookWithoutLink());
-    connection.repeat(300_000, () => opened.isOnline && client.rooms.lookForNews(0));
     connection.after(between(50, 800), () => {
       if (!hasLine) return connection.after(between(1000, 8000), () => connect(opened));
       opened.isOnline = true;
