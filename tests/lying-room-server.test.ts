@@ -445,7 +445,7 @@ for (const kind of ['group', 'old group', 'channel', 'closed section'] as const)
         ...one,
         rule: { ...rule, allow: readers },
       }));
-      // Hosts keep the latest view.
+      // As if from before the view that the host has.
       return { ...reply, members: readers, subscribers: readers, sections, changedAt: 1 };
     };
     await client.sendToRoom(id, 'тайна', null, { sec });
@@ -454,9 +454,7 @@ for (const kind of ['group', 'old group', 'channel', 'closed section'] as const)
     assert.ok(
       liar.requests.some(({ route, body }) => /grant|send|sec/.test(route) && body.includes(eve.userId)),
     );
-    const views = events.flatMap((event) => (event.kind === 'room-settings' ? event.room : []));
-    const latest = Math.max(...views.map(({ changedAt }) => Number(changedAt)));
-    const shown = views.findLast(({ changedAt }) => changedAt === latest);
+    const shown = events.flatMap((event) => (event.kind === 'room-settings' ? event.room : [])).at(-1);
     assert.ok(JSON.stringify([shown?.members, shown?.sections]).includes(`"${eve.userId}"]`));
   });
 }

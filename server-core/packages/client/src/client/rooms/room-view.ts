@@ -45,7 +45,7 @@ export function roomView({ nowMs }: Pick<Client, 'nowMs'>, reply: Fields): RoomV
     listOf(reply[name]).filter(isUserId),
   ]);
   const sections = 'sections' in reply && { sections: listOf(reply.sections).filter(isSection) };
-  // Hosts keep the later of two views: one from the future would stay for ever.
+  // An older view than the last is never shown: one from the future would stay for ever.
   const changedAt = Math.min(numberOr(reply.changedAt, 0), nowMs() + HOMES_CLOCKS_MS);
   return { ...reply, ...Object.fromEntries(lists), ...sections, changedAt } as RoomView;
 }
