@@ -71,7 +71,6 @@ test('what must look at all of a user’s rows reads an index in place of their 
   const store = new Store();
   for (const [read, index] of [
     [() => store.dmPeers(ANN), 'COVERING INDEX idx_hist_chats'],
-    [() => store.historyTextSince(ANN, 0, 'new'), 'idx_hist_device (userId=? AND toDevice=? AND seq>?'],
     [() => store.archiveSizes(ANN).next(), 'INDEX idx_arch_live (userId=? AND <expr>=? AND useq>?)'],
     [() => store.heldCopies(ANN, { to: ANN, from: ANN, msgId: 'm' }), 'purged_1 (userId=? AND msgId=?)'],
     [() => store.nextScheduled(ANN, 1, []), 'INDEX idx_sched_user (userId=?)'],

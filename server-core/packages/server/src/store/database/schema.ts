@@ -133,7 +133,6 @@ const INDEXES: Record<string, string> = {
   idx_tokens_user: 'ON tokens (userId)',
   idx_hist_msg: 'ON history (msgId, userId)',
   idx_hist_room: 'ON history (userId, roomId, seq) WHERE roomId IS NOT NULL',
-  idx_hist_device: 'ON history (userId, toDevice, seq)',
   idx_rooms_changed: 'ON rooms (updatedAt)',
   idx_rm_room: 'ON room_members (roomId)',
   idx_q: 'ON queues (kind, userId, id, server)',

@@ -129,17 +129,6 @@ export function historyOps(core: StoreCore) {
     return own;
   }
 
-  /**
-   * What comes after a position. For a device its own copies and those for all are read side by side: a new one would else walk
-   * through all that the others ever got.
-   */
-  function since(columns: string, userId: string, after: number, deviceId: string | null): Sql {
-    const rows = (device: Sql) => sql`SELECT ${raw(columns)} FROM history WHERE userId = ${userId} ${device}
-      AND seq > ${safePosition(after)} AND seq <= ${core.safeSeq}`;
-    if (!deviceId) return rows(raw(''));
-    return sql`${rows(raw('AND toDevice IS NULL'))} UNION ALL ${rows(sql`AND toDevice = ${deviceId}`)}`;
-  }
-
   const hasMessageAnyDevice = (userId: string, msgId: string | null | undefined): boolean =>
     !!msgId && core._has`SELECT 1 ${copies(msgId)} AND userId = ${userId}`;
 
@@ -158,14 +147,16 @@ export function historyOps(core: StoreCore) {
       limit = 0,
       maxBytes = Infinity,
     ): HistoryText[] {
-      const columns = "seq, at, CASE WHEN json_valid(envelope) THEN envelope ELSE 'null' END AS envelope";
-      const rows = sql`${since(columns, userId, after, deviceId)} ORDER BY seq LIMIT ${limit || -1} + 0`;
-      return readWithin(core, rows, maxBytes, textSize, toText);
+      const since = sql`SELECT seq, at, CASE WHEN json_valid(envelope) THEN envelope ELSE 'null' END AS envelope
+        FROM history WHERE userId = ${userId} AND seq > ${safePosition(after)} AND seq <= ${core.safeSeq}
+        ${forDevice(deviceId)} ORDER BY seq LIMIT ${limit || -1} + 0`;
+      return readWithin(core, since, maxBytes, textSize, toText);
     },
 
     /** Whether that has anything, without reading a message that may have megabytes. */
     hasHistorySince: (userId: string, after: number, deviceId: string | null): boolean =>
-      core._has`${since('1', userId, after, deviceId)} LIMIT 1`,
+      core._has`SELECT 1 FROM history WHERE userId = ${userId} AND seq > ${after} AND seq <= ${core.safeSeq}
+        ${forDevice(deviceId)} LIMIT 1`,
 
     /**
      * What need not wait behind large messages of others: the short ones that come after `after`, each chat up to its first
