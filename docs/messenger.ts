@@ -194,9 +194,12 @@ function messenger(
   const known = new Set<string>();
 
   function drawChats(): void {
+    // Each message once: after years there are tens of thousands, and a hundred new ones at a start.
+    const counts = new Map<string, number>();
+    for (const { chat, isUnread } of messages) counts.set(chat, (counts.get(chat) ?? 0) + (isUnread ? 1 : 0));
+    for (const chat of known) counts.set(chat, counts.get(chat) ?? 0);
     chats.replaceChildren();
-    for (const chat of new Set([...messages.map((message) => message.chat), ...known])) {
-      const unread = messages.filter((message) => message.chat === chat && message.isUnread).length;
+    for (const [chat, unread] of counts) {
       const onclick = () => {
         peer.value = chat;
         draw();
