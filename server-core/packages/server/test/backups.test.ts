@@ -7,9 +7,11 @@ import { Database, openSqlite } from '@tarvesk/platform';
 import { emptyFolder } from '../../../../tests/folder.ts';
 import { serve } from '../../../../tests/ports.ts';
 import { backupKey, bringBackIdentity, keepIdentity } from '../src/backups/key.ts';
+import { bringBackList } from '../src/backups/media-list.ts';
 import { createSnapshots, pauseAfter } from '../src/backups/snapshot.ts';
 import { BOTS_FILE } from '../src/bots/copy.ts';
 import { loadServerIdentity } from '../src/identity.ts';
+import { INDEX_FILE } from '../src/storage/index.ts';
 import { Store } from '../src/store/index.ts';
 import { startWithDrive } from './drive/with-drive.ts';
 
@@ -170,4 +172,19 @@ test('a damaged file with the server’s keys is noticed, and comes back from th
   keepIdentity(store, backupKey(store), whole);
   bringBackIdentity(store, file, () => {});
   assert.equal(readFileSync(file, 'utf8'), whole);
+});
+
+test('an old list of files brings back none that was deleted since, though the drive may have it', (t) => {
+  const [folder, disk] = [emptyFolder(t), emptyFolder(t)];
+  function write(place: string, times: readonly number[]): void {
+    const onDrive = { path: place, bytes: 1, local: false, cold: { at: 4 } };
+    const entries = times.map((at) => [`file${at}`, { ...onDrive, at }]);
+    writeFileSync(join(place, INDEX_FILE), JSON.stringify(Object.fromEntries(entries)));
+  }
+  // The second list was begun from a copy that did not have the fourth file yet.
+  write(folder, [1, 2, 3, 4]);
+  write(disk, [1, 3, 5]);
+  bringBackList(folder, [disk], join(folder, 'backups'), () => {});
+  const found = Object.keys(JSON.parse(readFileSync(join(folder, INDEX_FILE), 'utf8')));
+  assert.deepEqual(found.sort(), ['file1', 'file3', 'file4', 'file5']);
 });

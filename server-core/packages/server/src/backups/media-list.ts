@@ -27,12 +27,18 @@ const readCopy = (copy: string): List =>
 
 const isThere = (id: string, path: string): boolean => existsSync(join(path, `${id}.blob`));
 
-/** The newer one is right, but may have begun without the other: a file that is still there was not deleted. */
+/**
+ * The newer one is right, but may have begun without the other: a file that is still there was not deleted. Of the drive alone
+ * that can't be seen: there, what is older than the last file that both know was known to both, and deleted since.
+ */
 function joined(one: List, two: List): List {
   const [older, newer] = lastChangeIn(two) >= lastChangeIn(one) ? [one, two] : [two, one];
+  const shared = older
+    .entries()
+    .reduce((last, [id, { at }]) => (newer.get(id)?.at === at ? Math.max(last, at) : last), 0);
   const left = older
     .entries()
-    .filter(([id, { path, cold }]) => !newer.has(id) && (cold || isThere(id, path)));
+    .filter(([id, { path, cold, at }]) => !newer.has(id) && ((cold && at > shared) || isThere(id, path)));
   return new Map([...left, ...newer]);
 }
 
