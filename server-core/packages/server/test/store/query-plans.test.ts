@@ -71,6 +71,7 @@ test('what must look at all of a user’s rows reads an index in place of their 
   const store = new Store();
   for (const [read, index] of [
     [() => store.dmPeers(ANN), 'COVERING INDEX idx_hist_chats'],
+    [() => store.hasHistorySince(ANN, 0, 'new'), 'COVERING INDEX idx_hist_chats'],
     [() => store.archiveSizes(ANN).next(), 'INDEX idx_arch_live (userId=? AND <expr>=? AND useq>?)'],
     [() => store.heldCopies(ANN, { to: ANN, from: ANN, msgId: 'm' }), 'purged_1 (userId=? AND msgId=?)'],
     [() => store.nextScheduled(ANN, 1, []), 'INDEX idx_sched_user (userId=?)'],

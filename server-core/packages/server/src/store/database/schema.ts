@@ -176,8 +176,9 @@ const INDEXES: Record<string, string> = {
   idx_pin_user: 'ON drive_pin (userId)',
   idx_peers_peer: 'ON peers (peer)',
   idx_peers_domain: `ON peers (${PEER_DOMAIN}, userId)`,
-  // Holds all by which a chat's copies are told apart: finding a quiet chat in a long history opens no other envelope.
-  idx_hist_chats: `ON history (userId, seq, roomId, (${SENDER}), (${CHAT_PEER}))`,
+  // Holds all by which a chat's copies are told apart: finding a quiet chat in a long history opens no other envelope, nor does
+  // a new device's search for what is meant for it.
+  idx_hist_chats: `ON history (userId, seq, toDevice, roomId, (${SENDER}), (${CHAT_PEER}))`,
 };
 
 const RETIRED_INDEXES = ['idx_mirror_home', 'idx_duty_domain', 'idx_hist_user'];
