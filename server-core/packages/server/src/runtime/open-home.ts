@@ -81,7 +81,8 @@ export function openHome(start: Start, opened: Area[]): Home {
   const own = store.ownDomains();
   const domains = servedDomains(cfg, own);
   // It goes before the settings: without today's domain it would cut off its people after the next change.
-  if (adminCfg.domains?.length) settings.change((draft) => Object.assign(draft, { domains }));
+  if (adminCfg.domains?.length && !adminCfg.domains.includes(domain))
+    settings.change((draft) => Object.assign(draft, { domains }));
   const rules = createRules(cfg, domains, store);
   if (own.some((name) => name !== domain))
     log(
