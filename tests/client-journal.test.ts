@@ -176,6 +176,18 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     assert.equal((await owner.client.getRoom(id)).keyEpoch, 3);
   });
 
+  test('an owner who bans somebody and closes the app at once keeps nobody from commenting', async (t) => {
+    const { owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createChannel('Новости');
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    await owner.client.setRoomSettings(id, { comments: true });
+    const { msgId: thread } = await owner.client.postChannel(id, 'новость');
+    await owner.client._post('/_tarvesk/client/v1/rooms/channel/rotate', { roomId: id });
+    owner.kill();
+    await bob.client.postComment(id, thread, 'ясно');
+    await hears(ann, { kind: 'comment', thread, text: 'ясно' });
+  });
+
   test('who is given a channel by its second owner can comment there at once', async (t) => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createChannel('Новости');

@@ -104,7 +104,14 @@ export function keyOrigin(c: Client): KeyOrigin {
   /** For content that everybody in the room may read; null when this device can have no such key. */
   async function rootKey(room: RoomView): Promise<RoomKey | null> {
     if (isSharedKeyGroup(room)) return c.rooms.groupKeyFor(room);
-    if (!isManager(room, c.userId)) return c.rooms.writingKey(room);
+    if (!isManager(room, c.userId)) {
+      const key = await c.rooms.writingKey(room);
+      if (key) return key;
+      // Managers alone give a new one, and may all be away: then readers comment with the last since the channel was closed.
+      void c.requestChannelKeys(room.id);
+      const last = Number(Object.keys(c.rooms.keys.of(room.id)).at(-1) ?? 0);
+      return last < (c.rooms.kindOf(room.id).closed ?? 1) ? null : newestKey(room, null, last);
+    }
     const key = await c.rooms.writingKey(room, { epoch: await c.rooms.freshEpoch(room, null) });
     if (key || room.type !== 'channel') return key;
     // Whose key it was may be no manager any more, and nobody else gives one.
