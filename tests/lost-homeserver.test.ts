@@ -42,17 +42,21 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   // Names a copy that never was, and the latest date there can be.
   const pointer = { id: 'f'.repeat(64), nonce: '0'.repeat(24) };
   const liarUrl = await serve(t, (_, response) => response.end(JSON.stringify({ pointer, at: 8.64e15 })));
-  const resolver = { 'one.test': base, 'two.test': `http://127.0.0.1:${otherPort}`, 'evil.test': liarUrl };
+  const resolver = {
+    'one.test': base,
+    'new.test': base,
+    'two.test': `http://127.0.0.1:${otherPort}`,
+    'evil.test': liarUrl,
+  };
   const other = homeserverProcess(t, 'two.test', { TARVESK_RESOLVER: JSON.stringify(resolver) });
   await other.start(otherPort);
   const carol = await other.register('carol');
 
   const [folder, config] = [join(root, 'data'), join(root, 'tarvesk.json')];
-  const settings = { domain: 'one.test', storePath: join(folder, 'store.sqlite'), ports: [ownPort] };
-  writeFileSync(
-    config,
-    JSON.stringify({ ...settings, admins: ['alice'], resolver, deaddropNodes: seeds.join() }),
-  );
+  const settings = { storePath: join(folder, 'store.sqlite'), ports: [ownPort], admins: ['alice'] };
+  const configure = (domain: string) =>
+    writeFileSync(config, JSON.stringify({ ...settings, domain, resolver, deaddropNodes: seeds.join() }));
+  configure('one.test');
   const env = {
     ...process.env,
     TARVESK_CONFIG: config,
@@ -127,12 +131,18 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   const run = await backUp();
   assert.deepEqual([run.ok, run.error], [true, null]);
   const key = (await shell(commandsOf('## Backup', 0))).trim();
-  // Told to the other homeserver in the background.
   const { manifest: newest } = run.drive as Json;
-  await eventually(fetchPointer, (pointer) => newest === `${pointer?.id}.${pointer?.nonce}`);
 
+  // It has another domain since the newest copy.
   server.kill('SIGKILL');
   await once(server, 'exit');
+  configure('new.test');
+  const renamed = await start();
+  // Told to the other homeserver in the background.
+  await eventually(fetchPointer, (pointer) => newest === `${pointer?.id}.${pointer?.nonce}`);
+
+  renamed.kill('SIGKILL');
+  await once(renamed, 'exit');
   rmSync(folder, { recursive: true });
   const said = await shell(commandsOf('### When the server is lost', 1), { BACKUP_KEY: key });
   assert.ok(said.includes('есть более ранние:\n') && said.includes(`\n${first.manifest}\n`), said);
@@ -191,7 +201,7 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   async function fetchPointer(): Promise<Json | undefined> {
     const { mirrorSlot, mirrorToken } = await import('../server-core/packages/server/src/backups/key.ts');
     const secret = { slot: mirrorSlot(key), token: mirrorToken(key) };
-    const query = new URLSearchParams({ user: 'backup:one.test', ...secret });
+    const query = new URLSearchParams({ user: 'backup:new.test', ...secret });
     const reply = await fetch(`${other.base}/_tarvesk/federation/v1/drive-manifest-mirror?${query}`);
     return ((await reply.json()) as Json).pointer as Json | undefined;
   }

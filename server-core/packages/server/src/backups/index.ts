@@ -219,8 +219,8 @@ export function createBackups(needs: BackupNeeds) {
     },
 
     start(): void {
-      // The operator is told to save it before anything happens.
-      backupKey(store);
+      // The operator saves the key before anything happens. `restore` asks for copies by today's domain.
+      tellOthers(copies(), backupKey(store));
       job = every('копия базы', HOUR_MS, () => run({ fresh: false }), { log });
       setTimeout(() => void job?.run(), CATCH_UP_MS).unref();
     },
