@@ -6,6 +6,7 @@ import { type Owner, OwnerTree } from './owner-tree.ts';
 
 export interface HeldPart<Thing = unknown> {
   readonly thing: Thing;
+  readonly weight: number;
   /** How much it is now. */
   set(weight: number): void;
   end(): void;

@@ -9,8 +9,11 @@ import { WebSocket } from 'ws';
  */
 const MAX_WAITING_BYTES = 32 * 1024 * 1024;
 
-/** Less is not worth counting. */
-const NOTABLE_BYTES = 1024 * 1024;
+/** What a waiting frame takes beside its text: many are short. */
+const FRAME_BYTES = 1024;
+
+/** What a device gets when it connects is less, and not worth counting. */
+const NOTABLE_BYTES = 32 * 1024;
 
 const AS_TEXT = { binary: false } as const;
 
@@ -48,25 +51,27 @@ function holdForThisTurn(link: Duplex): void {
   process.nextTick(() => link.uncork());
 }
 
-/** False when the socket takes nothing any more. `text` may also be its bytes, shared by many sockets. */
-export function sendText(socket: ClientSocket, text: string | Buffer): boolean {
+/** False when the socket takes nothing any more. Bytes that many users' sockets share are held once for all of them. */
+export function sendText(
+  socket: ClientSocket,
+  text: string | Buffer,
+  isShared = typeof text !== 'string',
+): boolean {
   if (socket.readyState !== WebSocket.OPEN) return false;
   if (socket.bufferedAmount > MAX_WAITING_BYTES) {
     socket.terminate();
     return false;
   }
   if (socket._link) holdForThisTurn(socket._link);
-  // Bytes are held once for all sockets that they wait for; a text is copied for each.
-  const isCopied = typeof text === 'string';
-  if (!socket._waiting || !isCopied || socket.bufferedAmount + text.length < NOTABLE_BYTES) {
+  const weight = FRAME_BYTES + (isShared ? 0 : text.length);
+  if (!socket._waiting || socket.bufferedAmount + weight < NOTABLE_BYTES) {
     socket.send(text, AS_TEXT);
     return true;
   }
   socket._held ??= socket._waiting.hold([socket._userId], socket);
   const { _held: held } = socket;
-  const count = () => held.set(socket.bufferedAmount);
-  socket.send(text, AS_TEXT, count);
-  count();
+  socket.send(text, AS_TEXT, () => held.set(held.weight - weight));
+  held.set(held.weight + weight);
   return socket.readyState === WebSocket.OPEN;
 }
 

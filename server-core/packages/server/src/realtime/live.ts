@@ -60,6 +60,7 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
     wanted: (socket: ClientSocket) => boolean,
     text: () => Buffer,
     leave?: (socket: ClientSocket) => boolean,
+    isShared = true,
   ): number {
     let bytes: Buffer | undefined;
     let sent = 0;
@@ -67,7 +68,7 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
       if (!wanted(socket)) continue;
       bytes ??= text();
       const isLong = socket._ack && socket.bufferedAmount + bytes.length > LIVE_BYTES;
-      if (isLong && leave ? leave(socket) : sendText(socket, bytes)) sent++;
+      if (isLong && leave ? leave(socket) : sendText(socket, bytes, isShared)) sent++;
       else remove(socket);
     }
     return sent;
@@ -84,7 +85,7 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
     const frame = () => Buffer.from(messageFrame(text ?? JSON.stringify(envelope), seq, at));
     // A device that has stopped reading may wait for keys from the user's other devices.
     const leave = (socket: ClientSocket) => leaveToInbox(socket, seq);
-    push(userId, isNewTo, frame, envelope?.from === userId ? undefined : leave);
+    push(userId, isNewTo, frame, envelope?.from === userId ? undefined : leave, false);
   }
 
   /** An event of a room goes to one user after the other: it is written out once. */
