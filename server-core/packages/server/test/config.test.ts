@@ -178,6 +178,7 @@ for (const [name, env, file, expected] of [
   ['a misspelt variable', { TARVESK_REGISTRATON: 'false' }, {}, [true]],
   ['an unknown key, and a number that is none', {}, { colour: 1, port: 'x' }, [false, false]],
   ['an address in place of the domain', {}, { domain: 'https://a.org' }, [true]],
+  ['a domain with which no name works', {}, { domain: 'пример.рф' }, [true]],
   ['a server whose address lacks its scheme', {}, { resolver: { 'b.org': '10.0.0.2:8801' } }, [false]],
   ['a port that is no number', { TARVESK_PORTS: '8801, x' }, {}, [false]],
   ['a list without any port', { TARVESK_PORTS: 'abc' }, {}, [true]],

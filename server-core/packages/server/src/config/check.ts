@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { isIP } from 'node:net';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { isUserId } from '@tarvesk/wire';
 import { isValidRetention } from '../retention.ts';
 import { clusterConfig } from './cluster.ts';
 import { derivedConfig } from './derived.ts';
@@ -195,7 +196,10 @@ function* checkMeaning(sources: Sources): Generator<SettingsProblem> {
   for (const name of KEYS.trustedProxies(sources, 'trustedProxies'))
     if (!isIP(name)) yield warning(`«trustedProxies»: нужен IP-адрес прокси, а стоит «${name}»`);
   const domain = String(KEYS.domain(sources, 'domain'));
-  if (/[/@\s]/.test(domain)) yield stop(`«domain»: нужно только имя, как example.org, а стоит «${domain}»`);
+  if (!isUserId(`alice:${domain.toLowerCase()}`))
+    yield stop(
+      `«domain»: нужно только имя латиницей, как example.org (пример.рф — это xn--e1afmkfd.xn--p1ai), а стоит «${domain}»`,
+    );
   const mustBegin = 'должен начинаться с http:// или https://, а стоит';
   for (const address of commaList(KEYS.deaddropNodes(sources, 'deaddropNodes')))
     if (address !== 'off' && !isWebAddress(address))
