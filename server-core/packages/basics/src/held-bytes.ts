@@ -4,6 +4,9 @@
  */
 import { type Owner, OwnerTree } from './owner-tree.ts';
 
+/** What a frame that waits in a socket takes beside its bytes: many are short. */
+export const FRAME_BYTES = 1024;
+
 export interface HeldPart<Thing = unknown> {
   readonly thing: Thing;
   readonly weight: number;

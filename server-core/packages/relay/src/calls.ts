@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   asText,
   createTurns,
+  FRAME_BYTES,
   fieldsOf,
   HeldBytes,
   type HeldPart,
@@ -15,7 +16,8 @@ export interface CallLeg<Frame> {
   readonly owner: Owner;
   /** What it has not taken yet of the frames sent to it. */
   waitingBytes(): number;
-  send(frame: Frame): void;
+  /** `taken`: the system has it. */
+  send(frame: Frame, taken: () => void): void;
   /** Ends it at once, with all that it has not taken. */
   drop(): void;
 }
@@ -55,6 +57,9 @@ export function readJoinFrame(bytes: Uint8Array) {
 interface Seat<Frame> {
   readonly callId: string;
   readonly unsent: HeldPart;
+  /** How many frames those are. */
+  unsentFrames: number;
+  readonly taken: () => void;
   heardAt: number;
   /** In this second. */
   heard: number;
@@ -106,10 +111,14 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
   }
 
   function hand(leg: Leg, frame: Frame): void {
-    const waiting = leg.waitingBytes();
-    joined.get(leg)?.unsent.set(waiting > NOTABLE_BYTES ? waiting : 0);
+    const seat = joined.get(leg);
+    if (!seat) return;
+    const waiting = leg.waitingBytes() + FRAME_BYTES * seat.unsentFrames;
+    seat.unsent.set(waiting > NOTABLE_BYTES ? waiting : 0);
     if (waiting > CLOSE_BYTES) leg.drop();
-    else if (waiting <= SKIP_BYTES) leg.send(frame);
+    if (waiting > SKIP_BYTES) return;
+    seat.unsentFrames++;
+    leg.send(frame, seat.taken);
   }
 
   function passInTurn(from: Leg, seat: Seat<Frame>): void {
@@ -129,13 +138,16 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
     join(callId: string, leg: Leg): boolean {
       const legs = calls.get(callId);
       if (legs && legs.size >= maxLegs && !makeRoom(legs)) return false;
-      joined.set(leg, {
+      const seat: Seat<Frame> = {
         callId,
         unsent: unsent.hold([callId], leg),
+        unsentFrames: 0,
+        taken: () => void seat.unsentFrames--,
         heardAt: now(),
         heard: 0,
         waiting: [],
-      });
+      };
+      joined.set(leg, seat);
       const others = calls.get(callId);
       if (others) others.add(leg);
       else calls.set(callId, new Set([leg]));

@@ -66,8 +66,8 @@ class StealthLeg implements CallLeg<Uint8Array> {
     return now - this.#takenAt > forMs;
   }
 
-  send(payload: Uint8Array): void {
-    if (this.#socket.writable) this.#socket.write(encodeFrame(this.#key, payload));
+  send(payload: Uint8Array, taken: () => void): void {
+    if (this.#socket.writable) this.#socket.write(encodeFrame(this.#key, payload), taken);
   }
 
   drop(): void {

@@ -15,7 +15,11 @@ class Leg implements CallLeg<string> {
     this.owner = [network];
   }
   waitingBytes = () => this.waiting;
-  send = (frame: string) => void this.heard.push(frame);
+  takesAll = true;
+  send = (frame: string, taken: () => void) => {
+    this.heard.push(frame);
+    if (this.takesAll) taken();
+  };
   drop = () => {
     this.closed = true;
   };
@@ -50,6 +54,20 @@ test('a slow leg loses frames, a hopeless one its place', () => {
   table.forward(speaker, 'кадр');
   assert.deepEqual([quick.heard, slow.heard, hopeless.heard], [['кадр'], [], []]);
   assert.deepEqual([slow.closed, hopeless.closed], [false, true]);
+});
+
+test('short frames for a leg that takes none do not fill the memory', async () => {
+  let now = 0;
+  const table = createCallTable<Leg, string>({ maxLegs: 2, now: () => now });
+  const [speaker, stuck] = [new Leg(), new Leg()];
+  stuck.takesAll = false;
+  for (const leg of [speaker, stuck]) table.join('c', leg);
+  for (let second = 0; second < 10; second++) {
+    now += 1000;
+    for (let n = 0; n < 1000; n++) table.forward(speaker, '');
+    await nextTurn();
+  }
+  assert.ok(stuck.heard.length < 5000, `${stuck.heard.length} frames`);
 });
 
 test('a flood of frames lets others have their turns, loses what is late, and ends its leg', async () => {

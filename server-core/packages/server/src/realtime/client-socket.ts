@@ -1,6 +1,6 @@
 /** One open connection of a user's device, and the only way bytes are put on it. */
 import type { Duplex } from 'node:stream';
-import type { HeldBytes, HeldPart } from '@tarvesk/basics';
+import { FRAME_BYTES, type HeldBytes, type HeldPart } from '@tarvesk/basics';
 import { WebSocket } from 'ws';
 
 /**
@@ -8,9 +8,6 @@ import { WebSocket } from 'ws';
  * gets the rest from its queues when it returns.
  */
 const MAX_WAITING_BYTES = 32 * 1024 * 1024;
-
-/** What a waiting frame takes beside its text: many are short. */
-const FRAME_BYTES = 1024;
 
 /** What a device gets when it connects is less, and not worth counting. */
 const NOTABLE_BYTES = 32 * 1024;
