@@ -137,12 +137,14 @@ test('the guide’s script saves a server that has no files yet, and its command
   const store = new Store(join(from, 'store.sqlite'));
   t.after(() => store.close());
   store._meta('backup:key', 'the key');
+  let disk = folder;
   const run = (pattern: RegExp, ...under: string[]) => {
     const [, script = ''] = pattern.exec(readFileSync(GUIDE, 'utf8')) ?? [];
     const here = script
       .replaceAll('/var/lib/tarvesk', from)
       .replaceAll('/opt/tarvesk/node_modules/.bin/node', process.execPath)
       .replaceAll('/opt/tarvesk', ROOT)
+      .replace('mountpoint -q /backup', `mountpoint -q ${disk}`)
       .replaceAll('/backup/', `${folder}/backup/`);
     return execFileSync('env', [...under, 'sh', '-e'], {
       input: `exec 2>&1\n${here}`,
@@ -158,6 +160,8 @@ test('the guide’s script saves a server that has no files yet, and its command
   for (let day = 1; day < 9; day++)
     mkdirSync(join(folder, 'backup', `2020-01-0${day}-062500`), { recursive: true });
   const script = /(#!\/bin\/sh\nset -e\numask .+?)```/s;
+  assert.throws(() => run(script), { stdout: '/backup is not mounted\n' });
+  disk = '/';
   run(script);
   const copies = readdirSync(join(folder, 'backup')).sort();
   assert.deepEqual([copies.length, copies[0]], [7, '2020-01-03-062500']);
