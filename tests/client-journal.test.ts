@@ -169,11 +169,11 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     const { msgId } = await owner.client.postChannel(id, 'новость');
     await ann.client.rotateChannel(id);
     await owner.client.setRoomRole(id, ann.userId, 'member');
+    await bob.client.postComment(id, msgId, 'ясно');
     await eventually(
-      () => bob.client.postComment(id, msgId, 'ясно').catch(() => null),
-      (reply) => reply,
+      () => owner.client.getRoom(id),
+      ({ keyEpoch }) => keyEpoch === 3,
     );
-    assert.equal((await owner.client.getRoom(id)).keyEpoch, 3);
   });
 
   test('an owner who bans somebody and closes the app at once keeps nobody from commenting', async (t) => {
@@ -186,6 +186,21 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     owner.kill();
     await bob.client.postComment(id, thread, 'ясно');
     await hears(ann, { kind: 'comment', thread, text: 'ясно' });
+  });
+
+  test('nor does it when the banned one had made the last key', async (t) => {
+    const { owner, ann, bob } = await people(t);
+    const { id } = await owner.client.createChannel('Новости');
+    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    await owner.client.setRoomRole(id, ann.userId, 'admin');
+    await owner.client.setRoomSettings(id, { comments: true });
+    const { msgId: thread } = await owner.client.postChannel(id, 'новость');
+    await ann.client.rotateChannel(id);
+    await owner.client._post('/_tarvesk/client/v1/rooms/ban', { roomId: id, userId: ann.userId });
+    await owner.client._post('/_tarvesk/client/v1/rooms/channel/rotate', { roomId: id });
+    owner.kill();
+    await bob.client.postComment(id, thread, 'ясно');
+    assert.deepEqual(shown((await bob.client.getComments(id, thread)).items), ['ясно']);
   });
 
   test('who is given a channel by its second owner can comment there at once', async (t) => {

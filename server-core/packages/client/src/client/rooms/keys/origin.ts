@@ -109,8 +109,8 @@ export function keyOrigin(c: Client): KeyOrigin {
       if (key) return key;
       // Managers alone give a new one, and may all be away: then readers comment with the last since the channel was closed.
       void c.requestChannelKeys(room.id);
-      const last = Number(Object.keys(c.rooms.keys.of(room.id)).at(-1) ?? 0);
-      return last < (c.rooms.kindOf(room.id).closed ?? 1) ? null : newestKey(room, null, last);
+      const last = Number(Object.keys(c.rooms.keys.of(room.id)).at(-1));
+      return newestKey(room, null, c.rooms.kindOf(room.id).closed ?? last);
     }
     const key = await c.rooms.writingKey(room, { epoch: await c.rooms.freshEpoch(room, null) });
     if (key || room.type !== 'channel') return key;
