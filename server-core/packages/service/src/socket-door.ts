@@ -19,6 +19,9 @@ const ADMIT_WITHIN_MS = 10_000;
 const HELD = 256 * 1024 * 1024;
 /** Less is not worth counting. */
 const NOTABLE_BYTES = 16 * 1024;
+/** A message may come in so many pieces, and one more for each half kilobyte: each takes hundreds of bytes beside its own. */
+const MAX_PIECES = 1024;
+const PIECE_BYTES = 512;
 /** What surrounds the payload of a ping or a pong. */
 const CONTROL_BYTES = 6;
 
@@ -125,6 +128,8 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
     clientTracking: false,
     WebSocket: SocketClass,
     maxPayload: maxMessageBytes,
+    maxFragments: MAX_PIECES,
+    maxBufferedChunks: MAX_PIECES + Math.ceil(maxMessageBytes / PIECE_BYTES),
     perMessageDeflate: false,
     allowSynchronousEvents: takesAllAtOnce,
   });

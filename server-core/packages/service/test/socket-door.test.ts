@@ -112,3 +112,14 @@ test('messages that never end are held up to a bound, and pings between them hid
   }
   await until(() => closed.length >= 2);
 });
+
+test('a message in crumbs ends its socket before they fill the memory', async (t) => {
+  const { heard, port } = await openDoor(t);
+  const crumb = frame('x', false);
+  const next = Buffer.from(crumb);
+  next[0] = 0;
+  const caller = await raw(t, port);
+  caller.write(Buffer.concat([frame('join'), crumb, ...Array(2000).fill(next)]));
+  await once(caller, 'close');
+  assert.deepEqual(heard, ['join']);
+});
