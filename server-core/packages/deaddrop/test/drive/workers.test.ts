@@ -7,6 +7,7 @@ import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { signText } from '@tarvesk/network';
 import { WebSocket } from 'ws';
 import { emptyFolder } from '../../../../../tests/folder.ts';
+import { WorkerConnection } from '../../src/drive/workers/connection.ts';
 import { idOf, put, startHubNode, until } from './hub-node.ts';
 
 test('a drive is known by its signature, and says what it has', async (t) => {
@@ -97,4 +98,29 @@ test('puts of one chunk at the same time are all confirmed', async (t) => {
   const bytes = randomBytes(1000);
   const results = await Promise.all(Array.from({ length: 5 }, () => put(node.url, bytes, '')));
   assert.ok(results.every(({ body }) => body.placed === 1));
+});
+
+test('a drive that asks on and reads no answer is cut off before the answers fill the memory', () => {
+  let isOpen = true;
+  const taken: (() => void)[] = [];
+  const socket = {
+    readyState: WebSocket.OPEN,
+    once: () => {},
+    send: (_: string, done: () => void) => void taken.push(done),
+    terminate: () => {
+      isOpen = false;
+    },
+  };
+  const drive = new WorkerConnection(
+    socket as unknown as WebSocket,
+    { address: '', admit() {}, turnAway() {} },
+    '',
+  );
+  for (let n = 0; n < 1000; n++) {
+    drive.answer({ t: 'maint-ok' });
+    taken.pop()?.();
+  }
+  assert.equal(isOpen, true);
+  for (let n = 0; n < 1000 && isOpen; n++) drive.answer({ t: 'maint-ok' });
+  assert.equal(isOpen, false);
 });

@@ -14,6 +14,9 @@ const MAX_PARTS = 200;
 /** What may wait for one slow drive. More would only time out there, and fill our memory meanwhile. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 
+/** Answers that a drive may leave unread: each takes a kilobyte, and an honest one asks little. */
+const MAX_UNREAD = 100;
+
 /** Chunks go to several drives: all their sockets share these bytes, which also wait in front of a slow one. */
 const putFrames = new WeakMap<Chunk, Buffer>();
 
@@ -37,6 +40,7 @@ export class WorkerConnection {
   /** A hello that counts once the drive also says that it is here. */
   awaited: { readonly driveId: string; readonly zone: string; register(): void } | undefined;
   #isAskedForChunks = false;
+  #unread = 0;
   readonly #puts = new Map<string, Set<Waiter<boolean>>>();
   readonly #requests = new Map<number, Waiter<Frame | undefined>>();
 
@@ -51,8 +55,14 @@ export class WorkerConnection {
     return this.socket.readyState === WebSocket.OPEN;
   }
 
-  send(frame: Frame): void {
-    if (this.isOpen) this.socket.send(JSON.stringify(frame), () => {});
+  send(frame: Frame, taken = () => {}): void {
+    if (this.isOpen) this.socket.send(JSON.stringify(frame), taken);
+  }
+
+  /** Says something back to what the drive said unasked. */
+  answer(frame: Frame): void {
+    if (++this.#unread > MAX_UNREAD) this.socket.terminate();
+    else this.send(frame, () => void this.#unread--);
   }
 
   /** It has shown whose drive it is. */
