@@ -141,6 +141,22 @@ test('of two new logins the one that was thrown out waits longer, and both its l
   assert.deepEqual(told(token), [], 'its own, also from before it was thrown out');
 });
 
+test('whoever has copied the login of a device does not keep it out, and is out himself', async () => {
+  const copy = server.user('copied');
+  server.clock.now += 30 * DAY;
+  const formerToken = (await post('devices/new-token', copy.token, { oldPassword: PASSWORD })).body.token;
+  await post('devices/end-others', copy.token, {});
+  server.clock.now += 1000;
+  const again = { userId: copy.userId, password: PASSWORD, formerToken };
+  const { token } = (await post('login', '', again)).body;
+  assert.equal((await post('devices/end-others', copy.token, {})).body.stayed, true);
+  assert.equal((await post('devices/end-others', token, {})).body.stayed, undefined);
+  assert.deepEqual(
+    [server.store.getToken(copy.token), server.store.getToken(token)?.userId],
+    [null, copy.userId],
+  );
+});
+
 test('a login has no more than two tokens', async () => {
   const { token: first } = server.user('guessed');
   const renew = async (token: string) =>

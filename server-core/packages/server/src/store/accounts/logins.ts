@@ -95,11 +95,12 @@ export const loginOps = (core: StoreCore) => {
   /**
    * Who has signed in today, right after somebody was thrown out: a closed private window can't show that it was he. Not the day
    * after: who forgets to sign out at work does it from elsewhere, each evening anew. Nor the caller's own, of which he may have
-   * another token.
+   * another token. If that has signed in later, the caller may have copied the device's login.
    */
   const isBack = (userId: string, own: string) =>
     sql`abs(signedInAt - ${core.now()}) < ${DAY_MS}
-      AND id IS NOT (SELECT id FROM tokens WHERE token = ${tokHash(own)})
+      AND NOT EXISTS (SELECT 1 FROM tokens AS own
+        WHERE own.token = ${tokHash(own)} AND own.id = tokens.id AND own.signedInAt >= tokens.signedInAt)
       AND EXISTS (SELECT 1 FROM json_each(${JSON.stringify(thrownOut(userId).map(({ at }) => at))})
         WHERE signedInAt > value AND signedInAt < value + ${HOUR_MS})`;
 
