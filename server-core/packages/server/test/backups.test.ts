@@ -131,6 +131,32 @@ test('an operator hears when copies on the drive fail for days, or lie on one di
   assert.match(backups.problem() ?? '', /давно не удаётся/);
 });
 
+test('on a drive that is full of copies, those of more than a week give way, and the newest stays', async (t) => {
+  let isFull = true;
+  const deleted: unknown[] = [];
+  const node = await serve(t, async (request, response) => {
+    const body = Buffer.concat(await request.toArray());
+    const id = chunkIdOf(body);
+    if (request.url === '/drive/delete') deleted.push(...JSON.parse(String(body)).ids);
+    if (isFull && request.method === 'PUT') response.writeHead(503);
+    response.end(JSON.stringify({ has: true, stored: 2, ok: true, id }));
+  });
+  const { backups, clock, store } = await startWithDrive(t, [node]);
+  const copy = (manifest: string, chunk: string) => ({ at: clock.now, manifest, chunks: [chunk.repeat(64)] });
+  store._meta('backup:drive', JSON.stringify([copy('old', 'a'), copy('new', 'b')]));
+  const kept = () => backups.state().drive.map(({ manifest }) => manifest);
+  clock.now += 6 * 24 * HOUR;
+  await backups.run({ drive: true });
+  assert.deepEqual(kept(), ['new', 'old'], 'an operator may have noted it a week ago');
+  clock.now += 24 * HOUR;
+  for (let hour = 0; hour < 3; hour++) await backups.run({ drive: true });
+  assert.deepEqual(kept(), ['new']);
+  assert.ok(deleted.includes('a'.repeat(64)) && !deleted.includes('b'.repeat(64)));
+  isFull = false;
+  await backups.run({ drive: true });
+  assert.deepEqual([kept().length, kept()[1]], [2, 'new']);
+});
+
 for (const [name, status, hasCopies, expected] of [
   ['a node that carries mail only', 404, true, null],
   ['a silent node that may be such a one', 0, false, null],

@@ -106,12 +106,22 @@ export function createBackups(needs: BackupNeeds) {
     if (await federation.isDouble()) throw new Error('по адресу сервера отвечает другой');
     const key = backupKey(store);
     const index = snapshots.indexOf(snapshot);
-    const entry = await copyToDrive({ tier: coldTier, key, snapshot, index, domain });
-    const all = [...copies(), entry];
-    const kept = all.slice(-DRIVE_KEEP);
-    store._meta('backup:drive', JSON.stringify(kept));
+    function keep(all: readonly BackupDriveEntry[], most: number): BackupDriveEntry[] {
+      const kept = all.slice(-most);
+      store._meta('backup:drive', JSON.stringify(kept));
+      coldTier?.enqueueDelete(all.slice(0, -most).flatMap(({ chunks }) => chunks));
+      return kept;
+    }
+    const making = copyToDrive({ tier: coldTier, key, snapshot, index, domain });
+    const entry = await making.catch((error) => {
+      // On a drive that they fill, none would ever be made again.
+      const earlier = copies();
+      if (earlier.length > 1 && hasPassed(DRIVE_KEEP * DAY_MS, earlier[0]?.at))
+        keep(earlier, earlier.length - 1);
+      throw error;
+    });
+    const kept = keep([...copies(), entry], DRIVE_KEEP);
     coldTier.settled(entry.chunks);
-    coldTier.enqueueDelete(all.slice(0, -DRIVE_KEEP).flatMap(({ chunks }) => chunks));
     delay = null;
     tellOthers(kept, key);
     const size = (entry.bytes / 1024 ** 2).toFixed(1);
