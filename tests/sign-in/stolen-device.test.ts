@@ -59,13 +59,11 @@ for (const [name, isCopy] of [
     assert.deepEqual(await Promise.all([owned, laptop].map(isIn)), [true, false]);
   });
 
-test('whoever guesses on a copy of its state keeps no phone from a new password that signs in again', async (t) => {
+test('whoever guesses on a copy of its state keeps no phone from a new password', async (t) => {
   const { phone, copy } = await startTheft(t);
   const change = (client: TarveskClient, password: string) =>
     client.changePassword(password, 'a new password');
   await Promise.allSettled(Array.from({ length: 11 }, () => change(copy, 'a guess')));
-  await assert.rejects(change(phone, PASSWORD), { code: 'too-many' });
-  await phone.login(PASSWORD);
   await change(phone, PASSWORD);
   assert.deepEqual(await Promise.all([phone, copy].map(isIn)), [true, false]);
 });

@@ -110,8 +110,14 @@ export function createCredentials({
   }
 
   /** Before what a stolen login alone must not do. */
-  async function assertOwner(userId: string, token: string, secrets: Secrets, refusal = wrongPassword()) {
-    if (!(await fits(userId, secrets, ownGuess(userId, token), turnOf(userId, token)))) throw refusal;
+  async function assertOwner(
+    userId: string,
+    token: string,
+    secrets: Secrets,
+    refusal = wrongPassword(),
+    guess = ownGuess(userId, token),
+  ) {
+    if (!(await fits(userId, secrets, guess, turnOf(userId, token)))) throw refusal;
   }
 
   return {
@@ -121,10 +127,16 @@ export function createCredentials({
     assertOwner,
     turnOf,
     /** The same, of the account's own scheme. */
-    async proveOwner(userId: string, token: string, secrets: Secrets, { passwordNeeded, wrong }: ProofTexts) {
-      assertUnlocked(ownGuess(userId, token));
+    async proveOwner(
+      userId: string,
+      token: string,
+      secrets: Secrets,
+      { passwordNeeded, wrong }: ProofTexts,
+      guess = ownGuess(userId, token),
+    ) {
+      assertUnlocked(guess);
       assertScheme(store.getAccount(userId), secrets, passwordNeeded);
-      await assertOwner(userId, token, secrets, wrongPassword(wrong));
+      await assertOwner(userId, token, secrets, wrongPassword(wrong), guess);
     },
   };
 }

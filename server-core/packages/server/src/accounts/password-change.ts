@@ -3,6 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import { createCredentials, isKey64, readNewSecret, secretOf, upgradeRequired } from './credentials.ts';
 import { tellEnded } from './end-others.ts';
+import { type Guess, guessFrom, ownGuess } from './lockout.ts';
 import type { AccountNeeds } from './needs.ts';
 import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { assertSettled } from './settled-login.ts';
@@ -17,7 +18,7 @@ const TEXTS = {
 };
 
 export function createPasswordChange(needs: AccountNeeds) {
-  const { store } = needs;
+  const { store, lockout } = needs;
   const credentials = createCredentials(needs);
 
   /** The same request once more, since its answer was lost: the old password is wrong by now, and the new one in force. */
@@ -32,10 +33,10 @@ export function createPasswordChange(needs: AccountNeeds) {
   }
 
   /** Whether the password is the new one already. Throws when the caller knows neither. */
-  async function isChanged(userId: string, token: string, sent: Fields): Promise<boolean> {
+  async function isChanged(userId: string, token: string, sent: Fields, guess?: Guess): Promise<boolean> {
     const old = { password: sent.oldPassword, authKey: sent.oldAuthKey };
     try {
-      await credentials.proveOwner(userId, token, old, TEXTS);
+      await credentials.proveOwner(userId, token, old, TEXTS, guess);
       return false;
     } catch (refusal) {
       const isWrong = refusal instanceof AppError && refusal.code === 'wrong-password';
@@ -47,10 +48,11 @@ export function createPasswordChange(needs: AccountNeeds) {
   return {
     /**
      * A token that nobody has who has copied the login's. Only for who knows the password: with one of his own, the thief of a
-     * copy would throw out the device itself.
+     * copy would throw out the device itself. Nor may he use up its tries: then those of its address count, as for a sign-in.
      */
-    async renewToken(userId: string, token: string, sent: Fields): Promise<string> {
-      await isChanged(userId, token, sent);
+    async renewToken(userId: string, token: string, sent: Fields, address: string): Promise<string> {
+      const isUsedUp = lockout.isLocked(ownGuess(userId, token));
+      await isChanged(userId, token, sent, isUsedUp ? guessFrom(address, 'password', userId) : undefined);
       const renewed = newToken();
       store.renewToken(token, renewed);
       return renewed;
