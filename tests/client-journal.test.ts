@@ -203,6 +203,25 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     assert.deepEqual(shown((await bob.client.getComments(id, thread)).items), ['ясно']);
   });
 
+  test('readers who were away read what an admin comments under a key that he had yet to give out', async (t) => {
+    const { owner, bob } = await people(t);
+    const { client } = owner;
+    const { id } = await client.createChannel('Новости');
+    await client.invite(id, bob.userId);
+    await client.setRoomSettings(id, { comments: true });
+    const { msgId: thread } = await client.postChannel(id, 'новость');
+    await readsAll(bob, id, ['новость']);
+    bob.kill();
+    const { epoch } = await client._post('/_tarvesk/client/v1/rooms/channel/rotate', { roomId: id });
+    client.ungivenKeys.add(id);
+    await client.rooms.createKey(id, null, Number(epoch));
+    await client.postComment(id, thread, 'ясно');
+    await eventually(async () => client.ungivenKeys.size === 0, Boolean);
+    owner.kill();
+    await bob.restart();
+    assert.deepEqual(shown((await bob.client.getComments(id, thread)).items), ['ясно']);
+  });
+
   test('who is given a channel by its second owner can comment there at once', async (t) => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createChannel('Новости');

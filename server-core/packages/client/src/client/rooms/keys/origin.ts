@@ -113,6 +113,8 @@ export function keyOrigin(c: Client): KeyOrigin {
       return newestKey(room, null, c.rooms.kindOf(room.id).closed ?? last);
     }
     const key = await c.rooms.writingKey(room, { epoch: await c.rooms.freshEpoch(room, null) });
+    // A comment may be all that its maker does before he closes the app once more.
+    if (key) void attempt(() => c.rooms.giveOwnKey(room.id, null, key.epoch));
     if (key || room.type !== 'channel') return key;
     // Whose key it was may be no manager any more, and nobody else gives one.
     const { epoch } = await c.rotateChannel(room.id);
