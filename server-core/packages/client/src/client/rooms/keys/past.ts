@@ -6,6 +6,7 @@ import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { cutOr, type Fields, fieldsOf, numberOr, textOr } from '@tarvesk/wire';
 import { boundTo, misplaced } from '../../inbound/binding.ts';
+import { HOMES_CLOCKS_MS } from '../../net/server-clock.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, keyHoldersOf, type RoomView } from '../room-view.ts';
 import { openObject, type SealedObject, sealObject } from './sealed-object.ts';
@@ -91,7 +92,9 @@ export function pastKeys(c: Client): PastKeys {
       const rule = open(roomId, fieldsOf(sealed));
       const known = c.pastRules.get(roomId);
       const at = numberOr(rule?.at, 0);
-      if (!rule || at <= (known?.at ?? 0)) return;
+      const last = known?.at ?? 0;
+      // After a word from the end of time none would ever count again.
+      if (!rule || at <= last || at > Math.max(c.nowMs(), last) + HOMES_CLOCKS_MS) return;
       const { epoch } = rule;
       if (
         known &&
