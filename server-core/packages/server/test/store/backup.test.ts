@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync, execSync, spawnSync } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
@@ -157,14 +157,18 @@ test('the guide’s script saves a server that has no files yet, and its command
   store._meta('backup:drive', JSON.stringify([{ manifest: 'old' }, { manifest: 'id.nonce' }]));
   assert.match(run(command), /the key\n.+ id\.nonce\n$/);
 
-  for (let day = 1; day < 9; day++)
-    mkdirSync(join(folder, 'backup', `2020-01-0${day}-062500`), { recursive: true });
+  for (let day = 1; day < 9; day++) {
+    const copy = join(folder, 'backup', `2020-01-0${day}-062500`);
+    mkdirSync(copy, { recursive: true });
+    const at = (Date.now() - (12 - day) * DAY_MS) / 1000;
+    utimesSync(copy, at, at);
+  }
   const script = /(#!\/bin\/sh\nset -e\numask .+?)```/s;
   assert.throws(() => run(script), { stdout: '/backup is not mounted\n' });
   disk = '/';
   run(script);
   const copies = readdirSync(join(folder, 'backup')).sort();
-  assert.deepEqual([copies.length, copies[0]], [7, '2020-01-03-062500']);
+  assert.deepEqual([copies.length, copies[0]], [5, '2020-01-05-062500']);
   const copy = String(copies.at(-1));
   assert.deepEqual(readdirSync(join(folder, 'backup', copy)).sort(), [
     'media',
