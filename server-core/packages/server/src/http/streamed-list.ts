@@ -3,7 +3,7 @@ import type { ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { getHeapStatistics } from 'node:v8';
 import { createGzip } from 'node:zlib';
-import { HeldBytes, type HeldPart } from '@tarvesk/basics';
+import { HeldBytes } from '@tarvesk/basics';
 import { type RouteRequest, WRITTEN } from './route.ts';
 
 export const PORTION_BYTES = 1024 * 1024;
@@ -36,19 +36,8 @@ function* replyText(name: string, items: Iterable<string>, fields: object): Gene
   return Buffer.from(`${text}]${rest === '}' ? rest : `,${rest}`}`);
 }
 
-/** A fast reader takes every portion at once: without taking turns others would be served only after the last. */
-async function* inTurns(
-  first: IteratorResult<Buffer, Buffer>,
-  others: Iterator<Buffer, Buffer>,
-  { res, turn, held }: Pick<RouteRequest, 'res' | 'turn'> & { held: HeldPart },
-): AsyncGenerator<Buffer> {
-  for (let portion = first; !res.closed; portion = others.next()) {
-    held.set(portion.value.length);
-    yield portion.value;
-    if (portion.done) return;
-    await turn();
-  }
-}
+/** While more may come, the message itself is held beside its bytes. */
+const weightOf = ({ value, done }: IteratorResult<Buffer, Buffer>): number => (done ? 1 : 2) * value.length;
 
 /** `items` are JSON texts. */
 export async function writeList(
@@ -59,18 +48,32 @@ export async function writeList(
 ): Promise<typeof WRITTEN> {
   const portions = replyText(name, items, fields);
   // In the caller's turn: those who wait for the disk all go on at once.
-  const first = portions.next();
+  let portion = portions.next();
+  const isShort = portion.done && portion.value.length < PACKED_BYTES;
   const held = unread.hold([userId], res);
+  const left = new Promise<void>((goOn) => {
+    res.once('close', goOn);
+  });
+
+  /** A fast reader takes every portion at once: without taking turns others would be served only after the last. */
+  async function* inTurns(): AsyncGenerator<Buffer> {
+    for (; !res.closed; portion = portions.next()) {
+      held.set(weightOf(portion));
+      yield portion.value;
+      if (portion.done) return;
+      // Whoever has left would hold all that he was to get until his turn came.
+      await Promise.race([turn(), left]);
+    }
+  }
+
   try {
-    held.set(first.value.length);
+    held.set(weightOf(portion));
     await untilSafe();
-    const text = inTurns(first, portions, { res, turn, held });
     res.setHeader('content-type', 'application/json');
-    const isShort = first.done && first.value.length < PACKED_BYTES;
-    if (isShort || !/\bgzip\b/.test(String(req.headers['accept-encoding']))) await pipeline(text, res);
+    if (isShort || !/\bgzip\b/.test(String(req.headers['accept-encoding']))) await pipeline(inTurns, res);
     else {
       res.setHeader('content-encoding', 'gzip');
-      await pipeline(text, createGzip({ level: 3 }), res);
+      await pipeline(inTurns, createGzip({ level: 3 }), res);
     }
     return WRITTEN;
   } finally {

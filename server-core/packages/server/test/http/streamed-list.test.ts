@@ -65,3 +65,17 @@ test('whoever reads none of many lists loses the first of them', async (t) => {
     [true, true, true, false, false],
   );
 });
+
+test('whoever leaves in line for a turn holds nothing of his list until it comes', async () => {
+  const res = Object.assign(new PassThrough(), { setHeader() {} });
+  res.resume();
+  const asked = Promise.withResolvers<void>();
+  const request = requestOf(res, {}, () => {
+    asked.resolve();
+    return new Promise(() => {});
+  });
+  const writing = writeList(request, 'list', [`"${'x'.repeat(PORTION_BYTES)}"`, '1']);
+  await asked.promise;
+  res.destroy();
+  await assert.rejects(writing);
+});
