@@ -56,7 +56,8 @@ export function createPrivacy({ store, now }: Pick<Services, 'store' | 'now'>) {
       assertUnchanged(known.privacy, replaces);
       const privacy = cleanPrivacy(sent);
       assertWeight(privacy, 'privacy');
-      const at = numberOr(madeAt, Math.max(now(), known.at + 1));
+      // Of a later time than now, the devices that know it would say it again after every other change.
+      const at = Math.min(numberOr(madeAt, Infinity), Math.max(now(), known.at + 1));
       store.putPrivacy(userId, { ...privacy, at });
       return { privacy, at };
     },

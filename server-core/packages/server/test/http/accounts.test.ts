@@ -318,7 +318,11 @@ test('privacy settings are cleaned and replaced whole', async () => {
   assert.deepEqual(body.privacy, saved);
   const { undone } = (await server.request('GET', `privacy?at=${body.at + 1}`, { token })).body;
   assert.equal(undone, true, 'the device says it again');
+  const latest = { privacy: sent, madeAt: Number.MAX_SAFE_INTEGER };
+  const { at } = (await post('privacy', latest, token)).body;
   await post('privacy', { privacy: { oauthLogin: false } }, token);
+  const later = (await server.request('GET', `privacy?at=${at}`, { token })).body;
+  assert.equal(later.undone, undefined, 'a later change counts, whatever time was named before');
   assert.deepEqual(await read(), {
     ...saved,
     blocked: [],
