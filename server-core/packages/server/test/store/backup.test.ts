@@ -176,6 +176,11 @@ test('the guide’s script saves a server that has no files yet, and its command
     'store.sqlite',
   ]);
 
+  // A limit cuts files off as a full disk does.
+  writeFileSync(join(from, 'media', 'film'), Buffer.alloc(3e6));
+  assert.throws(() => run(script, 'prlimit', '--fsize=2000000'));
+  assert.equal(readdirSync(join(folder, 'backup')).length, 5);
+
   // The daily one may still run when the operator looks for it.
   const unfinished = join(folder, 'backup', 'unfinished');
   mkdirSync(unfinished);
