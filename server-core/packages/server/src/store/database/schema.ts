@@ -1,5 +1,5 @@
 /** Every table and index of the homeserver's database, and the columns that later versions added. */
-import type { Database } from '@tarvesk/platform';
+import { type Database, isDiskFull } from '@tarvesk/platform';
 import { CHAT_PEER, member, SENDER } from '../messages/envelope-fields.ts';
 import {
   DELETION_DUE,
@@ -192,8 +192,8 @@ export function applySchema(database: Database): void {
       if (!present) database.db.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${type}`);
     }
     for (const name of RETIRED_INDEXES) database.db.exec(`DROP INDEX IF EXISTS ${name}`);
-    for (const [name, covered] of Object.entries(INDEXES)) applyIndex(database, name, covered);
   });
+  for (const [name, covered] of Object.entries(INDEXES)) applyIndex(database, name, covered);
 }
 
 function applyIndex(database: Database, name: string, covered: string): void {
@@ -202,5 +202,11 @@ function applyIndex(database: Database, name: string, covered: string): void {
   const sql = `CREATE ${unique}INDEX ${name} ${on}`;
   const row = database.once("SELECT sql FROM sqlite_schema WHERE type = 'index' AND name = ?").get(name);
   if (row?.sql === sql) return;
-  database.db.exec(`DROP INDEX IF EXISTS ${name}; ${sql}`);
+  try {
+    database.transaction(() => database.db.exec(`DROP INDEX IF EXISTS ${name}; ${sql}`));
+  } catch (error) {
+    // It only saves time: a server that ran yesterday goes on with the old form until there is room.
+    if (!row || !isDiskFull(error)) throw error;
+    database.db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+  }
 }
