@@ -221,6 +221,27 @@ test('a clean-up on one device spares what another is just storing', async (t) =
   assert.ok('table' in health && health.table.upIn === 2, JSON.stringify(health));
 });
 
+test('a laptop that slept for days during its clean-up erases nothing that the phone has stored', async (t) => {
+  const [time, slept] = [Date.now, { ms: 0 }];
+  t.mock.method(Date, 'now', () => time() + slept.ms);
+  const { user, device } = await network(t);
+  const phone = await user('anna');
+  const laptop = await device('anna', 'anna-2');
+  await laptop.login(PASSWORD);
+  await laptop.favSync({ msgs: [{ id: 'f1', ts: 1, text: 'note' }] });
+  const film = randomBytes(1000);
+  const { driveReconcileFav: reconcile } = laptop;
+  laptop.driveReconcileFav = async (keep) => {
+    const drive = await phone.driveOffloadFile(film);
+    await phone.favSync({ msgs: [{ id: 'f2', ts: 2, att: { drive } }] });
+    slept.ms = 2 * DAY;
+    return reconcile(keep);
+  };
+  assert.match(String((await laptop.driveCleanup({})).error), /другое устройство/);
+  const [, saved] = (await laptop.favSync({})).msgs;
+  assert.deepEqual(await laptop.driveFetchFile(saved?.att?.drive as never), film);
+});
+
 test('a personal drive holds a copy of everything, and tells so', async (t) => {
   const { user, drives } = await network(t);
   const anna = await user('anna');

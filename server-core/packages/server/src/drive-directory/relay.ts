@@ -2,7 +2,7 @@
 
 import { AppError, createTurns, GIB } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
-import { asText, listOf, MAX_KEPT_CHUNKS } from '@tarvesk/wire';
+import { asText, CHANGED_MEANWHILE, fieldsOf, listOf, MAX_KEPT_CHUNKS } from '@tarvesk/wire';
 import { isChunkId } from './chunks.ts';
 import type { DirectoryNeeds } from './index.ts';
 import type { TariffCache } from './tariff.ts';
@@ -27,7 +27,7 @@ export interface Release {
   asked: number;
 }
 
-export function createChunkRelay({ nodes, federation }: DirectoryNeeds, tariff: TariffCache) {
+export function createChunkRelay({ nodes, store, federation }: DirectoryNeeds, tariff: TariffCache) {
   const { fleet, chunks, requests, resolvePin } = nodes;
   // Anybody may use the relay, as the nodes themselves, and a node that is silent may hold up each for long.
   const shared = createTurns({ places: 64, isLong: true, maxWaiting: 1000 });
@@ -76,7 +76,12 @@ export function createChunkRelay({ nodes, federation }: DirectoryNeeds, tariff: 
     async reconcile(userId: string, keep: unknown): Promise<Release> {
       if (!Array.isArray(keep)) throw new AppError('нужен keep', { status: 400 });
       if (keep.length > MAX_KEPT_CHUNKS) throw new AppError('слишком длинный список', { status: 413 });
-      return tellNodes('/drive/reconcile', userId, { keep: chunkIds(keep), graceSec: GRACE_SEC });
+      const kept = chunkIds(keep);
+      const backups = ['history', 'fav'].map((slot) => fieldsOf(store.getDriveManifest(userId, slot)).id);
+      // The device may have slept for days since it made the list, and others have stored more.
+      if (chunkIds(backups).some((id) => !kept.includes(id)))
+        throw new AppError('Бэкап уже заменило другое устройство', { status: 409, code: CHANGED_MEANWHILE });
+      return tellNodes('/drive/reconcile', userId, { keep: kept, graceSec: GRACE_SEC });
     },
 
     /** For an account that has ended: nobody is storing anything for it any more. */
