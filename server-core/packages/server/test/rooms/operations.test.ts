@@ -215,6 +215,24 @@ test('roles, transfers and removals reach whom they concern', async (t) => {
   assert.deepEqual(server.framesOf(owner, 'room-settings'), []);
 });
 
+test('whoever changes what a room shows hears it himself, as all others do', async (t) => {
+  const { owner, ann, bob, does, told } = await start(t);
+  told('');
+  for (const [op, params] of Object.entries({
+    profile: { name: 'Новое имя' },
+    settings: { settings: { sectionsOn: true } },
+    'reactions-settings': { reactionsEnabled: false },
+    retention: { retention: 'forever' },
+    readonly: { readOnly: true },
+    tag: { userId: ann, tag: 'учитель' },
+    pin: { msgId: 'm1' },
+    'sec-create': { meta },
+  })) {
+    await does(owner, op, params);
+    assert.deepEqual(told('room-settings').sort(), [ann, bob, owner].sort(), op);
+  }
+});
+
 test('a channel that hides its readers shows each only himself and whom he seals for', async (t) => {
   const { server, owner, ann, bob, eve, does, told } = await start(t, 'channel', { membersHidden: true });
   told('');

@@ -3,14 +3,7 @@
 import { turnOf, turnOfAddress } from '@tarvesk/service/shared-loop';
 import { asText } from '@tarvesk/wire';
 import { payerOf } from '../../delivery/index.ts';
-import {
-  ID_MAX,
-  isReaction,
-  MAX_REACTIONS,
-  type RoomRecord,
-  setRoomReactions,
-  viewFor,
-} from '../../rooms/index.ts';
+import { ID_MAX, isReaction, MAX_REACTIONS, type RoomRecord, setRoomReactions } from '../../rooms/index.ts';
 import {
   change,
   content,
@@ -111,8 +104,8 @@ export const reactionOps: RoomOps = ({ store, rules, fanout }) => {
       return ok(summary);
     }),
 
-    'reactions-settings': change(({ room, me, params }) =>
-      ok(viewFor(store.saveRoom(fromModel(403, () => setRoomReactions(room, me, params))), me, store)),
+    'reactions-settings': change(({ room, me, params, save }) =>
+      ok(save(fromModel(403, () => setRoomReactions(room, me, params)))),
     ),
   };
 };
