@@ -1,6 +1,16 @@
 import assert from 'node:assert/strict';
 import { execFileSync, execSync, spawnSync } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
@@ -166,6 +176,9 @@ test('the guide’s script saves a server that has no files yet, and its command
   const script = /(#!\/bin\/sh\nset -e\numask .+?)```/s;
   assert.throws(() => run(script), { stdout: '/backup is not mounted\n' });
   disk = '/';
+  // An upload whose last part came first: a hundred of them look like half a terabyte.
+  writeFileSync(join(from, 'media', 'begun'), '');
+  truncateSync(join(from, 'media', 'begun'), 5e7);
   run(script);
   const copies = readdirSync(join(folder, 'backup')).sort();
   assert.deepEqual([copies.length, copies[0]], [5, '2020-01-05-062500']);
@@ -175,6 +188,7 @@ test('the guide’s script saves a server that has no files yet, and its command
     'server-identity.json',
     'store.sqlite',
   ]);
+  assert.ok(statSync(join(folder, 'backup', copy, 'media', 'begun')).blocks < 1000);
 
   // A limit cuts files off as a full disk does.
   writeFileSync(join(from, 'media', 'film'), Buffer.alloc(3e6));
