@@ -36,7 +36,7 @@ export interface Failed {
 
 export interface SyncedFavourites
   extends Pick<FavBackupV2, 'msgs' | 'favFolders' | 'deleted' | 'deletedFolders'> {
-  /** The host's own copy has to take over the result. */
+  /** The host has to join the result with its own copy, by `favMerge`: that may have changed meanwhile. */
   readonly localChanged: boolean;
   readonly remoteChanged: boolean;
   /** The backup that was written; null: none had to be. */
