@@ -6,6 +6,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   statSync,
   truncateSync,
   utimesSync,
@@ -193,6 +194,9 @@ test('the guide’s script saves a server that has no files yet, and its command
   // A limit cuts files off as a full disk does.
   writeFileSync(join(from, 'media', 'film'), Buffer.alloc(3e6));
   assert.throws(() => run(script, 'prlimit', '--fsize=2000000'));
+  // What can't be read must not count as saved: a week later the last whole copy would be gone.
+  renameSync(join(from, 'media'), join(from, 'away'));
+  assert.throws(() => run(script));
   assert.equal(readdirSync(join(folder, 'backup')).length, 5);
 
   // The daily one may still run when the operator looks for it.
