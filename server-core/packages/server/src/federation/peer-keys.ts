@@ -2,7 +2,6 @@
 import { errorMessage, HOUR_MS, joinedByName, MINUTE_MS } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { isSuccess } from '@tarvesk/platform';
-import { turnOfAddress } from '@tarvesk/service/shared-loop';
 import { DISCOVERY_PATH, type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { DeadDrops, PublicKeys } from '../deaddrop-fed/index.ts';
@@ -161,8 +160,6 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
     if (known && (!fresh || now() - known.at < MINUTE_MS)) return known.ed ?? hearsay(origin);
     // An unsigned request names any origin it likes, and each new name costs up to ten connections.
     const ed = await once(origin, () => limited(caller, () => remember(origin)));
-    // It comes to all who waited at once, and each has a body to hash now.
-    if (caller) await turnOfAddress(caller);
     return ed ?? known?.ed ?? store._meta(`fedkey:${origin}`);
   }
 

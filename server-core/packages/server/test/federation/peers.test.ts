@@ -132,29 +132,6 @@ test('a key learned securely is replaced only securely, and a failing look-up is
   store.close();
 });
 
-test('the key of a slow server comes to one after the other of those who waited: each has a body to hash', async () => {
-  const { sites, now, config, store, peers } = world({ resolver: { 'peer.test': 'https://peer.test' } });
-  const document = Promise.withResolvers<object>();
-  sites.set('https://peer.test', document.promise);
-  const { fedKeyOf } = createPeerKeys({
-    ...{ cfg: config, store, peers, now, ownKeys: { ed: '', x: '' } },
-    rules: { isOurDomain: () => false },
-    limited: createCallerLimit(),
-  });
-  const hashedIn: number[] = [];
-  let turn = 0;
-  const hashing = [1, 2, 3].map(async (n) => {
-    assert.equal(await fedKeyOf('peer.test', false, `192.0.${n}.1`), KEY_A);
-    hashedIn.push(turn);
-    for (const began = performance.now(); performance.now() - began < 5; );
-  });
-  document.resolve({ 'm.server': 'peer.test', keys: { ed: KEY_A, x: KEY_X } });
-  for (; hashedIn.length < hashing.length; turn++) await setImmediate();
-  await Promise.all(hashing);
-  assert.equal(new Set(hashedIn).size, hashing.length);
-  store.close();
-});
-
 test('who was once reached over TLS gets messages over TLS only', async () => {
   const { clock, sites, asked, peers } = world({ ports: [443, 80] });
   const send = () => peers.exchange('peer.test', { method: 'POST', path: '/send', timeoutMs: 1000 });
