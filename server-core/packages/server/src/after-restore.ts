@@ -8,7 +8,8 @@ import { assertWholeCopy, prepareRestored, Store, toDoAgain } from './store/inde
 const HELP = `
 npm run after-restore БАЗА
 
-Готовит базу из своей копии к запуску: новые сообщения получат номера выше всех прежних.
+Готовит к запуску базу, которую вернули без npm run restore, например с образом машины: новые сообщения получат
+номера выше всех прежних.
 БАЗА — путь к store.sqlite; сервер на ней не должен работать.
 
 Подробнее: docs/operators.md

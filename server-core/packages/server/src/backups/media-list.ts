@@ -19,13 +19,13 @@ function isSame(file: string, other: string): boolean {
 }
 
 /** The copy that lies there where the list itself does not. */
-const listIn = (folder: string): List => new MediaIndex(join(folder, INDEX_FILE)).entries;
+export const listIn = (folder: string): List => new MediaIndex(join(folder, INDEX_FILE)).entries;
 
 /** `copy` may be missing: then nothing was stored yet. An operator's own may end in the middle. */
 const readCopy = (copy: string): List =>
   new Map(Object.entries(fieldsOf(parseJson(readIfPresent(copy) ?? '')) as Record<string, MediaIndexEntry>));
 
-const isThere = (id: string, path: string): boolean => existsSync(join(path, `${id}.blob`));
+export const isThere = (id: string, path: string): boolean => existsSync(join(path, `${id}.blob`));
 
 /**
  * The newer one is right, but may have begun without the other: a file that is still there was not deleted. Of the drive alone
@@ -43,8 +43,8 @@ function joined(one: List, two: List): List {
 }
 
 /** One list of all that are known. `paths`: the folders for files, which may have had other names. `lost`: one that is gone for good. */
-function gatherList(
-  copy: string,
+export function gatherList(
+  copy: List,
   folder: string,
   paths: readonly string[],
   log: (line: string) => void,
@@ -52,7 +52,7 @@ function gatherList(
 ): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const places = [...new Set([folder, ...paths])].filter(existsSync);
-  const known = places.reduce((list, place) => joined(list, listIn(place)), readCopy(copy));
+  const known = places.reduce((list, place) => joined(list, listIn(place)), copy);
   if (known.size === 0) return;
   let missing = 0;
   const entries = [...known].flatMap(([id, entry]): [string, MediaIndexEntry][] => {
@@ -75,7 +75,7 @@ export function restoreList(
 ): void {
   const target = join(folder, INDEX_FILE);
   if (existsSync(target)) log(`${target}: цел, остаётся как есть`);
-  else gatherList(copy, folder, paths, log, folder);
+  else gatherList(readCopy(copy), folder, paths, log, folder);
 }
 
 /**
@@ -96,7 +96,8 @@ export function bringBackList(
   if (!isLost && former.length === 0) return;
   const names = isLost && existsSync(backups) ? readdirSync(backups) : [];
   const times = names.flatMap((name) => Number(COPY.exec(name)?.[1]) || []);
-  gatherList(join(backups, `media-index-${Math.max(...times)}.json`), folder, paths, log);
+  const newest = readCopy(join(backups, `media-index-${Math.max(...times)}.json`));
+  gatherList(newest, folder, paths, log);
   for (const name of former.flatMap((file) => [file, `${file}.log`]))
     if (existsSync(name)) renameSync(name, `${name}.previous`);
 }

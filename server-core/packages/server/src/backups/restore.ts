@@ -1,6 +1,6 @@
-/** Makes a data folder anew from a backup: a copy on the drive fleet, or a snapshot that was saved elsewhere. */
+/** Makes a data folder anew from a backup: a copy on the drive fleet, a snapshot, or a copy of the operator's own. */
 import { createHash } from 'node:crypto';
-import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
@@ -11,19 +11,20 @@ import { fieldsOf, isFields, listOf } from '@tarvesk/wire';
 import { BOTS_FILE, unpackBots } from '../bots/copy.ts';
 import type { Config } from '../config/index.ts';
 import { identityFileIn } from '../identity.ts';
-import { mediaFolders } from '../runtime/settings.ts';
-import { assertWholeCopy, dbPathFor, prepareRestored, Store, toDoAgain } from '../store/index.ts';
+import { databaseOf, mediaFolders } from '../runtime/settings.ts';
+import { assertWholeCopy, prepareRestored, Store, toDoAgain } from '../store/index.ts';
 import { splitBackup } from './container.ts';
 import type { BackupDriveEntry } from './drive-copy.ts';
 import { askForHandles, findNodes, newestCopy, readPieces } from './find-copy.ts';
 import { backupKey, bringBackIdentity, isBackupKey, keptIdentity } from './key.ts';
 import { restoreList } from './media-list.ts';
+import { bringDatabase, bringFilesOf } from './own-copy.ts';
 
 export interface RestoreOptions {
   cfg: Config;
-  /** Not needed for a snapshot, which holds it. */
+  /** Needed for a copy on the drive only. */
   key: string;
-  /** A restore handle, or the path of a snapshot; empty to ask other homeservers for the newest copy. */
+  /** A restore handle, or the path of a snapshot or an own copy; empty to ask other homeservers for the newest copy. */
   source: string;
   /** Domains of homeservers that may know the newest copy. */
   ask: readonly string[];
@@ -97,7 +98,15 @@ function copySnapshot(snapshot: string, files: Files): void {
 
 const edKeyIn = (identity: string): unknown => fieldsOf(JSON.parse(identity)).edPub;
 
-function finish(database: string, folder: string, copy: BackupDriveEntry | null, log: RestoreOptions['log']) {
+/** `former`: the database that this one replaces. */
+function finish(
+  database: string,
+  former: string,
+  copy: BackupDriveEntry | null,
+  log: RestoreOptions['log'],
+  bringFiles: () => void,
+) {
+  const folder = dirname(database);
   const store = new Store(database);
   try {
     const identityFile = identityFileIn(folder);
@@ -113,32 +122,38 @@ function finish(database: string, folder: string, copy: BackupDriveEntry | null,
       }
       log(`${identityFile}: цел, остаётся как есть`);
     }
+    // It may take hours, and what follows counts from now on.
+    bringFiles();
     if (copy) {
       // The copy was made before the list could name it.
       const listed = listOf(JSON.parse(store._meta('backup:drive') ?? '[]')).filter(isFields);
       const others = listed.filter(({ manifest }) => manifest !== copy.manifest);
       store._meta('backup:drive', JSON.stringify([...others, copy]));
     }
-    // Where the guide has it put aside.
-    log(toDoAgain(store, prepareRestored(store), join(folder, 'damaged', 'store.sqlite')));
+    log(toDoAgain(store, prepareRestored(store), former));
     log(`аккаунтов: ${store.countAccounts()}, комнат: ${store.countRooms()}`);
   } finally {
     store.close();
   }
 }
 
+/** Whoever has restored the wrong copy goes back. A log that was left behind would be taken for that of the new database. */
+function putAside(database: string, log: RestoreOptions['log']): void {
+  const left = ['', '-wal', '-shm'].filter((end) => existsSync(database + end));
+  if (left.length === 0) return;
+  const folder = join(dirname(database), `replaced-${Date.now()}`);
+  mkdirSync(folder, { mode: 0o700 });
+  for (const end of left) renameSync(database + end, join(folder, `store.sqlite${end}`));
+  log(`прежняя база теперь в ${folder}: так же можно вернуть и её`);
+}
+
 /** Everything is checked before the database takes its place; until then a failed try changes nothing. */
 export async function restore(options: RestoreOptions): Promise<void> {
   const { cfg, source, log } = options;
-  if (!cfg.storePath) throw new AppError('в настройках нет storePath: назовите их файл в TARVESK_CONFIG');
+  const target = databaseOf(cfg);
   // A mistyped path would be taken for the name of a copy on the drive.
   if (/[/\\]|\.db$/.test(source) && !existsSync(source)) throw new AppError(`файла ${source} нет`);
-  const target = dbPathFor(cfg.storePath);
   const folder = dirname(target);
-  // A log that was left behind would be taken for that of the new database, and damage it.
-  const left = [target, `${target}-wal`].find(existsSync);
-  if (left)
-    throw new AppError(`${left} уже есть: сначала перенесите базу и файлы -wal и -shm в другую папку`);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const unlock = lockDataFolder(folder);
   const files = { database: join(folder, '.restored.sqlite'), index: join(folder, '.restored-index.json') };
@@ -149,13 +164,18 @@ export async function restore(options: RestoreOptions): Promise<void> {
   };
   try {
     clear();
-    const isSnapshot = source !== '' && existsSync(source);
-    if (isSnapshot) copySnapshot(source, files);
-    const copy = isSnapshot ? null : await fetchCopy(options, folder, files);
+    const saved = statSync(source, { throwIfNoEntry: false });
+    const isOwnCopy = saved?.isDirectory() === true;
+    if (isOwnCopy) await bringDatabase(source, files.database, folder);
+    else if (saved) copySnapshot(source, files);
+    const copy = saved ? null : await fetchCopy(options, folder, files);
     assertWholeCopy(files.database);
-    finish(files.database, folder, copy, log);
     unpackBots(files.database, join(folder, BOTS_FILE));
-    restoreList(files.index, join(folder, 'media'), mediaFolders(cfg, []), log);
+    finish(files.database, target, copy, log, () => {
+      if (isOwnCopy) bringFilesOf(source, cfg, log);
+      else restoreList(files.index, join(folder, 'media'), mediaFolders(cfg, []), log);
+    });
+    putAside(target, log);
     // A log beside it would belong to it.
     const journal = `${files.database}-wal`;
     if (existsSync(journal)) renameSync(journal, `${target}-wal`);

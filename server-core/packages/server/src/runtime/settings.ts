@@ -1,6 +1,8 @@
 /** What construction knows before anything is opened: the merged configuration, the ports, the folders. */
 import { dirname, join } from 'node:path';
+import { AppError } from '@tarvesk/basics';
 import { type Config, loadConfig } from '../config/index.ts';
+import { dbPathFor } from '../store/index.ts';
 
 export interface Overrides extends Partial<Config> {
   /** One administrator, added to the configured ones unless `admins` is given as well. */
@@ -36,6 +38,12 @@ export function portList(cfg: Config, overrides: Overrides): number[] {
 }
 
 export const dataFolder = (cfg: Config): string => (cfg.storePath ? dirname(cfg.storePath) : './data');
+
+/** For commands: without the server's settings they would turn to another folder. */
+export function databaseOf({ storePath }: Config): string {
+  if (!storePath) throw new AppError('в настройках нет storePath: назовите их файл в TARVESK_CONFIG');
+  return dbPathFor(storePath);
+}
 
 export function mediaFolders(cfg: Config, added: readonly string[]): string[] {
   const configured = cfg.storagePaths ?? [join(dataFolder(cfg), 'media')];

@@ -1,17 +1,6 @@
 import assert from 'node:assert/strict';
-import { execFileSync, execSync, spawnSync } from 'node:child_process';
-import {
-  cpSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  statSync,
-  truncateSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { execSync, spawnSync } from 'node:child_process';
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
@@ -27,13 +16,11 @@ import { historyOf } from './reading.ts';
 const ROOT = fileURLToPath(new URL('../../../../../', import.meta.url));
 const GUIDE = join(ROOT, 'docs/operators.md');
 
-test('the commands of the operators’ guide copy a store in use, and no device misses what follows a restore', async (t) => {
+test('a store in use is copied, and no device misses what follows a restore by the guide’s command', async (t) => {
   const folder = emptyFolder(t);
   const copy = join(folder, 'copy');
   mkdirSync(copy);
-  const guide = readFileSync(GUIDE, 'utf8');
-  const [, backup = ''] = /--input-type=module - .+? <<'END'\n(.+?)\nEND\n/s.exec(guide) ?? [];
-  const [restore = ''] = /npm \S+ \S+ run after-restore \S+/.exec(guide) ?? [];
+  const [restore = ''] = /npm \S+ \S+ run after-restore \S+/.exec(readFileSync(GUIDE, 'utf8')) ?? [];
   const add = (store: Store, msgId: string) =>
     store.appendHistory('ann:x', { envelope: { msgId, from: 'bob:x', to: 'ann:x' } });
 
@@ -47,11 +34,7 @@ test('the commands of the operators’ guide copy a store in use, and no device 
     makeRoom({ type: 'group', creator: 'ann:x', domain: 'x', gk: true, now: 1 }),
   );
   noteTime(live, Date.now() - 30 * DAY_MS);
-  execFileSync(process.execPath, ['--input-type=module', '-', folder, copy], {
-    cwd: ROOT,
-    input: backup,
-    stdio: ['pipe', 'ignore', 'inherit'],
-  });
+  await copyDatabase(live.dbPath, join(copy, 'store.sqlite'));
   const seen = add(live, 'lost');
   const seenView = live.saveRoom({ ...group, keyEpoch: 2, name: 'undone' });
 
@@ -140,70 +123,17 @@ test('a copy that was never finished is refused: the server would start on it wi
   assert.deepEqual([status, /копия не закончена/.test(stderr)], [1, true]);
 });
 
-test('the guide’s script saves a server that has no files yet, and its command names the key and the newest copy', (t) => {
+test('the guide’s command names the key and the newest copy', (t) => {
   const folder = emptyFolder(t);
-  const from = join(folder, 'data');
-  mkdirSync(join(from, 'media'), { recursive: true });
-  writeFileSync(join(from, 'server-identity.json'), '{}');
-  const store = new Store(join(from, 'store.sqlite'));
+  const store = new Store(join(folder, 'store.sqlite'));
   t.after(() => store.close());
   store._meta('backup:key', 'the key');
-  let disk = folder;
-  const run = (pattern: RegExp, ...under: string[]) => {
-    const [, script = ''] = pattern.exec(readFileSync(GUIDE, 'utf8')) ?? [];
-    const here = script
-      .replaceAll('/var/lib/tarvesk', from)
-      .replaceAll('/opt/tarvesk/node_modules/.bin/node', process.execPath)
-      .replaceAll('/opt/tarvesk', ROOT)
-      .replace('mountpoint -q /backup', `mountpoint -q ${disk}`)
-      .replaceAll('/backup/', `${folder}/backup/`);
-    return execFileSync('env', [...under, 'sh', '-e'], {
-      input: `exec 2>&1\n${here}`,
-      encoding: 'utf8',
-      stdio: ['pipe', 'pipe', 'inherit'],
-    });
-  };
-  const command = /^(\S+ <<'KEY'\n.+?\nKEY\n)/ms;
-  assert.match(run(command), /the key\n.+none on the drive yet\n$/);
+  const [, command = ''] = /^\S+( <<'KEY'\n.+?\nKEY\n)/ms.exec(readFileSync(GUIDE, 'utf8')) ?? [];
+  const run = () =>
+    execSync(`${process.execPath} 2>&1 ${command.replace('/var/lib/tarvesk', folder)}`, { encoding: 'utf8' });
+  assert.match(run(), /the key\n.+none on the drive yet\n$/);
   store._meta('backup:drive', JSON.stringify([{ manifest: 'old' }, { manifest: 'id.nonce' }]));
-  assert.match(run(command), /the key\n.+ id\.nonce\n$/);
-
-  for (let day = 1; day < 9; day++) {
-    const copy = join(folder, 'backup', `2020-01-0${day}-062500`);
-    mkdirSync(copy, { recursive: true });
-    const at = (Date.now() - (12 - day) * DAY_MS) / 1000;
-    utimesSync(copy, at, at);
-  }
-  const script = /(#!\/bin\/sh\nset -e\numask .+?)```/s;
-  assert.throws(() => run(script), { stdout: '/backup is not mounted\n' });
-  disk = '/';
-  // An upload whose last part came first: a hundred of them look like half a terabyte.
-  writeFileSync(join(from, 'media', 'begun'), '');
-  truncateSync(join(from, 'media', 'begun'), 5e7);
-  run(script);
-  const copies = readdirSync(join(folder, 'backup')).sort();
-  assert.deepEqual([copies.length, copies[0]], [5, '2020-01-05-062500']);
-  const copy = String(copies.at(-1));
-  assert.deepEqual(readdirSync(join(folder, 'backup', copy)).sort(), [
-    'media',
-    'server-identity.json',
-    'store.sqlite',
-  ]);
-  assert.ok(statSync(join(folder, 'backup', copy, 'media', 'begun')).blocks < 1000);
-
-  // A limit cuts files off as a full disk does.
-  writeFileSync(join(from, 'media', 'film'), Buffer.alloc(3e6));
-  assert.throws(() => run(script, 'prlimit', '--fsize=2000000'));
-  // What can't be read must not count as saved: a week later the last whole copy would be gone.
-  renameSync(join(from, 'media'), join(from, 'away'));
-  assert.throws(() => run(script));
-  assert.equal(readdirSync(join(folder, 'backup')).length, 5);
-
-  // The daily one may still run when the operator looks for it.
-  const unfinished = join(folder, 'backup', 'unfinished');
-  mkdirSync(unfinished);
-  assert.throws(() => run(script, 'flock', from), { status: 1 });
-  assert.ok(existsSync(unfinished));
+  assert.match(run(), /the key\n.+ id\.nonce\n$/);
 });
 
 test('a homeserver without TLS tells which copy is the newest, too', async (t) => {

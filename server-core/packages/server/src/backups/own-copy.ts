@@ -1,0 +1,136 @@
+/** An operator's own copies of the whole server: a folder for each day, on another disk. */
+import { spawnSync } from 'node:child_process';
+import {
+  chownSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
+import { join, resolve } from 'node:path';
+import { AppError, DAY_MS } from '@tarvesk/basics';
+import { copyDatabase, lockDataFolder } from '@tarvesk/platform';
+import { addBots, BOTS_FILE } from '../bots/copy.ts';
+import type { Config } from '../config/index.ts';
+import { identityFileIn } from '../identity.ts';
+import { databaseOf, dataFolder, mediaFolders } from '../runtime/settings.ts';
+import { INDEX_FILE } from '../storage/index.ts';
+import { gatherList, isThere, listIn } from './media-list.ts';
+
+const DATABASE = 'store.sqlite';
+/** Without a date: it is not whole. */
+const UNFINISHED = 'unfinished';
+const NAME = /^20\d\d-\d\d-\d\d-\d{6}$/;
+const KEPT_MS = 7 * DAY_MS;
+
+const mediaIn = (folder: string): string => join(folder, 'media');
+
+/** By the operator's clock: he looks for the copy of today. */
+function nameAt(ms: number): string {
+  const local = new Date(ms - new Date(ms).getTimezoneOffset() * 60_000).toISOString();
+  return local.slice(0, 19).replace('T', '-').replaceAll(':', '');
+}
+
+/** A file that goes meanwhile is no fault; one that can't be read is. What stands at `to` is whole. */
+function copyFile(from: string, to: string): void {
+  const half = `${to}.new`;
+  try {
+    copyFileSync(from, half);
+    const { uid, gid } = statSync(from);
+    chownSync(half, uid, gid);
+    renameSync(half, to);
+  } catch (error) {
+    rmSync(half, { force: true });
+    if (statSync(from, { throwIfNoEntry: false })) throw error;
+  }
+}
+
+/** First the changes, then the list: it has those that go into it meanwhile. */
+function copyList(from: string, to: string): void {
+  for (const end of ['.log.previous', '.previous', '.log', ''])
+    copyFile(join(from, INDEX_FILE + end), join(to, INDEX_FILE + end));
+}
+
+async function copyServer(cfg: Config, copy: string): Promise<void> {
+  const folder = dataFolder(cfg);
+  await copyDatabase(databaseOf(cfg), join(copy, DATABASE));
+  const bots = join(folder, BOTS_FILE);
+  if (existsSync(bots)) await copyDatabase(bots, join(copy, BOTS_FILE));
+  copyFile(identityFileIn(folder), identityFileIn(copy));
+
+  const [media, copied] = [mediaIn(folder), mediaIn(copy)];
+  mkdirSync(copied, { mode: 0o700 });
+  copyList(media, copied);
+  // An administrator may have added some, and files also stay in those that nobody names any more.
+  const used = new Set([...listIn(copied).values()].map(({ path }) => path));
+  const present = [...used].filter((path) => statSync(path, { throwIfNoEntry: false }));
+  for (const path of new Set([media, ...mediaFolders(cfg, []), ...present].map((name) => resolve(name)))) {
+    const target = path === resolve(media) ? copied : join(copy, path);
+    mkdirSync(target, { recursive: true, mode: 0o700 });
+    // No begun uploads: of what came later, their senders would believe that it is there.
+    for (const name of readdirSync(path))
+      if (name.endsWith('.blob')) copyFile(join(path, name), join(target, name));
+  }
+  // At last where the files are now.
+  copyList(media, copied);
+}
+
+/** `disk` has to be mounted: else the copies would go on to the server's own disk, and be lost with it. */
+export async function saveCopy(cfg: Config, disk: string): Promise<void> {
+  if (spawnSync('mountpoint', ['-q', disk]).status !== 0) throw new AppError(`${disk}: диск не подключён`);
+  const unlock = lockDataFolder(disk);
+  const unfinished = join(disk, UNFINISHED);
+  const clear = () => rmSync(unfinished, { recursive: true, force: true });
+  try {
+    clear();
+    const old = readdirSync(disk).filter((name) => NAME.test(name) && name < nameAt(Date.now() - KEPT_MS));
+    // Before the new copy: on a full disk there would never be another. One stays, however long none succeeds.
+    for (const name of old.sort().slice(0, -1)) {
+      renameSync(join(disk, name), unfinished);
+      clear();
+    }
+    mkdirSync(unfinished, { mode: 0o700 });
+    await copyServer(cfg, unfinished);
+    // A power cut must not leave a date without the files.
+    if (spawnSync('sync', ['-f', unfinished]).status !== 0) throw new AppError(`${disk}: диск не сохраняет`);
+    renameSync(unfinished, join(disk, nameAt(Date.now())));
+  } finally {
+    clear();
+    unlock();
+  }
+}
+
+/** The keys if there are none, and database and bots in one file, as in a snapshot. */
+export async function bringDatabase(copy: string, database: string, folder: string): Promise<void> {
+  // First: with them alone no server starts, should this end early.
+  if (!existsSync(identityFileIn(folder))) copyFile(identityFileIn(copy), identityFileIn(folder));
+  // It may also be a database that was put aside, with its log.
+  for (const end of ['', '-wal']) copyFile(join(copy, DATABASE + end), database + end);
+  await addBots(database, join(copy, BOTS_FILE));
+}
+
+/** Files that are there stay. Those that were deleted since the copy come back, as do the messages that name them. */
+export function bringFilesOf(copy: string, cfg: Config, log: (line: string) => void): void {
+  const media = mediaIn(dataFolder(cfg));
+  const paths = mediaFolders(cfg, []);
+  for (const path of [media, ...paths]) mkdirSync(path, { recursive: true, mode: 0o700 });
+  const isListLost = !existsSync(join(media, INDEX_FILE));
+  const own = listIn(media);
+  // A database that was put aside has none.
+  const copied = existsSync(mediaIn(copy)) ? listIn(mediaIn(copy)) : own;
+  for (const [id, entry] of copied) {
+    const { path, local } = own.get(id) ?? entry;
+    const present = [...paths, path].find((place) => isThere(id, place));
+    const from = [mediaIn(copy), join(copy, entry.path)].find((place) => isThere(id, place));
+    if (present) entry.path = present;
+    else if (from && local !== false) {
+      // On another machine its disk may have another name.
+      entry.path = existsSync(path) ? path : (paths[0] ?? media);
+      copyFile(join(from, `${id}.blob`), join(entry.path, `${id}.blob`));
+    }
+  }
+  gatherList(copied, media, paths, log, isListLost ? media : undefined);
+}
