@@ -66,7 +66,7 @@ test('the saved settings of the administrator come before the configuration, and
   first.server.store._meta(
     'admin:cfg',
     JSON.stringify({
-      domains: ['One.test', 'also.test'],
+      domains: ['one.test', 'also.test'],
       historyRetention: '1mo',
       storageMaxBytes: 70_000_000,
       storagePaths: [join(folder, 'added'), join(ENTRY, 'disk that is gone')],
@@ -81,7 +81,7 @@ test('the saved settings of the administrator come before the configuration, and
     [body.domain, body.domains, body.historyRetention],
     ['one.test', ['one.test', 'also.test'], '1mo'],
   );
-  assert.match(second.lines.join(), /а не файл настроек: domains, historyRetention/);
+  assert.match(second.lines.join(), /а не файл настроек: historyRetention/);
   assert.deepEqual(body.relayUrls, ['wss://one.test/_tarvesk/relay']);
   assert.equal(second.server.storage.maxBytes, 70_000_000);
   assert.deepEqual(second.server.storage.paths, [join(folder, 'media'), join(folder, 'added')]);

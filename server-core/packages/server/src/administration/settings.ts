@@ -10,6 +10,8 @@ import type { Store } from '../store/index.ts';
 
 export interface AdminCfg {
   domains?: string[];
+  /** By the operator, at the last start. */
+  listedDomains?: string[];
   cluster?: Partial<ClusterConfig>;
   udp: UdpSettings;
   updateMirror?: string;
@@ -72,11 +74,10 @@ export type AdminSettings = ReturnType<typeof loadAdminSettings>;
 /** Lays the saved settings over the live configuration, and names those that the operator set otherwise. */
 export function applyAdminSettings(
   cfg: Config,
-  { domains, historyRetention, storageMaxBytes, cluster }: Partial<AdminCfg>,
+  { historyRetention, storageMaxBytes, cluster }: Partial<AdminCfg>,
   log: (line: string) => void,
 ): void {
   const saved: Partial<Config> = {};
-  if (Array.isArray(domains) && domains.length > 0) saved.domains = domains;
   if (historyRetention && isValidRetention(historyRetention)) saved.historyRetention = historyRetention;
   if (Number(storageMaxBytes) > 0) saved.storageMaxBytes = Number(storageMaxBytes);
   if (isFields(cluster)) {
@@ -94,11 +95,20 @@ export function applyAdminSettings(
   log(`действует то, что сохранил администратор, а не файл настроек: ${names}`);
 }
 
-/** Those of its accounts and rooms where nobody lists any: one may have moved to a homeserver of its own, and only a list tells. */
+/**
+ * Those of its accounts and rooms while nobody lists any: one may have moved to a homeserver of its own, and only a list tells.
+ * What the operator has changed in his list since the last start changes in the one that an administrator has saved.
+ */
 export function servedDomains(
   { domain, domains = [] }: Pick<Config, 'domain' | 'domains'>,
-  own: readonly string[] = [],
+  own: readonly string[],
+  { adminCfg, change }: AdminSettings,
 ): string[] {
-  const listed = domains.map((name) => String(name).trim().toLowerCase()).filter(Boolean);
-  return [...new Set([domain, ...(listed.length > 0 ? listed : own)])];
+  const listedDomains = domains.length > 0 ? domains : [domain, ...(adminCfg.domains ?? own)];
+  const { domains: saved = listedDomains, listedDomains: before = listedDomains } = adminCfg;
+  const added = listedDomains.filter((name) => !before.includes(name));
+  const kept = saved.filter((name) => listedDomains.includes(name) || !before.includes(name));
+  const served = [...new Set([domain, ...kept, ...added])];
+  change((draft) => Object.assign(draft, { listedDomains }, draft.domains && { domains: served }));
+  return served;
 }

@@ -79,14 +79,10 @@ export function openHome(start: Start, opened: Area[]): Home {
   applyAdminSettings(cfg, adminCfg, log);
   cfg.admins = namedAdmins(cfg, store, log);
   const own = store.ownDomains();
-  const domains = servedDomains(cfg, own);
-  // It goes before the settings: without today's domain it would cut off its people after the next change.
-  if (adminCfg.domains?.length && !adminCfg.domains.includes(domain))
-    settings.change((draft) => Object.assign(draft, { domains }));
-  const rules = createRules(cfg, domains, store);
+  const rules = createRules(cfg, servedDomains(cfg, own, settings), store);
   if (own.some((name) => name !== domain))
     log(
-      `ℹ здесь есть аккаунты или комнаты доменов ${own.join(', ')}, сервер отвечает за ${rules.domains.join(', ')}. Если не так, перечислите их в «domains»`,
+      `ℹ здесь есть аккаунты или комнаты доменов ${own.join(', ')}, сервер отвечает за ${rules.domains.join(', ')}. Если не так, поправьте «domains» или список в панели администратора`,
     );
   const fleet = createUdpFleet({
     domain,

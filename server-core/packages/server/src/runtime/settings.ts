@@ -21,6 +21,7 @@ export function mergeConfig(overrides: Overrides): Config {
   cfg.cluster = { ...loaded.cluster, ...settings.cluster, dns };
   // People write domains in capitals too. In names of users and rooms, and under signatures, there are none.
   cfg.domain = cfg.domain.toLowerCase();
+  cfg.domains = cfg.domains?.map((name) => name.toLowerCase());
   if (overrides.admin && !overrides.admins) {
     cfg.admins = [...new Set([...loaded.admins, String(overrides.admin)])];
   }
