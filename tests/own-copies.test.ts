@@ -47,7 +47,7 @@ test('a daily copy has everything from all disks, or no date, and brings back wh
   });
   const shell = async (commands: string, ...under: string[]) => {
     const script = commandsIn(commands, server.folder, config);
-    const paths = { PATH: `${tools}:${process.env.PATH}`, HOME: tools };
+    const paths = { PATH: `${tools}:${process.env.PATH}`, HOME: tools, TZ: 'UTC' };
     return promisify(execFile)('env', [...under, 'sh', '-ec', script], { env: paths });
   };
   const daily = commandsOf('### Copies of your own', 0).replace(' /backup', ` ${backup}`);
@@ -57,7 +57,7 @@ test('a daily copy has everything from all disks, or no date, and brings back wh
   writeFileSync(mounted, '');
   for (let days = 4; days < 12; days++) {
     const at = new Date(Date.now() - days * DAY_MS - 60_000).toISOString();
-    mkdirSync(join(backup, `${at.slice(0, 10)}-000000`));
+    mkdirSync(join(backup, `${at.slice(0, 10)}-${at.slice(11, 19).replaceAll(':', '')}`));
   }
   // What a killed run has left.
   mkdirSync(join(backup, 'unfinished', 'media'), { recursive: true });
