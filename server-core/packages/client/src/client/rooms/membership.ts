@@ -154,8 +154,6 @@ export function membership(c: Client): MembershipMembers {
       if (settings.privacy === 'public') {
         const { closed } = c.rooms.kindOf(roomId);
         if (closed) c.rooms.learnKind(roomId, { open: Math.max(epochOf(room), closed) + 1 });
-        const key = await c.rooms.sendingKey(room);
-        if (key) await c.rooms.publishKey(room, epochOf(room), key);
         // The other managers, and the user's other devices, learn from a new key that it is open now.
         if (closed) await attempt(() => c.rooms.rotateKey(roomId, null));
       }

@@ -30,8 +30,8 @@ export interface KeyLoading {
   isDisputed(roomId: string): boolean;
   /** From now on it is no channel, on the user's later devices neither. */
   noteGroup(roomId: string): void;
-  /** Gives the key of a public channel to the homeserver: it spares new readers the wait for a manager. Never fails. */
-  publishKey(room: RoomView, epoch: number, key: string): Promise<void>;
+  /** Gives the keys of a public channel to the homeserver: it spares new readers the wait for a manager. Never fails. */
+  publishKeys(room: RoomView, keys: readonly (readonly [epoch: string, key: string])[]): Promise<void>;
 
   /**
    * The room that a homeserver shows, of which this device remembers what its keys depend on. Raises when it is another one,
@@ -134,9 +134,9 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         c.epoch.backupSoon();
       },
 
-      async publishKey(room, epoch, key) {
+      async publishKeys(room, keys) {
         if (!c.rooms.kindOf(room.id).open) return;
-        const body = { roomId: room.id, secrets: { [epoch]: key } };
+        const body = { roomId: room.id, secrets: Object.fromEntries(keys) };
         await attempt(() => c.rooms.post('channel/set-secret', body));
       },
 

@@ -199,8 +199,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       }
     }
 
-    const key = c.rooms.keys.get(keyRoom, epoch);
-    if (isChannel && key) await c.rooms.publishKey(room, epoch, key);
+    if (isChannel) await c.rooms.publishKeys(room, held);
     // Managers first: one who lacks a channel's key when others ask for it would open one more epoch.
     const managers = isChannel ? managersOf(room) : new Set<string>();
     const first = users.filter((user) => managers.has(user));
