@@ -123,6 +123,7 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     }
     // Both end before they give it to the others.
     for (const maker of [owner, ann]) {
+      maker.client.grantKeysTo = async () => 0;
       const { epoch } = await post(maker, 'rotate');
       await maker.client.rooms.createKey(id, null, Number(epoch));
       assert.equal(await isChangeDue(), false, 'it may be on its way');
