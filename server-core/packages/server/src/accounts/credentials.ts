@@ -109,23 +109,15 @@ export function createCredentials({
     return (await fitting(secretOf(store.getAccount(userId), secrets), accounts, guess, inItsTurn)) !== null;
   }
 
-  /** Before what a stolen login alone must not do. */
-  async function assertOwner(
-    userId: string,
-    token: string,
-    secrets: Secrets,
-    refusal = wrongPassword(),
-    guess = ownGuess(userId, token),
-  ) {
-    if (!(await fits(userId, secrets, guess, turnOf(userId, token)))) throw refusal;
-  }
-
   return {
     assertUnlocked,
     fits,
     fitting,
-    assertOwner,
     turnOf,
+    /** Before what a stolen login alone must not do. */
+    async assertOwner(userId: string, token: string, secrets: Secrets, refusal = wrongPassword()) {
+      if (!(await fits(userId, secrets, ownGuess(userId, token), turnOf(userId, token)))) throw refusal;
+    },
     /** The same, of the account's own scheme. */
     async proveOwner(
       userId: string,
@@ -136,7 +128,7 @@ export function createCredentials({
     ) {
       assertUnlocked(guess);
       assertScheme(store.getAccount(userId), secrets, passwordNeeded);
-      await assertOwner(userId, token, secrets, wrongPassword(wrong), guess);
+      if (!(await fits(userId, secrets, guess, turnOf(userId, token)))) throw wrongPassword(wrong);
     },
   };
 }
