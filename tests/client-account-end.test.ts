@@ -86,6 +86,12 @@ test('an account is deleted a week after its user asked, and every device is sig
 
   const { mediaId: kept = '' } = await anna.client.sendAttachment(anna.userId, new Uint8Array(9));
 
+  const strangers = await Promise.all([user('dora'), user('emil', 'two.test')]);
+  for (const { client, userId } of strangers) {
+    client.disconnectRealtime();
+    await anna.client.send(userId, 'farewell');
+  }
+
   await assert.rejects(anna.client.requestAccountDeletion('wrong password'), /Неверный пароль/);
   await anna.client.requestAccountDeletion(PASSWORD);
   assert.deepEqual(await anna.client.cancelAccountDeletion(), { ok: true, cancelled: true });
@@ -110,6 +116,13 @@ test('an account is deleted a week after its user asked, and every device is sig
     ({ posts: [post] }) => post && !post.error,
   );
   assert.partialDeepStrictEqual(posts, [{ from: anna.userId, text: 'plum cake' }]);
+
+  for (const { client, events } of strangers) {
+    await client.connectRealtime((event) => void events.push(event));
+    await until('last words', () =>
+      events.some((event) => event.kind === 'text' && event.text === 'farewell'),
+    );
+  }
 });
 
 /** An owner who has settled what becomes of the account, and falls silent in `inherit`. */

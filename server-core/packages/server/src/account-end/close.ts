@@ -45,6 +45,7 @@ export function createCloser(needs: AccountEndNeeds) {
       const contacts = store.peersOf(userId);
       const { mediaId } = fieldsOf(store.getProfile(userId)?.avatar);
       const { pgpPublicKey } = fieldsOf(store.getUser(userId)?.publicBundle);
+      const devices = store.deviceKeysOf(userId);
       // Together, or a crash in between would set the name free.
       store._tx(() => {
         inherit?.();
@@ -53,8 +54,8 @@ export function createCloser(needs: AccountEndNeeds) {
         store.endSignIns(userId);
         // Counted among the administrators, it would let the last living one step down.
         if (memorial) store._updateAccount(userId, { deletion: null, isAdmin: false });
-        // What the user has signed in rooms stays readable for devices that come later.
-        store.putTombstone(userId, { ...ended, at, pgpPublicKey });
+        // What the user has written stays readable for devices that come later.
+        store.putTombstone(userId, { ...ended, at, pgpPublicKey, devices });
         if (!memorial) store.logDel('account-delete', { userId, n: 1, detail: reason });
       });
 

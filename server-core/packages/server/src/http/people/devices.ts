@@ -14,7 +14,10 @@ export const devicesRoutes: Routes = (services) => {
   const manifests = createDeviceManifests(services);
 
   const devicesHere = (userId: string, caller?: string) => ({
-    devices: userId === caller ? store.getDevices(userId) : store.deviceKeysOf(userId),
+    devices:
+      userId === caller
+        ? store.getDevices(userId)
+        : (store.getTombstone(userId)?.devices ?? store.deviceKeysOf(userId)),
     manifest: devManifestOf(userId),
   });
 
