@@ -1,5 +1,5 @@
 /** Putting a complete file in its place, so that a crash at any point leaves the old blob or the new one. */
-import { existsSync, readdirSync, renameSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
@@ -160,16 +160,22 @@ export const blobOps = (core: StorageCore, space: Space) => {
      * moved here, or restored from a copy, are in the index with the folder where they were.
      */
     recoverFolder(path: string): void {
-      const isListed = (folder: string) => core.paths.includes(folder);
+      const isWhole = (id: string, { bytes }: MediaIndexEntry, folder: string) =>
+        statSync(blobFile(id, { path: folder }), { throwIfNoEntry: false })?.size === bytes;
+      const isElsewhere = (id: string, entry: MediaIndexEntry) =>
+        entry.path !== path && core.paths.includes(entry.path) && isWhole(id, entry, entry.path);
       const named = (id: string): MediaIndexEntry | null => {
         const entry = core.index.get(id);
-        return entry && isLocalEntry(entry) && (entry.path === path || !isListed(entry.path)) ? entry : null;
+        return entry && isLocalEntry(entry) && !isElsewhere(id, entry) ? entry : null;
       };
-      const isMoved = ![...core.usage.keys()].every(isListed);
-      for (const name of isMoved ? readdirSync(path) : []) {
+      const folders = new Set([path, ...core.paths, ...core.usage.keys()]);
+      let isAnyMoved = false;
+      for (const name of folders.size > 1 ? readdirSync(path) : []) {
         const id = name.replace(/\.blob$/, '');
-        const entry = named(id);
-        if (entry && id !== name) core.update(id, entry, { path });
+        const entry = id === name ? null : named(id);
+        if (!entry || entry.path === path || !isWhole(id, entry, path)) continue;
+        core.update(id, entry, { path });
+        isAnyMoved = true;
       }
       const incoming = incomingFolder(path);
       for (const name of readdirSync(incoming)) {
@@ -181,7 +187,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
           renameSync(join(incoming, name), blobFile(id, entry));
         } else deleteFile(join(incoming, name));
       }
-      if (isMoved) core.media.commitLater();
+      if (isAnyMoved) core.media.commitLater();
     },
   };
 };

@@ -516,6 +516,23 @@ test('files are found after their folder was moved or copied, whole ones and one
   assert.deepEqual([...moved.bytesPerFolder().values()], [4, 2]);
 });
 
+test('files are found in whichever of the named folders an operator has put them, but none by half a copy', () => {
+  const paths = ['a', 'b'].map((name) => join(root, name));
+  const storage = open({ paths });
+  for (const id of ['moved', 'away']) storage.putRaw(id, bytes(id));
+  storage.close();
+  const [inA, inB] = ['moved', 'away'].map((id) => fileOf(storage, id)) as [string, string];
+  renameSync(inA, join(root, 'b', 'moved.blob'));
+  renameSync(inB, join(root, 'other disk'));
+  writeFileSync(join(root, 'a', 'away.blob'), 'aw');
+  open({ paths }).close();
+  renameSync(join(root, 'other disk'), inB);
+  const restarted = open({ paths });
+  assert.deepEqual([read(restarted, 'moved'), read(restarted, 'away')], ['moved', 'away']);
+  restarted.remove('moved');
+  assert.deepEqual(inFolder('b'), ['away.blob']);
+});
+
 test('the release before, which looks for the index with the files, finds all of them', async () => {
   const listFolder = join(root, 'own');
   mkdirSync(listFolder);
