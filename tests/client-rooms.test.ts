@@ -71,6 +71,18 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     await say(owner, id, 'один');
     const { epoch: last } = await owner.client.rooms.groupKeyFor(await owner.client.getRoom(id));
     for (const { client } of [ann, bob, laptop]) assert.equal(client.rooms.keys.get(id, last), null);
+
+    // He is let in again while he writes.
+    const { getRoom } = bob.client;
+    bob.client.getRoom = async (roomId) => {
+      const seen = await getRoom(roomId);
+      await owner.client.invite(id, bob.userId);
+      return seen;
+    };
+    await assert.rejects(bob.client.sendToRoom(id, 'снова'), { code: 'not-member' });
+    bob.client.getRoom = getRoom;
+    await say(bob, id, 'снова');
+    await readsAll(owner, id, ['снова']);
   });
 
   test('a link shows a private room, and leads into it on all own devices', async (t) => {

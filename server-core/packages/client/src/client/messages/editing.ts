@@ -3,7 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { type Fields, ownCopyOfEdit, ownCopyOfPost } from '@tarvesk/wire';
 import { EDIT_PATH } from '../net/paths.ts';
 import { postSealed } from '../rooms/journal/post-sealed.ts';
-import { isSharedKeyGroup, keyHoldersOf, type RoomView, recipientsOf } from '../rooms/room-view.ts';
+import { assertInside, isSharedKeyGroup, type RoomView, recipientsOf } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
 import type { EventOf } from '../types/events.ts';
 import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
@@ -104,9 +104,7 @@ export function editing(c: Client): EditingMembers {
   };
 
   async function editPairwise(room: RoomView, edit: Edit, sent: EventOf<'sync-sent'> | null): Promise<void> {
-    if (!keyHoldersOf(room).includes(c.userId)) {
-      throw new AppError('Вы не участник этой комнаты', { status: 403, code: 'not-member' });
-    }
+    assertInside(room, c.userId);
     if (!sent) throw withoutCopy(edit.msgId);
     const object: TextInner = { ...objectOf(edit, sent.inner), edit: true };
     const recipients = recipientsOf(room, c.userId).filter((userId) => hasGot(sent, userId));

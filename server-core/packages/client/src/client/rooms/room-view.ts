@@ -77,6 +77,13 @@ export function keyHoldersOf({
   return [...holders].filter((user) => user && !shutOut.has(user));
 }
 
+/** Outsiders are shown nobody: they would write to nobody, and the homeserver takes that from whom it lets in meanwhile. */
+export function assertInside(room: RoomView, me: string): void {
+  if (keyHoldersOf(room).includes(me)) return;
+  const code = room.banned?.includes(me) ? 'banned' : 'not-member';
+  throw new AppError('Вы не участник этой комнаты', { status: 403, code });
+}
+
 /** As it may have been before rights were taken from the user: the view does not tell which he had. */
 export const withRights = (room: RoomView, userId: string): RoomView => ({
   ...room,

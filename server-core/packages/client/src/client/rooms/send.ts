@@ -10,7 +10,7 @@ import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
 import { postMessage } from './journal/post-sealed.ts';
-import { isSharedKeyGroup, type RoomView, recipientsOf } from './room-view.ts';
+import { assertInside, isSharedKeyGroup, type RoomView, recipientsOf } from './room-view.ts';
 
 export interface RoomSendOptions extends Omit<TextParts, 'preview'> {
   /** Empty: the main chat. Absent: the section that the host has open. */
@@ -144,6 +144,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
         // Whom the homeserver names again the host has been shown by now.
         if (view.removed) await c.rooms.removalsJudged(view.id);
         const room = view.removed ? await c.getRoom(view.id) : view;
+        assertInside(room, c.userId);
         const recipients = recipientsOf(room, c.userId);
         const msgId = inner.msgId || randomHex(8);
         inner.msgId = msgId;
