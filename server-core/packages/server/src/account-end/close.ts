@@ -17,11 +17,15 @@ export type EndedAs = Partial<Tombstone> & {
 export function createCloser(needs: AccountEndNeeds) {
   const { store, storage, live, pushWake, rules, legacy, now, isEnding, log } = needs;
 
-  /** Goes on with what is left of ended accounts; joins a run. Never fails. */
+  /** Goes on with what is left of ended accounts and deleted rooms, also on the disk; joins a run. Never fails. */
   const eraseRests = joined(async () => {
     try {
       for (let left = store.halfErased(); left.length > 0 && !isEnding(); left = store.halfErased()) {
-        for (const userId of left) await runPaced(store.eraseRest(userId), undefined, isEnding);
+        for (const id of left) {
+          if (store.getTombstone(id)?.state !== 'memorial')
+            await storage.removeOfChat(id.startsWith('!') ? id : chatNamed(id), Number.POSITIVE_INFINITY);
+          await runPaced(store.eraseRest(id), undefined, isEnding);
+        }
       }
     } catch (error) {
       if (!isEnding()) log(`остатки удалённых аккаунтов: ${errorMessage(error)}`);
@@ -63,10 +67,7 @@ export function createCloser(needs: AccountEndNeeds) {
       live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at, reason: why });
       pushWake.forgetPush(userId);
       leaveSites(needs, userId);
-      if (!memorial) {
-        if (typeof mediaId === 'string') void storage.removeAll([mediaId], userId);
-        void storage.removeOfChat(chatNamed(userId), at);
-      }
+      if (!memorial && typeof mediaId === 'string') void storage.removeAll([mediaId], userId);
       const gone = memorial
         ? ({ state: 'user-memorial', diedOn: diedOn ?? null } as const)
         : ({ state: 'user-deleted' } as const);

@@ -8,6 +8,7 @@ import { accountEndRoutes } from '../../src/http/account-end/index.ts';
 import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { peopleRoutes } from '../../src/http/people/index.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
+import { chatNamed } from '../../src/storage/index.ts';
 import { noteTime } from '../../src/store/index.ts';
 import { DOMAIN, PASSWORD, startFixture } from '../http/fixture.ts';
 import { historyOf } from '../store/reading.ts';
@@ -209,12 +210,15 @@ test('a deletion that a crash interrupted anywhere goes on to its end', async (t
   assert.equal(store.hasAccount(lost.userId), true);
   assert.equal(store.getToken(lost.token), null, 'he cannot take back what an administrator decided');
 
-  await reborn({ isEnding: () => true }).runAccountDeletions();
+  server.storage.putRaw('saved', Buffer.from('x'), { own: chatNamed(lost.userId) });
+  const storage = Object.assign(Object.create(server.storage), { removeOfChat: async () => 0 });
+  await reborn({ isEnding: () => true, storage }).runAccountDeletions();
   assert.equal(store.getTombstone(lost.userId)?.reason, 'admin');
   assert.ok(store.halfErased().includes(lost.userId));
   assert.ok(historyOf(store, lost.userId).length > 0);
   await reborn().runAccountDeletions();
   assert.deepEqual([store.halfErased(), historyOf(store, lost.userId)], [[], []]);
+  assert.equal(server.storage.has('saved'), false);
 });
 
 test('whom an administrator removes is out at once, and silent servers get a minute for all his rooms', async (t) => {
