@@ -5,13 +5,15 @@
 import { type Owner, OwnerTree } from './owner-tree.ts';
 
 /** What a frame that waits in a socket takes beside its bytes: many are short. */
-export const FRAME_BYTES = 1024;
+const FRAME_BYTES = 1024;
 
 export interface HeldPart<Thing = unknown> {
   readonly thing: Thing;
   readonly weight: number;
   /** How much it is now. */
   set(weight: number): void;
+  /** A frame waits in a socket: what this returns is to be called once the system has it. */
+  frame(bytes: number): () => void;
   end(): void;
 }
 
@@ -33,13 +35,19 @@ class Part<Thing> implements HeldPart<Thing> {
     this.among?.weigh(this, weight);
   }
 
+  frame(bytes: number): () => void {
+    const weight = FRAME_BYTES + bytes;
+    this.set(this.weight + weight);
+    return () => this.set(this.weight - weight);
+  }
+
   end(): void {
     this.among?.remove(this);
   }
 }
 
 export class HeldBytes<Thing> {
-  readonly #room: number;
+  room: number;
   readonly #drop: (thing: Thing) => void;
   readonly #owners = new OwnerTree();
   /** The oldest first. Most owners have one, and an array of one takes a third of a set. */
@@ -47,7 +55,7 @@ export class HeldBytes<Thing> {
 
   /** `drop` ends what has to give way. */
   constructor(room: number, drop: (thing: Thing) => void) {
-    this.#room = room;
+    this.room = room;
     this.#drop = drop;
   }
 
@@ -69,7 +77,7 @@ export class HeldBytes<Thing> {
     if (weight === part.weight) return;
     this.#owners.add(part.owner, weight - part.weight);
     part.weight = weight;
-    while (this.#owners.weight > this.#room && this.#dropHeaviest());
+    while (this.#owners.weight > this.room && this.#dropHeaviest());
   }
 
   remove(part: Part<Thing>): void {

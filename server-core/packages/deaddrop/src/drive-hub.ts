@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { signText } from '@tarvesk/network';
 import { fieldsIn, type HttpClient } from '@tarvesk/platform';
 import { createHandler, openService, type Part, Reply, type Service, ServiceRequest } from '@tarvesk/service';
-import { createDriveHub, type DriveHub } from './drive/hub.ts';
+import { createDriveHub } from './drive/hub.ts';
 import { DRIVE_WS_PATH, drivePart } from './drive/routes.ts';
 import type { Access } from './http/request.ts';
 import type { NodeIdentity } from './identity.ts';
@@ -24,7 +24,7 @@ export interface DriveNeeds {
 const ECONOMY_TIMEOUT_MS = 6000;
 const ECONOMY_BYTES = 64 * 1024;
 
-export function openDriveHub(needs: DriveNeeds): { hub: DriveHub; parts: Part<ServiceRequest, Access>[] } {
+export function openDriveHub(needs: DriveNeeds): Part<ServiceRequest, Access>[] {
   const { settings, identity, version, registry, directory, http, log } = needs;
   const { dataDir, publicUrl, hasPublicUrl, seeds, drive } = settings;
   const hub = createDriveHub({
@@ -74,10 +74,10 @@ export function openDriveHub(needs: DriveNeeds): { hub: DriveHub; parts: Part<Se
   const part = drivePart(hub);
   if (drive.port === 0) {
     log(`[deaddrop] Tovel Drive порт включён: WS ${DRIVE_WS_PATH} (DD_DRIVE=1)`);
-    return { hub, parts: [part, economy] };
+    return [part, economy];
   }
   const { upgrades = {}, ...rest } = part;
-  return { hub, parts: [rest, economy, workerPort(upgrades, settings, log)] };
+  return [rest, economy, workerPort(upgrades, settings, log)];
 }
 
 /** A port on which storage workers connect, and nobody else finds anything. */

@@ -9,6 +9,7 @@ import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { Worker } from 'node:worker_threads';
 import { AppError } from '@tarvesk/basics';
+import { memory } from '@tarvesk/basics/memory';
 import { createHttpClient, jsonFetcher, readBody, sendJson } from '@tarvesk/platform';
 import { listen } from '../../../../tests/ports.ts';
 
@@ -134,13 +135,14 @@ for (const [path, code, timeoutMs] of [
 }
 
 test('servers that send much and never end do not fill the memory', async () => {
-  const bounded = createHttpClient({ allowPrivate: true, held: 500_000 });
+  const { room } = memory;
+  memory.room = 500_000;
   const request = { url: `${base}/half`, maxBytes: 1e6, timeoutMs: 3000 };
   const codes = await Promise.all(
-    Array.from({ length: 4 }, () => bounded.request(request).catch(({ code }: AppError) => code)),
+    Array.from({ length: 4 }, () => client.request(request).catch(({ code }: AppError) => code)),
   );
   assert.deepEqual(codes.toSorted(), ['REPLY_TOO_LARGE', 'REPLY_TOO_LARGE', 'TIMEOUT', 'TIMEOUT']);
-  bounded.close();
+  memory.room = room;
 });
 
 test('a body cut into single bytes takes little more memory than a whole one', async () => {

@@ -1,21 +1,11 @@
 /** The legs of calls that meet on a relay: who joins, who gives way, and which frames reach whom. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import {
-  asText,
-  createTurns,
-  FRAME_BYTES,
-  fieldsOf,
-  HeldBytes,
-  type HeldPart,
-  type Owner,
-  parseJson,
-} from '@tarvesk/basics';
+import { asText, createTurns, fieldsOf, type HeldPart, type Owner, parseJson } from '@tarvesk/basics';
+import { holdMemory } from '@tarvesk/basics/memory';
 
 export interface CallLeg<Frame> {
   /** The network that it comes from. */
   readonly owner: Owner;
-  /** What it has not taken yet of the frames sent to it. */
-  waitingBytes(): number;
   /** `taken`: the system has it. */
   send(frame: Frame, taken: () => void): void;
   /** Ends it at once, with all that it has not taken. */
@@ -27,12 +17,6 @@ const MAX_CALL_ID = 64;
 /** Late media is worthless: a leg that lags this far behind loses frames instead of filling the memory. */
 const SKIP_BYTES = 4 * 1024 * 1024;
 const CLOSE_BYTES = 16 * 1024 * 1024;
-/** What all legs leave waiting: beyond it the slowest of the slowest call goes. */
-const HELD = 256 * 1024 * 1024;
-/** Of legs that begin frames: those of media are short, anybody may have a call, and small machines run relays too. */
-export const UNFINISHED = 64 * 1024 * 1024;
-/** Less is not worth counting. */
-const NOTABLE_BYTES = 64 * 1024;
 /** Whoever changes networks comes again, while his old leg still seems to be there. One in use is heard every 2 s. */
 const SILENT_MS = 5000;
 /** A leg that sends more ends: voice and picture are some 110, and each frame is a write to every other leg. */
@@ -57,9 +41,6 @@ export function readJoinFrame(bytes: Uint8Array) {
 interface Seat<Frame> {
   readonly callId: string;
   readonly unsent: HeldPart;
-  /** How many frames those are. */
-  unsentFrames: number;
-  readonly taken: () => void;
   heardAt: number;
   /** In this second. */
   heard: number;
@@ -72,13 +53,12 @@ interface CallTableOptions {
   readonly now?: (() => number) | undefined;
 }
 
-export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
+export function createCallTable<Leg extends CallLeg<Frame>, Frame extends { readonly length: number }>({
   maxLegs,
   now = () => performance.now(),
 }: CallTableOptions) {
   const calls = new Map<string, Set<Leg>>();
   const joined = new Map<Leg, Seat<Frame>>();
-  const unsent = new HeldBytes<Leg>(HELD, (leg) => leg.drop());
   const inTurn = createTurns(LINE);
   let leftAtOnce = WRITES_AT_ONCE;
 
@@ -113,12 +93,9 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
   function hand(leg: Leg, frame: Frame): void {
     const seat = joined.get(leg);
     if (!seat) return;
-    const waiting = leg.waitingBytes() + FRAME_BYTES * seat.unsentFrames;
-    seat.unsent.set(waiting > NOTABLE_BYTES ? waiting : 0);
-    if (waiting > CLOSE_BYTES) leg.drop();
-    if (waiting > SKIP_BYTES) return;
-    seat.unsentFrames++;
-    leg.send(frame, seat.taken);
+    const { weight } = seat.unsent;
+    if (weight > CLOSE_BYTES) leg.drop();
+    if (weight <= SKIP_BYTES) leg.send(frame, seat.unsent.frame(frame.length));
   }
 
   function passInTurn(from: Leg, seat: Seat<Frame>): void {
@@ -140,9 +117,7 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame>({
       if (legs && legs.size >= maxLegs && !makeRoom(legs)) return false;
       const seat: Seat<Frame> = {
         callId,
-        unsent: unsent.hold([callId], leg),
-        unsentFrames: 0,
-        taken: () => void seat.unsentFrames--,
+        unsent: holdMemory('strangers', leg.owner, () => leg.drop()),
         heardAt: now(),
         heard: 0,
         waiting: [],

@@ -16,7 +16,7 @@ import {
   TOKEN_BYTES,
 } from '@tarvesk/transport';
 import { createStealthListener, type Place, showDecoy, type TlsPair } from '@tarvesk/transport/server';
-import { type CallLeg, createCallTable, readJoinFrame, UNFINISHED } from './calls.ts';
+import { type CallLeg, createCallTable, readJoinFrame } from './calls.ts';
 import { runStealthRelay } from './programs.ts';
 
 export interface RelayOptions {
@@ -55,12 +55,8 @@ class StealthLeg implements CallLeg<Uint8Array> {
     return networkOf(this.#socket.remoteAddress ?? '');
   }
 
-  waitingBytes(): number {
-    return this.#socket.writableLength;
-  }
-
   isStuck(forMs: number): boolean {
-    const [waiting, now] = [this.waitingBytes(), performance.now()];
+    const [waiting, now] = [this.#socket.writableLength, performance.now()];
     const taken = this.#socket.bytesWritten - waiting;
     if (waiting === 0 || taken !== this.#taken) [this.#taken, this.#takenAt] = [taken, now];
     return now - this.#takenAt > forMs;
@@ -120,7 +116,7 @@ export async function createRelay(options: RelayOptions) {
     socket.on('close', () => table.leave(leg));
   }
 
-  const server = createStealthListener({ tls, serve, admitWithinMs, held: UNFINISHED });
+  const server = createStealthListener({ tls, serve, admitWithinMs });
   server.listen(port, host);
   await once(server, 'listening');
   // A listener that fails later goes on with the connections it has.

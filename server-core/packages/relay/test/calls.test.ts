@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Owner } from '@tarvesk/basics';
+import { memory } from '@tarvesk/basics/memory';
 import { type CallLeg, createCallTable } from '@tarvesk/relay';
 
 const MEBIBYTE = 2 ** 20;
@@ -9,12 +10,10 @@ const MEBIBYTE = 2 ** 20;
 class Leg implements CallLeg<string> {
   readonly owner: Owner;
   heard: string[] = [];
-  waiting = 0;
   closed = false;
   constructor(network = 'school') {
     this.owner = [network];
   }
-  waitingBytes = () => this.waiting;
   takesAll = true;
   send = (frame: string, taken: () => void) => {
     this.heard.push(frame);
@@ -48,11 +47,16 @@ test('a newcomer to a full call takes the place of a leg that has long been sile
 test('a slow leg loses frames, a hopeless one its place', () => {
   const table = createCallTable<Leg, string>({ maxLegs: 4 });
   const [speaker, quick, slow, hopeless] = [new Leg(), new Leg(), new Leg(), new Leg()];
-  for (const leg of [speaker, quick, slow, hopeless]) table.join('c', leg);
-  slow.waiting = 4 * MEBIBYTE + 1;
-  hopeless.waiting = 16 * MEBIBYTE + 1;
+  for (const leg of [slow, hopeless]) leg.takesAll = false;
+  for (const leg of [speaker, quick, hopeless]) table.join('c', leg);
+  table.forward(speaker, 'x'.repeat(16 * MEBIBYTE));
+  table.join('c', slow);
+  table.forward(speaker, 'x'.repeat(4 * MEBIBYTE));
   table.forward(speaker, 'кадр');
-  assert.deepEqual([quick.heard, slow.heard, hopeless.heard], [['кадр'], [], []]);
+  assert.deepEqual(
+    [quick, slow, hopeless].map(({ heard }) => heard.length),
+    [3, 1, 1],
+  );
   assert.deepEqual([slow.closed, hopeless.closed], [false, true]);
 });
 
@@ -108,12 +112,13 @@ test('a thousand flooding calls of one network hold up neither the others nor th
 });
 
 test('the slow legs of many calls together stay within the relay’s memory', () => {
+  memory.room = 256 * MEBIBYTE;
   const table = createCallTable<Leg, string>({ maxLegs: 2 });
   const slow = Array.from({ length: 100 }, (_, i) => {
     const [speaker, leg] = [new Leg(), new Leg()];
-    leg.waiting = 3 * MEBIBYTE + i;
+    leg.takesAll = false;
     for (const end of [speaker, leg]) table.join(`call ${i}`, end);
-    table.forward(speaker, 'кадр');
+    table.forward(speaker, 'x'.repeat(3 * MEBIBYTE));
     return leg;
   });
   const kept = slow.filter(({ closed }) => !closed);

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
+import { memory } from '@tarvesk/basics/memory';
 import { createRelay } from '@tarvesk/relay';
 import { authToken, encodeFrame, frameKey, SHORT_DECOY_PAGE } from '@tarvesk/transport';
 import { until } from '../../../../tests/patience.ts';
@@ -83,7 +84,8 @@ test('who has joined no call may not begin a long frame', async (t) => {
   await once(leg, 'close');
 });
 
-test('legs that never finish their frames hold a small part of a small machine', async (t) => {
+test('legs that never finish their frames stay within the memory', async (t) => {
+  memory.room = 64 * 1024 * 1024;
   const { stranger } = await startRelay(t);
   const begun = encodeFrame(frameKey(PSK), new Uint8Array(5 * 1024 * 1024)).subarray(0, 4 * 1024 * 1024);
   const legs = await Promise.all(Array.from({ length: 17 }, () => stranger()));

@@ -1,7 +1,7 @@
 /** The one request handler of a program: makes the request, lets it in, finds the route, writes the answer. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { type AnyCode, AppError, errorMessage, HeldBytes } from '@tarvesk/basics';
+import { type AnyCode, AppError, errorMessage } from '@tarvesk/basics';
 import { vouchFor } from '@tarvesk/basics/connections';
 import { refuseCrumbs, sendJson } from '@tarvesk/platform';
 import { createClientIp } from './client-ip.ts';
@@ -11,12 +11,6 @@ import { type Packet, unpack } from './packet.ts';
 import type { Arrival, ServiceRequest } from './request.ts';
 import { type Answer, indexRoutes, Reply, type Route, refuse as refuseAsJson, WRITTEN } from './route.ts';
 import { shortTurnOf } from './shared-loop.ts';
-
-/** What callers may make the program hold: bodies that still arrive, and replies that they don't read. */
-const HELD = 384 * 1024 * 1024;
-
-/** Every reply waits for a moment; shorter ones than this the system takes at once. */
-const NOTABLE_BYTES = 64 * 1024;
 
 /** What comes without a body, and so has its turn before the route. */
 export const READING: ReadonlySet<string | undefined> = new Set(['GET', 'HEAD']);
@@ -48,9 +42,6 @@ export interface HandlerOptions<Request extends ServiceRequest, Access> {
   readonly clientIp?: (request: IncomingMessage) => string;
   /** The public names under which the program shows pages that send something back to it; by default it has none. */
   readonly isOwnName?: (name: string) => boolean;
-  readonly held?: number;
-  /** The same for callers who are not known, where a program knows most of its callers. */
-  readonly heldByStrangers?: number;
   readonly log?: (line: string) => void;
 }
 
@@ -73,12 +64,8 @@ export function createHandler<Request extends ServiceRequest, Access>({
   explain = () => 'Внутренняя ошибка',
   clientIp = createClientIp([]),
   isOwnName = () => false,
-  held = HELD,
-  heldByStrangers = held,
   log,
 }: HandlerOptions<Request, Access>): Handler {
-  const inFlight = new HeldBytes(held, endAnswer);
-  const fromStrangers = new HeldBytes(heldByStrangers, endAnswer);
   const heavyBodies = createHeavyBodies();
   const routesAt = indexRoutes(routes);
 
@@ -120,7 +107,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
     let request: Request | undefined;
     let answer: Answer;
     try {
-      request = makeRequest({ req, res, clientIp, inFlight, fromStrangers, heavyBodies });
+      request = makeRequest({ req, res, clientIp, heavyBodies });
       await shortTurnOf(request.owner());
       answer = await find(request);
     } catch (error) {
@@ -146,8 +133,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
     if (answer === WRITTEN) return;
     try {
       write(res, answer, always);
-      const unread = res.writableLength;
-      request?.holds(unread < NOTABLE_BYTES ? 0 : unread);
+      request?.holds(res.writableLength);
     } catch (error) {
       // Part of another reply may be out already; only a cut connection tells the caller that it is incomplete.
       if (res.headersSent) res.destroy();
@@ -166,8 +152,6 @@ export function createHandler<Request extends ServiceRequest, Access>({
 
   return Object.assign(serve, { take });
 }
-
-const endAnswer = (res: ServerResponse) => res.destroy();
 
 function write(res: ServerResponse, answer: object, always: Reply['headers']): void {
   const { status, body, headers: own } = answer instanceof Reply ? answer : new Reply(200, answer);

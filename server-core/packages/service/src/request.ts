@@ -1,7 +1,8 @@
 /** What a route sees of its request. A program that knows more of its callers makes a subclass. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { AppError, type Fields, fieldsOf, type HeldBytes, type HeldPart, type Owner } from '@tarvesk/basics';
+import { AppError, type Fields, fieldsOf, type HeldPart, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
+import { holdMemory, NOTABLE_BYTES } from '@tarvesk/basics/memory';
 import { parseOutsideJson, readBody } from '@tarvesk/platform';
 import { HEAVY_BYTES, type HeavyBodies } from './heavy-bodies.ts';
 import { roadOf } from './packet.ts';
@@ -21,9 +22,6 @@ export interface Arrival {
   readonly req: IncomingMessage;
   readonly res: ServerResponse;
   readonly clientIp: (request: IncomingMessage) => string;
-  readonly inFlight: HeldBytes<ServerResponse>;
-  /** The same for callers who have not proved who they are. */
-  readonly fromStrangers: HeldBytes<ServerResponse>;
   readonly heavyBodies: HeavyBodies;
 }
 
@@ -39,7 +37,6 @@ export class ServiceRequest {
   route: Pick<Route<never>, 'path' | 'isShort'> = { path: '' };
   readonly #arrival: Arrival;
   #held: HeldPart | undefined;
-  #isHeldAsKnown = false;
   #body: Fields | undefined;
   /** To be called once the caller is known, or his request was of use. */
   proved: () => void = NOTHING_TO_PROVE;
@@ -143,17 +140,11 @@ export class ServiceRequest {
 
   /** Until it is answered, a request counts with what it brought; afterwards with what the caller has not read. */
   readonly holds = (bytes: number): void => {
-    // Whoever brings packets has bounds of his own.
-    const isKnown = this.isKnown || roadOf(this.req) !== null;
-    if (this.#held && this.#isHeldAsKnown !== isKnown) {
-      this.#held.end();
-      this.#held = undefined;
-    }
     if (!this.#held) {
-      if (bytes === 0) return;
-      const { inFlight, fromStrangers } = this.#arrival;
-      this.#isHeldAsKnown = isKnown;
-      const held = (isKnown ? inFlight : fromStrangers).hold(this.owner(), this.res);
+      if (bytes < NOTABLE_BYTES) return;
+      // Whoever brings packets has bounds of his own.
+      const isKnown = this.isKnown || roadOf(this.req) !== null;
+      const held = holdMemory(isKnown ? 'users' : 'strangers', this.owner(), () => this.res.destroy());
       this.res.once('close', () => held.end());
       this.#held = held;
     }

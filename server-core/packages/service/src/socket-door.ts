@@ -5,9 +5,10 @@
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { HeldBytes, type HeldPart, type Owner } from '@tarvesk/basics';
+import type { HeldPart, Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { vouchFor } from '@tarvesk/basics/connections';
+import { holdMemory, NOTABLE_BYTES } from '@tarvesk/basics/memory';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { createClientIp } from './client-ip.ts';
 import type { UpgradeHandler } from './part.ts';
@@ -16,9 +17,6 @@ import { turnOf, turnOfAddress } from './shared-loop.ts';
 /** The longest first message of an honest caller is 4 KB. */
 const MAX_BEFORE_ADMITTED = 4 * 1024 + 256;
 const ADMIT_WITHIN_MS = 10_000;
-const HELD = 256 * 1024 * 1024;
-/** Less is not worth counting. */
-const NOTABLE_BYTES = 16 * 1024;
 /** A message may come in so many pieces, and one more for each half kilobyte: each takes hundreds of bytes beside its own. */
 const MAX_PIECES = 1024;
 const PIECE_BYTES = 512;
@@ -37,8 +35,6 @@ export interface SocketDoorOptions<Socket extends typeof WebSocket> {
   /** `serve` itself shares out what one packet brings; else each socket has one message in a turn of the event loop. */
   readonly takesAllAtOnce?: boolean;
   readonly admitWithinMs?: number | undefined;
-  /** What all unfinished messages may take up. */
-  readonly held?: number;
   /** From `createClientIp`, for a program behind a proxy. */
   readonly clientIp?: ((request: IncomingMessage) => string) | undefined;
   /** Who takes the turn in which a socket begins, where the request tells it: a whole school may share an address. */
@@ -113,12 +109,10 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
   maxMessageBytes,
   takesAllAtOnce = false,
   admitWithinMs = ADMIT_WITHIN_MS,
-  held: most = HELD,
   clientIp = createClientIp([]),
   userOf = () => undefined,
   serve,
 }: SocketDoorOptions<Socket>): SocketDoor<Socket> {
-  const held = new HeldBytes<Place>(most, ({ socket }) => socket.terminate());
   /** By socket, and by what carries it. */
   const places = new WeakMap<object, Place>();
   const sockets = new Set<InstanceType<Socket>>();
@@ -163,7 +157,7 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
     }
     if (!place.held) {
       if (place.unfinished < NOTABLE_BYTES) return;
-      place.held = held.hold(networkOf(place.address), place);
+      place.held = holdMemory('strangers', networkOf(place.address), () => place.socket.terminate());
       place.socket.once('close', () => place.held?.end());
     }
     place.held.set(place.unfinished);

@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import { connect } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { AppError } from '@tarvesk/basics';
+import { memory } from '@tarvesk/basics/memory';
 import { listen } from '../../../../tests/ports.ts';
 import {
   createHandler,
@@ -125,7 +126,12 @@ test('bytes leave as they are; what a route writes itself does not fit into a pa
   assert.equal((await handler.take({ method: 'GET', url: '/page', from: 'x' })).status, 501);
 });
 
-test('packets that hold too much are refused, and what was held is free afterwards', async () => {
+test('packets that hold too much are refused, and what was held is free afterwards', async (t) => {
+  const { room } = memory;
+  memory.room = 300_000;
+  t.after(() => {
+    memory.room = room;
+  });
   const small = createHandler({
     routes: [
       {
@@ -136,7 +142,6 @@ test('packets that hold too much are refused, and what was held is free afterwar
       },
     ],
     request: (arrival) => new TestRequest(arrival),
-    held: 300_000,
   });
   const send = (bytes: number) =>
     small.take({ method: 'POST', url: '/', from: 'x', body: Buffer.alloc(bytes) });

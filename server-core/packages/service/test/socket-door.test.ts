@@ -3,12 +3,14 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { connect, type Socket } from 'node:net';
 import { type TestContext, test } from 'node:test';
+import { memory } from '@tarvesk/basics/memory';
 import { WebSocket } from 'ws';
 import { until } from '../../../../tests/patience.ts';
 import { listen } from '../../../../tests/ports.ts';
 import { createSocketDoor } from '../src/socket-door.ts';
 
 const MIB = 1024 * 1024;
+memory.room = 64 * MIB;
 
 /** Admits whoever says "join"; to others it says goodbye. */
 async function openDoor(t: TestContext) {
@@ -16,7 +18,6 @@ async function openDoor(t: TestContext) {
   const door = createSocketDoor({
     WebSocket,
     maxMessageBytes: 16 * MIB,
-    held: 64 * MIB,
     serve(socket, guest) {
       socket.on('message', (data: Buffer) => {
         heard.push(data.length > 100 ? `${data.length} bytes` : String(data));

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { type AddressInfo, createServer, connect as open } from 'node:net';
 import { after, type TestContext, test } from 'node:test';
 import { connect, createServer as createTlsServer } from 'node:tls';
+import { memory } from '@tarvesk/basics/memory';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
 import { connectStealth, DECOY_PAGE } from '@tarvesk/transport';
 import { createStealthServer, type StealthServerOptions } from '@tarvesk/transport/server';
@@ -90,6 +91,18 @@ test('token and first frame may come together; a bad frame ends the connection w
 
   hello[30] = (hello[30] ?? 0) ^ 1;
   assert.equal((await answerTo(t, port, Buffer.concat([foreignToken(PSK), hello]))).length, 0);
+});
+
+test('answers that are not read count for the memory', async (t) => {
+  const port = await serve(t, { onFrame: (_, reply) => reply(new Uint8Array(memory.room)) });
+  memory.room = 1024 * 1024;
+  t.after(() => {
+    memory.room = 64 * memory.room;
+  });
+  assert.equal(
+    (await answerTo(t, port, Buffer.concat([foreignToken(PSK), foreignFrame(PSK, Buffer.from('?'))]))).length,
+    0,
+  );
 });
 
 test('a wrong key gives an open link that closes unheard; a silent stranger is let go', async (t) => {

@@ -7,13 +7,8 @@ import { type Access, answered, clientIp, decoy, isOperator, type NodeRoute } fr
 export interface NodeHandlerNeeds {
   /** Opens the operator's routes from afar; nothing does when it is empty. */
   statusKey: string;
-  /** The hub of the drive takes in much more at a time than packets ever need. */
-  hasDrive: boolean;
   log: (line: string) => void;
 }
-
-/** What callers may make a small machine hold: a few of the largest packets. */
-const HELD = 80 * 1024 ** 2;
 
 /** Tells nobody by its time how much of a guess was right. */
 function keyCheck(key: string): (given: string) => boolean {
@@ -22,7 +17,7 @@ function keyCheck(key: string): (given: string) => boolean {
 }
 
 export const createNodeHandler =
-  ({ statusKey, hasDrive, log }: NodeHandlerNeeds) =>
+  ({ statusKey, log }: NodeHandlerNeeds) =>
   (routes: readonly NodeRoute[]): Handler => {
     const mayOperate = isOperator(keyCheck(statusKey));
     const front: NodeRoute = { method: '*', path: '/', access: 'open', handle: () => decoy(200) };
@@ -33,7 +28,6 @@ export const createNodeHandler =
       // Routes answer for themselves: what is left are paths that don't exist.
       refuse: () => decoy(404),
       clientIp,
-      ...(!hasDrive && { held: HELD }),
       log,
     });
   };

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { test } from 'node:test';
+import { memory } from '@tarvesk/basics/memory';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { signText } from '@tarvesk/network';
@@ -116,11 +117,12 @@ test('a drive that asks on and reads no answer is cut off before the answers fil
     { address: '', admit() {}, turnAway() {} },
     '',
   );
+  memory.room = 100_000;
   for (let n = 0; n < 1000; n++) {
-    drive.answer({ t: 'maint-ok' });
+    drive.send({ t: 'maint-ok' });
     taken.pop()?.();
   }
   assert.equal(isOpen, true);
-  for (let n = 0; n < 1000 && isOpen; n++) drive.answer({ t: 'maint-ok' });
+  for (let n = 0; n < 1000 && isOpen; n++) drive.send({ t: 'maint-ok' });
   assert.equal(isOpen, false);
 });

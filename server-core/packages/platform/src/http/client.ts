@@ -3,20 +3,17 @@ import type { ClientRequest, IncomingHttpHeaders, IncomingMessage, OutgoingHttpH
 import https from 'node:https';
 import { Readable, type Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { AppError, errorMessage, HeldBytes, senderOf } from '@tarvesk/basics';
+import { AppError, errorMessage, senderOf } from '@tarvesk/basics';
+import { holdMemory } from '@tarvesk/basics/memory';
 import { createHostLookup, type HostLookup } from '../addresses/host-lookup.ts';
 import { type Agents, agents, isPrivateLiteral, privateAddress } from './connections.ts';
 import { refuseCrumbs } from './crumbs.ts';
 import { nodeHttp as http } from './node-http.ts';
 import { breakOffWhenStalled, cutOff, readReply, replyTooLarge, timedOut } from './reply.ts';
 
-/** What the replies still on their way may take up in memory: the server that sends most is cut off first. */
-const HELD = 256 * 1024 * 1024;
-
 export interface HttpClientOptions {
   lookup?: HostLookup;
   allowPrivate?: boolean;
-  held?: number;
 }
 
 export interface HttpRequest {
@@ -69,9 +66,7 @@ export interface HttpClient {
 export function createHttpClient({
   lookup = createHostLookup(),
   allowPrivate: privateByDefault = false,
-  held = HELD,
 }: HttpClientOptions = {}): HttpClient {
-  const replies = new HeldBytes<IncomingMessage>(held, (response) => response.destroy(replyTooLarge()));
   // Separate pools: a connection made by a request that may reach private addresses must not serve another.
   const guarded = agents(lookup, false);
   const unguarded = agents(lookup, true);
@@ -95,7 +90,8 @@ export function createHttpClient({
     options.sink?.on('error', (error) => deadline.abort(asAppError(error)));
     try {
       const response = await answerTo(options, deadline.signal);
-      const hold = () => replies.hold(senderOf(webUrl(options.url).host), response);
+      const hold = () =>
+        holdMemory('servers', senderOf(webUrl(options.url).host), () => response.destroy(replyTooLarge()));
       return await readReply(response, options, deadline.signal, hold);
     } catch (error) {
       throw deadline.signal.aborted ? deadline.signal.reason : asAppError(error);

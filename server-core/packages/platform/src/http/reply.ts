@@ -2,6 +2,7 @@
 import type { IncomingMessage } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { AppError, type HeldPart } from '@tarvesk/basics';
+import { NOTABLE_BYTES } from '@tarvesk/basics/memory';
 import type { HttpReply, HttpRequest } from './client.ts';
 import { Pieces } from './pieces.ts';
 
@@ -9,9 +10,6 @@ import { Pieces } from './pieces.ts';
 const REFUSAL_BYTES = 64 * 1024;
 /** What a large file must gain in each minute; a server that drips holds a connection and a file open. */
 const MIN_PROGRESS = { bytes: 16 * 1024, everyMs: 60_000 };
-
-/** Smaller replies are not worth counting. */
-const NOTABLE_BYTES = 64 * 1024;
 
 export const isSuccess = (status: number): boolean => status >= 200 && status < 300;
 

@@ -2,7 +2,7 @@
 import type { EventEmitter } from 'node:events';
 import type { Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
-import { type CallLeg, createCallTable, readJoinFrame, UNFINISHED } from '@tarvesk/relay';
+import { type CallLeg, createCallTable, readJoinFrame } from '@tarvesk/relay';
 import { createSocketDoor, type Guest } from '@tarvesk/service/socket-door';
 import { WebSocket } from 'ws';
 import type { Rules } from '../rules.ts';
@@ -16,10 +16,6 @@ class RelayLeg extends WebSocket implements CallLeg<Buffer> {
 
   get owner(): Owner {
     return networkOf(this.guest?.address ?? '');
-  }
-
-  waitingBytes(): number {
-    return this.bufferedAmount;
   }
 
   drop(): void {
@@ -41,7 +37,6 @@ export function createRelayHub({ relayTicketOk, clientIp, joinWithinMs, now }: R
     maxMessageBytes: MAX_FRAME_BYTES,
     takesAllAtOnce: true,
     admitWithinMs: joinWithinMs,
-    held: UNFINISHED,
     clientIp,
     serve,
   });

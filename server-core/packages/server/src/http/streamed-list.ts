@@ -1,9 +1,7 @@
 /** A reply with a list that may be larger than the memory: its items are read and written out in portions. */
-import type { ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
-import { getHeapStatistics } from 'node:v8';
 import { createGzip } from 'node:zlib';
-import { HeldBytes } from '@tarvesk/basics';
+import { holdMemory } from '@tarvesk/basics/memory';
 import { type RouteRequest, WRITTEN } from './route.ts';
 
 export const PORTION_BYTES = 1024 * 1024;
@@ -11,9 +9,6 @@ export const PORTION_BYTES = 1024 * 1024;
 const PORTION_MS = 10;
 /** Shorter lists fit one packet or two. */
 const PACKED_BYTES = 2048;
-
-/** One message may have megabytes, and whoever asked for it many times may read none: each portion is held some times over. */
-const unread = new HeldBytes<ServerResponse>(getHeapStatistics().heap_size_limit / 2, (res) => res.destroy());
 
 /**
  * The JSON text of the reply: the list, then the other fields. Returns its last portion. As bytes, which need no room among
@@ -50,7 +45,7 @@ export async function writeList(
   // In the caller's turn: those who wait for the disk all go on at once.
   let portion = portions.next();
   const isShort = portion.done && portion.value.length < PACKED_BYTES;
-  const held = unread.hold([userId], res);
+  const held = holdMemory('users', [userId], () => res.destroy());
   const left = new Promise<void>((goOn) => {
     res.once('close', goOn);
   });

@@ -1,7 +1,6 @@
 /** Accepts the realtime connections of clients. */
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
-import { HeldBytes } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { createSocketDoor, type Guest } from '@tarvesk/service/socket-door';
 import { fieldsOf, parseJson } from '@tarvesk/wire';
@@ -18,8 +17,6 @@ import type { WaitingStore } from './waiting.ts';
 const MAX_MESSAGE_BYTES = 64 * 1024;
 /** The only message a client has to send is a ping; longer ones merely show that it is alive. */
 const MAX_PING_BYTES = 256;
-/** What may wait for all sockets: whoever reads nothing is cut off first. */
-const WAITING_BYTES = 256 * 1024 * 1024;
 /** Far more than a person has devices; each text goes to all of them in one piece. */
 const MAX_SOCKETS = 100;
 /** WebSocket's "policy violation". */
@@ -37,7 +34,6 @@ interface ClientHubOptions {
 export function createClientHub(options: ClientHubOptions) {
   const { store, live, presence, wakeClosed, clientIp, now } = options;
   const sendPending = createConnectPush({ store, now });
-  const waiting = new HeldBytes<ClientSocket>(WAITING_BYTES, (socket) => socket.terminate());
   const { sockets, handleUpgrade, probe, close } = createSocketDoor({
     WebSocket: ClientSocket,
     maxMessageBytes: MAX_MESSAGE_BYTES,
@@ -121,7 +117,6 @@ export function createClientHub(options: ClientHubOptions) {
     // Nameless clients would share one position, each confirming what the others have not seen.
     socket._ack = query.get('ack') === '1' && socket._deviceId !== null;
     socket._acksWarnings = socket._ack && query.get('warnings') === '1';
-    socket._waiting = waiting;
     live.add(socket);
     live.oldestBeyond(login.userId, MAX_SOCKETS)?.close(TOO_MANY, 'слишком много соединений');
     events.on('pong', onPong).on('message', onMessage).on('close', onClose);

@@ -1,6 +1,7 @@
 /** One open connection of a user's device, and the only way bytes are put on it. */
 import type { Duplex } from 'node:stream';
-import { FRAME_BYTES, type HeldBytes, type HeldPart } from '@tarvesk/basics';
+import type { HeldPart } from '@tarvesk/basics';
+import { holdMemory, NOTABLE_BYTES } from '@tarvesk/basics/memory';
 import { WebSocket } from 'ws';
 
 /**
@@ -8,9 +9,6 @@ import { WebSocket } from 'ws';
  * gets the rest from its queues when it returns.
  */
 const MAX_WAITING_BYTES = 32 * 1024 * 1024;
-
-/** What a device gets when it connects is less, and not worth counting. */
-const NOTABLE_BYTES = 32 * 1024;
 
 const AS_TEXT = { binary: false } as const;
 
@@ -33,10 +31,8 @@ export class ClientSocket extends WebSocket {
   _leftUpTo = 0;
   /** The history it got when it connected reaches up to here. */
   _caughtUpTo = 0;
-  /** What waits for this socket, counted with all others of its user. */
+  /** What waits for this socket, from the moment it is worth counting. */
   _held: HeldPart | null = null;
-  /** Where that is counted, from the moment it is worth it. */
-  _waiting: HeldBytes<ClientSocket> | null = null;
   /** What carries the frames. */
   _link: Duplex | null = null;
 }
@@ -60,15 +56,13 @@ export function sendText(
     return false;
   }
   if (socket._link) holdForThisTurn(socket._link);
-  const weight = FRAME_BYTES + (isShared ? 0 : text.length);
-  if (!socket._waiting || socket.bufferedAmount + weight < NOTABLE_BYTES) {
+  const bytes = isShared ? 0 : text.length;
+  if (socket.bufferedAmount + bytes < NOTABLE_BYTES) {
     socket.send(text, AS_TEXT);
     return true;
   }
-  socket._held ??= socket._waiting.hold([socket._userId], socket);
-  const { _held: held } = socket;
-  socket.send(text, AS_TEXT, () => held.set(held.weight - weight));
-  held.set(held.weight + weight);
+  socket._held ??= holdMemory('users', [socket._userId], () => socket.terminate());
+  socket.send(text, AS_TEXT, socket._held.frame(bytes));
   return socket.readyState === WebSocket.OPEN;
 }
 

@@ -1,5 +1,5 @@
 /** Joins the distributed drive to the homeserver: its nodes, the cold files there, and the backups. */
-import { DAY_MS, MIB } from '@tarvesk/basics';
+import { DAY_MS } from '@tarvesk/basics';
 import { createHttpClient } from '@tarvesk/platform';
 import type { AdminSettings } from '../administration/index.ts';
 import { createBackups } from '../backups/index.ts';
@@ -10,8 +10,6 @@ import { identityText, type ServerIdentity } from '../identity.ts';
 import type { Services } from '../services.ts';
 import { startCheckpoints } from '../store/index.ts';
 import type { Area, Home } from './home.ts';
-
-const HELD = 256 * MIB;
 
 const areBackupsOff = (): boolean => process.env.TARVESK_BACKUPS === 'off';
 /** How old the operator's own copies may be that still lead to all files. */
@@ -30,7 +28,7 @@ export function openDrive(
   closing: (end: () => void) => void,
 ) {
   const { cfg, rules, storage, now, log } = services;
-  const http = createHttpClient({ allowPrivate: cfg.federationAllowPrivate === true, held: HELD });
+  const http = createHttpClient({ allowPrivate: cfg.federationAllowPrivate === true });
   closing(() => http.close());
   const speaker = { key: identity.edPubHex, isLocal: rules.isLocal };
   const nodes = openDriveNodes({ cfg, http, ddfed, speaker, now });

@@ -4,12 +4,14 @@ import { createServer } from 'node:http';
 import { connect } from 'node:net';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
+import { memory } from '@tarvesk/basics/memory';
 import { listen } from '../../../../../tests/ports.ts';
 import { createHandler } from '../../src/http/handler.ts';
 import { get, post } from '../../src/http/route.ts';
 import { startFixture } from './fixture.ts';
 
 const MB = 1024 * 1024;
+memory.room = 64 * MB;
 const CALLERS = 12;
 
 for (const [name, request] of [
@@ -29,7 +31,7 @@ for (const [name, request] of [
       post('/upload', 'open', async ({ body }) => ({ fields: Object.keys(await body()).length })),
       get('/large', 'open', () => ({ text: 'x'.repeat(16 * MB) })),
     ];
-    const server = createServer(createHandler(fixture.services, routes, 64 * MB));
+    const server = createServer(createHandler(fixture.services, routes));
     const port = await listen(server);
     const connections = promisify(server.getConnections.bind(server));
     t.after(async () => {
@@ -49,7 +51,7 @@ for (const [name, request] of [
   });
 }
 
-test('what strangers leave unfinished takes little room, and none from users', async (t) => {
+test('strangers with many addresses take no room from users', async (t) => {
   const fixture = await startFixture(() => []);
   const server = createServer(
     createHandler(fixture.services, [
@@ -64,18 +66,18 @@ test('what strangers leave unfinished takes little room, and none from users', a
     await fixture.close();
   });
   const { token } = fixture.user('anna');
-  const begin = async (path: string) => {
-    const socket = connect(port, '127.0.0.1')
+  const begin = async (path: string, localAddress: string) => {
+    const socket = connect({ port, host: '127.0.0.1', localAddress })
       .on('error', () => {})
       .resume();
     await once(socket, 'connect');
     const head = `POST ${path} HTTP/1.1\r\nhost: x\r\nauthorization: Bearer ${token}\r\ncontent-length: ${20 * MB}`;
-    socket.write(`${head}\r\n\r\n${'y'.repeat(16 * MB)}`);
+    socket.write(`${head}\r\n\r\n${'y'.repeat((path === '/up' ? 2 : 14) * MB)}`);
     return socket;
   };
-  const users = await Promise.all(Array.from({ length: 5 }, () => begin('/mine')));
-  const strangers = await Promise.all(Array.from({ length: 5 }, () => begin('/up')));
-  while (strangers.filter(({ closed }) => !closed).length > 4)
+  const users = await Promise.all([1, 2].map(() => begin('/mine', '127.0.0.1')));
+  const strangers = await Promise.all(Array.from({ length: 40 }, (_, n) => begin('/up', `127.0.${n}.2`)));
+  while (strangers.filter(({ closed }) => !closed).length > 18)
     await new Promise((resolve) => setTimeout(resolve, 5));
   assert.ok(users.every(({ closed }) => !closed));
 });

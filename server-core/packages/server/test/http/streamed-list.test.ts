@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { syncBuiltinESMExports } from 'node:module';
 import { PassThrough, Writable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { test } from 'node:test';
-import v8 from 'node:v8';
 import { gunzipSync } from 'node:zlib';
+import { memory } from '@tarvesk/basics/memory';
 import { PORTION_BYTES, writeList } from '../../src/http/streamed-list.ts';
 
 const requestOf = (res: Writable, headers: object = {}, turn = async () => {}) => ({
@@ -50,15 +49,15 @@ test('a long list asks for a turn before each portion, also when its reader is f
 });
 
 test('whoever reads none of many lists loses the first of them', async (t) => {
-  t.mock.method(v8, 'getHeapStatistics', () => ({ heap_size_limit: 2e6 }));
-  syncBuiltinESMExports();
-  t.after(syncBuiltinESMExports);
-  const onSmallMachine = `${new URL('../../src/http/streamed-list.ts', import.meta.url)}?small`;
-  const small: { writeList: typeof writeList } = await import(onSmallMachine);
+  const { room } = memory;
+  memory.room = 1e6;
+  t.after(() => {
+    memory.room = room;
+  });
   const lists = Array.from({ length: 5 }, () =>
     Object.assign(new Writable({ write() {} }), { setHeader() {} }),
   );
-  const writing = lists.map((res) => small.writeList(requestOf(res), 'list', ['1'.repeat(4e5)]));
+  const writing = lists.map((res) => writeList(requestOf(res), 'list', ['1'.repeat(4e5)]));
   await Promise.allSettled(writing.slice(0, 3));
   assert.deepEqual(
     lists.map((res) => res.destroyed),

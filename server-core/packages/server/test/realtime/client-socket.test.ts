@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
-import { HeldBytes } from '@tarvesk/basics';
+import { memory } from '@tarvesk/basics/memory';
 import { turnOfAddress } from '@tarvesk/service/shared-loop';
 import { WebSocket } from 'ws';
 import { until } from '../../../../../tests/patience.ts';
 import { tokHash } from '../../src/accounts/index.ts';
 import { inboxFeed } from '../../src/messages/inbox-feed.ts';
-import type { ClientSocket } from '../../src/realtime/client-socket.ts';
 import { ANN, BOB, message, startLiveServer, TestClient } from './fixture.ts';
 
 test('a socket without a valid login is closed and never registered', async (t) => {
@@ -339,6 +338,7 @@ test('an old device gets a backlog of any size, in several connections', async (
 test('many sockets of one user that read nothing cost the server no more than a few', async (t) => {
   const home = await startLiveServer(t);
   const token = home.login(BOB);
+  memory.room = 128 * 1024 * 1024;
   await home.delivery.deliverLocal(message({ body: 'x'.repeat(16 * 1024 * 1024) }));
   for (let at = 0; at < 20; at++) {
     const query = new URLSearchParams({ token, device: `idle${at}` });
@@ -347,7 +347,7 @@ test('many sockets of one user that read nothing cost the server no more than a 
     socket.pause();
   }
   const waiting = [...home.live.sockets()].reduce((bytes, socket) => bytes + socket.bufferedAmount, 0);
-  assert.ok(waiting > 0 && waiting <= 256 * 1024 * 1024, `${waiting} bytes`);
+  assert.ok(waiting > 0 && waiting <= memory.room, `${waiting} bytes`);
   const reader = await home.connect(BOB, { token, device: 'reader', ack: '1' });
   assert.equal((await reader.takeTypes())[0], 'ready', 'a device that reads is served');
 });
@@ -356,12 +356,9 @@ test('short events that nobody reads are counted by what they take in memory', a
   const home = await startLiveServer(t);
   const reader = await home.connect(BOB, { device: 'reader', ack: '1' });
   await home.connect(BOB, { device: 'idle', ack: '1' });
-  const waiting = new HeldBytes<ClientSocket>(8 * 1024 * 1024, (socket) => socket.terminate());
-  for (const socket of home.live.sockets()) {
-    socket._waiting = waiting;
-    // What the system takes for a device that reads nothing differs from one to another.
-    if (socket._deviceId === 'idle') socket._link?.cork();
-  }
+  memory.room = 8 * 1024 * 1024;
+  // What the system takes for a device that reads nothing differs from one to another.
+  for (const socket of home.live.sockets()) if (socket._deviceId === 'idle') socket._link?.cork();
   for (let sent = 0; home.live.openDevices(BOB).has('idle'); sent++) {
     assert.ok(sent < 12_000, 'megabytes wait as short events');
     home.live.notifyEvent(BOB, { type: 'owner', roomId: 'r' });

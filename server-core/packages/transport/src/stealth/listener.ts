@@ -1,8 +1,8 @@
 /** The TLS side that all stealth listeners share, and the bounds on strangers who have not shown the key yet. */
 import { createServer, type TLSSocket } from 'node:tls';
-import { HeldBytes } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { createConnections, vouchFor } from '@tarvesk/basics/connections';
+import { holdMemory } from '@tarvesk/basics/memory';
 
 export interface TlsPair {
   readonly key: string | Uint8Array;
@@ -21,15 +21,11 @@ interface ListenerOptions {
   readonly tls: TlsPair;
   serve(socket: TLSSocket, place: Place): void;
   readonly admitWithinMs?: number | undefined;
-  /** Unfinished frames of all: whoever has the key could begin large ones on many connections. */
-  readonly held?: number;
   readonly maxStrangers?: number | undefined;
 }
 
 const HANDSHAKE_MS = 10_000;
 const ADMIT_WITHIN_MS = 60_000;
-/** Room for whole HTTP messages. */
-const HELD = 256 * 1024 * 1024;
 /** Room for the longest first frame: a caller who has said nothing yet needs no more. */
 const BEFORE_ADMITTED = 16 * 1024;
 /** A phone that lost its network says no goodbye. */
@@ -39,12 +35,10 @@ export function createStealthListener({
   tls: { key, cert },
   serve,
   admitWithinMs = ADMIT_WITHIN_MS,
-  held = HELD,
   maxStrangers,
 }: ListenerOptions) {
   const pem = (part: string | Uint8Array) => (typeof part === 'string' ? part : Buffer.from(part));
   const connections = createConnections(maxStrangers);
-  const frames = new HeldBytes<TLSSocket>(held, (socket) => socket.destroy());
   const server = createServer(
     {
       key: pem(key),
@@ -61,7 +55,7 @@ export function createStealthListener({
       const deadline = setTimeout(() => socket.destroy(), admitWithinMs);
       deadline.unref();
       const network = networkOf(socket.remoteAddress ?? '');
-      const frame = frames.hold(network, socket);
+      const frame = holdMemory('strangers', network, () => socket.destroy());
       const admit = () => {
         isAdmitted = true;
         clearTimeout(deadline);

@@ -1,5 +1,7 @@
 /** The generic tunnel server: frames for whoever shows the key, a web page for everybody else. */
 import type { TLSSocket } from 'node:tls';
+import { networkOf } from '@tarvesk/basics/address-block';
+import { holdMemory } from '@tarvesk/basics/memory';
 import { bytesEqual } from '@tarvesk/crypto/bytes';
 import { DECOY_PAGE } from './decoy.ts';
 import { authToken, encodeFrame, frameKey, makeFrameDecoder, TOKEN_BYTES } from './frame.ts';
@@ -24,9 +26,6 @@ export interface StealthServerOptions {
   readonly maxStrangers?: number;
 }
 
-/** Beyond this a client that asks but does not read the answers is cut off. */
-const MAX_UNREAD_BYTES = 64 * 1024 * 1024;
-
 /** Not listening yet: the caller binds it and handles its errors. */
 export function createStealthServer(options: StealthServerOptions) {
   const { psk, tls, onFrame, onProbe, admitWithinMs, maxStrangers } = options;
@@ -34,10 +33,10 @@ export function createStealthServer(options: StealthServerOptions) {
 
   function serve(socket: TLSSocket, { admit, hold }: Place): void {
     const ctx: StealthContext = { socket };
+    const unread = holdMemory('strangers', networkOf(socket.remoteAddress ?? ''), () => socket.destroy());
     const reply = (bytes: Uint8Array) => {
-      if (!socket.writable) return;
-      if (socket.writableLength > MAX_UNREAD_BYTES) socket.destroy();
-      else if (!socket.write(encodeFrame(key, bytes))) socket.pause();
+      if (socket.writable && !socket.write(encodeFrame(key, bytes), unread.frame(bytes.length)))
+        socket.pause();
     };
     const feed = makeFrameDecoder(key, (payload) => onFrame(payload, reply, ctx), hold);
     /** Whatever fails ends this connection and nothing else. */
@@ -51,6 +50,7 @@ export function createStealthServer(options: StealthServerOptions) {
 
     socket.on('drain', () => socket.resume());
     socket.on('close', () => {
+      unread.end();
       try {
         ctx.onClose?.();
       } catch {

@@ -1,6 +1,6 @@
 /** Requests to the drive hubs of other nodes: bounded, and only to addresses that this node may reach. */
 import { BlockList, isIP } from 'node:net';
-import { AppError, BoundedMap, type Fields, MIB } from '@tarvesk/basics';
+import { AppError, BoundedMap, type Fields } from '@tarvesk/basics';
 import { MAX_CHUNK_BYTES, webEndpoint } from '@tarvesk/network';
 import {
   createHostLookup,
@@ -35,7 +35,6 @@ const isLinkLocal = (ip: string): boolean => linkLocal.check(ip, isIP(ip) === 6 
 function withoutLinkLocal(): HttpClient {
   const lookup = createHostLookup();
   return createHttpClient({
-    held: 512 * MIB,
     async lookup(host) {
       const addresses = await lookup(host);
       if (addresses.some(({ address }) => isLinkLocal(address)))

@@ -1,5 +1,7 @@
 /** One socket of a storage worker: its requests, and the answers that may end them. */
-import { AppError, within } from '@tarvesk/basics';
+import { AppError, type HeldPart, within } from '@tarvesk/basics';
+import { networkOf } from '@tarvesk/basics/address-block';
+import { holdMemory } from '@tarvesk/basics/memory';
 import { parseOutsideJson } from '@tarvesk/platform';
 import type { Guest } from '@tarvesk/service/socket-door';
 import { WebSocket } from 'ws';
@@ -13,9 +15,6 @@ const MAX_UNASKED_BYTES = 128 * 1024;
 const MAX_PARTS = 200;
 /** What may wait for one slow drive. More would only time out there, and fill our memory meanwhile. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
-
-/** Answers that a drive may leave unread: each takes a kilobyte, and an honest one asks little. */
-const MAX_UNREAD = 100;
 
 /** Chunks go to several drives: all their sockets share these bytes, which also wait in front of a slow one. */
 const putFrames = new WeakMap<Chunk, Buffer>();
@@ -40,7 +39,7 @@ export class WorkerConnection {
   /** A hello that counts once the drive also says that it is here. */
   awaited: { readonly driveId: string; readonly zone: string; register(): void } | undefined;
   #isAskedForChunks = false;
-  #unread = 0;
+  readonly #unread: HeldPart;
   readonly #puts = new Map<string, Set<Waiter<boolean>>>();
   readonly #requests = new Map<number, Waiter<Frame | undefined>>();
 
@@ -48,6 +47,7 @@ export class WorkerConnection {
     this.socket = socket;
     this.#guest = guest;
     this.addr = addr;
+    this.#unread = holdMemory('strangers', networkOf(addr), () => socket.terminate());
     socket.once('close', () => this.#giveUp());
   }
 
@@ -55,14 +55,10 @@ export class WorkerConnection {
     return this.socket.readyState === WebSocket.OPEN;
   }
 
-  send(frame: Frame, taken = () => {}): void {
-    if (this.isOpen) this.socket.send(JSON.stringify(frame), taken);
-  }
-
-  /** Says something back to what the drive said unasked. */
-  answer(frame: Frame): void {
-    if (++this.#unread > MAX_UNREAD) this.socket.terminate();
-    else this.send(frame, () => void this.#unread--);
+  send(frame: Frame): void {
+    if (!this.isOpen) return;
+    const text = JSON.stringify(frame);
+    this.socket.send(text, this.#unread.frame(text.length));
   }
 
   /** It has shown whose drive it is. */
@@ -106,6 +102,7 @@ export class WorkerConnection {
   }
 
   #giveUp(): void {
+    this.#unread.end();
     for (const waiters of this.#puts.values()) for (const done of waiters) done(false);
     for (const done of this.#requests.values()) done(undefined);
   }

@@ -206,7 +206,7 @@ export class Workers {
     }
     // Binds the drive, and so what it earns, to the account.
     if (!isSignedText(driveId, String(frame.sig), `${proto}|${driveId}|${tarveskId}|${capacityGB}`)) {
-      connection.answer({ t: 'bye', reason: 'bad-sig' });
+      connection.send({ t: 'bye', reason: 'bad-sig' });
       connection.socket.close();
       return;
     }
@@ -224,7 +224,7 @@ export class Workers {
     if (!isAwaited) register();
     const { nodeId, version, nodeStorage } = this.#needs;
     const storage = nodeStorage();
-    connection.answer({ t: 'welcome', nodeId, name: 'tarvesk-node', version, epoch: 1, storage });
+    connection.send({ t: 'welcome', nodeId, name: 'tarvesk-node', version, epoch: 1, storage });
   }
 
   #hasRoomFor(driveId: string, { addr }: WorkerConnection): boolean {
@@ -279,7 +279,7 @@ export class Workers {
     if (!entry) return;
     const { clock } = this.#needs;
     clock.setMaintenance(entry.driveId, frame.until);
-    connection.answer({ t: 'maint-ok', until: clock.maintenanceEnd(entry.driveId) });
+    connection.send({ t: 'maint-ok', until: clock.maintenanceEnd(entry.driveId) });
   }
 
   #place(connection: WorkerConnection, { at, sig }: Frame): void {
