@@ -10,7 +10,7 @@ import {
   rmSync,
   statSync,
 } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import { copyDatabase, lockDataFolder } from '@tarvesk/platform';
 import { addBots, BOTS_FILE } from '../bots/copy.ts';
@@ -34,12 +34,15 @@ function nameAt(ms: number): string {
   return local.slice(0, 19).replace('T', '-').replaceAll(':', '');
 }
 
-/** A file that goes meanwhile is no fault; one that can't be read is. What stands at `to` is whole. */
+/**
+ * A file that goes meanwhile is no fault; one that can't be read is. What stands at `to` is whole, and belongs to whom the folder
+ * does: a disk for copies may know no other owner, and another machine has other numbers.
+ */
 function copyFile(from: string, to: string): void {
   const half = `${to}.new`;
   try {
     copyFileSync(from, half);
-    const { uid, gid } = statSync(from);
+    const { uid, gid } = statSync(dirname(to));
     chownSync(half, uid, gid);
     renameSync(half, to);
   } catch (error) {
