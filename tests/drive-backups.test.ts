@@ -242,6 +242,26 @@ test('a laptop that slept for days during its clean-up erases nothing that the p
   assert.deepEqual(await laptop.driveFetchFile(saved?.att?.drive as never), film);
 });
 
+test('a phone that slept for days while it stored its Favourites leaves them readable', async (t) => {
+  const [time, slept] = [Date.now, { ms: 0 }];
+  t.mock.method(Date, 'now', () => time() + slept.ms);
+  const { user, device } = await network(t);
+  const phone = await user('anna');
+  const laptop = await device('anna', 'anna-2');
+  await laptop.login(PASSWORD);
+  await laptop.favSync({ msgs: [{ id: 'f1', ts: 1, text: 'note' }] });
+  const { store } = phone.drive;
+  phone.drive.store = async (slot, document) => {
+    const pointer = await store(slot, document);
+    phone.drive.store = store;
+    slept.ms = 2 * DAY;
+    assert.equal((await laptop.driveCleanup({})).ok, true);
+    return pointer;
+  };
+  await phone.favSync({ msgs: [{ id: 'f2', ts: 2, text: 'note' }] });
+  assert.equal((await laptop.favSync({})).msgs.length, 2);
+});
+
 test('a personal drive holds a copy of everything, and tells so', async (t) => {
   const { user, drives } = await network(t);
   const anna = await user('anna');

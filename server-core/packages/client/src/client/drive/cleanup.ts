@@ -26,16 +26,11 @@ export const driveCleanup = (c: Client): Pick<DriveMembers, 'driveKeepSet' | 'dr
   async driveCleanup(local, { dryRun = false } = {}) {
     const before = await c.driveQuota();
     await c.flushDriveForget();
-    const synced = await c.favSync(local);
-    if (!synced.hadRemote && !synced.pointer) {
-      return { error: 'не удалось прочитать бэкап Избранного — уборка отменена' };
-    }
+    // Stored anew, so that a device that fell asleep while it stored them begins again: its chunks go, too.
+    const synced = await c.favSync(local, { force: !dryRun });
     const { keep, error } = await c.driveKeepSet(synced);
     if (error !== undefined) return { error: `${error} — уборка отменена, иначе он был бы стёрт` };
     await attempt(() => c.drive.sendPinList(keep));
-    if (keep.length === 0) {
-      return { error: 'нечего сохранять — набор пуст, уборка отменена (защита от стирания всего)' };
-    }
     const { msgs, favFolders, deleted, localChanged } = synced;
     if (dryRun) {
       const files = msgs.filter(({ att }) => att?.drive).length;
