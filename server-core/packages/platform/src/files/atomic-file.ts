@@ -58,11 +58,13 @@ export function syncFolder(path: string): void {
 }
 
 /** Only a missing file counts as none: one that can't be read now would be overwritten by the next write. */
-export function readIfPresent(path: string): string | undefined {
+export function readBytesIfPresent(path: string): Buffer | undefined {
   try {
-    return readFileSync(path, 'utf8');
+    return readFileSync(path);
   } catch (error) {
     if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
     throw error;
   }
 }
+
+export const readIfPresent = (path: string): string | undefined => readBytesIfPresent(path)?.toString();

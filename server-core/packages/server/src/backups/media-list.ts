@@ -1,9 +1,8 @@
 /** The list of media files, made again from its copies. It leads to the files on the drive and on all disks. */
 import { existsSync, mkdirSync, readdirSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
-import { fieldsOf, parseJson } from '@tarvesk/wire';
-import { INDEX_FILE, MediaIndex, type MediaIndexEntry } from '../storage/index.ts';
+import { readBytesIfPresent, writeFileAtomic } from '@tarvesk/platform';
+import { INDEX_FILE, MediaIndex, type MediaIndexEntry, parseIndex, toBytes } from '../storage/index.ts';
 
 const COPY = /^media-index-(\d+)\.json$/;
 
@@ -22,8 +21,7 @@ function isSame(file: string, other: string): boolean {
 export const listIn = (folder: string): List => new MediaIndex(join(folder, INDEX_FILE)).entries;
 
 /** `copy` may be missing: then nothing was stored yet. An operator's own may end in the middle. */
-const readCopy = (copy: string): List =>
-  new Map(Object.entries(fieldsOf(parseJson(readIfPresent(copy) ?? '')) as Record<string, MediaIndexEntry>));
+const readCopy = (copy: string): List => parseIndex(readBytesIfPresent(copy)) ?? new Map();
 
 export const isThere = (id: string, path: string): boolean => existsSync(join(path, `${id}.blob`));
 
@@ -63,7 +61,7 @@ export function gatherList(
     // It would take up room. Another disk may be there again later.
     return entry.path === lost ? [] : [[id, entry]];
   });
-  writeFileAtomic(join(folder, INDEX_FILE), JSON.stringify(Object.fromEntries(entries)));
+  writeFileAtomic(join(folder, INDEX_FILE), toBytes(entries));
   log(`список файлов собран в ${folder}: ${known.size}, из них нет на месте: ${missing}`);
 }
 

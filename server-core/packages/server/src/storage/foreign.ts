@@ -8,7 +8,7 @@ const FOREIGN_RE = /^(.+)_[0-9a-f]{32}$/;
 /** An id has up to 128 characters, with its origin. */
 const MAX_NAME = 95;
 
-export const hashOf = (text: string): string => hash('sha256', text);
+export const hashOf = (text: string | Uint8Array): string => hash('sha256', text);
 
 const nameOf = (id: string): string => (id.length > MAX_NAME ? hashOf(id) : id);
 

@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { fsyncSync, writeSync } from 'node:fs';
 import { open } from 'node:fs/promises';
+import { MIB } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 
 const ENTRIES_A_STEP = 100;
@@ -9,9 +10,25 @@ const ENTRIES_A_STEP = 100;
 const lineOf = ([id, entry]: readonly [string, unknown]): string =>
   `${JSON.stringify(id)}:${JSON.stringify(entry)}`;
 
-/** Half the time of one `stringify` over everything. */
-export const toText = (entries: Iterable<readonly [string, unknown]>): string =>
-  `{${[...entries].map(lineOf).join()}}`;
+/** No single text can hold the entries of a million files, so these are read and written in parts. */
+export function toBytes(entries: Iterable<readonly [string, unknown]>): Buffer {
+  const parts = [...entries].map((entry, n) => Buffer.from((n === 0 ? '{' : ',') + lineOf(entry)));
+  return Buffer.concat([...parts, Buffer.from(parts.length === 0 ? '{}' : '}')]);
+}
+
+const PART_BYTES = 4 * MIB;
+/** So each entry begins, and nothing else: quotes inside of texts are escaped. */
+const ENTRY = '":{"path":';
+
+/** The list as one JSON text after the other. */
+export function* partsOf(list: Buffer): Generator<string> {
+  for (let start = 0; start < list.length; ) {
+    const entry = list.indexOf(ENTRY, start + PART_BYTES);
+    const end = entry < 0 ? list.length : list.lastIndexOf(',"', entry);
+    yield `${start === 0 ? '' : '{'}${list.toString('utf8', start, end)}${entry < 0 ? '' : '}'}`;
+    start = end + 1;
+  }
+}
 
 interface PacedWrite {
   /** The map may change while it is written. */

@@ -18,12 +18,14 @@ export { createMediaAccess, type MediaAccess } from './access.ts';
 export type { ColdMove } from './cold.ts';
 export { INDEX_FILE, roomForFiles, type StorageOptions } from './core.ts';
 export { foreignId } from './foreign.ts';
+export { toBytes } from './index-file.ts';
 export {
   COLD_CHUNK,
   type ColdChunk,
   type ColdDescriptor,
   MediaIndex,
   type MediaIndexEntry,
+  parseIndex,
 } from './media-index.ts';
 export { type MediaReader, piecesOf } from './readers.ts';
 export type { Incoming } from './streams.ts';

@@ -3,10 +3,10 @@ import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { joinedAfresh } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
-import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
+import { readBytesIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import { appendChanges, applyChanges, NothingAppended, readChanges } from './change-log.ts';
 import { hashOf } from './foreign.ts';
-import { toText, writePaced } from './index-file.ts';
+import { partsOf, toBytes, writePaced } from './index-file.ts';
 import { replaceByLink, syncFile } from './links.ts';
 import type { MediaTags, Sending } from './tags.ts';
 
@@ -75,12 +75,18 @@ const SAVE_DELAY_MS = 20_000;
 const REWRITE_MS_EACH = 1;
 const COPY_TRIES = 5;
 
-/** Nothing for a text that makes no sense. */
-function parseIndex(text: string | undefined): Entries | undefined {
+/** Nothing for a list that makes no sense. */
+export function parseIndex(list: Buffer | undefined): Entries | undefined {
+  if (list?.[0] !== '{'.charCodeAt(0)) return undefined;
+  const entries: Entries = new Map();
   try {
-    const entries: unknown = JSON.parse(text ?? '');
-    if (typeof entries !== 'object' || entries === null || Array.isArray(entries)) return undefined;
-    return new Map(Object.entries(entries).filter(([, entry]) => typeof entry?.path === 'string'));
+    for (const part of partsOf(list)) {
+      for (const [id, entry] of Object.entries<MediaIndexEntry | null>(JSON.parse(part))) {
+        if (typeof entry?.path === 'string') entries.set(id, entry);
+        else entries.delete(id);
+      }
+    }
+    return entries;
   } catch {
     return undefined;
   }
@@ -117,11 +123,11 @@ export class MediaIndex {
     this.#previousLog = `${this.#log}.previous`;
     removeLeftovers(file);
 
-    const text = readIfPresent(file);
+    const list = readBytesIfPresent(file);
     const log = readChanges<MediaIndexEntry>(this.#log);
-    const entries = parseIndex(text);
-    if (text !== undefined && entries) {
-      const base = hashOf(text);
+    const entries = parseIndex(list);
+    if (list && entries) {
+      const base = hashOf(list);
       // A log of an older file is left when a crash came right after the file was replaced.
       if (log?.base === base) applyChanges(entries, log);
       if (!log || (log.base === base && log.whole)) this.#base = base;
@@ -129,16 +135,16 @@ export class MediaIndex {
       return;
     }
     // Put aside, not overwritten: it may be all that knows where some files are.
-    if (text !== undefined) renameSync(file, `${file}.damaged-${Date.now()}`);
+    if (list) renameSync(file, `${file}.damaged-${Date.now()}`);
     this.entries = this.#readPrevious();
     if (log) applyChanges(this.entries, log);
   }
 
   #readPrevious(): Entries {
-    const text = readIfPresent(this.#previous);
-    const entries = parseIndex(text) ?? new Map();
+    const list = readBytesIfPresent(this.#previous);
+    const entries = parseIndex(list) ?? new Map();
     const log = readChanges<MediaIndexEntry>(this.#previousLog);
-    if (log && text !== undefined && log.base === hashOf(text)) applyChanges(entries, log);
+    if (log && list && log.base === hashOf(list)) applyChanges(entries, log);
     return entries;
   }
 
@@ -276,8 +282,8 @@ export class MediaIndex {
   }
 
   #writeWhole(): void {
-    const text = toText(this.entries);
-    this.#replaceFile(hashOf(text), () => writeFileAtomic(this.file, text));
+    const list = toBytes(this.entries);
+    this.#replaceFile(hashOf(list), () => writeFileAtomic(this.file, list));
   }
 
   #replaceFile(newHash: string, replace: () => void): void {

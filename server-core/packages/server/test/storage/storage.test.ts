@@ -26,11 +26,13 @@ import {
   COLD_CHUNK,
   type ColdDescriptor,
   foreignId,
+  type MediaIndexEntry,
   piecesOf,
   StorageManager,
   type StorageOptions,
   serverOwner,
 } from '../../src/storage/index.ts';
+import { partsOf, toBytes } from '../../src/storage/index-file.ts';
 import { createOldest } from '../../src/storage/oldest.ts';
 import { tagOf } from '../../src/storage/tags.ts';
 import { total } from '../steps.ts';
@@ -639,6 +641,18 @@ test('a file that is deleted while it is being stored stays away', async () => {
       `${turns}`,
     );
   }
+});
+
+test('of a long list of files no text holds more than a part, whatever stands in it', () => {
+  const entries = Array.from({ length: 20_000 }, (_, n): [string, MediaIndexEntry] => [
+    `m${n}`,
+    { path: join(root, 'a'), bytes: 1, at: n, mime: '"m":{"path":","', nonce: 'x'.repeat(400) },
+  ]);
+  const { file } = open().media;
+  const list = toBytes(entries);
+  assert.ok([...partsOf(list)].every(({ length }) => length < list.length * 0.6));
+  writeFileSync(file, list);
+  assert.deepEqual([...open().index], entries);
 });
 
 test('a damaged index is put aside and the previous one used, with all changes since', async () => {
