@@ -16,7 +16,6 @@ const MAX_JOIN_BYTES = 4096;
 const MAX_CALL_ID = 64;
 /** Late media is worthless: a leg that lags this far behind loses frames instead of filling the memory. */
 const SKIP_BYTES = 4 * 1024 * 1024;
-const CLOSE_BYTES = 16 * 1024 * 1024;
 /** Whoever changes networks comes again, while his old leg still seems to be there. One in use is heard every 2 s. */
 const SILENT_MS = 5000;
 /** A leg that sends more ends: voice and picture are some 110, and each frame is a write to every other leg. */
@@ -93,9 +92,8 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame extends { read
   function hand(leg: Leg, frame: Frame): void {
     const seat = joined.get(leg);
     if (!seat) return;
-    const { weight } = seat.unsent;
-    if (weight > CLOSE_BYTES) leg.drop();
-    if (weight <= SKIP_BYTES) leg.send(frame, seat.unsent.frame(frame.length));
+    const { unsent } = seat;
+    if (unsent.weight <= SKIP_BYTES) leg.send(frame, unsent.frame(frame.length));
   }
 
   function passInTurn(from: Leg, seat: Seat<Frame>): void {

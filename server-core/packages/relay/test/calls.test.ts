@@ -44,20 +44,15 @@ test('a newcomer to a full call takes the place of a leg that has long been sile
   assert.equal(table.calls.size, 0);
 });
 
-test('a slow leg loses frames, a hopeless one its place', () => {
+test('a slow leg loses frames, and nobody else does', () => {
   const table = createCallTable<Leg, string>({ maxLegs: 4 });
-  const [speaker, quick, slow, hopeless] = [new Leg(), new Leg(), new Leg(), new Leg()];
-  for (const leg of [slow, hopeless]) leg.takesAll = false;
-  for (const leg of [speaker, quick, hopeless]) table.join('c', leg);
-  table.forward(speaker, 'x'.repeat(16 * MEBIBYTE));
-  table.join('c', slow);
-  table.forward(speaker, 'x'.repeat(4 * MEBIBYTE));
-  table.forward(speaker, 'кадр');
-  assert.deepEqual(
-    [quick, slow, hopeless].map(({ heard }) => heard.length),
-    [3, 1, 1],
-  );
-  assert.deepEqual([slow.closed, hopeless.closed], [false, true]);
+  const [speaker, quick, slow] = [new Leg(), new Leg(), new Leg()];
+  slow.takesAll = false;
+  for (const leg of [speaker, quick, slow]) table.join('c', leg);
+  const picture = 'x'.repeat(4 * MEBIBYTE);
+  for (const frame of [picture, 'кадр']) table.forward(speaker, frame);
+  assert.deepEqual([quick.heard, slow.heard], [[picture, 'кадр'], [picture]]);
+  assert.equal(slow.closed, false);
 });
 
 test('short frames for a leg that takes none do not fill the memory', async () => {
