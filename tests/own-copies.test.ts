@@ -74,6 +74,11 @@ test('a daily copy has everything from all disks, or no date, and brings back wh
   assert.equal(copies().length, 5, 'those of a week, and one that is older');
   const copy = join(backup, String(copies().sort().at(-1)));
 
+  // The operator would bring back an older database for nothing, and have no more copies.
+  writeFileSync(join(server.folder, 'botapi.sqlite'), 'damaged'.repeat(1000));
+  assert.match((await shell(daily)).stderr, /^боты не скопированы/);
+  rmSync(join(server.folder, 'botapi.sqlite'));
+
   // A limit cuts files off as a full disk does, and kills.
   writeFileSync(join(media, 'film.blob'), '');
   truncateSync(join(media, 'film.blob'), 3e7);
@@ -88,7 +93,7 @@ test('a daily copy has everything from all disks, or no date, and brings back wh
   const unlock = lockDataFolder(backup);
   await assert.rejects(shell(daily), { code: 1, stderr: /занята/ });
   unlock();
-  assert.deepEqual([readdirSync(backup).includes('unfinished'), copies().length], [true, 5]);
+  assert.deepEqual([readdirSync(backup).includes('unfinished'), copies().length], [true, 6]);
 
   await ann.call('media/delete', { mediaId: files[0]?.[0] });
   const newer = await upload();

@@ -11,7 +11,7 @@ import {
   statSync,
 } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { AppError, DAY_MS } from '@tarvesk/basics';
+import { AppError, DAY_MS, errorMessage } from '@tarvesk/basics';
 import { copyDatabase, lockDataFolder } from '@tarvesk/platform';
 import { addBots, BOTS_FILE } from '../bots/copy.ts';
 import type { Config } from '../config/index.ts';
@@ -61,7 +61,13 @@ async function copyServer(cfg: Config, copy: string): Promise<void> {
   const folder = dataFolder(cfg);
   await copyDatabase(databaseOf(cfg), join(copy, DATABASE));
   const bots = join(folder, BOTS_FILE);
-  if (existsSync(bots)) await copyDatabase(bots, join(copy, BOTS_FILE));
+  try {
+    if (existsSync(bots)) await copyDatabase(bots, join(copy, BOTS_FILE));
+  } catch (error) {
+    // As in a snapshot: damaged bots end no copies, nor may the operator take the server's database for damaged.
+    rmSync(join(copy, BOTS_FILE), { force: true });
+    console.error(`боты не скопированы: ${errorMessage(error)}`);
+  }
   copyFile(identityFileIn(folder), identityFileIn(copy));
 
   const [media, copied] = [mediaIn(folder), mediaIn(copy)];
