@@ -32,16 +32,19 @@ test('devices join their Favourites, and the replaced backup is released', async
 test('a note stays in the folder to which it was moved, and out of all', async (t) => {
   const { device } = await anna(t);
   const phone = device();
-  await phone.favSync({ msgs: [note('a', { folderId: 'f1' }), note('b', { folderId: 'f1' })] });
+  const before = [note('a', { folderId: 'f1' }), note('b', { folderId: 'f1' })];
+  await phone.favSync({ msgs: before });
+  const another = phone.favSync({ msgs: [...before, note('c')] });
   await phone.moveFav('a', 'f2');
   await phone.moveFav('b', null);
-  const moved = [note('a', { folderId: 'f2' }), note('b')];
+  await another;
+  const moved = [note('a', { folderId: 'f2' }), note('b'), note('c')];
   const synced = await phone.favSync({ msgs: moved });
   assert.deepEqual(synced.localChanged, false);
   const found = await device().driveRestoreFav();
   assert.deepEqual(
     found?.msgs.map(({ folderId }) => folderId),
-    ['f2', undefined],
+    ['f2', undefined, undefined],
   );
 });
 

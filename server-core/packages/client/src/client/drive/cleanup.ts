@@ -24,10 +24,10 @@ export const driveCleanup = (c: Client): Pick<DriveMembers, 'driveKeepSet' | 'dr
   },
 
   async driveCleanup(local, { dryRun = false } = {}) {
-    const before = await c.driveQuota();
-    await c.flushDriveForget();
     // Stored anew, so that a device that fell asleep while it stored them begins again: its chunks go, too.
     const synced = await c.favSync(local, { force: !dryRun });
+    await c.flushDriveForget();
+    const before = await c.driveQuota();
     const { keep, error } = await c.driveKeepSet(synced);
     if (error !== undefined) return { error: `${error} — уборка отменена, иначе он был бы стёрт` };
     await attempt(() => c.drive.sendPinList(keep));

@@ -86,7 +86,7 @@ export function favourites(c: Client) {
   async function sync(local: FavDocument, force: boolean): Promise<SyncedFavourites> {
     const { remote, isSure, id, isFormer } = await read();
     if (!isSure) throw new AppError('не удалось прочитать бэкап Избранного', { code: 'no-drive' });
-    const { remoteChanged, localChanged, ...merged } = favMerge(withMoves(local), remote, c.nowMs());
+    const { remoteChanged, localChanged, ...merged } = favMerge(local, remote, c.nowMs());
     const { msgs, favFolders, deleted, deletedFolders } = merged;
     const mustWrite = remoteChanged || force || isFormer;
     const pointer = mustWrite ? await write(merged, remote?._chunkIds ?? c.favChunks, id) : null;
@@ -112,6 +112,10 @@ export function favourites(c: Client) {
       return remote;
     },
 
-    favSync: (local, { force = false } = {}) => next(() => untilUnchanged(() => sync(local, force))),
+    async favSync(local, { force = false } = {}) {
+      // A later move has no part in this copy: it would get its time, and the former place.
+      const given = withMoves(local);
+      return next(() => untilUnchanged(() => sync(given, force)));
+    },
   } satisfies Partial<DriveMembers>;
 }
