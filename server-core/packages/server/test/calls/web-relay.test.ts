@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
+import { memory } from '@tarvesk/basics/memory';
 import { WebSocket } from 'ws';
 import { createRelayTickets } from '../../src/calls/relay-ticket.ts';
 import { type LiveServer, startLiveServer } from '../realtime/fixture.ts';
@@ -60,7 +61,8 @@ test('a leg that does not join properly is closed', async (t) => {
   }
 });
 
-test('legs that never finish their frames hold a small part of a small machine', async (t) => {
+test('legs that never finish their frames stay within the memory', async (t) => {
+  memory.room = 64 * 1024 * 1024;
   const home = await startLiveServer(t);
   const legs = await Promise.all(
     Array.from({ length: 40 }, async (_, n) => {
