@@ -132,7 +132,9 @@ test('in a full store, and in a full mailbox, whoever has most gives way to thos
 });
 
 test('a flood in a mailbox, from however many addresses of a network, hides nobody else’s packets', async () => {
-  const store = new Store(newFolder());
+  // Of packets that come in the same millisecond any may be listed first.
+  let at = Date.now();
+  const store = new Store(newFolder(), {}, () => ++at);
   const bob = recipient();
   const put = async (from: string | undefined) => {
     const packet = bob.packet();
