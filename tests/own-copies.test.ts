@@ -2,7 +2,16 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { chownSync, mkdirSync, readdirSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  chownSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
@@ -74,10 +83,17 @@ test('a daily copy has everything from all disks, or no date, and brings back wh
   assert.equal(copies().length, 5, 'those of a week, and one that is older');
   const copy = join(backup, String(copies().sort().at(-1)));
 
-  // The operator would bring back an older database for nothing, and have no more copies.
+  // What is damaged alone ends no copies, or there would be none of the last weeks when the disk dies.
   writeFileSync(join(server.folder, 'botapi.sqlite'), 'damaged'.repeat(1000));
-  assert.match((await shell(daily)).stderr, /^боты не скопированы/);
+  const photo = String(readdirSync(media).find((name) => name.endsWith('.blob')));
+  renameSync(join(media, photo), join(tools, photo));
+  mkdirSync(join(media, photo));
+  assert.match((await shell(daily)).stderr, /^боты не скопированы.*\n.*взят из прежней копии\)\n$/);
+  const [before, after] = [copy, join(backup, String(copies().sort().at(-1)))];
+  assert.deepEqual(readFileSync(join(after, 'media', photo)), readFileSync(join(before, 'media', photo)));
   rmSync(join(server.folder, 'botapi.sqlite'));
+  rmSync(join(media, photo), { recursive: true });
+  renameSync(join(tools, photo), join(media, photo));
 
   // A limit cuts files off as a full disk does, and kills.
   writeFileSync(join(media, 'film.blob'), '');

@@ -2,7 +2,7 @@
 import { existsSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
 
 /** Of files, and of the database engine in its last byte. */
-const FULL: ReadonlySet<unknown> = new Set(['ENOSPC', 'EDQUOT']);
+const FULL: ReadonlySet<unknown> = new Set(['ENOSPC', 'EDQUOT', 'EFBIG']);
 const SQLITE_FULL = 13;
 
 export function isDiskFull(error: unknown): error is Error {

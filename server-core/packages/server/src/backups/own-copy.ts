@@ -12,7 +12,7 @@ import {
 } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { AppError, DAY_MS, errorMessage } from '@tarvesk/basics';
-import { copyDatabase, lockDataFolder } from '@tarvesk/platform';
+import { copyDatabase, isDiskFull, lockDataFolder } from '@tarvesk/platform';
 import { addBots, BOTS_FILE } from '../bots/copy.ts';
 import type { Config } from '../config/index.ts';
 import { identityFileIn } from '../identity.ts';
@@ -51,13 +51,25 @@ function copyFile(from: string, to: string): void {
   }
 }
 
+/** What can't be read is as in the copy before: a disk that begins to fail must not end all copies. */
+function copyBlob(from: string, to: string, former: string): void {
+  try {
+    copyFile(from, to);
+  } catch (error) {
+    if (isDiskFull(error)) throw error;
+    const isSaved = existsSync(former);
+    if (isSaved) copyFile(former, to);
+    console.error(`${from}: ${errorMessage(error)}${isSaved ? ' (взят из прежней копии)' : ''}`);
+  }
+}
+
 /** First the changes, then the list: it has those that go into it meanwhile. */
 function copyList(from: string, to: string): void {
   for (const end of ['.log.previous', '.previous', '.log', ''])
     copyFile(join(from, INDEX_FILE + end), join(to, INDEX_FILE + end));
 }
 
-async function copyServer(cfg: Config, copy: string): Promise<void> {
+async function copyServer(cfg: Config, copy: string, former: string): Promise<void> {
   const folder = dataFolder(cfg);
   await copyDatabase(databaseOf(cfg), join(copy, DATABASE));
   const bots = join(folder, BOTS_FILE);
@@ -77,11 +89,12 @@ async function copyServer(cfg: Config, copy: string): Promise<void> {
   const used = new Set([...listIn(copied).values()].map(({ path }) => path));
   const present = [...used].filter((path) => statSync(path, { throwIfNoEntry: false }));
   for (const path of new Set([media, ...mediaFolders(cfg, []), ...present].map((name) => resolve(name)))) {
-    const target = path === resolve(media) ? copied : join(copy, path);
+    const within = path === resolve(media) ? 'media' : path;
+    const target = join(copy, within);
     mkdirSync(target, { recursive: true, mode: 0o700 });
     // No begun uploads: of what came later, their senders would believe that it is there.
     for (const name of readdirSync(path))
-      if (name.endsWith('.blob')) copyFile(join(path, name), join(target, name));
+      if (name.endsWith('.blob')) copyBlob(join(path, name), join(target, name), join(former, within, name));
   }
   // At last where the files are now.
   copyList(media, copied);
@@ -95,14 +108,15 @@ export async function saveCopy(cfg: Config, disk: string): Promise<void> {
   const clear = () => rmSync(unfinished, { recursive: true, force: true });
   try {
     clear();
-    const old = readdirSync(disk).filter((name) => NAME.test(name) && name < nameAt(Date.now() - KEPT_MS));
+    const copies = readdirSync(disk).filter((name) => NAME.test(name));
+    const old = copies.sort().filter((name) => name < nameAt(Date.now() - KEPT_MS));
     // Before the new copy: on a full disk there would never be another. One stays, however long none succeeds.
-    for (const name of old.sort().slice(0, -1)) {
+    for (const name of old.slice(0, -1)) {
       renameSync(join(disk, name), unfinished);
       clear();
     }
     mkdirSync(unfinished, { mode: 0o700 });
-    await copyServer(cfg, unfinished);
+    await copyServer(cfg, unfinished, join(disk, copies.at(-1) ?? UNFINISHED));
     // A power cut must not leave a date without the files.
     if (spawnSync('sync', ['-f', unfinished]).status !== 0) throw new AppError(`${disk}: диск не сохраняет`);
     renameSync(unfinished, join(disk, nameAt(Date.now())));
