@@ -35,11 +35,11 @@ test('a note stays in the folder to which it was moved, and out of all', async (
   const before = [note('a', { folderId: 'f1' }), note('b', { folderId: 'f1' })];
   await phone.favSync({ msgs: before });
   const another = phone.favSync({ msgs: [...before, note('c')] });
-  await phone.moveFav('a', 'f2');
-  await phone.moveFav('b', null);
-  await another;
+  await Promise.resolve();
   const moved = [note('a', { folderId: 'f2' }), note('b'), note('c')];
-  const synced = await phone.favSync({ msgs: moved });
+  const last = phone.favSync({ msgs: moved });
+  await Promise.all([phone.moveFav('a', 'f2'), phone.moveFav('b', null), another]);
+  const synced = await last;
   assert.deepEqual(synced.localChanged, false);
   const found = await device().driveRestoreFav();
   assert.deepEqual(

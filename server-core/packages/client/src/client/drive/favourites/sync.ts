@@ -113,6 +113,8 @@ export function favourites(c: Client) {
     },
 
     async favSync(local, { force = false } = {}) {
+      // Hosts may tell of a move just after this call.
+      await Promise.resolve();
       // A later move has no part in this copy: it would get its time, and the former place.
       const given = withMoves(local);
       return next(() => untilUnchanged(() => sync(given, force)));
