@@ -146,7 +146,7 @@ export const roomKeys: RoomOps = (needs) => {
     'channel-set-secret': keys(({ room, me, params }) => {
       if (!canManage(room, me)) return refuse(403, 'Управлять ключом канала может владелец или админ');
       if (!isPublicChannel(room)) return ok({ ok: true, stored: false, reason: 'private' });
-      const secrets = isFields(params.secrets) ? Object.entries(params.secrets).slice(0, MAX_SECRETS) : [];
+      const secrets = isFields(params.secrets) ? Object.entries(params.secrets).slice(-MAX_SECRETS) : [];
       for (const [epoch, value] of secrets) {
         const keyHex = asText(value);
         const isUsable = keyHex !== '' && isOpened(epoch, room.keyEpoch || 1);
