@@ -621,6 +621,27 @@ test('nothing is written under a new key before the others have got it, also whe
   assert.equal(given.filter((userId) => userId === friend.userId).length, 1);
 });
 
+test('the homeserver of a public channel gets its newest keys, however many there are', async () => {
+  const ann = await person('ann');
+  const room = { id: ROOM, type: 'channel', privacy: 'private', owner: ann.userId, keyEpoch: 1200 };
+  const published: string[] = [];
+  const line = {
+    _get: async () => ({ ...room }),
+    async _post(path: string, body: unknown) {
+      if (path.endsWith('/settings')) room.privacy = 'public';
+      if (path.endsWith('/rotate')) room.keyEpoch++;
+      // It takes no more.
+      published.push(...Object.keys(fieldsOf(fieldsOf(body).secrets)).slice(0, 1000));
+      return { ...room, epoch: room.keyEpoch };
+    },
+  };
+  Object.assign(ann, line);
+  for (let epoch = 1; epoch <= 1200; epoch++) ann.rooms.keys.put(ROOM, `${epoch}`, KEY);
+  await ann.getRoom(ROOM);
+  await ann.setRoomSettings(ROOM, { privacy: 'public' });
+  assert.equal(published.at(-1), '1201');
+});
+
 test('a missing epoch is asked for once, however often the key changes', async () => {
   const client = await person('ann');
   let asked = 0;

@@ -199,7 +199,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       }
     }
 
-    if (isChannel) await c.rooms.publishKeys(room, held);
+    if (isChannel) await c.rooms.publishKeys(room, held.slice(-BATCH));
     // Managers first: one who lacks a channel's key when others ask for it would open one more epoch.
     const managers = isChannel ? managersOf(room) : new Set<string>();
     const first = users.filter((user) => managers.has(user));
