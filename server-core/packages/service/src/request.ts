@@ -10,6 +10,8 @@ import type { Route } from './route.ts';
 import { turnOf, turnOfAddress } from './shared-loop.ts';
 
 const JSON_LIMIT = 1024 * 1024;
+/** It is there in pieces, as a whole, as text and as what that says. */
+const JSON_TIMES = 4;
 const RAW_LIMIT = 16 * 1024 * 1024;
 /** On a short route: a longer body may have thousands of names, and each is sorted to check who has signed it. */
 const SHORT_BYTES = 8 * 1024;
@@ -94,7 +96,7 @@ export class ServiceRequest {
    * with more than `maxParts` lists, objects, names and items.
    */
   async readJson(limit = JSON_LIMIT, maxParts?: number): Promise<unknown> {
-    let bytes = await readBody(this.req, limit, TOO_LARGE, this.holds);
+    let bytes = await readBody(this.req, limit, TOO_LARGE, (length) => this.holds(JSON_TIMES * length));
     const parse = (most = maxParts) => parseOutsideJson(bytes, TOO_LARGE, most);
     const [isEmpty, isHeavy] = [bytes.length === 0, bytes.length >= HEAVY_BYTES];
     const hasTurn = bytes.length >= SHORT_BYTES || !this.route.isShort;
@@ -133,7 +135,9 @@ export class ServiceRequest {
   }
 
   readonly rawBody = async (limit = RAW_LIMIT): Promise<Buffer> => {
-    const body = await readBody(this.req, limit, 'Слишком большой фрагмент', this.holds);
+    const body = await readBody(this.req, limit, 'Слишком большой фрагмент', (length) =>
+      this.holds(2 * length),
+    );
     this.assertInTime();
     return body;
   };

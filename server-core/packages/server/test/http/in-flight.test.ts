@@ -51,7 +51,7 @@ for (const [name, request] of [
   });
 }
 
-test('strangers with many addresses take no room from users', async (t) => {
+test('strangers with many addresses take no room from users, and count with all that a body becomes', async (t) => {
   const fixture = await startFixture(() => []);
   const server = createServer(
     createHandler(fixture.services, [
@@ -72,7 +72,7 @@ test('strangers with many addresses take no room from users', async (t) => {
       .resume();
     await once(socket, 'connect');
     const head = `POST ${path} HTTP/1.1\r\nhost: x\r\nauthorization: Bearer ${token}\r\ncontent-length: ${20 * MB}`;
-    socket.write(`${head}\r\n\r\n${'y'.repeat((path === '/up' ? 2 : 14) * MB)}`);
+    socket.write(`${head}\r\n\r\n${'y'.repeat((path === '/up' ? 0.5 : 3.5) * MB)}`);
     return socket;
   };
   const users = await Promise.all([1, 2].map(() => begin('/mine', '127.0.0.1')));
