@@ -242,7 +242,7 @@ test('a laptop that slept for days during its clean-up erases nothing that the p
   assert.deepEqual(await laptop.driveFetchFile(saved?.att?.drive as never), film);
 });
 
-test('a phone that slept for days while it stored its Favourites leaves them readable', async (t) => {
+test('a phone that slept for days while it stored backups leaves readable ones', async (t) => {
   const [time, slept] = [Date.now, { ms: 0 }];
   t.mock.method(Date, 'now', () => time() + slept.ms);
   const { user, device } = await network(t);
@@ -250,16 +250,27 @@ test('a phone that slept for days while it stored its Favourites leaves them rea
   const laptop = await device('anna', 'anna-2');
   await laptop.login(PASSWORD);
   await laptop.favSync({ msgs: [{ id: 'f1', ts: 1, text: 'note' }] });
-  const { store } = phone.drive;
-  phone.drive.store = async (slot, document) => {
-    const pointer = await store(slot, document);
-    phone.drive.store = store;
-    slept.ms = 2 * DAY;
-    assert.equal((await laptop.driveCleanup({})).ok, true);
-    return pointer;
+  await laptop.driveBackupHistory(['new']);
+  const { fresh } = phone.drive;
+  const { put } = fresh;
+  const sleepOnce = () => {
+    fresh.put = async (job) => {
+      fresh.put = put;
+      const id = await fresh.put(job);
+      slept.ms += 2 * DAY;
+      const before = await laptop.driveFavPointer();
+      assert.equal((await laptop.driveCleanup({})).ok, true);
+      // It stores nothing: a full drive would refuse that, and never get room again.
+      assert.deepEqual(await laptop.driveFavPointer(), before);
+      return id;
+    };
   };
+  sleepOnce();
   await phone.favSync({ msgs: [{ id: 'f2', ts: 2, text: 'note' }] });
   assert.equal((await laptop.favSync({})).msgs.length, 2);
+  sleepOnce();
+  await assert.rejects(phone.driveBackupHistory(['old']), { code: 'changed-meanwhile' });
+  assert.deepEqual(await laptop.driveRestoreHistory(), ['new']);
 });
 
 test('a personal drive holds a copy of everything, and tells so', async (t) => {

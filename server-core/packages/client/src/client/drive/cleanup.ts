@@ -24,8 +24,7 @@ export const driveCleanup = (c: Client): Pick<DriveMembers, 'driveKeepSet' | 'dr
   },
 
   async driveCleanup(local, { dryRun = false } = {}) {
-    // Stored anew, so that a device that fell asleep while it stored them begins again: its chunks go, too.
-    const synced = await c.favSync(local, { force: !dryRun });
+    const synced = await c.favSync(local);
     await c.flushDriveForget();
     const before = await c.driveQuota();
     const { keep, error } = await c.driveKeepSet(synced);

@@ -1,6 +1,6 @@
 /** Moves files and values between this device and the drive. */
-import { AppError } from '@tarvesk/basics';
-import { CLIENT, textsOf } from '@tarvesk/wire';
+import { AppError, DAY_MS } from '@tarvesk/basics';
+import { CHANGED_MEANWHILE, CLIENT, textsOf } from '@tarvesk/wire';
 import {
   backupBytes,
   backupJSON,
@@ -15,6 +15,7 @@ import { sleep } from '../../util/timers.ts';
 import { formerIdentityKeys, openWithAny } from '../account/former-keys.ts';
 import { assertOwnKeys } from '../account/key-backup.ts';
 import { CONFIG_PATH } from '../net/paths.ts';
+import { RequestError } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { FreshChunks } from './fresh-chunks.ts';
 import { askPointer, savePointer } from './pointers.ts';
@@ -122,7 +123,15 @@ export function driveTransfer(c: Client) {
       reach,
       fresh,
       key,
-      store: async (slot, value) => backupJSON(value, key(), (await reach()).putChunk, slot),
+      async store(slot, value) {
+        const { putChunk } = await reach();
+        const startedAt = c.nowMs();
+        const pointer = await backupJSON(value, key(), putChunk, slot);
+        // Other devices have stored more since, and their clean-ups spare for a day only what has no name yet.
+        if (c.nowMs() - startedAt > DAY_MS / 2)
+          throw new RequestError('Бэкап сохранялся слишком долго', CHANGED_MEANWHILE);
+        return pointer;
+      },
       async open(slot, pointer) {
         const { getChunk } = await reach();
         return withKeys(async (key, isFormer) => ({
