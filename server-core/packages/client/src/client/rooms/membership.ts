@@ -62,6 +62,8 @@ export function membership(c: Client): MembershipMembers {
       return;
     }
     c._staleKeys.add(room.id);
+    // The device may end before there is another one.
+    void c.delivery.commits.saved();
     // No list tells any more which sections he has read.
     if (removed) c.rooms.noteShutOut({ ...room, owner: removed, banned: [] }, room);
     const change = () => c.rooms.rotateKey(room.id, null);
@@ -155,7 +157,7 @@ export function membership(c: Client): MembershipMembers {
         const { closed } = c.rooms.kindOf(roomId);
         if (closed) c.rooms.learnKind(roomId, { open: Math.max(epochOf(room), closed) + 1 });
         // The other managers, and the user's other devices, learn from a new key that it is open now.
-        if (closed) await attempt(() => c.rooms.rotateKey(roomId, null));
+        if (closed) await changeKeys(room);
       }
       return room;
     },
