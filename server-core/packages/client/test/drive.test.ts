@@ -48,6 +48,25 @@ test('a note stays in the folder to which it was moved, and out of all', async (
   );
 });
 
+test('a note stays where it was moved, also when another device hears of that before it has the note', async (t) => {
+  const { device } = await anna(t);
+  const [phone, laptop] = [device(), device()];
+  await phone.favSync({ msgs: [note('a', { folderId: 'f1' }), note('b', { folderId: 'f1' })] });
+  for (const [msgId, folderId] of [['a', null] as const, ['b', 'f2'] as const]) {
+    await phone.moveFav(msgId, folderId);
+    const at = phone.sync.changes.movedAt(msgId);
+    laptop.sync.changes.take({ t: 'fav-move', msgId, folderId, at }, 'phone');
+  }
+  const { msgs } = await laptop.favSync({});
+  await laptop.favSync({ msgs: [...msgs, note('c')] });
+  await phone.favSync({ msgs: [note('a'), note('b', { folderId: 'f2' })] });
+  const found = await device().driveRestoreFav();
+  assert.deepEqual(
+    found?.msgs.map(({ folderId }) => folderId),
+    [undefined, 'f2', undefined],
+  );
+});
+
 for (const [name, breakIt] of [
   [
     'the homeserver does not tell where they are',

@@ -41,12 +41,6 @@ for (const [name, remote, local, expected] of [
     { text: 'r', movedAt: 2 },
   ],
   [
-    'a move that came before its message counts all the same',
-    { text: 'r', movedAt: 2 },
-    { text: 'r', folderId: 'a', movedAt: 2 },
-    { text: 'r', folderId: 'a', movedAt: 2 },
-  ],
-  [
     'a drive copy that one side has is kept',
     { att: { mediaId: 'r' } },
     { att: { mediaId: 'l', drive: { createdAt: 1 } } },

@@ -53,7 +53,7 @@ export interface SharedChanges {
   take(change: Fields, fromDevice: string): boolean;
   /** How the change waits in the outbox when its request was lost. Null: it is no setting, or was replaced meanwhile. */
   waiting(change: Fields): Pick<UnsentRequest, 'about' | 'setting'> | null;
-  /** When the note was put into its folder, or taken out of it; 0 when nobody knows. */
+  /** When this device moved the note; 0 where another one did so last, whose copy tells the place. */
   movedAt(msgId: string): number;
 }
 
@@ -106,7 +106,10 @@ export function sharedChanges(c: Client): { changes: SharedChanges } {
         return { about, setting: sort === 'now' ? 'now' : 'lasting' };
       },
 
-      movedAt: (msgId) => latestOf(nameOf({ t: 'fav-move', msgId })).at,
+      movedAt(msgId) {
+        const { at, by } = latestOf(nameOf({ t: 'fav-move', msgId }));
+        return by === (c.deviceId ?? '') ? at : 0;
+      },
     },
   };
 }

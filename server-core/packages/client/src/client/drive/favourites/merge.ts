@@ -40,13 +40,9 @@ function joinAttachments(kept: Fields, later: Fields): Fields {
   return own;
 }
 
-/**
- * The later move decides. "No folder" is a place too, once it has a time; of the same time, it is that of a device which
- * heard of the move before it had the message.
- */
+/** The later move decides. "No folder" is a place too, once it has a time. */
 function placeOf(kept: FavEntry, later: FavEntry): Pick<FavEntry, 'folderId' | 'movedAt'> {
-  const ahead = timeOf(later.movedAt) - timeOf(kept.movedAt);
-  const { folderId, movedAt } = ahead > 0 || (ahead === 0 && !kept.folderId) ? later : kept;
+  const { folderId, movedAt } = timeOf(later.movedAt) > timeOf(kept.movedAt) ? later : kept;
   return movedAt ? { folderId, movedAt } : {};
 }
 
