@@ -34,7 +34,7 @@ export function transferOwner(room: RoomRecord, actor: string, newOwner: unknown
 
   const channel = room.type === 'channel';
   // He may have left before.
-  const stays = room.members.includes(actor);
+  const stays = isParticipant(room, actor);
   room.owner = newOwner;
   room.admins = without(without(room.admins, newOwner), actor);
   room.moderators = without(without(room.moderators, newOwner), actor);

@@ -70,12 +70,14 @@ test('who leaves a shared-key group makes its key stale, and keeps his restricti
   assert.equal(postRefusal(room, 'a:x')?.code, 'banned');
 });
 
-test('after a transfer the old owner is a plain participant', () => {
-  const channel = transferOwner(make('channel'), 'o:x', 'a:x', 5);
-  assert.deepEqual(
-    [channel.owner, channel.admins, channel.members, channel.subscribers],
-    ['a:x', [], ['a:x'], ['b:x', 'o:x']],
-  );
+test('after a transfer the old owner is a plain participant, also when he had left and come back', () => {
+  for (const room of [make('channel'), addParticipant(removeParticipant(make('channel'), 'o:x'), 'o:x')]) {
+    const channel = transferOwner(room, 'o:x', 'a:x', 5);
+    assert.deepEqual(
+      [channel.owner, channel.admins, channel.members, channel.subscribers],
+      ['a:x', [], ['a:x'], ['b:x', 'o:x']],
+    );
+  }
   const group = transferOwner(make('group'), 'o:x', 'a:x', 5);
   assert.deepEqual([group.members, group.subscribers, group.admins], [['o:x', 'a:x', 'b:x'], [], []]);
   assert.deepEqual([group.prevOwner, group.transferredAt], ['o:x', 5]);
