@@ -50,11 +50,12 @@ export function createLockout(now: () => number) {
   const failures = { pair: counts(), address: counts(), network: counts(), name: counts() };
   const known = new BoundedMap<string, true>({ max: MAX_KEYS, ttlMs: KNOWN_MS, now });
 
+  // Each secret by itself: a school whose pupils try names that are taken, and so wrong passwords, goes on signing up.
   const keysOf = ({ by, secret, userId }: Guess) => ({
     // One home may have all of a /48.
-    pair: `${by[0]} ${secret} ${userId}`,
-    address: by.join(' '),
-    network: `${by[0]}`,
+    pair: `${secret} ${by[0]} ${userId}`,
+    address: `${secret} ${by.join(' ')}`,
+    network: `${secret} ${by[0]}`,
     name: `${secret} ${userId}`,
   });
   const knownKey = ({ by: [network], userId }: Pick<Guess, 'by' | 'userId'>): string =>

@@ -353,7 +353,7 @@ test('what belongs to an account needs its token', async () => {
   }
 });
 
-test('a class that shares an address may mistype, and its network has no endless guesses', async () => {
+test('a class that shares an address may mistype, and its network has no endless guesses', async (t) => {
   const headers = (n: number) => ({ 'x-real-ip': `2001:db8:0:${n.toString(16)}::1` });
   const guess = async (n: number, name: string, password = 'wrong-password') =>
     (await server.request('POST', 'login', { headers: headers(n), body: { userId: name, password } })).status;
@@ -371,6 +371,9 @@ test('a class that shares an address may mistype, and its network has no endless
   await inParallel(names, 50, (name) => guess(1, name));
   const { userId, token } = server.user('newcomer');
   assert.equal(await guess(1, userId, PASSWORD), 429);
+  t.mock.property(server.cfg, 'registrationInviteCode', 'school');
+  const late = { userId: `late:${DOMAIN}`, password: PASSWORD, inviteCode: 'school' };
+  assert.equal((await server.request('POST', 'register', { headers: headers(1), body: late })).status, 200);
   assert.equal(await guess(2, server.user('neighbour-of-pupils').userId, PASSWORD), 200);
   const { fail } = server.lockout;
   for (let n = 0; n < 5000; n++) fail(guessFrom(headers(n)['x-real-ip'], 'password', `${n}`));
