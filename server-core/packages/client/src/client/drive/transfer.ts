@@ -125,10 +125,10 @@ export function driveTransfer(c: Client) {
       key,
       async store(slot, value) {
         const { putChunk } = await reach();
-        const startedAt = c.nowMs();
+        const startedAt = Date.now();
         const pointer = await backupJSON(value, key(), putChunk, slot);
         // Other devices have stored more since, and their clean-ups spare for a day only what has no name yet.
-        if (c.nowMs() - startedAt > DAY_MS / 2)
+        if (Date.now() - startedAt > DAY_MS / 2)
           throw new RequestError('Бэкап сохранялся слишком долго', CHANGED_MEANWHILE);
         return pointer;
       },
