@@ -15,7 +15,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { Database, isMain, lockDataFolder, writeFileAtomic } from '@tarvesk/platform';
+import { Database, isMain, lockDataFolder, readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import { emptyFolder } from '../../../../tests/folder.ts';
 
 const folder = emptyFolder({ after });
@@ -35,6 +35,11 @@ test('a whole file is replaced, with the mode asked for and nothing left beside 
   assert.deepEqual([...readFileSync(path)], [1, 2]);
   assert.equal(modeOf(path), 0o644);
   assert.deepEqual(readdirSync(join(folder, 'whole')), ['settings.json']);
+});
+
+test('a file that is there but can not be read is named', () => {
+  assert.equal(readIfPresent(join(folder, 'missing')), undefined);
+  assert.throws(() => readIfPresent(folder), { code: 'EISDIR', message: RegExp(folder) });
 });
 
 test('on Windows a file that a scanner holds for a moment is replaced all the same', (t) => {

@@ -63,6 +63,8 @@ export function readBytesIfPresent(path: string): Buffer | undefined {
     return readFileSync(path);
   } catch (error) {
     if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
+    // Of a bad spot on a disk the system says only "i/o error, read".
+    if (error instanceof Error && !('path' in error)) error.message = `${path}: ${error.message}`;
     throw error;
   }
 }
