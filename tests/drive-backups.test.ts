@@ -259,8 +259,9 @@ test('a phone that slept for days while it stored backups leaves readable ones',
       const id = await fresh.put(job);
       slept.ms += 2 * DAY;
       const before = await laptop.driveFavPointer();
-      assert.equal((await laptop.driveCleanup({})).ok, true);
-      // It stores nothing: a full drive would refuse that, and never get room again.
+      const { ok } = await laptop.driveCleanup({ msgs: [{ id: 'f3', ts: 3, text: 'note' }] });
+      assert.equal(ok, true);
+      // A full drive would refuse changes, and never get room again.
       assert.deepEqual(await laptop.driveFavPointer(), before);
       return id;
     };

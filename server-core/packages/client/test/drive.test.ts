@@ -233,7 +233,7 @@ for (const [name, breakIt, error] of [
     await device().driveBackupHistory(['life']);
     breakIt(home);
     assert.match(String((await device().driveCleanup({ msgs: [note('a')] })).error), error);
-    assert.equal(home.chunks.size, 4);
+    assert.equal(home.chunks.size, 2);
     assert.equal(home.log.includes('POST reconcile'), home.nodes === 0);
   });
 }

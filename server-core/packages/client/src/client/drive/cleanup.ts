@@ -24,7 +24,8 @@ export const driveCleanup = (c: Client): Pick<DriveMembers, 'driveKeepSet' | 'dr
   },
 
   async driveCleanup(local, { dryRun = false } = {}) {
-    const synced = await c.favSync(local);
+    // A full drive takes no changes, and would never get room again.
+    const synced = await c.favSync(local, { dryRun: true });
     await c.flushDriveForget();
     const before = await c.driveQuota();
     const { keep, error } = await c.driveKeepSet(synced);

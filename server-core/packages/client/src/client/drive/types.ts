@@ -44,6 +44,12 @@ export interface SyncedFavourites
   readonly hadRemote: boolean;
 }
 
+export interface SyncOptions {
+  readonly force?: boolean;
+  /** Stores nothing. */
+  readonly dryRun?: boolean;
+}
+
 export interface Skipped {
   readonly skipped: true;
 }
@@ -81,7 +87,7 @@ export interface DriveMembers {
   driveFavPointer(): Promise<DrivePointer | null>;
   driveRestoreFav(): Promise<(FavBackupV2 & { _chunkIds: string[] }) | null>;
   /** Joins this device's Favourites with those of the others. Raises, and changes nothing, when theirs can't be read. */
-  favSync(local: FavDocument, options?: { force?: boolean }): Promise<SyncedFavourites>;
+  favSync(local: FavDocument, options?: SyncOptions): Promise<SyncedFavourites>;
 
   /** Releases chunks for ever. Failures resolve with `error`. */
   driveForget(ids: string | readonly string[]): Promise<Fields>;

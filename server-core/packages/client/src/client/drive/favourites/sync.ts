@@ -7,7 +7,7 @@ import { untilUnchanged } from '../../net/until-unchanged.ts';
 import type { Client } from '../../types/client.ts';
 import { chunkIdsOfDrive } from '../chunk-ids.ts';
 import { savePointer } from '../pointers.ts';
-import type { DriveMembers, SyncedFavourites } from '../types.ts';
+import type { DriveMembers, SyncedFavourites, SyncOptions } from '../types.ts';
 import { type FavBackupV2, type FavDocument, favNorm } from './document.ts';
 import { favMerge } from './merge.ts';
 import { type FoundPointer, favouritesPointer } from './pointer.ts';
@@ -83,12 +83,12 @@ export function favourites(c: Client) {
     return { ...local, msgs };
   }
 
-  async function sync(local: FavDocument, force: boolean): Promise<SyncedFavourites> {
+  async function sync(local: FavDocument, { force, dryRun }: SyncOptions): Promise<SyncedFavourites> {
     const { remote, isSure, id, isFormer } = await read();
     if (!isSure) throw new AppError('не удалось прочитать бэкап Избранного', { code: 'no-drive' });
     const { remoteChanged, localChanged, ...merged } = favMerge(local, remote, c.nowMs());
     const { msgs, favFolders, deleted, deletedFolders } = merged;
-    const mustWrite = remoteChanged || force || isFormer;
+    const mustWrite = !dryRun && (remoteChanged || force || isFormer);
     const pointer = mustWrite ? await write(merged, remote?._chunkIds ?? c.favChunks, id) : null;
     if (!pointer && remote) c.favChunks = remote._chunkIds;
     // Deleted here, and saved again elsewhere before the nodes heard of it.
@@ -112,12 +112,12 @@ export function favourites(c: Client) {
       return remote;
     },
 
-    async favSync(local, { force = false } = {}) {
+    async favSync(local, options = {}) {
       // Hosts may tell of a move just after this call.
       await Promise.resolve();
       // A later move has no part in this copy: it would get its time, and the former place.
       const given = withMoves(local);
-      return next(() => untilUnchanged(() => sync(given, force)));
+      return next(() => untilUnchanged(() => sync(given, options)));
     },
   } satisfies Partial<DriveMembers>;
 }
