@@ -1,5 +1,5 @@
 /** The list of media files, made again from its copies. It leads to the files on the drive and on all disks. */
-import { existsSync, mkdirSync, readdirSync, renameSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { readBytesIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import { INDEX_FILE, MediaIndex, type MediaIndexEntry, parseIndex, toBytes } from '../storage/index.ts';
@@ -19,6 +19,21 @@ function isSame(file: string, other: string): boolean {
 
 /** The copy that lies there where the list itself does not. */
 export const listIn = (folder: string): List => new MediaIndex(join(folder, INDEX_FILE)).entries;
+
+const PLACE = Buffer.from('"path":"');
+
+/** Where files are, by the lists in `folder`. As entries these would take as much memory as the server that runs beside. */
+export function placesIn(folder: string): Set<string> {
+  const places = new Set<string>();
+  for (const name of readdirSync(folder)) {
+    const list = readFileSync(join(folder, name));
+    for (let at = list.indexOf(PLACE); at >= 0; at = list.indexOf(PLACE, at)) {
+      at += PLACE.length;
+      places.add(list.toString('utf8', at, list.indexOf('"', at)));
+    }
+  }
+  return places;
+}
 
 /** `copy` may be missing: then nothing was stored yet. An operator's own may end in the middle. */
 const readCopy = (copy: string): List => parseIndex(readBytesIfPresent(copy)) ?? new Map();

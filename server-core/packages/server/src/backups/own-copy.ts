@@ -18,7 +18,7 @@ import type { Config } from '../config/index.ts';
 import { identityFileIn } from '../identity.ts';
 import { databaseOf, dataFolder, mediaFolders } from '../runtime/settings.ts';
 import { INDEX_FILE } from '../storage/index.ts';
-import { gatherList, isThere, listIn } from './media-list.ts';
+import { gatherList, isThere, listIn, placesIn } from './media-list.ts';
 
 const DATABASE = 'store.sqlite';
 /** Without a date: it is not whole. */
@@ -86,8 +86,7 @@ async function copyServer(cfg: Config, copy: string, former: string): Promise<vo
   mkdirSync(copied, { mode: 0o700 });
   copyList(media, copied);
   // An administrator may have added some, and files also stay in those that nobody names any more.
-  const used = new Set([...listIn(copied).values()].map(({ path }) => path));
-  const present = [...used].filter((path) => statSync(path, { throwIfNoEntry: false }));
+  const present = [...placesIn(copied)].filter((path) => statSync(path, { throwIfNoEntry: false }));
   for (const path of new Set([media, ...mediaFolders(cfg, []), ...present].map((name) => resolve(name)))) {
     const within = path === resolve(media) ? 'media' : path;
     const target = join(copy, within);
