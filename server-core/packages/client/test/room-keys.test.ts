@@ -621,40 +621,42 @@ test('nothing is written under a new key before the others have got it, also whe
   assert.equal(given.filter((userId) => userId === friend.userId).length, 1);
 });
 
-test('the homeserver of an opened channel gets its newest keys, also when the app was closed at once', async () => {
-  const ann = await person('ann');
-  const room = { id: ROOM, type: 'channel', privacy: 'private', owner: ann.userId, keyEpoch: 1200 };
-  const published: string[] = [];
-  let isOnline = false;
-  const line = {
-    _get: async () => ({ ...room }),
-    async _post(path: string, body: unknown) {
-      if (path.endsWith('/settings')) room.privacy = 'public';
-      else if (!isOnline) throw new Error('offline');
-      if (path.endsWith('/rotate')) room.keyEpoch++;
-      // It takes no more.
-      published.push(...Object.keys(fieldsOf(fieldsOf(body).secrets)).slice(0, 1000));
-      return { ...room, epoch: room.keyEpoch };
-    },
-  };
-  Object.assign(ann, line);
-  for (let epoch = 1; epoch <= 1200; epoch++) ann.rooms.keys.put(ROOM, `${epoch}`, KEY);
-  await ann.getRoom(ROOM);
-  let stored = ann.serializeState();
-  ann.persistHook = {
-    saveMessages() {},
-    saveState() {
-      stored = ann.serializeState();
-    },
-  };
-  await ann.setRoomSettings(ROOM, { privacy: 'public' });
-  await setImmediate();
+for (const end of ['the app was closed at once', 'its answer was lost'])
+  test(`the homeserver of an opened channel gets its newest keys, also when ${end}`, async () => {
+    const ann = await person('ann');
+    const room = { id: ROOM, type: 'channel', privacy: 'private', owner: ann.userId, keyEpoch: 1200 };
+    const published: string[] = [];
+    let isOnline = false;
+    const line = {
+      _get: async () => ({ ...room }),
+      async _post(path: string, body: unknown) {
+        const isOpening = path.endsWith('/settings');
+        if (isOpening) room.privacy = 'public';
+        if (!isOnline && !(isOpening && end.startsWith('the app'))) throw new Error('offline');
+        if (path.endsWith('/rotate')) room.keyEpoch++;
+        // It takes no more.
+        published.push(...Object.keys(fieldsOf(fieldsOf(body).secrets)).slice(0, 1000));
+        return { ...room, epoch: room.keyEpoch };
+      },
+    };
+    Object.assign(ann, line);
+    for (let epoch = 1; epoch <= 1200; epoch++) ann.rooms.keys.put(ROOM, `${epoch}`, KEY);
+    await ann.getRoom(ROOM);
+    let stored = ann.serializeState();
+    ann.persistHook = {
+      saveMessages() {},
+      saveState() {
+        stored = ann.serializeState();
+      },
+    };
+    await ann.setRoomSettings(ROOM, { privacy: 'public' }).catch(() => {});
+    await setImmediate();
 
-  isOnline = true;
-  const again = Object.assign(TarveskClient.fromState(stored), line);
-  assert.equal((await again.rooms.contentKey(await again.getRoom(ROOM))).epoch, 1201);
-  assert.ok(published.includes('1201'));
-});
+    isOnline = true;
+    const again = Object.assign(TarveskClient.fromState(stored), line);
+    assert.equal((await again.rooms.contentKey(await again.getRoom(ROOM))).epoch, 1201);
+    assert.ok(published.includes('1201'));
+  });
 
 test('a missing epoch is asked for once, however often the key changes', async () => {
   const client = await person('ann');

@@ -71,6 +71,19 @@ export function membership(c: Client): MembershipMembers {
     await attempt(() => change().catch(change));
   }
 
+  /**
+   * Nobody believes the homeserver alone that a channel is open now: this is stored before that is asked, as its answer may be
+   * lost. A view that says otherwise takes it back. False where it was open.
+   */
+  function open(room: RoomView): boolean {
+    const { closed } = c.rooms.kindOf(room.id);
+    if (room.type !== 'channel' || !closed) return false;
+    c.rooms.learnKind(room.id, { open: Math.max(epochOf(room), closed) + 1 });
+    c._staleKeys.add(room.id);
+    void c.delivery.commits.saved();
+    return true;
+  }
+
   /** The others believe it only of somebody who was there before the past was hidden. */
   function assertMayShowPast({ id, historyRule, owner }: RoomView): void {
     const epoch = numberOr(fieldsOf(historyRule).epoch, 0);
@@ -137,6 +150,7 @@ export function membership(c: Client): MembershipMembers {
       if (before && isSharedKeyGroup(before)) await c.rooms.groupKeyFor(before);
       const historyRule = before && c.rooms.sealPastRule(before, historyVisible === true);
       const isHidden = historyVisible === false && c.pastRules.get(roomId)?.isVisible !== false;
+      const isOpening = settings.privacy === 'public' && open(await c.getRoom(roomId));
       const room = await c.rooms.change('settings', {
         roomId,
         settings: { ...settings, ...(historyRule && { historyRule }) },
@@ -153,12 +167,8 @@ export function membership(c: Client): MembershipMembers {
         c.rooms.noteKind({ ...room, privacy: 'private' });
         await changeKeys(room);
       }
-      if (settings.privacy === 'public') {
-        const { closed } = c.rooms.kindOf(roomId);
-        if (closed) c.rooms.learnKind(roomId, { open: Math.max(epochOf(room), closed) + 1 });
-        // The other managers, and the user's other devices, learn from a new key that it is open now.
-        if (closed) await changeKeys(room);
-      }
+      // The other managers, and the user's other devices, learn from a new key that it is open now.
+      if (settings.privacy === 'public' && (open(room) || isOpening)) await changeKeys(room);
       return room;
     },
   };
