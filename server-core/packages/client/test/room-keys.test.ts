@@ -621,18 +621,23 @@ test('nothing is written under a new key before the others have got it, also whe
   assert.equal(given.filter((userId) => userId === friend.userId).length, 1);
 });
 
-for (const end of ['the app was closed at once', 'its answer was lost'])
+for (const end of ['the app was closed at once', 'its answer was lost', 'the keys were lost on their way'])
   test(`the homeserver of an opened channel gets its newest keys, also when ${end}`, async () => {
     const ann = await person('ann');
     const room = { id: ROOM, type: 'channel', privacy: 'private', owner: ann.userId, keyEpoch: 1200 };
     const published: string[] = [];
-    let isOnline = false;
+    let isOnline = end.startsWith('the keys');
+    let isLost = isOnline;
     const line = {
       _get: async () => ({ ...room }),
       async _post(path: string, body: unknown) {
         const isOpening = path.endsWith('/settings');
         if (isOpening) room.privacy = 'public';
         if (!isOnline && !(isOpening && end.startsWith('the app'))) throw new Error('offline');
+        if (isLost && path.endsWith('/set-secret')) {
+          isLost = false;
+          throw new Error('offline');
+        }
         if (path.endsWith('/rotate')) room.keyEpoch++;
         // It takes no more.
         published.push(...Object.keys(fieldsOf(fieldsOf(body).secrets)).slice(0, 1000));

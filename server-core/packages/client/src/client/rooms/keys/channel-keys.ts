@@ -137,7 +137,9 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
       async publishKeys(room, keys) {
         if (!c.rooms.kindOf(room.id).open) return;
         const body = { roomId: room.id, secrets: Object.fromEntries(keys) };
-        await attempt(() => c.rooms.post('channel/set-secret', body));
+        const give = () => c.rooms.post('channel/set-secret', body);
+        // The next time may be a ban in a year.
+        await attempt(() => give().catch(give));
       },
 
       viewOf(roomId, reply) {
