@@ -135,9 +135,7 @@ export class ServiceRequest {
   }
 
   readonly rawBody = async (limit = RAW_LIMIT): Promise<Buffer> => {
-    const body = await readBody(this.req, limit, 'Слишком большой фрагмент', (length) =>
-      this.holds(2 * length),
-    );
+    const body = await readBody(this.req, limit, 'Слишком большой фрагмент', this.holds);
     this.assertInTime();
     return body;
   };

@@ -128,7 +128,7 @@ test('bytes leave as they are; what a route writes itself does not fit into a pa
 
 test('packets that hold too much are refused, and what was held is free afterwards', async (t) => {
   const { room } = memory;
-  memory.room = 600_000;
+  memory.room = 300_000;
   t.after(() => {
     memory.room = room;
   });
