@@ -48,6 +48,17 @@ test('a note stays in the folder to which it was moved, and out of all', async (
   );
 });
 
+test('a note that another device has moved stays there, also when that one has yet to sync', async (t) => {
+  const { device } = await anna(t);
+  const [phone, laptop] = [device(), device()];
+  await phone.favSync({ msgs: [note('a', { folderId: 'f1' })] });
+  await phone.moveFav('a', 'f2');
+  const at = phone.sync.changes.movedAt('a');
+  laptop.sync.changes.take({ t: 'fav-move', msgId: 'a', folderId: 'f2', at }, 'phone');
+  const { msgs } = await laptop.favSync({ msgs: [note('a', { folderId: 'f2' })] });
+  assert.equal(msgs[0]?.folderId, 'f2');
+});
+
 test('a note stays where it was moved, also when another device hears of that before it has the note', async (t) => {
   const { device } = await anna(t);
   const [phone, laptop] = [device(), device()];

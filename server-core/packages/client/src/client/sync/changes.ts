@@ -53,7 +53,7 @@ export interface SharedChanges {
   take(change: Fields, fromDevice: string): boolean;
   /** How the change waits in the outbox when its request was lost. Null: it is no setting, or was replaced meanwhile. */
   waiting(change: Fields): Pick<UnsentRequest, 'about' | 'setting'> | null;
-  /** When this device moved the note; 0 where another one did so last, whose copy tells the place. */
+  /** When the note was moved; just before that where another device did so, whose own word on the place counts more. */
   movedAt(msgId: string): number;
 }
 
@@ -108,7 +108,7 @@ export function sharedChanges(c: Client): { changes: SharedChanges } {
 
       movedAt(msgId) {
         const { at, by } = latestOf(nameOf({ t: 'fav-move', msgId }));
-        return by === (c.deviceId ?? '') ? at : 0;
+        return by === (c.deviceId ?? '') ? at : Math.max(at - 1, 0);
       },
     },
   };
