@@ -14,6 +14,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { DAY_MS } from '@tarvesk/basics';
 import { lockDataFolder } from '@tarvesk/platform';
@@ -83,6 +84,8 @@ test('a daily copy has everything from all disks, or no date, and brings back wh
   assert.equal(copies().length, 5, 'those of a week, and one that is older');
   const copy = join(backup, String(copies().sort().at(-1)));
 
+  // Each copy has its second.
+  await setTimeout(1000);
   // What is damaged alone ends no copies, or there would be none of the last weeks when the disk dies.
   writeFileSync(join(server.folder, 'botapi.sqlite'), 'damaged'.repeat(1000));
   const photo = String(readdirSync(media).find((name) => name.endsWith('.blob')));
