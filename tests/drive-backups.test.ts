@@ -221,7 +221,8 @@ test('a clean-up on one device spares what another is just storing', async (t) =
   assert.ok('table' in health && health.table.upIn === 2, JSON.stringify(health));
 });
 
-test('a laptop that slept for days during its clean-up erases nothing that the phone has stored', async (t) => {
+/** Two devices of one account, and how long everything has slept. */
+async function sleepyDevices(t: TestContext) {
   const [time, slept] = [Date.now, { ms: 0 }];
   t.mock.method(Date, 'now', () => time() + slept.ms);
   const { user, device } = await network(t);
@@ -229,6 +230,11 @@ test('a laptop that slept for days during its clean-up erases nothing that the p
   const laptop = await device('anna', 'anna-2');
   await laptop.login(PASSWORD);
   await laptop.favSync({ msgs: [{ id: 'f1', ts: 1, text: 'note' }] });
+  return { phone, laptop, slept };
+}
+
+test('a laptop that slept for days during its clean-up erases nothing that the phone has stored', async (t) => {
+  const { phone, laptop, slept } = await sleepyDevices(t);
   const film = randomBytes(1000);
   const { driveReconcileFav: reconcile } = laptop;
   laptop.driveReconcileFav = async (keep) => {
@@ -243,13 +249,7 @@ test('a laptop that slept for days during its clean-up erases nothing that the p
 });
 
 test('a phone that slept for days while it stored backups leaves readable ones', async (t) => {
-  const [time, slept] = [Date.now, { ms: 0 }];
-  t.mock.method(Date, 'now', () => time() + slept.ms);
-  const { user, device } = await network(t);
-  const phone = await user('anna');
-  const laptop = await device('anna', 'anna-2');
-  await laptop.login(PASSWORD);
-  await laptop.favSync({ msgs: [{ id: 'f1', ts: 1, text: 'note' }] });
+  const { phone, laptop, slept } = await sleepyDevices(t);
   await laptop.driveBackupHistory(['new']);
   const { fresh } = phone.drive;
   const { put } = fresh;

@@ -50,8 +50,9 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
   function change(edit: (draft: AdminCfg) => void): void {
     const draft = structuredClone(adminCfg);
     edit(draft);
+    const changed = JSON.stringify(draft);
     try {
-      store._meta(KEY, JSON.stringify(draft));
+      if (changed !== store._meta(KEY)) store._meta(KEY, changed);
     } catch (cause) {
       throw new AppError(`Настройки не сохранены: ${errorMessage(cause)}`, { cause });
     }

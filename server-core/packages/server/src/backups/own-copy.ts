@@ -20,7 +20,8 @@ import { databaseOf, dataFolder, mediaFolders } from '../runtime/settings.ts';
 import { INDEX_FILE } from '../storage/index.ts';
 import { gatherList, isThere, listIn, placesIn } from './media-list.ts';
 
-const DATABASE = 'store.sqlite';
+/** Its name in a copy, whatever the settings call it. */
+export const DATABASE = 'store.sqlite';
 /** Without a date: it is not whole. */
 const UNFINISHED = 'unfinished';
 const NAME = /^20\d\d-\d\d-\d\d-\d{6}$/;

@@ -18,7 +18,7 @@ import type { BackupDriveEntry } from './drive-copy.ts';
 import { askForHandles, findNodes, newestCopy, readPieces } from './find-copy.ts';
 import { backupKey, bringBackIdentity, isBackupKey, keptIdentity } from './key.ts';
 import { restoreList } from './media-list.ts';
-import { bringDatabase, bringFilesOf } from './own-copy.ts';
+import { bringDatabase, bringFilesOf, DATABASE } from './own-copy.ts';
 
 export interface RestoreOptions {
   cfg: Config;
@@ -143,7 +143,7 @@ function putAside(database: string, log: RestoreOptions['log']): void {
   if (left.length === 0) return;
   const folder = join(dirname(database), `replaced-${Date.now()}`);
   mkdirSync(folder, { mode: 0o700 });
-  for (const end of left) renameSync(database + end, join(folder, `store.sqlite${end}`));
+  for (const end of left) renameSync(database + end, join(folder, DATABASE + end));
   log(`прежняя база теперь в ${folder}: так же можно вернуть и её`);
 }
 
