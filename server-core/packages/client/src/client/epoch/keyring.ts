@@ -27,8 +27,10 @@ export const ekKeyOk = (value: unknown): value is Fields & { id: string; key: st
   isFields(value) && typeof value.id === 'string' && ID.test(value.id) && isHex64(value.key);
 
 function readKey(value: Fields & { id: string; key: string }, now: number): EpochKey {
-  const createdAt = numberOr(value.createdAt, 0) || now;
-  const key = { id: value.id, key: value.key, createdAt, activeAt: numberOr(value.activeAt, 0) || createdAt };
+  const madeAt = numberOr(value.createdAt, 0) || now;
+  const activeAt = numberOr(value.activeAt, 0) || madeAt;
+  // Own devices date none later. A thief's, dated at the end of time, would stay in use for ever.
+  const key = { id: value.id, key: value.key, createdAt: Math.min(madeAt, activeAt + DAY_MS), activeAt };
   const heldUntil = numberOr(value.heldUntil, 0);
   const root = nonEmpty(value.root);
   return { ...key, ...(heldUntil && { heldUntil }), ...(root && { root }) };
@@ -52,7 +54,10 @@ function trimPeer(keys: PeerKeys, now: number): PeerKeys {
     ([idA, a], [idB, b]) => a.createdAt - b.createdAt || (idA < idB ? -1 : 1),
   );
   const held = oldestFirst.slice(0, -PEER_MAX).filter(([, { heldUntil = 0 }]) => heldUntil > now);
-  return Object.fromEntries([...held.slice(-PEER_HELD_MAX), ...oldestFirst.slice(-PEER_MAX)]);
+  // A thief may have dated any number at the end of time: those don't push out the others.
+  const come = oldestFirst.filter(([, { createdAt }]) => createdAt <= now + DAY_MS);
+  const kept = [...held.slice(-PEER_HELD_MAX), ...come.slice(-PEER_MAX), ...oldestFirst.slice(-PEER_MAX)];
+  return Object.fromEntries(kept);
 }
 
 /** What was handed out before the oldest kept key was made says nothing about a kept key. */
@@ -108,8 +113,9 @@ export function keyring(c: Client) {
     serialize() {
       const now = c.epoch.now();
       const { mine, peers, sharedTo, v2At } = c.ek;
+      const come = new Set(mine.filter(({ createdAt }) => createdAt <= now + DAY_MS).slice(-SAVED_MINE));
       return {
-        mine: newestAnd(mine, SAVED_MINE, ({ heldUntil = 0 }) => heldUntil > now),
+        mine: newestAnd(mine, SAVED_MINE, (key) => come.has(key) || (key.heldUntil ?? 0) > now),
         peers,
         sharedTo,
         pending: [...c.epoch.opened, ...c.epoch.waiting],
