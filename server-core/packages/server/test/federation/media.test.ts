@@ -304,6 +304,20 @@ test('a server that never ends its files leaves places for other users, and chan
   assert.deepEqual([kept?.keep, kept?.dm], [true, DM]);
 });
 
+test('a homeserver that has brought its share today is still read', async (t) => {
+  const [network, one, two] = await twoServers(t);
+  const file = randomBytes(300 * 1024);
+  two.storage.setMaxBytes(8 * file.length);
+  for (const id of ['a', 'b', 'c', 'd', 'e']) {
+    one.storage.putRaw(id, file);
+    assert.ok((await bytesOf(await download(network, two, `id=${id}&origin=one.test`))).equals(file));
+  }
+  assert.ok(two.storage.foreignBytes < 4 * file.length, 'and leaves room for others');
+  one.startPush('two.test', 'e');
+  await until(() => one.pushProgress('e')?.done);
+  assert.ok(!two.received.some((line) => line.includes('media-recv-chunk')), 'nothing is sent in vain');
+});
+
 test('without room for a copy the file still reaches its reader; a broken or missing one leaves nothing', async (t) => {
   const [network, one, two] = await twoServers(t);
   const file = randomBytes(300 * 1024);
