@@ -93,7 +93,7 @@ export function leftovers(c: Client): LeftoverMembers {
     let [removed, pages] = [0, 0];
     let found = nothing();
     while (pages < maxPages) {
-      const rows = await storedRows(c, before, { limit: pageLimit }).catch(() => []);
+      const rows = await storedRows(c, before, { limit: pageLimit, peer }).catch(() => []);
       if (rows.length === 0) break;
       pages++;
       collect(rows.filter(isOld), peer, found);
