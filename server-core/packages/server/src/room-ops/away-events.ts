@@ -8,8 +8,8 @@ import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import { CHANNEL_EVENT, type Federation } from '../federation/index.ts';
 
-/** At one server, of which an owner gets a quarter, and a room half of that. */
-const PLACES = { places: 64, isLong: true };
+/** At one server. A busy room may have them all: each is free again once that has answered, and then the others come first. */
+const PLACES = { places: 64 };
 /**
  * Of events that wait here for a slow server. Beyond it the owner with most of them loses the oldest of his busiest room: devices
  * read the room again.

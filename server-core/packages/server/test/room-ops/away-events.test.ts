@@ -9,7 +9,7 @@ import { until } from '../federation/homeserver.ts';
 const MIB = 2 ** 20;
 const EVENT = { payer: ['ann', '!r:near.test'], bytes: MIB, durable: false };
 
-test('a large room tells a slow server of everything, a few requests at a time', async () => {
+test('a large room tells a far server of everything, with all requests that may be underway', async () => {
   const told: string[] = [];
   let [underway, most] = [0, 0];
   const { sendAway: send, settled } = createAwayEvents({
@@ -31,7 +31,7 @@ test('a large room tells a slow server of everything, a few requests at a time',
     });
   await settled();
   assert.equal(new Set(told).size, 400);
-  assert.equal(most, 8);
+  assert.equal(most, 64);
 });
 
 test('a room with people on a thousand servers leaves time to others', async () => {
