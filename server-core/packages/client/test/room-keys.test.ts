@@ -622,7 +622,7 @@ test('nothing is written under a new key before the others have got it, also whe
 });
 
 for (const end of ['the app was closed at once', 'its answer was lost', 'the keys were lost on their way'])
-  test(`the homeserver of an opened channel gets its newest keys, also when ${end}`, async () => {
+  test(`the homeserver of an opened channel has its keys, also when ${end}`, async () => {
     const ann = await person('ann');
     const room = { id: ROOM, type: 'channel', privacy: 'private', owner: ann.userId, keyEpoch: 1200 };
     const published: string[] = [];
@@ -632,15 +632,16 @@ for (const end of ['the app was closed at once', 'its answer was lost', 'the key
       _get: async () => ({ ...room }),
       async _post(path: string, body: unknown) {
         const isOpening = path.endsWith('/settings');
-        if (isOpening) room.privacy = 'public';
-        if (!isOnline && !(isOpening && end.startsWith('the app'))) throw new Error('offline');
+        if (!isOnline && !isOpening) throw new Error('offline');
         if (isLost && path.endsWith('/set-secret')) {
           isLost = false;
           throw new Error('offline');
         }
+        if (isOpening) room.privacy = 'public';
         if (path.endsWith('/rotate')) room.keyEpoch++;
-        // It takes no more.
-        published.push(...Object.keys(fieldsOf(fieldsOf(body).secrets)).slice(0, 1000));
+        // Older homeservers take no more, and none with the settings.
+        published.push(...Object.keys(fieldsOf(fieldsOf(body).secrets)).slice(0, isOpening ? 1200 : 1000));
+        if (isOpening && end.startsWith('its answer')) throw new Error('offline');
         return { ...room, epoch: room.keyEpoch };
       },
     };
@@ -656,11 +657,13 @@ for (const end of ['the app was closed at once', 'its answer was lost', 'the key
     };
     await ann.setRoomSettings(ROOM, { privacy: 'public' }).catch(() => {});
     await setImmediate();
+    // Newcomers read at once what there is.
+    assert.equal(new Set(published).size, room.keyEpoch);
 
     isOnline = true;
     const again = Object.assign(TarveskClient.fromState(stored), line);
-    assert.equal((await again.rooms.contentKey(await again.getRoom(ROOM))).epoch, 1201);
-    assert.ok(published.includes('1201'));
+    const { epoch } = await again.rooms.contentKey(await again.getRoom(ROOM));
+    assert.ok(epoch > 1200 && published.includes(`${epoch}`));
   });
 
 test('a missing epoch is asked for once, however often the key changes', async () => {

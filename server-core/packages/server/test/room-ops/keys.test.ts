@@ -34,14 +34,15 @@ test('the server holds the key of a public channel only, and a group takes a sha
   assert.match(await bob.run('channel-set-secret', { secrets }), /^403/);
   assert.equal((await ann.run('channel-set-secret', { secrets })).stored, true);
   assert.deepEqual(await bob.run('channel-secret'), { secrets: { 1: secrets[1] } });
-  // After a thousand bans newcomers still read what is written now.
-  change({ keyEpoch: 1001 });
-  const all = Object.fromEntries(Array.from({ length: 1001 }, (_, n) => [n + 1, secrets[1]]));
-  await ann.run('channel-set-secret', { secrets: all });
-  assert.ok(1001 in (await bob.run('channel-secret')).secrets);
-  change({ privacy: 'private' });
+  await ann.run('settings', { settings: { privacy: 'private' }, secrets });
   assert.deepEqual(await bob.run('channel-secret'), { secrets: {} });
   assert.equal((await ann.run('channel-set-secret', { secrets })).reason, 'private');
+
+  // Who opens it gives them along, also after a thousand bans: newcomers read everything at once.
+  change({ keyEpoch: 1001 });
+  const all = Object.fromEntries(Array.from({ length: 1001 }, (_, n) => [n + 1, secrets[1]]));
+  await ann.run('settings', { settings: { privacy: 'public' }, secrets: { ...all, 1002: secrets[1] } });
+  assert.deepEqual(await bob.run('channel-secret'), { secrets: all });
   assert.equal(await ann.run('gk-convert'), '400 Только для групп');
 
   change({ type: 'group', gk: false, keyEpoch: 0 });

@@ -1,10 +1,11 @@
 /** Creates rooms and changes who is in them. Every such change also decides who holds the room's keys. */
 import { AppError } from '@tarvesk/basics';
 import { type Fields, fieldsOf, numberOr } from '@tarvesk/wire';
-import type { PermKey } from '../../room-rights/index.ts';
+import { isManager, type PermKey } from '../../room-rights/index.ts';
 import { attempt } from '../../util/attempt.ts';
 import { changesSince } from '../sync/with-changes.ts';
 import type { Client } from '../types/client.ts';
+import type { EpochKeys } from './keys/key-store.ts';
 import { epochOf, isSharedKeyGroup, type RoomView, roomView } from './room-view.ts';
 
 /** The room after an invitation, with the number of keys that the invited user was given. */
@@ -73,15 +74,16 @@ export function membership(c: Client): MembershipMembers {
 
   /**
    * Nobody believes the homeserver alone that a channel is open now: this is stored before that is asked, as its answer may be
-   * lost. A view that says otherwise takes it back. False where it was open.
+   * lost. A view that says otherwise takes it back. Resolves with the keys that newcomers need; null where it was open.
    */
-  function open(room: RoomView): boolean {
+  async function open(room: RoomView): Promise<EpochKeys | null> {
     const { closed } = c.rooms.kindOf(room.id);
-    if (room.type !== 'channel' || !closed) return false;
+    if (room.type !== 'channel' || !closed || !isManager(room, c.userId)) return null;
+    const keys = await c.ensureChannelKeys(room.id);
     c.rooms.learnKind(room.id, { open: Math.max(epochOf(room), closed) + 1 });
     c._staleKeys.add(room.id);
-    void c.delivery.commits.saved();
-    return true;
+    await c.delivery.commits.saved();
+    return keys;
   }
 
   /** The others believe it only of somebody who was there before the past was hidden. */
@@ -150,10 +152,11 @@ export function membership(c: Client): MembershipMembers {
       if (before && isSharedKeyGroup(before)) await c.rooms.groupKeyFor(before);
       const historyRule = before && c.rooms.sealPastRule(before, historyVisible === true);
       const isHidden = historyVisible === false && c.pastRules.get(roomId)?.isVisible !== false;
-      const isOpening = settings.privacy === 'public' && open(await c.getRoom(roomId));
+      const secrets = settings.privacy === 'public' ? await open(await c.getRoom(roomId)) : null;
       const room = await c.rooms.change('settings', {
         roomId,
         settings: { ...settings, ...(historyRule && { historyRule }) },
+        ...(secrets && { secrets }),
       });
       // Older homeservers don't keep it.
       c.rooms.takePastRule(roomId, historyRule);
@@ -168,7 +171,7 @@ export function membership(c: Client): MembershipMembers {
         await changeKeys(room);
       }
       // The other managers, and the user's other devices, learn from a new key that it is open now.
-      if (settings.privacy === 'public' && (open(room) || isOpening)) await changeKeys(room);
+      if (settings.privacy === 'public' && ((await open(room)) || secrets)) await changeKeys(room);
       return room;
     },
   };

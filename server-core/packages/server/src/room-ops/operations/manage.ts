@@ -22,6 +22,7 @@ import {
   read,
 } from '../context.ts';
 import { coming, pardon, saidAt } from '../latest-word.ts';
+import { keepSecrets } from './room-keys.ts';
 import { targetOf } from './target.ts';
 
 /** Events for single users, told before everybody hears of the room's new state. */
@@ -58,8 +59,7 @@ export const manageOps: RoomOps = ({ store, events, registry, now }) => {
       const wasPublic = room.privacy === 'public';
       fromModel(403, () => setRoomSettings(room, me, fieldsOf(params.settings)));
       const isPublic = room.privacy === 'public';
-      // Only a public channel's key is held here.
-      if (room.type === 'channel' && !isPublic) store.clearChannelSecrets(room.id);
+      if (!keepSecrets(store, room, params.secrets)) store.clearChannelSecrets(room.id);
       if (wasPublic || isPublic) after(() => registry.registryPublishRoom(room));
       return saved(context);
     }),

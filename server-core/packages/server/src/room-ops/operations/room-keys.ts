@@ -1,5 +1,5 @@
 /** The keys of channels, shared-key groups and closed sections: wrapped by clients for each reader, in epochs that only grow. */
-import { asText, fieldsOf, isFields, isUserId, listOf, MAX_WRAPPED_KEY } from '@tarvesk/wire';
+import { asText, fieldsOf, isUserId, listOf, MAX_WRAPPED_KEY } from '@tarvesk/wire';
 import { canManage, type RoomRecord, subscribersOf, takesPart } from '../../rooms/index.ts';
 import { canReadSec, readersOf, type SectionRecord, secById, secKeyRoom } from '../../sections/index.ts';
 import {
@@ -16,7 +16,6 @@ import {
 } from '../context.ts';
 import { isRenewal } from './key-requests.ts';
 
-const MAX_SECRETS = 1000;
 const MAX_MISSING = 5000;
 
 const isPublicChannel = ({ type, privacy }: RoomRecord): boolean =>
@@ -25,6 +24,15 @@ const isPublicChannel = ({ type, privacy }: RoomRecord): boolean =>
 /** Epochs open one by one. Keys of made-up ones would only swell what their receivers have to fetch. */
 const isOpened = (epoch: string, current: number): boolean =>
   /^[1-9]\d{0,14}$/.test(epoch) && Number(epoch) <= current;
+
+/** For newcomers, who may come while no manager is online. False for any room but a public channel: its keys stay secret. */
+export function keepSecrets(store: RoomOpNeeds['store'], room: RoomRecord, secrets: unknown): boolean {
+  if (!isPublicChannel(room)) return false;
+  for (const [epoch, key] of Object.entries(fieldsOf(secrets)))
+    if (asText(key) && isOpened(epoch, room.keyEpoch || 1))
+      store.setChannelSecret(room.id, epoch, asText(key));
+  return true;
+}
 
 /** What has a key of its own: the room, or with `sec` a closed section of it. */
 interface Circle {
@@ -145,14 +153,8 @@ export const roomKeys: RoomOps = (needs) => {
 
     'channel-set-secret': keys(({ room, me, params }) => {
       if (!canManage(room, me)) return refuse(403, 'Управлять ключом канала может владелец или админ');
-      if (!isPublicChannel(room)) return ok({ ok: true, stored: false, reason: 'private' });
-      const secrets = isFields(params.secrets) ? Object.entries(params.secrets).slice(-MAX_SECRETS) : [];
-      for (const [epoch, value] of secrets) {
-        const keyHex = asText(value);
-        const isUsable = keyHex !== '' && isOpened(epoch, room.keyEpoch || 1);
-        if (isUsable) store.setChannelSecret(room.id, epoch, keyHex);
-      }
-      return ok({ ok: true, stored: true });
+      const stored = keepSecrets(store, room, params.secrets);
+      return ok({ ok: true, stored, ...(!stored && { reason: 'private' }) });
     }),
 
     'gk-convert': change(({ room, me, save }) => {

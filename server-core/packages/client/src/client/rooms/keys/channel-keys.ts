@@ -30,8 +30,6 @@ export interface KeyLoading {
   isDisputed(roomId: string): boolean;
   /** From now on it is no channel, on the user's later devices neither. */
   noteGroup(roomId: string): void;
-  /** Gives the keys of a public channel to the homeserver: it spares new readers the wait for a manager. Never fails. */
-  publishKeys(room: RoomView, keys: readonly (readonly [epoch: string, key: string])[]): Promise<void>;
 
   /**
    * The room that a homeserver shows, of which this device remembers what its keys depend on. Raises when it is another one,
@@ -132,14 +130,6 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         if (c._groups.has(roomId)) return;
         c._groups.add(roomId);
         c.epoch.backupSoon();
-      },
-
-      async publishKeys(room, keys) {
-        if (!c.rooms.kindOf(room.id).open) return;
-        const body = { roomId: room.id, secrets: Object.fromEntries(keys) };
-        const give = () => c.rooms.post('channel/set-secret', body);
-        // The next time may be a ban in a year.
-        await attempt(() => give().catch(give));
       },
 
       viewOf(roomId, reply) {

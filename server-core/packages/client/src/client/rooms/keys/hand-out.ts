@@ -199,7 +199,9 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       }
     }
 
-    if (isChannel) await c.rooms.publishKeys(room, held.slice(-BATCH));
+    // A public channel's homeserver gives them to newcomers while no manager is online.
+    const secrets = isChannel && c.rooms.kindOf(room.id).open && Object.fromEntries(held.slice(-BATCH));
+    if (secrets) await c.rooms.post('channel/set-secret', { roomId: room.id, secrets });
     // Managers first: one who lacks a channel's key when others ask for it would open one more epoch.
     const managers = isChannel ? managersOf(room) : new Set<string>();
     const first = users.filter((user) => managers.has(user));
