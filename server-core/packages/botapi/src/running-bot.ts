@@ -112,7 +112,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
     async connect() {
       await client.connectRealtime(hear);
     },
-    /** Resolves once the message is on its way and the keys that it used are on disk. Fails when it did not go out. */
+    /** Resolves once the message is on its way. Fails when it did not go out. */
     async send(chatId: string, text: string) {
       if (!isRoom(chatId) && !chatId.includes(':'))
         throw new Error('chat_id — это пользователь с доменом (alice:example.org) или id комнаты (!…)');
@@ -127,8 +127,8 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
         store.dropSent(bot.id, sent.msgId);
         throw error;
       }
-      // It has gone out, whatever happens here: a program that is told otherwise sends it twice.
-      await writer.written().catch((error) => warn(`состояние не сохранено: ${errorMessage(error)}`));
+      // A bot with thousands of users writes for seconds: the program would answer them one after another.
+      writer.soon();
       return sent;
     },
     /** Takes nothing new; what is being sent still ends well. */

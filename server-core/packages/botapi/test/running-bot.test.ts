@@ -28,6 +28,8 @@ function openBot(t: TestContext) {
   return { store, bot };
 }
 
+const HOST = { onEvent() {}, onOnline() {}, onOver() {}, now: Date.now, log() {} };
+
 test('what a program has not fetched for half a year goes', (t) => {
   t.mock.timers.enable({ apis: ['setInterval', 'Date'], now: Date.parse('2030-07-01') });
   const { store, bot } = openBot(t);
@@ -62,16 +64,7 @@ test('a lost text is repeated only to whom it was written, or to a member of its
     resendText: async (peer: string, msgId: string) => void repeated.push(`${peer} ${msgId}`),
     resendRoomText: async (_: string, peer: string, msgId: string) => void repeated.push(`${peer} ${msgId}`),
   } as unknown as TarveskClient;
-  const running = runBot({
-    bot,
-    client,
-    store,
-    onEvent() {},
-    onOnline() {},
-    onOver() {},
-    now: Date.now,
-    log: () => {},
-  });
+  const running = runBot({ bot, client, store, ...HOST });
   await running.connect();
   for (const peer of ['left:a.test', 'bob:a.test', 'owner:a.test', 'ann:a.test']) {
     hear({ kind: 'resend', peer, msgIds: ['direct', 'group'] } as ClientEvent);
@@ -87,6 +80,20 @@ test('a lost text is repeated only to whom it was written, or to a member of its
     'bob:a.test group',
     'owner:a.test group',
   ]);
+});
+
+test('a bot answers at once, however long its state takes to write', async (t) => {
+  const { store, bot } = openBot(t);
+  function saveState(id: number, state: string) {
+    for (const end = performance.now() + 100; performance.now() < end; );
+    return store.saveState(id, state);
+  }
+  const client = { serializeState: () => ({}), sendTextWithId: async () => {} } as unknown as TarveskClient;
+  const running = runBot({ bot, client, store: { ...store, saveState }, ...HOST });
+  const from = performance.now();
+  for (let n = 0; n < 10; n++) await running.send('ann:a.test', 'hi');
+  assert.ok(performance.now() - from < 2000);
+  running.end();
 });
 
 test('long texts reach the program in several answers', (t) => {
