@@ -10,6 +10,9 @@ import { CHANNEL_EVENT, type Federation } from '../federation/index.ts';
 
 /** At one server. A busy room may have them all: each is free again once that has answered, and then the others come first. */
 const PLACES = { places: 64 };
+/** Longer events, such as a large room's view, take long there: of these places an owner gets a quarter, and a room half of that. */
+const LONG_PLACES = { places: 64, isLong: true };
+const SHORT_BYTES = 8 * 1024;
 /**
  * Of events that wait here for a slow server. Beyond it the owner with most of them loses the oldest of his busiest room: devices
  * read the room again.
@@ -37,6 +40,7 @@ interface Lane {
   /** By owner and room. What must arrive weighs nothing, and so is never dropped. */
   readonly waiting: HeldBytes<Waiting>;
   readonly inTurn: Turns;
+  readonly longInTurn: Turns;
   readonly underway: Set<Promise<void>>;
   /** Since the server last answered. */
   queuedBytes: number;
@@ -45,6 +49,7 @@ interface Lane {
 const newLane = (): Lane => ({
   waiting: new HeldBytes(MAX_WAITING_BYTES, () => {}),
   inTurn: createTurns(PLACES),
+  longInTurn: createTurns(LONG_PLACES),
   underway: new Set(),
   queuedBytes: 0,
 });
@@ -55,7 +60,9 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
 
   /** Tells the next user. What is left of the room then waits for a turn of its own. */
   function tellNext(domain: string, lane: Lane, room: Owner): void {
-    const telling = lane.inTurn(room, async () => {
+    const [first] = lane.waiting.of(room);
+    const inTurn = first && first.thing.bytes > SHORT_BYTES ? lane.longInTurn : lane.inTurn;
+    const telling = inTurn(room, async () => {
       const [place] = lane.waiting.of(room);
       const to = place?.thing.users.pop();
       if (!place || to === undefined) return;

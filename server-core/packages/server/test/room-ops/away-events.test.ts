@@ -9,30 +9,35 @@ import { until } from '../federation/homeserver.ts';
 const MIB = 2 ** 20;
 const EVENT = { payer: ['ann', '!r:near.test'], bytes: MIB, durable: false };
 
-test('a large room tells a far server of everything, with all requests that may be underway', async () => {
-  const told: string[] = [];
-  let [underway, most] = [0, 0];
-  const { sendAway: send, settled } = createAwayEvents({
-    async federationPost(_domain, _path, body) {
-      most = Math.max(most, ++underway);
-      for (let turn = 0; turn < 20; turn++) await nextTurn();
-      underway--;
-      const { to, ev } = body as { to: string; ev: { n: number } };
-      told.push(`${ev.n} ${to}`);
-      return { ok: true };
-    },
-  });
-  const users = Array.from({ length: 200 }, (_, n) => `u${n}:far.test`);
-  // Together these would be more than may wait, were each copy counted.
-  for (const n of [1, 2])
-    send('far.test', users, {
-      ...EVENT,
-      eventFor: () => ({ n }),
+for (const [what, bytes, atOnce] of [
+  ['short events of a busy room have all requests that may be underway', 1000, 64],
+  ['long ones leave most of them to others', MIB, 8],
+] as const)
+  test(`a far server hears of everything: ${what}`, async () => {
+    const told: string[] = [];
+    let [underway, most] = [0, 0];
+    const { sendAway: send, settled } = createAwayEvents({
+      async federationPost(_domain, _path, body) {
+        most = Math.max(most, ++underway);
+        for (let turn = 0; turn < 20; turn++) await nextTurn();
+        underway--;
+        const { to, ev } = body as { to: string; ev: { n: number } };
+        told.push(`${ev.n} ${to}`);
+        return { ok: true };
+      },
     });
-  await settled();
-  assert.equal(new Set(told).size, 400);
-  assert.equal(most, 64);
-});
+    const users = Array.from({ length: 200 }, (_, n) => `u${n}:far.test`);
+    // Together these would be more than may wait, were each copy counted.
+    for (const n of [1, 2])
+      send('far.test', users, {
+        ...EVENT,
+        bytes,
+        eventFor: () => ({ n }),
+      });
+    await settled();
+    assert.equal(new Set(told).size, 400);
+    assert.equal(most, atOnce);
+  });
 
 test('a room with people on a thousand servers leaves time to others', async () => {
   let told = 0;
