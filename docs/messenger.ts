@@ -83,6 +83,8 @@ const timeOf = ({ at }: Warning): string => (at ? ` (${new Date(at).toLocaleStri
 const say = (code: ErrorCode): string => WORDS[code] ?? ERROR_CODES[code];
 /** What passes by itself. */
 const WAITS = [say('offline'), say('timeout')];
+/** Drawing a chat of years as a whole takes seconds. */
+const LINES = 200;
 
 // Storage: one record for each user of this browser, written as a whole.
 
@@ -208,10 +210,14 @@ function messenger(
     }
   }
 
+  /** So many of a chat's newest. */
+  let shown = LINES;
+
   function draw(): void {
     // Its chat was erased, or its time of auto-delete has come.
     forget(({ chat, sts, seq }) => !client.isRestorable(chat, sts, seq));
-    const chat = messages.filter((message) => message.chat === peer.value).sort((a, b) => a.sts - b.sts);
+    const whole = messages.filter((message) => message.chat === peer.value).sort((a, b) => a.sts - b.sts);
+    const chat = whole.slice(-shown);
     list.replaceChildren();
     for (const message of chat) {
       const line = show('li', list, {
@@ -593,6 +599,8 @@ function messenger(
   const reached = new Map<string, number>();
   older.onclick = () =>
     attempt(async () => {
+      shown += LINES;
+      draw();
       const { rows } = await client.getHistoryPage({
         peer: peer.value,
         before: reached.get(peer.value) ?? 0,
