@@ -207,6 +207,17 @@ test('an upload that breaks off leaves the last backup whole', async (t) => {
   assert.deepEqual(await device().driveRestoreHistory(), long);
 });
 
+test('a film comes in pieces that a slow line can bring, however large the windows of the host are', async (t) => {
+  const phone = (await anna(t)).device();
+  const film = randomBytes(5 * 2 ** 20);
+  const stored = await phone.driveOffloadChunks([film.subarray(0, 2 ** 22), film.subarray(2 ** 22)]);
+  assert.deepEqual(
+    stored.chunks.map(({ len }) => len),
+    [2 ** 21, 2 ** 21, 2 ** 20],
+  );
+  assert.deepEqual(await phone.driveFetchFile(stored), film);
+});
+
 test('a clean-up erases what nothing names, and neither backups nor what is being stored', async (t) => {
   const { home, device } = await anna(t);
   const orphan = (await device().driveOffloadFile(randomBytes(10))).chunks[0]?.id ?? '';

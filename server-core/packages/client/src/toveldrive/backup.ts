@@ -4,6 +4,7 @@ import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, concatBytes, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 
+/** A volunteer's line at home has to bring a chunk back within seconds. */
 const SLICE_BYTES = 2 * 1024 * 1024;
 
 export interface DriveChunk {
@@ -56,7 +57,11 @@ async function putSealed(
   return { id, nonce: bytesToHex(nonce) };
 }
 
-/** Each window becomes one chunk; only one of them is in memory. */
+function* slices(bytes: Uint8Array): Iterable<Uint8Array> {
+  for (let at = 0; at < bytes.length; at += SLICE_BYTES) yield bytes.subarray(at, at + SLICE_BYTES);
+}
+
+/** Only one window is in memory. */
 export async function putWindows(
   windows: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
   key: Uint8Array,
@@ -64,15 +69,12 @@ export async function putWindows(
 ): Promise<Pick<DriveFileManifest, 'total' | 'chunks'>> {
   const chunks: DriveChunk[] = [];
   let total = 0;
-  for await (const bytes of windows) {
-    chunks.push({ ...(await putSealed(bytes, key, putChunk, 'putChunk failed')), len: bytes.length });
-    total += bytes.length;
+  for await (const window of windows) {
+    for (const bytes of slices(window))
+      chunks.push({ ...(await putSealed(bytes, key, putChunk, 'putChunk failed')), len: bytes.length });
+    total += window.length;
   }
   return { total, chunks };
-}
-
-function* slices(bytes: Uint8Array): Iterable<Uint8Array> {
-  for (let at = 0; at < bytes.length; at += SLICE_BYTES) yield bytes.subarray(at, at + SLICE_BYTES);
 }
 
 export async function backupBytes(
@@ -81,7 +83,7 @@ export async function backupBytes(
   putChunk: PutChunk,
   { createdAt = 0 } = {},
 ): Promise<DriveFileManifest> {
-  return { v: 1, createdAt, ...(await putWindows(slices(bytes), key, putChunk)) };
+  return { v: 1, createdAt, ...(await putWindows([bytes], key, putChunk)) };
 }
 
 /** Everything or nothing: the first chunk that is missing or does not open ends it. */

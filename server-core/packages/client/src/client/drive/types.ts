@@ -69,7 +69,7 @@ export interface DriveMembers {
   driveRestore(pointer: DrivePointer, bases?: Bases): Promise<unknown>;
   /** The result belongs into the `drive` field of the Favourites entry whose file it is. */
   driveOffloadFile(bytes: Uint8Array, bases?: Bases): Promise<DriveFileManifest>;
-  /** For files too large for memory: windows of up to 8 MiB. */
+  /** For files too large for memory: only one window is in it at a time. */
   driveOffloadChunks(
     windows: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
     bases?: Bases,
