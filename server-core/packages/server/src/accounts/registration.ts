@@ -108,7 +108,8 @@ export function createRegistration(needs: AccountNeeds) {
     // New names cost nothing, so all of a network share a line.
     const credential = await lockout.inTurn([...network, ''], () => {
       assertFree(userId);
-      if (!maySignUp(network)) {
+      // A school with IPv6 is no smaller: each level of a path halves what is left.
+      if (!maySignUp([network[0] ?? '', network.at(-1) ?? ''])) {
         throw new AppError('Слишком много новых аккаунтов из вашей сети. Попробуйте завтра', {
           status: 429,
         });

@@ -469,4 +469,14 @@ test('a flood of sign-ups from one network keeps nobody else waiting, and ends',
   assert.equal(await signUp(2000), 429);
   address++;
   assert.equal(await signUp(2000), 200);
+
+  const headers = { 'x-real-ip': '2001:db8:5c::1' };
+  const signUpThere = (n: number) =>
+    outcome(
+      server.request('POST', 'register', {
+        body: { userId: `pupil${n}:${DOMAIN}`, password: 'short' },
+        headers,
+      }),
+    );
+  assert.ok(!(await Promise.all(shorts.slice(0, 700).map(signUpThere))).includes(429), 'a school with IPv6');
 });
