@@ -51,7 +51,7 @@ export function readSettings(env: NodeJS.ProcessEnv = process.env) {
   const minutes = (text: string | undefined, otherwise: number) => Number(text || otherwise) * MINUTE_MS;
   return {
     HEAL_PAR: clamp(Number(env.DD_HEAL_PAR) || 24, 1, 256),
-    HEAL_PER_DRIVE: clamp(Number(env.DD_HEAL_PER_DRIVE) || 4, 1, 64),
+    HEAL_PER_DRIVE: clamp(Number(env.DD_HEAL_PER_DRIVE) || 2, 1, 64),
     /** Bytes per second; 0 for no ceiling. */
     HEAL_BPS: clamp(Number(env.DD_HEAL_MBPS) || 0, 0) * MIB,
     HEAL_MEM: clamp(Number(env.DD_HEAL_MEM_MB) || 96, 16) * MIB,

@@ -15,6 +15,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
 import { OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
@@ -25,6 +26,7 @@ import { Shares } from '../../src/drive/chunks/shares.ts';
 import { Catalog } from '../../src/drive/records/catalog.ts';
 import { chunkOf } from '../../src/drive/types.ts';
 import { ask, idOf, put, startHubNode, until } from './hub-node.ts';
+import type { FakeWorker } from './worker.ts';
 
 const ALICE = 'alice:x.org';
 
@@ -312,6 +314,24 @@ test('a drive that does not answer makes a chunk neither lost nor slow to read',
   other.chunks.set(idOf(bytes), bytes);
   assert.deepEqual(await node.hub.get(idOf(bytes)), bytes);
   assert.ok(holder.chunks.get(idOf(bytes)));
+});
+
+test('what a drive alone has is copied also over a slow line', async (t) => {
+  const node = await startHubNode(t, { hasBackstop: false, rf: 2, timing: { REQ_TIMEOUT: 500 } });
+  let line = Promise.resolve();
+  const slow: FakeWorker = await node.worker({
+    tamper(answer, asked) {
+      if (asked.t !== 'get') return answer;
+      line = line.then(() => wait(50)).then(() => slow.send(answer));
+      return undefined;
+    },
+  });
+  const chunks = Array.from({ length: 30 }, () => randomBytes(100));
+  for (const bytes of chunks) await put(node.url, bytes, ALICE);
+  const others = await Promise.all(Array.from({ length: 8 }, () => node.worker()));
+  await node.hub.heal();
+  const isCopied = (bytes: Buffer) => others.some((drive) => drive.chunks.get(idOf(bytes)));
+  assert.ok(chunks.every(isCopied));
 });
 
 test('all drives are asked for a chunk only when its caller has had his turn and is still there', async (t) => {

@@ -121,8 +121,10 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
     await runPool(jobs, {
       // Those who wait for an answer go first.
       parallel: () => (traffic.waiting > 0 ? Math.min(BESIDE_TRAFFIC, settings.HEAL_PAR) : settings.HEAL_PAR),
-      perTarget: settings.HEAL_PER_DRIVE,
-      targetsOf: ({ plan }) => plan.picks.map(({ id }) => id),
+      perDrive: settings.HEAL_PER_DRIVE,
+      // Also those that it is read from: a line at home that many share brings none of them in time.
+      drivesOf: ({ plan: { live, picks } }) =>
+        picks.length > 0 ? [...live, ...picks].map(({ id }) => id) : [],
       run,
     });
     catalog.commitSoon();

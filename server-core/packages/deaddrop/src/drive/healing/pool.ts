@@ -6,23 +6,23 @@ const LOOK_AHEAD = 4;
 export interface PoolOptions<Job> {
   /** Asked before each start. */
   parallel: () => number;
-  perTarget: number;
-  targetsOf: (job: Job) => readonly string[];
+  perDrive: number;
+  drivesOf: (job: Job) => readonly string[];
   /** Never fails. */
   run: (job: Job) => Promise<void>;
 }
 
 export async function runPool<Job>(
   jobs: readonly Job[],
-  { parallel, perTarget, targetsOf, run }: PoolOptions<Job>,
+  { parallel, perDrive, drivesOf, run }: PoolOptions<Job>,
 ): Promise<void> {
   const left = [...jobs];
   const running = new Set<Promise<void>>();
   const busy = new Map<string, number>();
   const count = (job: Job, change: number) => {
-    for (const id of targetsOf(job)) busy.set(id, (busy.get(id) ?? 0) + change);
+    for (const id of drivesOf(job)) busy.set(id, (busy.get(id) ?? 0) + change);
   };
-  const mayStart = (job: Job) => targetsOf(job).every((id) => (busy.get(id) ?? 0) < perTarget);
+  const mayStart = (job: Job) => drivesOf(job).every((id) => (busy.get(id) ?? 0) < perDrive);
 
   while (left.length > 0 || running.size > 0) {
     const places = parallel();
