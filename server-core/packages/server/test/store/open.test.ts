@@ -188,8 +188,10 @@ test('a server without room for the new form of an index goes on with the old on
   applySchema(old);
   assert.equal(form(), OLD);
   old.db.exec(`PRAGMA max_page_count = ${2 * pages}`);
-  applySchema(old);
+  const said: string[] = [];
+  for (const _ of [1, 2]) applySchema(old, (line) => said.push(line));
   assert.notEqual(form(), OLD);
+  assert.equal(said.length, 1, 'nobody takes it for stuck');
   old.close();
 });
 

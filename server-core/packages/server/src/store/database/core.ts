@@ -80,7 +80,7 @@ export class StoreCore {
         return () => this.#unsafe.delete(commit);
       },
     });
-    applySchema(this.database);
+    applySchema(this.database, log);
     if (path) skipLostNumbers(this.database, now());
     this.seq = this.#lastSeq();
   }

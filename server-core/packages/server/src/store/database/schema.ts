@@ -184,7 +184,7 @@ const INDEXES: Record<string, string> = {
 const RETIRED_INDEXES = ['idx_mirror_home', 'idx_duty_domain', 'idx_hist_user'];
 
 /** Creates what is missing; a database of any older form comes out in today's form. */
-export function applySchema(database: Database): void {
+export function applySchema(database: Database, log: (line: string) => void = () => {}): void {
   database.transaction(() => {
     database.db.exec(TABLES);
     for (const [table, column, type] of ADDED_COLUMNS) {
@@ -193,15 +193,17 @@ export function applySchema(database: Database): void {
     }
     for (const name of RETIRED_INDEXES) database.db.exec(`DROP INDEX IF EXISTS ${name}`);
   });
-  for (const [name, covered] of Object.entries(INDEXES)) applyIndex(database, name, covered);
+  for (const [name, covered] of Object.entries(INDEXES)) applyIndex(database, name, covered, log);
 }
 
-function applyIndex(database: Database, name: string, covered: string): void {
+function applyIndex(database: Database, name: string, covered: string, log: (line: string) => void): void {
   const [unique, on] = covered.startsWith('UNIQUE ') ? ['UNIQUE ', covered.slice(7)] : ['', covered];
   // SQLite keeps this very text of the statement.
   const sql = `CREATE ${unique}INDEX ${name} ${on}`;
   const row = database.once("SELECT sql FROM sqlite_schema WHERE type = 'index' AND name = ?").get(name);
   if (row?.sql === sql) return;
+  // Whoever takes it for stuck and restarts it has it begin anew.
+  if (row) log('база данных перестраивается для новой версии: большая — несколько минут, не прерывайте');
   try {
     database.transaction(() => database.db.exec(`DROP INDEX IF EXISTS ${name}; ${sql}`));
   } catch (error) {
