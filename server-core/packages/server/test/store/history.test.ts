@@ -149,7 +149,7 @@ test('pages of one chat', async () => {
     newest: false,
   });
   assert.deepEqual((await page({ peer: EVE, deviceId: 'd2' })).ids, ['to-eve', 'old-own']);
-  assert.deepEqual((await page({ peer: BOB, roomId: 'r1' })).ids, ['group', 'to-eve', 'old-own']);
+  assert.deepEqual((await page({ peer: BOB, roomId: 'r1' })).ids, ['group', 'old-own']);
   assert.deepEqual((await page({ peer: BOB, limit: 2, before: at(5) })).ids, ['b3', 'b4']);
   assert.deepEqual(await page({ peer: BOB, limit: 2, after: at(5) }), {
     ids: ['b6', 'b7'],

@@ -43,7 +43,7 @@ interface DmPeer {
 interface Chat {
   readonly userId: string;
   readonly deviceId: string | null | undefined;
-  /** Own copies name no room, so a room's page takes them all along and the client picks. */
+  /** Own copies of older clients name no chat, so each page takes those along and the client picks. */
   readonly parts: readonly Sql[];
 }
 
@@ -53,9 +53,8 @@ function chatRows(
   roomId?: string | null,
   peer?: string | null,
 ): Chat {
-  const own = sql`userId = ${userId} AND roomId IS NULL AND (${raw(SENDER)}) = ${userId}`;
   const parts = roomId
-    ? [sql`userId = ${userId} AND roomId = ${roomId}`, own]
+    ? [sql`userId = ${userId} AND roomId = ${roomId}`, maybeOfPeer(userId, roomId)]
     : [peer ? maybeOfPeer(userId, peer) : sql`userId = ${userId}`];
   return { userId, deviceId, parts };
 }
