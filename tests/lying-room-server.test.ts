@@ -460,18 +460,18 @@ for (const kind of ['group', 'old group', 'channel', 'closed section'] as const)
 }
 
 test('one wrong time of a change does not keep a room as it was for ever', async (t) => {
-  const [liar, { client }] = await scene(t, 'owner');
+  const [liar, owner] = await scene(t, 'owner');
+  const { client } = owner;
   const { id } = await client.createGroup('Мы');
-  const { nowMs } = client;
   client.baseUrl = liar.baseUrl;
-  liar.lie = aboutRoom({ changedAt: 2 ** 52 });
-  client.nowMs = () => nowMs() - 900_000;
-  const shown = await client.getRoom(id);
-  client.nowMs = nowMs;
+  liar.lie = aboutRoom({ name: 'Никто', members: ['eve:one.test'], changedAt: 2 ** 52 });
+  await client.getRoom(id);
   liar.lie = (_route, reply) => reply;
-  const renamed = await client.setRoomProfile(id, { name: 'Все' });
-  // Hosts keep the latest view.
-  assert.ok(Number(renamed.changedAt) > Number(shown.changedAt));
+  await client.setRoomProfile(id, { name: 'Все' });
+  await eventually(
+    async () => owner.events.flatMap((event) => (event.kind === 'room-settings' ? event.room.name : [])),
+    (names) => names.includes('Никто') && names.at(-1) === 'Все',
+  );
 });
 
 test('what the user closes is closed, also when the homeserver denies it', async (t) => {

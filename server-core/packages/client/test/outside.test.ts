@@ -12,7 +12,7 @@ test('what has an odd name or a malformed member is refused as a whole', () => {
   const isRow = (more: object) => feedRows([{ seq: 1, envelope: { from: ALICE, ...more } }]).length === 1;
   const isDevice = (deviceId: unknown) => readDevices([{ deviceId, bundle: KEYS }]).length === 1;
   const isList = (...ids: unknown[]) => readManifest({ ts: 1, ids, sig: 's' }) !== null;
-  const isRoom = (id: unknown) => roomView({ nowMs: Date.now }, { id }).id === id;
+  const isRoom = (id: unknown) => roomView({ id }).id === id;
   const taken = [
     isRow({ roomId: null, fromDevice: 'phone|1' }),
     isRow({ roomId: ROOM, payload: { ct: 'x'.repeat(200_000) } }),
@@ -44,6 +44,6 @@ test('what has an odd name or a malformed member is refused as a whole', () => {
     isAboutSomebody({ peer: `${ALICE}|x` }),
   ];
   assert.ok(!refused.some(Boolean), `${refused}`);
-  assert.throws(() => roomView({ nowMs: Date.now }, { id: `${ROOM}/s` }));
+  assert.throws(() => roomView({ id: `${ROOM}/s` }));
   assert.throws(() => bundlePath(`${ALICE}|x`));
 });

@@ -64,9 +64,9 @@ export const EVENTS: Readonly<Record<Told, (rec: Fields, c: Client) => ClientEve
     self: Boolean(self),
   }),
 
-  invite: ({ qid: _, ...room }, c) =>
+  invite: ({ qid: _, ...room }) =>
     isRoomId(room.id)
-      ? { kind: 'invited', room: roomView(c, room) }
+      ? { kind: 'invited', room: roomView(room) }
       : { kind: 'unknown', data: room, _ignore: true },
 
   dlv(rec, c) {

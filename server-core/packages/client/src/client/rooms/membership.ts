@@ -44,7 +44,7 @@ export interface MembershipMembers {
 
 export function membership(c: Client): MembershipMembers {
   const create = async (type: 'group' | 'channel', more: Fields): Promise<RoomView> => {
-    const room = roomView(c, await c.rooms.post('create', { type, ...more }));
+    const room = roomView(await c.rooms.post('create', { type, ...more }));
     // What is meant for the new one would be read by all who hold the key of the other.
     if (c.rooms.keys.has(room.id)) throw new AppError('Сервер прислал другую комнату', { code: 'untrusted' });
     c.rooms.noteJoined({ ...room, headR: 0 });

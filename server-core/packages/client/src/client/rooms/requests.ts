@@ -108,7 +108,7 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
       return listOf(rooms)
         .filter(isFields)
         .filter(({ id }) => isRoomId(id))
-        .map((room) => roomView(c, room));
+        .map(roomView);
     },
 
     async join(roomId) {

@@ -1,9 +1,7 @@
 /** A room as its home server shows it to this user. */
 import { AppError } from '@tarvesk/basics';
-import { type Fields, isFields, isRoomId, isUserId, listOf, numberOr } from '@tarvesk/wire';
+import { type Fields, isFields, isRoomId, isUserId, listOf } from '@tarvesk/wire';
 import { type RightsRoom, type RightsSection, secById, secOpen } from '../../room-rights/index.ts';
-import { HOMES_CLOCKS_MS } from '../net/server-clock.ts';
-import type { Client } from '../types/client.ts';
 
 export interface SectionView extends RightsSection {
   /** The sealed name. */
@@ -38,16 +36,14 @@ const isSection = (value: unknown): value is SectionView => isFields(value) && t
  * The reply unchanged, except for lists that a homeserver filled with something else than ids and sections. A closed section
  * is no room: it would be described anew, and its key handed out by that.
  */
-export function roomView({ nowMs }: Pick<Client, 'nowMs'>, reply: Fields): RoomView {
+export function roomView(reply: Fields): RoomView {
   if (!isRoomId(reply.id)) throw new AppError('Сервер прислал не комнату', { code: 'server-error' });
   const lists = USER_LISTS.filter((name) => name in reply).map((name) => [
     name,
     listOf(reply[name]).filter(isUserId),
   ]);
   const sections = 'sections' in reply && { sections: listOf(reply.sections).filter(isSection) };
-  // An older view than the last is never shown: one from the future would stay for ever.
-  const changedAt = Math.min(numberOr(reply.changedAt, 0), nowMs() + HOMES_CLOCKS_MS);
-  return { ...reply, ...Object.fromEntries(lists), ...sections, changedAt } as RoomView;
+  return { ...reply, ...Object.fromEntries(lists), ...sections } as RoomView;
 }
 
 /** Rooms without a key of their own count as in their first epoch. */

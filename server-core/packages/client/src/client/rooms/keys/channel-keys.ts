@@ -133,7 +133,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
       },
 
       viewOf(roomId, reply) {
-        const room = roomView(c, reply);
+        const room = roomView(reply);
         // What is meant for one room must not be sealed for the readers of another.
         if (room.id !== withoutToken(roomId))
           throw new AppError('Сервер прислал другую комнату', { code: 'untrusted' });

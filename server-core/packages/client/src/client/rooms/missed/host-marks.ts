@@ -5,6 +5,7 @@ import { sha256 } from '@tarvesk/crypto/primitives';
 import { type Fields, nonEmpty, numberOr } from '@tarvesk/wire';
 import { secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
+import { HOMES_CLOCKS_MS } from '../../net/server-clock.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent } from '../../types/events.ts';
 import { keyHoldersOf, type RoomView } from '../room-view.ts';
@@ -53,7 +54,12 @@ export function hostMarks(c: Client): HostMarks {
   /** The host has them until the homeserver agrees. */
   const beingLeft = new Set<string>();
   const views = new BoundedMap<string, typeof NO_VIEW>({ max: MAX_VIEWS });
-  const viewOf = (roomId: string) => views.get(roomId) ?? NO_VIEW;
+  /** A time that is still to come was wrong, once or for long: nothing would ever be later. */
+  const known = (time: number): number => (time > c.nowMs() + HOMES_CLOCKS_MS ? 0 : time);
+  function viewOf(roomId: string) {
+    const { latest, told, readers } = views.get(roomId) ?? NO_VIEW;
+    return { latest: known(latest), told: known(told), readers };
+  }
   const note = (roomId: string, news: Partial<typeof NO_VIEW>): void =>
     void views.set(roomId, { ...viewOf(roomId), ...news });
 
